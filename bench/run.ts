@@ -1,0 +1,48 @@
+import { resolve } from 'node:path'
+import vue from '@vitejs/plugin-vue'
+import { chromium } from 'playwright-core'
+import { build } from 'vite'
+import { findChromium } from '../tools/chromium'
+import { previewProduction } from '../tools/production-preview'
+import { measureFirstScripts } from './first-scripts'
+import { measureHeap } from './heap'
+import { LIMITS } from './limits'
+import { measureOpening } from './opening'
+import { measureStart } from './start'
+
+// Frames as fast as they come: at 60 a second, most of what is measured here would take exactly one frame.
+const FLAGS = ['--disable-gpu-vsync', '--disable-frame-rate-limit']
+
+const app = await previewProduction('phone')
+await build({
+  root: 'bench/bare',
+  base: '/bare/',
+  configFile: false,
+  logLevel: 'warn',
+  plugins: [vue()],
+  build: { outDir: resolve(app.folder, 'bare'), target: 'es2022' },
+})
+const bare = `${app.origin}/bare/index.html`
+const browser = await chromium.launch({ ...(await findChromium()), args: FLAGS })
+let hasPassed = true
+
+function report(name: string, value: number, limit: number, unit = ''): void {
+  const isWithin = value <= limit
+  hasPassed &&= isWithin
+  console.log(`${isWithin ? '✓' : '✗'} ${name}: ${value.toFixed(2)}${unit} (limit ${limit}${unit})`)
+}
+
+const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
+report(
+  'script up to the first page',
+  await measureFirstScripts(context, app.origin),
+  LIMITS.firstScriptKilobytes,
+  ' KB',
+)
+report('start to first page / bare Vue page', await measureStart(context, app.origin, bare), LIMITS.startRatio)
+report('opening a page / swapping a component', await measureOpening(context, app.origin, bare), LIMITS.openPageRatio)
+report('heap after 200 pages / after 20', await measureHeap(context, app.origin), LIMITS.heapRatio)
+
+await browser.close()
+await app.close()
+process.exit(hasPassed ? 0 : 1)

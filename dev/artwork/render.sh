@@ -1,0 +1,15 @@
+#!/bin/sh
+# Draws the pictures that stand in for missing ones: ./render.sh (needs chromium and ImageMagick)
+set -e
+cd "$(dirname "$0")"
+static=../../public/static
+
+render() { # name, width, height, target
+  chromium --headless --no-sandbox --hide-scrollbars --default-background-color=00000000 \
+    --window-size="$2,$3" --screenshot="/tmp/$1.png" "file://$PWD/$1.svg" 2>/dev/null
+  convert "/tmp/$1.png" +dither -colors 96 -strip -define png:compression-level=9 "$static/$4"
+}
+
+render default-user-avatar 240 240 profile/default-user-avatar.png
+render default-cover 480 640 mine-ui/default-cover.png
+render lumo-logo 256 256 lumo-logo.png

@@ -1,0 +1,70 @@
+import type { TavloShell } from '@/platform/shell'
+import { poseFiles, removeTemporaryFiles } from './posed-phone/files'
+import { poseKeyboard } from './posed-phone/keyboard'
+import { poseLinks } from './posed-phone/links'
+import { startMediaWorker } from './posed-phone/media-host'
+import { addressForPose, poseFromQuery, type Pose } from './posed-phone/pose'
+import { createSecureStore, poseSecureSession, signInAs } from './posed-phone/secure-store'
+import { drawStage } from './posed-phone/stage'
+import { poseStatusBar } from './posed-phone/status-bar'
+import { describeSystem } from './posed-phone/system'
+
+/**
+ * What tests say to the phone. The device is read anew on every call, so it can change while the app runs; a test that
+ * sets `window.posedPhone` before the page loads decides over the address.
+ */
+export interface PosedPhone extends Pose {
+  openLink(link: string): void
+  openKeyboard(height?: number): void
+  closeKeyboard(): void
+}
+
+declare global {
+  interface Window {
+    posedPhone?: Partial<PosedPhone>
+  }
+}
+
+/** Plays the phone around the app in a browser, through the same door that a real phone's shell uses. */
+function posePhone(): void {
+  history.replaceState(history.state, '', addressForPose(location))
+  const query = new URLSearchParams(location.search)
+  const pose: Pose = Object.assign(poseFromQuery(query), window.posedPhone)
+  const stage = drawStage(pose)
+  const links = poseLinks(location, history.state)
+  const keyboard = poseKeyboard(pose, stage)
+  const secureStore = createSecureStore()
+  const canKeepFiles = window.isSecureContext
+
+  window.posedPhone = Object.assign(pose, {
+    openLink: links.open,
+    openKeyboard: keyboard.open,
+    closeKeyboard: keyboard.close,
+  })
+  const shell: TavloShell = {
+    ready: prepare([
+      startMediaWorker(),
+      canKeepFiles ? removeTemporaryFiles() : undefined,
+      query.has('as') ? signInAs(query.get('as') ?? '', secureStore) : undefined,
+    ]),
+    modules: {
+      system: { read: () => describeSystem(pose) },
+      splash: { close: stage.closeSplash },
+      links: links.module,
+      statusBar: poseStatusBar(stage),
+      keyboard: keyboard.module,
+      files: canKeepFiles ? poseFiles() : undefined,
+      'lumo-secure-session': poseSecureSession(secureStore, pose),
+    },
+  }
+  window.tavloShell = shell
+}
+
+/** The app starts even when something around it doesn't. */
+async function prepare(steps: Array<Promise<void> | undefined>): Promise<void> {
+  for (const outcome of await Promise.allSettled(steps.map(async (step) => step))) {
+    if (outcome.status === 'rejected') console.warn('The posed phone is not complete', outcome.reason)
+  }
+}
+
+posePhone()

@@ -1,0 +1,53 @@
+import type { KeyboardModule } from '@/platform/shell'
+import type { Pose } from './pose'
+import type { Stage } from './stage'
+
+export interface PosedKeyboard {
+  module: KeyboardModule
+  open(height?: number): void
+  close(): void
+}
+
+const TEXT_FIELDS = 'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=button], [type=file])'
+
+/** Android and HarmonyOS shrink the app's window and report the height; iOS lies over the window and only reports. */
+export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
+  const listeners = new Set<(height: number) => void>()
+  let shownHeight = 0
+
+  function show(height: number): void {
+    if (height === shownHeight) return
+    shownHeight = height
+    stage.showKeyboard(height > 0)
+    if (pose.system !== 'ios') shrinkWindow(height)
+    for (const listener of [...listeners]) listener(height)
+  }
+
+  if (pose.keyboard === 'touch') {
+    document.addEventListener('focusin', ({ target }) => {
+      if (target instanceof Element && target.matches(TEXT_FIELDS)) show(pose.keyboardHeight)
+    })
+    document.addEventListener('focusout', () => show(0))
+  }
+
+  return {
+    module: {
+      onHeight(listener) {
+        listeners.add(listener)
+        return () => void listeners.delete(listener)
+      },
+      hide() {
+        if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+        show(0)
+      },
+    },
+    open: (height = pose.keyboardHeight) => show(height),
+    close: () => show(0),
+  }
+}
+
+function shrinkWindow(keyboardHeight: number): void {
+  const app = document.querySelector<HTMLElement>('#app')
+  if (app) app.style.height = keyboardHeight > 0 ? `calc(100% - ${keyboardHeight}px)` : ''
+  window.dispatchEvent(new Event('resize'))
+}

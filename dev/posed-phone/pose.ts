@@ -1,0 +1,62 @@
+import type { EdgeInsets } from '@/platform/shell'
+
+export type PosedSystem = 'android' | 'ios' | 'harmony'
+
+/** The device on stage. */
+export interface Pose {
+  system: PosedSystem
+  statusBarHeight: number
+  safeAreaInsets: EdgeInsets
+  /** "touch": the keyboard opens when a text field gets the focus. "called": only when a test opens it. */
+  keyboard: 'called' | 'touch'
+  keyboardHeight: number
+  secureStore: 'works' | 'fails' | 'hangs'
+}
+
+const STATUS_BAR_HEIGHTS: Record<PosedSystem, number> = { android: 32, ios: 54, harmony: 36 }
+const BOTTOM_INSETS: Record<PosedSystem, number> = { android: 20, ios: 34, harmony: 28 }
+
+/** Keys of the address that choose the device. The app never sees them. */
+const ADDRESS_KEYS = ['phone', 'as', 'top', 'bottom', 'keyboard', 'secure-store']
+
+/** `?phone=ios&keyboard=touch&top=0`: what is missing is as on a common phone of that system. */
+export function poseFromQuery(query: URLSearchParams): Pose {
+  const system = oneOf(query.get('phone'), ['android', 'ios', 'harmony'])
+  const statusBarHeight = lengthOf(query.get('top'), STATUS_BAR_HEIGHTS[system])
+  const bottom = lengthOf(query.get('bottom'), BOTTOM_INSETS[system])
+  return {
+    system,
+    statusBarHeight,
+    safeAreaInsets: { top: statusBarHeight, right: 0, bottom, left: 0 },
+    keyboard: oneOf(query.get('keyboard'), ['called', 'touch']),
+    keyboardHeight: 300,
+    secureStore: oneOf(query.get('secure-store'), ['works', 'fails', 'hangs']),
+  }
+}
+
+/** The query as it would be without the device. */
+export function withoutPose(search: string): string {
+  return queryOf(piecesOf(search).filter((piece) => !choosesDevice(piece)))
+}
+
+/**
+ * A shared link names its page by path, and the app then moves the page behind the "#". The device goes before the "#",
+ * or the next reload would be on another phone.
+ */
+export function addressForPose({ pathname, search, hash }: Location): string {
+  const pose = queryOf(piecesOf(search).filter(choosesDevice))
+  return pathname.startsWith('/pages/') ? `/${pose}#${pathname}${withoutPose(search)}` : pathname + search + hash
+}
+
+const piecesOf = (search: string): string[] => search.replace(/^\?/, '').split('&').filter(Boolean)
+const queryOf = (pieces: string[]): string => (pieces.length > 0 ? `?${pieces.join('&')}` : '')
+const choosesDevice = (piece: string): boolean => ADDRESS_KEYS.includes(piece.split('=')[0] ?? '')
+
+function oneOf<const Value extends string>(value: string | null, values: readonly [Value, ...Value[]]): Value {
+  return values.find((known) => known === value) ?? values[0]
+}
+
+function lengthOf(value: string | null, usual: number): number {
+  const given = Number.parseFloat(value ?? '')
+  return given >= 0 ? given : usual
+}

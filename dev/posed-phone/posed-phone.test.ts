@@ -1,0 +1,43 @@
+import { expect, it } from 'vitest'
+import { cutRange } from '../media-range'
+import { poseLinks } from './links'
+import { addressForPose } from './pose'
+
+const locationOf = (url: string): Location => new URL(url, 'http://localhost:5173') as unknown as Location
+
+it.each([
+  ['/?phone=ios#/pages/consume/drama-detail?id=9', null, 'pages/consume/drama-detail?id=9'],
+  ['/pages/consume/drama-detail?phone=ios&id=%E9%9B%A8&as=linwan', null, 'pages/consume/drama-detail?id=%E9%9B%A8'],
+  ['/?as=linwan#/pages/consume/home', null, ''],
+  ['/?as=linwan', null, ''],
+  ['/#/pages/consume/drama-detail?id=9', { entryNumber: 2 }, ''],
+])('hands over the link of %s (entry %j) as "%s"', (url, historyState, link) => {
+  expect(poseLinks(locationOf(url), historyState).module.latest()).toBe(link)
+})
+
+it('keeps the device when the page of a shared link moves behind the "#"', () => {
+  const address = addressForPose(locationOf('/pages/consume/drama-detail?phone=ios&id=9'))
+  expect(address).toBe('/?phone=ios#/pages/consume/drama-detail?id=9')
+})
+
+it('tells the app of a link that arrives while it runs', () => {
+  const { module, open } = poseLinks(locationOf('/'), null)
+  const received: string[] = []
+  const stop = module.onNewLink(() => received.push(module.latest()))
+  open('lumo://pages/me/settings')
+  stop()
+  open('lumo://pages/me/about')
+  expect(received).toEqual(['lumo://pages/me/settings'])
+})
+
+it.each([
+  ['bytes=2-4', 206, 'bytes 2-4/10', '234'],
+  ['bytes=7-', 206, 'bytes 7-9/10', '789'],
+  ['bytes=-3', 206, 'bytes 7-9/10', '789'],
+  ['bytes=8-99', 206, 'bytes 8-9/10', '89'],
+  ['bytes=10-', 416, 'bytes */10', ''],
+  [null, 200, null, '0123456789'],
+])('answers %s of a video', async (range, status, contentRange, text) => {
+  const piece = await cutRange(new Response('0123456789'), range)
+  expect([piece.status, piece.headers.get('Content-Range'), await piece.text()]).toEqual([status, contentRange, text])
+})

@@ -1,0 +1,45 @@
+import type { LegalConsentStatus } from '@/api/legal-consent'
+import type { accountReplySchema, profileReplySchema } from '@/features/account/profile-decode'
+import type { minorModeReplySchema } from '@/features/minor-mode/minor-mode-decode'
+import { Refusal, success, type Reply } from './replies'
+import { signedIn, type Routes } from './router'
+
+const LEGAL_STATUS = {
+  consentVersion: '2026-11',
+  requiresConfirmation: false,
+  documentVersions: {},
+  documentHashes: {},
+}
+
+export const accountRoutes: Routes = {
+  'GET /api/v1/auth/me': signedIn(({ account }) =>
+    success<Reply<typeof accountReplySchema>>({
+      userId: account.userId,
+      publicUserId: account.publicUserId,
+      defaultNickname: account.name,
+      isCreator: account.isCreator,
+      phoneMasked: account.phone.replace(/^(\d{3})\d{4}/, '$1****'),
+      passwordConfigured: account.hasPassword,
+    }),
+  ),
+
+  'GET /api/v1/profiles/:userId': ({ world, params }) => {
+    const account = world.accounts.get(params.userId ?? '')
+    if (!account) throw new Refusal(404, 'not_found')
+    const { name, phone: _phone, hasPassword: _hasPassword, ...profile } = account
+    return success<Reply<typeof profileReplySchema>>({ ...profile, displayName: name })
+  },
+
+  /** Nobody here is leaving. */
+  'GET /api/v1/account-closure': () => {
+    throw new Refusal(404, 'not_found')
+  },
+
+  'GET /api/v1/auth/legal-consent': signedIn(() => success<LegalConsentStatus>(LEGAL_STATUS)),
+
+  'POST /api/v1/auth/legal-consent': signedIn(() => success(LEGAL_STATUS)),
+
+  'GET /api/v1/minor-mode': signedIn(({ world }) =>
+    success<Reply<typeof minorModeReplySchema>>({ ...world.minorMode, serverTimeMs: Date.now() }),
+  ),
+}

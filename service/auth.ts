@@ -1,0 +1,124 @@
+import { randomInt, randomUUID } from 'node:crypto'
+import { describeChallenge, sendCode, useCode } from './challenges'
+import type { authReplySchema, passwordResetReceiptSchema } from '@/features/account/sign-in-decode'
+import { Refusal, success, type Reply } from './replies'
+import { signedIn, type Call, type Routes } from './router'
+import { endSessionsOf, openSession, refreshSession, type Tokens } from './sessions'
+import type { Person } from './people'
+import type { World } from './world'
+
+const REFRESH_COOKIE = 'refresh_token'
+
+export const authRoutes: Routes = {
+  'POST /api/v1/auth/challenges': ({ world, body }) =>
+    success(
+      describeChallenge(sendCode(world, readPhone(body), readText(body, 'purpose'), readText(body, 'clientRequestId'))),
+    ),
+
+  'POST /api/v1/auth/login/code': ({ world, body }) => {
+    const phone = readPhone(body)
+    checkCode(world, body, phone, 'login')
+    const account = findByPhone(world, phone) ?? createAccount(world, phone)
+    const subject = {
+      userId: account.userId,
+      isCreator: account.isCreator,
+      defaultNickname: account.name,
+      defaultAvatarUrl: account.avatarUrl ?? null,
+    }
+    const { session, headers } = handOver(body, openSession(world, account.userId))
+    return success<Reply<typeof authReplySchema>>({ session, subject, registrationWelcomePending: false }, headers)
+  },
+
+  'POST /api/v1/auth/refresh': ({ world, body, request }) => {
+    const isWeb = body.clientChannel === 'web'
+    const refreshToken = isWeb ? readRefreshCookie(request) : body.refreshToken
+    if (typeof refreshToken !== 'string' || !refreshToken) throw new Refusal(401, 'refresh_token_required')
+    const { session, headers } = handOver(body, refreshSession(world, refreshToken))
+    return success(session, headers)
+  },
+
+  'DELETE /api/v1/auth/session': signedIn(({ world, sessionId }) => {
+    world.sessions.delete(sessionId)
+    return success({}, { 'Set-Cookie': `${REFRESH_COOKIE}=; Path=/api/v1/auth; Max-Age=0` })
+  }),
+
+  'POST /api/v1/auth/password/reset': ({ world, body }) => {
+    const phone = readPhone(body)
+    checkCode(world, body, phone, 'password_reset')
+    const account = findByPhone(world, phone)
+    if (!account) throw new Refusal(400, 'phone_not_registered')
+    return setPassword(world, body, account)
+  },
+
+  'POST /api/v1/auth/password/reset/current-challenge': signedIn(({ world, account }) =>
+    success(describeChallenge(sendCode(world, account.phone, 'password_change', randomUUID()))),
+  ),
+
+  'POST /api/v1/auth/password/reset/current': signedIn(({ world, body, account }) => {
+    checkCode(world, body, account.phone, 'password_change')
+    return setPassword(world, body, account)
+  }),
+}
+
+/** On the web the refresh token travels in a cookie that no script can read. */
+function handOver(
+  body: Call['body'],
+  tokens: Tokens,
+): { session: Omit<Tokens, 'refreshToken'>; headers: Record<string, string> } {
+  if (body.clientChannel !== 'web') return { session: tokens, headers: {} }
+  const { refreshToken, ...session } = tokens
+  const cookie = `${REFRESH_COOKIE}=${refreshToken}; Path=/api/v1/auth; HttpOnly; SameSite=Lax`
+  return { session, headers: { 'Set-Cookie': cookie } }
+}
+
+const readRefreshCookie = (request: Request): string | undefined =>
+  new RegExp(`(?:^|; )${REFRESH_COOKIE}=([^;]+)`).exec(request.headers.get('cookie') ?? '')?.[1]
+
+function readText(body: Call['body'], name: string): string {
+  const value = body[name]
+  if (typeof value !== 'string' || !value.trim()) throw new Refusal(400, 'invalid_request', `${name} is missing`)
+  return value
+}
+
+function readPhone(body: Call['body']): string {
+  const phone = /^\+86(1\d{10})$/.exec(readText(body, 'phoneE164'))?.[1]
+  if (!phone) throw new Refusal(400, 'invalid_phone')
+  return phone
+}
+
+const checkCode = (world: World, body: Call['body'], phone: string, purpose: string): void =>
+  useCode(world, { id: readText(body, 'challengeId'), code: readText(body, 'code'), phone, purpose })
+
+const findByPhone = (world: World, phone: string): Person | undefined =>
+  [...world.accounts.values()].find((account) => account.phone === phone)
+
+function createAccount(world: World, phone: string): Person {
+  const account: Person = {
+    userId: randomUUID(),
+    publicUserId: String(randomInt(100_000_000, 1_000_000_000)),
+    name: `新朋友${phone.slice(-4)}`,
+    phone,
+    isCreator: false,
+    hasPassword: false,
+    bio: '',
+    gender: 'unspecified',
+    birthday: '',
+    region: '',
+    regionCodes: [],
+    education: [],
+    tags: [],
+    stats: { followingCount: 0, followerCount: 0, likeCount: 0, releaseCount: 0 },
+  }
+  world.accounts.set(account.userId, account)
+  return account
+}
+
+/** No call signs in by password, so there is no need to keep it: only that there is one. */
+function setPassword(world: World, body: Call['body'], account: Person): Response {
+  const password = readText(body, 'password')
+  if (!/^(?=.*[a-z])(?=.*\d).{8,20}$/i.test(password)) throw new Refusal(400, 'invalid_password')
+  if (password !== body.passwordConfirm) throw new Refusal(400, 'password_mismatch')
+  account.hasPassword = true
+  const sessionsRevoked = endSessionsOf(world, account.userId)
+  return success<Reply<typeof passwordResetReceiptSchema>>({ reset: true, userId: account.userId, sessionsRevoked })
+}

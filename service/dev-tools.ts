@@ -1,0 +1,35 @@
+import { findSamplePerson, samplePeople } from './people'
+import { Refusal, success } from './replies'
+import type { Routes } from './router'
+import { openSession } from './sessions'
+
+/** Switches for developers and tests. Only this computer can reach them. */
+export const devToolRoutes: Routes = {
+  'GET /dev/sms-codes': ({ world }) =>
+    success([...world.challenges.values()].map(({ phone, purpose, code }) => ({ phone, purpose, code })).reverse()),
+
+  'GET /dev/sign-in': ({ world, url }) => {
+    const person = findSamplePerson(url.searchParams.get('as') ?? '')
+    if (!person) throw new Refusal(404, 'not_found', `Try ${samplePeople.map((one) => one.signInName).join(', ')}`)
+    return success({ refreshToken: openSession(world, person.userId).refreshToken })
+  },
+
+  /** Access tokens given from now on live this long; those given before end at once. */
+  'POST /dev/access-tokens': ({ world, body }) => {
+    if (typeof body.lifetimeSeconds !== 'number') throw new Refusal(400, 'validation_error')
+    world.accessTokenSeconds = body.lifetimeSeconds
+    for (const session of world.sessions.values()) session.accessTokens.clear()
+    return success({})
+  },
+
+  /** Ends every session, so that the next refresh is refused. */
+  'DELETE /dev/sessions': ({ world }) => {
+    world.sessions.clear()
+    return success({})
+  },
+
+  'POST /dev/minor-mode': ({ world, body }) => {
+    world.minorMode.enabled = body.enabled === true
+    return success(world.minorMode)
+  },
+}

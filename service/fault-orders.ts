@@ -1,0 +1,22 @@
+import * as v from 'valibot'
+
+const where = {
+  /** A path, or the beginning of one followed by "*". */
+  path: v.pipe(v.string(), v.startsWith('/')),
+  method: v.optional(v.string()),
+  /** How often it strikes; until it is cleared when nothing is said. */
+  times: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1))),
+}
+
+export const faultSchema = v.variant('does', [
+  v.strictObject({ ...where, does: v.literal('refuse'), status: v.number(), code: v.optional(v.string()) }),
+  v.strictObject({ ...where, does: v.literal('hang') }),
+  v.strictObject({ ...where, does: v.literal('answer-late'), delayMs: v.number() }),
+  /** The connection breaks before the request has taken effect. */
+  v.strictObject({ ...where, does: v.literal('drop-request') }),
+  /** The request takes effect, but its answer is lost. */
+  v.strictObject({ ...where, does: v.literal('drop-answer') }),
+])
+
+export type FaultOrder = v.InferInput<typeof faultSchema>
+export type Fault = v.InferOutput<typeof faultSchema> & { id: string }

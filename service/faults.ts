@@ -1,0 +1,56 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
+import * as v from 'valibot'
+import { faultSchema, type Fault } from './fault-orders'
+import type { Routes } from './router'
+import { Refusal, refused, success } from './replies'
+import type { World } from './world'
+
+/** Answers a request the way it was ordered at `/dev/faults`, or as usual. */
+export async function strike(request: Request, world: World, answer: () => Promise<Response>): Promise<Response> {
+  const fault = takeFault(request, world)
+  switch (fault?.does) {
+    case 'refuse':
+      return refused(new Refusal(fault.status, fault.code ?? 'internal_error'))
+    case 'hang':
+      return new Promise((resolve) => request.signal.addEventListener('abort', () => resolve(Response.error())))
+    case 'answer-late': {
+      const response = await answer()
+      await pause(fault.delayMs)
+      return response
+    }
+    case 'drop-request':
+      return Response.error()
+    case 'drop-answer':
+      await answer()
+      return Response.error()
+    case undefined:
+      return answer()
+  }
+}
+
+function takeFault(request: Request, world: World): Fault | undefined {
+  const { pathname } = new URL(request.url)
+  const isMeant = ({ path, method }: Fault): boolean =>
+    (method ?? request.method) === request.method &&
+    (path.endsWith('*') ? pathname.startsWith(path.slice(0, -1)) : pathname === path)
+  const fault = world.faults.find(isMeant)
+  if (fault?.times) fault.times -= 1
+  if (fault?.times === 0) world.faults.splice(world.faults.indexOf(fault), 1)
+  return fault
+}
+
+export const faultRoutes: Routes = {
+  'GET /dev/faults': ({ world }) => success(world.faults),
+  'POST /dev/faults': ({ world, body }) => {
+    const order = v.safeParse(faultSchema, body)
+    if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
+    const fault: Fault = { ...order.output, id: randomUUID() }
+    world.faults.push(fault)
+    return success(fault)
+  },
+  'DELETE /dev/faults': ({ world }) => {
+    world.faults.length = 0
+    return success({})
+  },
+}

@@ -1,0 +1,34 @@
+import { accountRoutes } from './account'
+import { authRoutes } from './auth'
+import { devToolRoutes } from './dev-tools'
+import { faultRoutes, strike } from './faults'
+import { mediaRoutes } from './media'
+import { Refusal, refused } from './replies'
+import { createRouter } from './router'
+import { createWorld, type World } from './world'
+
+export { samplePeople } from './people'
+
+const routeApp = createRouter({ ...authRoutes, ...accountRoutes, ...mediaRoutes })
+const routeTools = createRouter({ ...devToolRoutes, ...faultRoutes })
+
+/** The local back end answers the app's calls and pictures, and the switches under `/dev/`. */
+export const answers = (path: string): boolean => /^\/(api|media)\/|^\/dev\/[^./]+$/.test(path)
+
+export async function answer(request: Request, client: { isLocal: boolean }): Promise<Response> {
+  const world = worldOf(request.headers.get('x-service-world') ?? 'default')
+  const isTool = new URL(request.url).pathname.startsWith('/dev/')
+  if (!isTool) return strike(request, world, () => routeApp(request, world))
+  return client.isLocal ? routeTools(request, world) : refused(new Refusal(404, 'not_found'))
+}
+
+// An edit loads these modules anew; kept here, the state outlives it and nobody is signed out.
+const kept = globalThis as { tavloWorlds?: Map<string, World> }
+
+/** Each browser test names a world of its own, so that tests can run side by side. */
+function worldOf(name: string): World {
+  const worlds = (kept.tavloWorlds ??= new Map())
+  const world = worlds.get(name) ?? createWorld(name === 'default' ? console.info : undefined)
+  worlds.set(name, world)
+  return world
+}

@@ -1,0 +1,22 @@
+import type * as v from 'valibot'
+
+/** A refusal that the router turns into the reply every client knows: `{ error: { code, message } }`. */
+export class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    readonly code: string,
+    message: string = code,
+    readonly headers: Record<string, string> = {},
+  ) {
+    super(message)
+  }
+}
+
+/** What the app's own schema takes. Name it at `success`, so that a wrong reply does not compile. */
+export type Reply<Schema extends v.GenericSchema> = v.InferInput<Schema>
+
+export const success = <Data>(data: Data, headers: Record<string, string> = {}): Response =>
+  Response.json({ data }, { headers })
+
+export const refused = ({ status, code, message, headers }: Refusal): Response =>
+  Response.json({ error: { code, message } }, { status, headers })

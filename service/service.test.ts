@@ -1,0 +1,123 @@
+// @vitest-environment node
+import { randomUUID } from 'node:crypto'
+import { expect, it } from 'vitest'
+import { accountReplySchema, profileReplySchema } from '@/features/account/profile-decode'
+import { authReplySchema, smsChallengeSchema } from '@/features/account/sign-in-decode'
+import { minorModeReplySchema } from '@/features/minor-mode/minor-mode-decode'
+import { decode } from '@/lib/decode'
+import type { FaultOrder } from './fault-orders'
+import { answer, samplePeople } from './index'
+
+interface Envelope {
+  data?: unknown
+  error?: { code: string }
+}
+
+/** A back end of its own for each test. */
+function openService() {
+  const world = randomUUID()
+  const send = (method: string, path: string, body?: object, headers: Record<string, string> = {}) => {
+    const options = { method, body: body && JSON.stringify(body), headers: { ...headers, 'x-service-world': world } }
+    return answer(new Request(`http://localhost${path}`, options), { isLocal: true })
+  }
+  /** The reply's data, or its error code. */
+  const ask = async (...call: Parameters<typeof send>): Promise<unknown> => {
+    const { data, error } = (await (await send(...call)).json()) as Envelope
+    return data ?? error?.code
+  }
+  const refresh = (refreshToken?: string) =>
+    ask('POST', '/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' }) as Promise<Record<string, string>>
+  const signInAs = async (name: string) =>
+    refresh(((await ask('GET', `/dev/sign-in?as=${name}`)) as Record<string, string>).refreshToken)
+  return { send, ask, refresh, signInAs }
+}
+
+it('gives every sample person complete replies and a portrait', async () => {
+  const { ask, signInAs, send } = openService()
+  for (const { signInName, userId } of samplePeople) {
+    const { accessToken } = await signInAs(signInName)
+    const read = (path: string) => ask('GET', path, undefined, { Authorization: `Bearer ${accessToken}` })
+
+    // The app forgives a profile much: what it had to forgive is missing in the decoded one.
+    const profile = await read(`/api/v1/profiles/${userId}`)
+    const decoded = decode(profileReplySchema, profile)
+    expect(decoded).toEqual(profile)
+    const me = await read('/api/v1/auth/me')
+    expect(decode(accountReplySchema, me)).toEqual(me)
+    decode(minorModeReplySchema, await read('/api/v1/minor-mode'))
+
+    const portrait = await send('GET', `/media${new URL(decoded.avatarUrl ?? '').pathname}`)
+    expect(await portrait.text()).toMatch(/^<svg/)
+  }
+})
+
+const phone = '13900000000'
+const phoneE164 = `+86${phone}`
+
+async function requestCode({ ask }: ReturnType<typeof openService>, clientRequestId = 'first') {
+  const body = { realm: 'consumer', purpose: 'login', phoneE164, clientRequestId }
+  const { challengeId } = decode(smsChallengeSchema, await ask('POST', '/api/v1/auth/challenges', body))
+  const codes = (await ask('GET', '/dev/sms-codes')) as { phone: string; code: string }[]
+  return { phoneE164, challengeId, code: codes.find((one) => one.phone === phone)?.code ?? '' }
+}
+
+it('signs a new phone in with the code that was sent to it, once', async () => {
+  const service = openService()
+  const right = await requestCode(service)
+  const signIn = (changes: object) => service.ask('POST', '/api/v1/auth/login/code', { ...right, ...changes })
+
+  expect(await signIn({ code: right.code === '000000' ? '000001' : '000000' })).toBe('invalid_code')
+  expect(await signIn({ phoneE164: '+8613900000001' })).toBe('phone_mismatch')
+  const { session, subject } = decode(authReplySchema, await signIn({}))
+  const [claims = '', signature, ...others] = session.accessToken.split('.')
+  expect(JSON.parse(Buffer.from(claims, 'base64url').toString())).toMatchObject({
+    sub: subject?.userId,
+    realm: 'consumer',
+  })
+  expect([signature, others]).toEqual([expect.stringMatching(/^[\w-]+$/), []])
+  expect(await signIn({})).toBe('challenge_consumed')
+})
+
+it('sends one code for a repeated request and makes the next one wait', async () => {
+  const service = openService()
+  const first = await requestCode(service)
+  expect(await requestCode(service)).toEqual(first)
+  const body = { purpose: 'login', phoneE164, clientRequestId: 'second' }
+  const refusal = await service.send('POST', '/api/v1/auth/challenges', body)
+  expect([refusal.status, Number(refusal.headers.get('Retry-After'))]).toEqual([429, expect.closeTo(60, -1)])
+})
+
+it('forgives a lost refresh reply, and refuses a token whose successor was used', async () => {
+  const { refresh, signInAs } = openService()
+  const { refreshToken: first } = await signInAs('linwan')
+  await refresh(first)
+  const { refreshToken: second } = await refresh(first)
+  await refresh(second)
+  expect(await refresh(first)).toBe('invalid_refresh_token')
+})
+
+const unavailable: FaultOrder = { path: '/api/v1/auth/*', does: 'refuse', status: 503, code: 'busy' }
+
+it('fails the calls that a fault names, as often as it says', async () => {
+  const { ask, refresh } = openService()
+  await ask('POST', '/dev/faults', { ...unavailable, method: 'POST', times: 1 })
+  expect(await ask('GET', '/api/v1/auth/me')).toBe('unauthorized')
+  expect(await refresh('unknown')).toBe('busy')
+  expect(await refresh('unknown')).toBe('invalid_refresh_token')
+})
+
+it.each([
+  { does: 'drop-request', isSent: false },
+  { does: 'drop-answer', isSent: true },
+] as const)('cuts the connection: $does', async ({ does, isSent }) => {
+  const { ask, send } = openService()
+  await ask('POST', '/dev/faults', { path: '/api/v1/auth/challenges', does })
+  const response = await send('POST', '/api/v1/auth/challenges', { purpose: 'login', phoneE164, clientRequestId: 'a' })
+  expect(response.type).toBe('error')
+  expect(await ask('GET', '/dev/sms-codes')).toHaveLength(isSent ? 1 : 0)
+})
+
+it('keeps its switches from other computers', async () => {
+  const response = await answer(new Request('http://localhost/dev/sms-codes'), { isLocal: false })
+  expect(response.status).toBe(404)
+})

@@ -1,0 +1,56 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { Refusal } from './replies'
+import type { Session, World } from './world'
+
+export interface Tokens {
+  accessToken: string
+  refreshToken: string
+  accessExpiresAt: string
+  refreshExpiresAt: string
+}
+
+const REFRESH_TOKEN_MS = 30 * 24 * 3_600_000
+
+export function openSession(world: World, userId: string): Tokens {
+  const session: Session = { id: randomUUID(), userId, refreshToken: newRefreshToken(), accessTokens: new Map() }
+  world.sessions.set(session.id, session)
+  return grantTokens(world, session)
+}
+
+export function refreshSession(world: World, refreshToken: string): Tokens {
+  const session = [...world.sessions.values()].find(
+    (one) => one.refreshToken === refreshToken || one.previousRefreshToken === refreshToken,
+  )
+  if (!session) throw new Refusal(401, 'invalid_refresh_token', '登录已失效')
+  session.previousRefreshToken = refreshToken
+  session.refreshToken = newRefreshToken()
+  return grantTokens(world, session)
+}
+
+export function findSession(world: World, authorization: string | null): Session | undefined {
+  const token = authorization?.replace(/^Bearer /, '')
+  if (!token) return undefined
+  return [...world.sessions.values()].find((session) => (session.accessTokens.get(token) ?? 0) > Date.now())
+}
+
+/** Gives how many sessions there were. */
+export function endSessionsOf(world: World, userId: string): number {
+  const sessions = [...world.sessions.values()].filter((session) => session.userId === userId)
+  for (const { id } of sessions) world.sessions.delete(id)
+  return sessions.length
+}
+
+const newRefreshToken = (): string => randomBytes(32).toString('base64url')
+
+function grantTokens(world: World, session: Session): Tokens {
+  const accessExpiresAt = Date.now() + world.accessTokenSeconds * 1000
+  const claims = { sub: session.userId, sid: session.id, realm: 'consumer', exp: Math.floor(accessExpiresAt / 1000) }
+  const accessToken = `${Buffer.from(JSON.stringify(claims)).toString('base64url')}.${newRefreshToken()}`
+  session.accessTokens.set(accessToken, accessExpiresAt)
+  return {
+    accessToken,
+    refreshToken: session.refreshToken,
+    accessExpiresAt: new Date(accessExpiresAt).toISOString(),
+    refreshExpiresAt: new Date(Date.now() + REFRESH_TOKEN_MS).toISOString(),
+  }
+}

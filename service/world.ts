@@ -1,0 +1,52 @@
+import type { Fault } from './fault-orders'
+import { samplePeople, type Person } from './people'
+
+export interface Session {
+  id: string
+  userId: string
+  refreshToken: string
+  /** Its reply may have been lost, so the token before stays good until the new one has been used. */
+  previousRefreshToken?: string
+  accessTokens: Map<string, number>
+}
+
+export interface Challenge {
+  id: string
+  phone: string
+  purpose: string
+  clientRequestId: string
+  code: string
+  sentAt: number
+  wrongTries: number
+  isUsed: boolean
+}
+
+/** Everything that the local back end remembers. */
+export interface World {
+  accounts: Map<string, Person>
+  sessions: Map<string, Session>
+  challenges: Map<string, Challenge>
+  faults: Fault[]
+  accessTokenSeconds: number
+  minorMode: { enabled: boolean; roundStartedAtMs: number; remainingMs: number }
+  announce(text: string): void
+}
+
+const ROUND_MS = 30 * 60_000
+
+export function createWorld(announce: (text: string) => void = () => {}): World {
+  return {
+    accounts: new Map(
+      samplePeople.map(({ look: _look, signInName, ...person }) => [
+        person.userId,
+        { ...person, avatarUrl: `https://media.tavlo.test/portraits/${signInName}.svg` },
+      ]),
+    ),
+    sessions: new Map(),
+    challenges: new Map(),
+    faults: [],
+    accessTokenSeconds: 15 * 60,
+    minorMode: { enabled: false, roundStartedAtMs: Date.now(), remainingMs: ROUND_MS },
+    announce,
+  }
+}

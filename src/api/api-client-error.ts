@@ -1,0 +1,109 @@
+export type ApiErrorCode =
+  | 'unauthorized'
+  | 'forbidden'
+  | 'not_found'
+  | 'conflict'
+  | 'rate_limited'
+  | 'validation_error'
+  | 'unknown_error'
+  | 'refresh_replay_detected'
+  | 'refresh_token_expired'
+  | 'refresh_failed'
+  | 'timeout'
+  | 'aborted'
+  | 'network_error'
+
+/** Response headers, found by name in any letter case. */
+export interface HeaderLookup {
+  get(name: string): string | null
+}
+
+export interface FieldError {
+  field: string
+  message: string
+}
+
+export interface ApiErrorOptions {
+  /** Status of the response that failed; absent when the client itself gave up. */
+  status?: number
+  requestId?: string
+  /** The server's own code, as it was sent. */
+  serverCode?: string
+  fieldErrors?: readonly FieldError[]
+  /** The order that already exists, when the server answers a purchase with a conflict. */
+  details?: { orderId: string }
+  responseHeaders?: HeaderLookup
+  cause?: unknown
+}
+
+/** What every failed server call throws. */
+export class ApiClientError extends Error {
+  override readonly name = 'ApiClientError'
+  readonly status?: number
+  readonly requestId?: string
+  readonly serverCode?: string
+  readonly fieldErrors: readonly FieldError[]
+  readonly details?: { orderId: string }
+  readonly responseHeaders?: HeaderLookup
+
+  constructor(
+    readonly code: ApiErrorCode,
+    message: string,
+    options: ApiErrorOptions = {},
+  ) {
+    super(message, { cause: options.cause })
+    this.status = options.status
+    this.requestId = options.requestId
+    this.serverCode = options.serverCode
+    this.fieldErrors = options.fieldErrors ?? []
+    this.details = options.details
+    this.responseHeaders = options.responseHeaders
+  }
+}
+
+/** The app's code for each code of the server. Any other one is judged by the response's status. */
+export const SERVER_CODE_TABLE: Readonly<Record<string, ApiErrorCode>> = {
+  unauthorized: 'unauthorized',
+  permission_denied: 'forbidden',
+  forbidden: 'forbidden',
+  not_found: 'not_found',
+  phone_taken: 'conflict',
+  conflict: 'conflict',
+  cooldown_active: 'rate_limited',
+  daily_limit_exceeded: 'rate_limited',
+  rate_limited: 'rate_limited',
+  validation_error: 'validation_error',
+  invalid_request: 'validation_error',
+  refresh_replay_detected: 'refresh_replay_detected',
+  refresh_token_expired: 'refresh_token_expired',
+  invalid_refresh_token: 'refresh_failed',
+  refresh_token_required: 'refresh_failed',
+  creation_story_needs_reconfirm: 'conflict',
+  creation_story_interview_drift: 'conflict',
+  creation_story_single_live: 'conflict',
+  creation_story_selection_failed: 'conflict',
+  creation_story_in_flight_legacy: 'conflict',
+  creation_story_needs_confirmation: 'conflict',
+  creation_story_selection_needs_confirmation: 'conflict',
+  creation_body_generation_deferred: 'conflict',
+  snapshot_unreadable: 'conflict',
+  snapshot_version_mismatch: 'conflict',
+  creation_material_assessment_unavailable: 'conflict',
+  creation_story_card_not_ready: 'conflict',
+  creation_story_card_confirm_rejected: 'conflict',
+  creation_story_card_started_writing: 'unknown_error',
+}
+
+const REJECTED_REFRESH_CODES = [
+  'invalid_refresh_token',
+  'refresh_token_expired',
+  'refresh_replay_detected',
+  'refresh_token_required',
+]
+
+/** True when the server will never take this refresh token again, so that only a new sign-in helps. */
+export function isRefreshRejected(error: unknown): boolean {
+  if (!(error instanceof ApiClientError)) return false
+  const { status, serverCode = '', code } = error
+  return status === 401 || status === 403 || [serverCode, code].some((name) => REJECTED_REFRESH_CODES.includes(name))
+}

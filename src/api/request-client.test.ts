@@ -1,0 +1,179 @@
+import { describe, expect, it } from 'vitest'
+import { createRequestClient, type RequestClientOptions } from './request-client'
+import type { ApiRequestOptions } from './request-types'
+import { createSessionHolder, type SessionEvent } from './session-holder'
+import { createTestService, refusal, type Answer, type SentRequest } from './test-service'
+
+const REFRESH = '/api/v1/auth/refresh'
+
+function openClient(
+  answer: (request: SentRequest) => Answer | Promise<Answer>,
+  options: Partial<RequestClientOptions> = {},
+) {
+  const service = createTestService(answer)
+  const session = createSessionHolder('consumer', { accessToken: 'old', refreshToken: 'r1' })
+  const events: SessionEvent[] = []
+  session.subscribe((event) => events.push(event))
+  const client = createRequestClient({
+    apiBaseUrl: 'https://api.test/',
+    channel: 'native',
+    fetcher: service.fetcher,
+    session,
+    ...options,
+  })
+  return { ...service, session, events, client }
+}
+
+/** Takes only the token "new", which a refresh gives. */
+function strictService(refresh: () => Answer | Promise<Answer>) {
+  return (request: SentRequest): Answer | Promise<Answer> => {
+    if (request.path === REFRESH) return refresh()
+    return request.headers.Authorization === 'Bearer new' ? { body: { data: 'fine' } } : refusal(401, 'unauthorized')
+  }
+}
+
+const renewed: Answer = { body: { data: { accessToken: 'new' } } }
+const tenRequests = [...Array(10).keys()].map((index) => `/items/${index}`)
+
+describe('a refused access token', () => {
+  it('is refreshed once for ten requests, and each is sent again as it was', async () => {
+    const { client, sentTo, session, events } = openClient(strictService(() => renewed))
+    const replies = await Promise.all(tenRequests.map((path) => client.request(path)))
+    expect(replies.map((reply) => reply.data)).toEqual(Array(10).fill('fine'))
+    expect(sentTo(REFRESH)).toHaveLength(1)
+    expect(JSON.parse(String(sentTo(REFRESH)[0]?.body))).toEqual({ refreshToken: 'r1', clientChannel: 'native' })
+    for (const path of tenRequests) {
+      const [first, second, ...more] = sentTo(path)
+      expect(second?.headers['X-Request-ID']).toBe(first?.headers['X-Request-ID'])
+      expect(more).toEqual([])
+    }
+    expect(session.getRefreshToken()).toBe('r1')
+    expect(events).toEqual([{ type: 'session_updated', realm: 'consumer' }])
+  })
+
+  it('fails all requests with "aborted" when the session is replaced meanwhile', async () => {
+    const { client, session } = openClient(
+      strictService(() => {
+        session.setSession({ accessToken: 'of somebody else' })
+        return renewed
+      }),
+    )
+    const outcomes = await Promise.allSettled(tenRequests.map((path) => client.request(path)))
+    for (const outcome of outcomes) expect(outcome).toMatchObject({ status: 'rejected', reason: { code: 'aborted' } })
+    expect(session.getAccessToken()).toBe('of somebody else')
+  })
+
+  it('ends the session once when the refresh token is refused too', async () => {
+    const { client, events, sentTo } = openClient(strictService(() => refusal(401, 'invalid_refresh_token')))
+    const outcomes = await Promise.allSettled(tenRequests.map((path) => client.request(path)))
+    for (const outcome of outcomes) expect(outcome).toMatchObject({ reason: { code: 'refresh_failed' } })
+    expect(events).toEqual([{ type: 'session_invalidated', realm: 'consumer', reason: 'refresh_failed' }])
+    expect(sentTo(REFRESH)).toHaveLength(1)
+  })
+
+  it.each([
+    ['a server in trouble', refusal(503, 'down'), 'unknown_error'],
+    ['a reply without a token', { body: { data: {} } }, 'refresh_failed'],
+  ])('keeps the session after %s', async (_name, answer, code) => {
+    const { client, events, session } = openClient(strictService(() => answer))
+    await expect(client.request('/items')).rejects.toMatchObject({ code })
+    expect(events).toEqual([])
+    expect(session.getAccessToken()).toBe('old')
+  })
+
+  it('keeps a browser that nobody is signed in to quiet', async () => {
+    const answer = strictService(() => refusal(401, 'refresh_token_required'))
+    const { client, events, sentTo } = openClient(answer, { channel: 'web' })
+    await expect(client.request('/items')).rejects.toMatchObject({ code: 'refresh_failed' })
+    expect(events).toEqual([])
+    expect(sentTo(REFRESH)[0]).toMatchObject({ credentials: 'include', body: '{"clientChannel":"web"}' })
+  })
+
+  it('is not refreshed a second time', async () => {
+    const answer = (request: SentRequest) => (request.path === REFRESH ? renewed : refusal(401, 'unauthorized'))
+    const { client, sentTo } = openClient(answer)
+    await expect(client.request('/items')).rejects.toMatchObject({ code: 'unauthorized', status: 401 })
+    expect(sentTo(REFRESH)).toHaveLength(1)
+  })
+
+  it('lets one waiting request give up without the others', async () => {
+    const giveUp = new AbortController()
+    const { client } = openClient(
+      strictService(() => {
+        giveUp.abort()
+        return renewed
+      }),
+    )
+    const impatient = client.request('/a', { signal: giveUp.signal })
+    const patient = client.request('/b')
+    await expect(impatient).rejects.toMatchObject({ code: 'aborted' })
+    await expect(patient).resolves.toMatchObject({ data: 'fine' })
+  })
+
+  it('counts for nothing when the new session is refused before it is stored', async () => {
+    const { client, session } = openClient(
+      strictService(() => renewed),
+      {
+        beforeSessionCommit: () => Promise.reject(new Error('secure_store_timeout')),
+      },
+    )
+    await expect(client.request('/items')).rejects.toThrow('secure_store_timeout')
+    expect(session.getAccessToken()).toBe('old')
+  })
+})
+
+it('drops the answer to a request whose session ended quietly', async () => {
+  const { client, session, events } = openClient(() => {
+    session.clearSession({ notify: false })
+    return { body: { data: 'late' } }
+  })
+  await expect(client.request('/items')).rejects.toMatchObject({ code: 'aborted', message: 'Request session replaced' })
+  expect(events).toEqual([])
+})
+
+const picture = new Uint8Array([0xff, 0xd8, 0xff])
+const jpeg = { 'Content-Type': 'image/jpeg; q=1' }
+
+it.each<[string, ApiRequestOptions, Answer, unknown]>([
+  ['the envelope', {}, { body: { data: [1], other: 2 } }, [1]],
+  ['an empty reply', {}, { status: 204 }, undefined],
+  ['a reply that is no JSON', {}, { body: '<html>' }, undefined],
+  ['the whole reply', { responseMode: 'raw' }, { body: { items: [1] } }, { items: [1] }],
+  ['a picture', { responseMode: 'image' }, { body: picture, headers: jpeg }, picture],
+  ['JSON instead of a picture', { responseMode: 'image' }, { body: { state: 'drawing' } }, { state: 'drawing' }],
+])('reads %s', async (_name, options, answer, data) => {
+  const { client } = openClient(() => answer)
+  expect((await client.request('/items', options)).data).toEqual(data)
+})
+
+it('tells a refused picture by its JSON error', async () => {
+  const { client } = openClient(() => ({ ...refusal(404, 'not_found'), headers: jpeg }))
+  await expect(client.request('/picture', { responseMode: 'image' })).rejects.toMatchObject({ serverCode: 'not_found' })
+})
+
+it.each<[string, ApiRequestOptions, object]>([
+  ['a session request', {}, { method: 'GET', credentials: 'same-origin', headers: { Authorization: 'Bearer old' } }],
+  ['JSON', { method: 'POST', body: '{}' }, { headers: { 'content-type': 'application/json' } }],
+  [
+    'an own content type',
+    { body: 'x', headers: { 'Content-Type': 'text/plain' } },
+    { headers: { 'Content-Type': 'text/plain' } },
+  ],
+  ['a form', { body: new FormData() }, { headers: {} }],
+  ['a guest', { auth: 'anonymous' }, { credentials: 'omit', headers: {} }],
+])('sends %s', async (_name, options, expected) => {
+  const { client, sent } = openClient(() => ({}))
+  await client.request('items?x=1', { ...options, requestId: 'id' })
+  const authorization = options.auth ? {} : { Authorization: 'Bearer old' }
+  const headers = { 'X-Request-ID': 'id', ...authorization, ...(expected as { headers: object }).headers }
+  expect(sent[0]).toMatchObject({ ...expected, path: '/items?x=1' })
+  expect(sent[0]?.headers).toEqual(headers)
+})
+
+it.each([
+  ['timeout', { timeoutMs: 5 }],
+  ['aborted', { signal: AbortSignal.timeout(5) }],
+])('ends with "%s" when no answer comes', async (code, options) => {
+  const { client } = openClient(() => new Promise<never>(() => undefined))
+  await expect(client.request('/items', options)).rejects.toMatchObject({ code })
+})

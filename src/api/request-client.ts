@@ -1,0 +1,81 @@
+import { randomHex } from '@/platform/random'
+import { ApiClientError } from './api-client-error'
+import { mapFailedResponse } from './map-failed-response'
+import { createNativeFetcher } from './native-fetcher'
+import type { ApiRequestOptions, ApiResponse } from './request-types'
+import { envelopeData, sendRequest, type Sending, type ServerReply } from './send-request'
+import type { Realm, SessionHolder, SessionLease } from './session-holder'
+import { createSessionRefresh, type RefreshSettings } from './session-refresh'
+
+export type { ApiRequestOptions, ApiResponse, Channel, RequestFetcher, SessionCoordination } from './request-types'
+
+export interface RequestClient {
+  readonly realm: Realm
+  /** Sends to a path below the service's origin. Throws an `ApiClientError`. */
+  request(path: string, options?: ApiRequestOptions): Promise<ApiResponse>
+  /** Gives the new access token. */
+  refreshSession(signal?: AbortSignal): Promise<string>
+}
+
+type Settings = Omit<RefreshSettings, 'session' | 'apiBaseUrl' | 'channel'>
+
+export interface RequestClientOptions extends Partial<Settings> {
+  session: SessionHolder
+  apiBaseUrl: string
+  channel: RefreshSettings['channel']
+}
+
+export const REFRESH_PATHS: Readonly<Record<Realm, string>> = {
+  consumer: '/api/v1/auth/refresh',
+  admin: '/api/v1/admin/auth/refresh',
+}
+
+const TIMEOUT_MS = 15_000
+
+export function createRequestClient(options: RequestClientOptions): RequestClient {
+  const { session, sessionCoordination: coordination } = options
+  const settings: RefreshSettings = {
+    fetcher: createNativeFetcher(),
+    timeoutMs: TIMEOUT_MS,
+    refreshPath: REFRESH_PATHS[session.realm],
+    createRequestId: () => randomHex(32),
+    ...options,
+  }
+  const refresh = createSessionRefresh(settings)
+
+  async function request(path: string, requestOptions: ApiRequestOptions = {}): Promise<ApiResponse> {
+    const sending = { ...requestOptions, requestId: requestOptions.requestId ?? settings.createRequestId() }
+    const reply = await (requestOptions.auth === 'anonymous'
+      ? sendRequest(settings, path, sending)
+      : sendInSession(path, sending, session.captureSession()))
+    const requestId = reply.headers.get('X-Request-ID') ?? sending.requestId
+    if (!reply.isOk) throw mapFailedResponse(reply, requestId)
+    const data = requestOptions.responseMode ? reply.body : envelopeData(reply.body)
+    return { data, status: reply.status, requestId, headers: reply.headers }
+  }
+
+  async function sendInSession(path: string, sending: Sending, lease: SessionLease): Promise<ServerReply> {
+    const { requestId, signal, skipAuthRefresh = false } = sending
+    // Every wait may outlive the session.
+    const inSession = async <T>(step: Promise<T>): Promise<T> => {
+      const result = await step
+      if (!lease.isCurrent()) throw new ApiClientError('aborted', 'Request session replaced', { requestId })
+      return result
+    }
+    const send = (accessToken?: string) => inSession(sendRequest(settings, path, { ...sending, accessToken }))
+    const synchronize = async () => coordination && inSession(coordination.synchronize(lease, signal))
+
+    await synchronize()
+    const waitsForRefresh = !skipAuthRefresh && refresh.isRunning()
+    const accessToken = waitsForRefresh ? await inSession(refresh.run(signal)) : session.getAccessToken()
+    const reply = await send(accessToken)
+    if (reply.status !== 401 || skipAuthRefresh) return reply
+
+    await synchronize()
+    const held = session.getAccessToken()
+    const isRenewed = Boolean(held) && held !== accessToken
+    return send(isRenewed ? held : await inSession(refresh.run(signal, accessToken)))
+  }
+
+  return { realm: session.realm, request, refreshSession: (signal) => refresh.run(signal) }
+}

@@ -1,0 +1,102 @@
+import { isObjectRecord } from '@/lib/object-record'
+import { ApiClientError, type HeaderLookup } from './api-client-error'
+import { raceWithTimeout } from './race-with-timeout'
+import type { ApiRequestOptions, Channel, FetchInit, FetchReply, RequestFetcher } from './request-types'
+
+export interface Transport {
+  apiBaseUrl: string
+  channel: Channel
+  fetcher: RequestFetcher
+  timeoutMs: number
+}
+
+export interface Sending extends ApiRequestOptions {
+  requestId: string
+  accessToken?: string
+}
+
+export interface ServerReply {
+  status: number
+  isOk: boolean
+  headers: HeaderLookup
+  /** The parsed JSON, or the picture that was asked for. */
+  body: unknown
+}
+
+const REQUEST_TEXTS = { timeout: 'Request timed out', aborted: 'Request aborted', failed: 'Network request failed' }
+
+/** Sends one request, once. Throws an `ApiClientError` when no answer came; any status is an answer. */
+export async function sendRequest(
+  transport: Transport,
+  path: string,
+  sending: Sending,
+  texts = REQUEST_TEXTS,
+): Promise<ServerReply> {
+  const { requestId, signal, responseMode, timeoutMs = transport.timeoutMs } = sending
+  const url = joinApiUrl(transport.apiBaseUrl, path)
+  try {
+    const reply = await raceWithTimeout(
+      (ownSignal) => transport.fetcher(url, buildInit(transport, { ...sending, timeoutMs }, ownSignal)),
+      {
+        timeoutMs,
+        signal,
+        timeoutError: new ApiClientError('timeout', texts.timeout, { requestId }),
+        abortError: new ApiClientError('aborted', texts.aborted, { requestId }),
+      },
+    )
+    const isOk = reply.status >= 200 && reply.status < 300
+    const isPicture = responseMode === 'image' && isOk && contentTypeOf(reply) === 'image/jpeg'
+    return {
+      status: reply.status,
+      isOk,
+      headers: reply.headers,
+      body: isPicture ? reply.bytes : parseJson(reply.bytes),
+    }
+  } catch (error) {
+    if (error instanceof ApiClientError) throw error
+    throw new ApiClientError('network_error', texts.failed, { requestId, cause: error })
+  }
+}
+
+/** The `data` of the server's envelope. */
+export function envelopeData(body: unknown): unknown {
+  return isObjectRecord(body) ? body.data : undefined
+}
+
+export function joinApiUrl(base: string, path: string): string {
+  return base.replace(/\/$/, '') + (path.startsWith('/') ? path : `/${path}`)
+}
+
+function buildInit({ channel }: Transport, sending: Sending, signal: AbortSignal): FetchInit {
+  const { method = 'GET', body, auth, timeoutMs } = sending
+  const ownCredentials = channel === 'web' ? 'include' : 'same-origin'
+  return {
+    method,
+    headers: buildHeaders(sending),
+    body,
+    signal,
+    credentials: sending.credentials ?? (auth === 'anonymous' ? 'omit' : ownCredentials),
+    timeoutMs,
+  }
+}
+
+function buildHeaders({ headers, body, requestId, accessToken }: Sending): Record<string, string> {
+  const all: Record<string, string> = { ...headers, 'X-Request-ID': requestId }
+  if (accessToken) all.Authorization = `Bearer ${accessToken}`
+  const hasContentType = Object.keys(all).some((name) => name.toLowerCase() === 'content-type')
+  // A form brings a content type of its own, which names the border between its parts.
+  if (typeof body === 'string' && !hasContentType) all['content-type'] = 'application/json'
+  return all
+}
+
+function contentTypeOf({ headers }: FetchReply): string | undefined {
+  return headers.get('Content-Type')?.split(';')[0]
+}
+
+function parseJson(bytes: Uint8Array): unknown {
+  try {
+    return JSON.parse(new TextDecoder().decode(bytes))
+  } catch {
+    return undefined
+  }
+}

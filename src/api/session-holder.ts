@@ -1,0 +1,88 @@
+export type Realm = 'consumer' | 'admin'
+
+export interface SessionRecord {
+  /** Empty while a stored refresh token is being exchanged for a new session. */
+  accessToken: string
+  /** Only on the phone; in a browser a cookie carries it. */
+  refreshToken?: string
+  accessExpiresAt?: string
+  refreshExpiresAt?: string
+}
+
+export type SessionEvent =
+  | { type: 'session_updated'; realm: Realm }
+  | { type: 'session_invalidated'; realm: Realm; reason: string }
+
+/** What an operation holds on to, to learn whether the session it started under is still the present one. */
+export interface SessionLease {
+  /** A refreshed token keeps it current; every other change of session ends it. */
+  isCurrent(): boolean
+  /** Stores a refreshed session. False when the session was replaced, before or by those who heard of it. */
+  commit(record: SessionRecord): boolean
+}
+
+export interface SessionHolder {
+  readonly realm: Realm
+  captureSession(): SessionLease
+  getAccessToken(): string | undefined
+  getAccessExpiresAt(): string | undefined
+  getRefreshToken(): string | undefined
+  setSession(record: SessionRecord): void
+  clearSession(options?: { notify?: boolean }): void
+  emitInvalidated(reason: string): void
+  /** Listeners run at once, in the order of subscription. Gives the call that ends the subscription. */
+  subscribe(listener: (event: SessionEvent) => void): () => void
+}
+
+export function createSessionHolder(realm: Realm, initial?: SessionRecord): SessionHolder {
+  let current = initial && { ...initial }
+  let generation = 0
+  const listeners = new Set<(event: SessionEvent) => void>()
+
+  function replace(record: SessionRecord | undefined): void {
+    generation += 1
+    current = record && { ...record }
+  }
+
+  function send(event: SessionEvent): void {
+    for (const listener of [...listeners]) listener(event)
+  }
+
+  function emitInvalidated(reason: string): void {
+    replace(undefined)
+    send({ type: 'session_invalidated', realm, reason })
+  }
+
+  return {
+    realm,
+    captureSession() {
+      const captured = generation
+      const isCurrent = (): boolean => generation === captured
+      return {
+        isCurrent,
+        commit(record) {
+          if (!isCurrent()) return false
+          current = { ...record }
+          send({ type: 'session_updated', realm })
+          return isCurrent()
+        },
+      }
+    },
+    getAccessToken: () => current?.accessToken,
+    getAccessExpiresAt: () => current?.accessExpiresAt,
+    getRefreshToken: () => current?.refreshToken,
+    setSession(record) {
+      replace(record)
+      send({ type: 'session_updated', realm })
+    },
+    clearSession({ notify = true } = {}) {
+      if (notify) emitInvalidated('session_cleared')
+      else replace(undefined)
+    },
+    emitInvalidated,
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}

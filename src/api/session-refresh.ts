@@ -1,0 +1,133 @@
+import { isObjectRecord } from '@/lib/object-record'
+import { ApiClientError, isRefreshRejected } from './api-client-error'
+import { mapFailedResponse } from './map-failed-response'
+import { raceWithTimeout } from './race-with-timeout'
+import type { SessionCoordination } from './request-types'
+import { envelopeData, sendRequest, type ServerReply, type Transport } from './send-request'
+import type { SessionHolder, SessionLease, SessionRecord } from './session-holder'
+
+export interface RefreshSettings extends Transport {
+  session: SessionHolder
+  refreshPath: string
+  createRequestId(): string
+  nativeDevicePlatform?: () => string | undefined
+  sessionCoordination?: SessionCoordination
+  /** Keeps the new refresh token before the session counts. A failure refuses the session. */
+  beforeSessionCommit?: (record: SessionRecord, isCurrent: () => boolean) => Promise<void>
+}
+
+export interface SessionRefresh {
+  /** Joins the refresh under way, or starts one. Gives the new access token. */
+  run(signal?: AbortSignal, rejectedAccessToken?: string): Promise<string>
+  isRunning(): boolean
+}
+
+interface RunningRefresh {
+  lease: SessionLease
+  accessToken: Promise<string>
+}
+
+const REFRESH_TEXTS = { timeout: 'Refresh timed out', aborted: 'Refresh aborted', failed: 'Refresh network failure' }
+
+/** One refresh for everybody: however many requests are refused together, the server is asked once. */
+export function createSessionRefresh(settings: RefreshSettings): SessionRefresh {
+  const { session, timeoutMs, sessionCoordination: coordination } = settings
+  let running: RunningRefresh | undefined
+
+  // A refresh of a replaced session runs on until it finds out; the new session gets one of its own.
+  const isRunning = (): boolean => running?.lease.isCurrent() === true
+
+  function start(rejectedAccessToken?: string): RunningRefresh {
+    const lease = session.captureSession()
+    const operation = (signal: AbortSignal): Promise<string> => {
+      const isOwned = (): boolean => lease.isCurrent() && running === refresh && !signal.aborted
+      const perform = (): Promise<string> => fetchSession(settings, { lease, signal, isOwned })
+      return coordination ? coordination.refresh({ lease, signal, rejectedAccessToken, perform }) : perform()
+    }
+    const accessToken = raceWithTimeout(operation, {
+      timeoutMs,
+      timeoutError: new ApiClientError('timeout', REFRESH_TEXTS.timeout),
+    })
+    const refresh = { lease, accessToken }
+    const forget = (): void => {
+      if (running === refresh) running = undefined
+    }
+    void accessToken.then(forget, forget)
+    return refresh
+  }
+
+  return {
+    isRunning,
+    async run(signal, rejectedAccessToken) {
+      const abortError = new ApiClientError('aborted', 'Refresh wait aborted')
+      if (signal?.aborted) throw abortError
+      if (!running || !isRunning()) running = start(rejectedAccessToken)
+      const { accessToken } = running
+      if (!signal) return accessToken
+      const timeoutError = new ApiClientError('timeout', 'Refresh wait timed out')
+      return raceWithTimeout(() => accessToken, { timeoutMs, signal, timeoutError, abortError })
+    },
+  }
+}
+
+interface RefreshOwner {
+  lease: SessionLease
+  signal: AbortSignal
+  isOwned(): boolean
+}
+
+async function fetchSession(settings: RefreshSettings, { lease, signal, isOwned }: RefreshOwner): Promise<string> {
+  const requestId = settings.createRequestId()
+  const assertOwned = (): void => {
+    if (!isOwned()) throw new ApiClientError('aborted', 'Refresh ownership expired', { requestId })
+  }
+  const body = buildBody(settings, requestId)
+  const sending = { method: 'POST', body, signal, requestId }
+  const reply = await sendRequest(settings, settings.refreshPath, sending, REFRESH_TEXTS)
+  assertOwned()
+  if (!reply.isOk) throw refuse(settings, reply, requestId)
+
+  const record = readSession(reply, settings.session.getRefreshToken())
+  if (!record) {
+    const { status } = reply
+    throw new ApiClientError('refresh_failed', 'Refresh response missing accessToken', { requestId, status })
+  }
+  settings.sessionCoordination?.beforeCommit(record)
+  await settings.beforeSessionCommit?.(record, isOwned)
+  assertOwned()
+  if (!lease.commit(record)) throw new ApiClientError('aborted', 'Refresh session replaced', { requestId })
+  return record.accessToken
+}
+
+function buildBody({ channel, session, nativeDevicePlatform }: RefreshSettings, requestId: string): string {
+  if (channel === 'web') return JSON.stringify({ clientChannel: 'web' })
+  const refreshToken = session.getRefreshToken()
+  if (!refreshToken) {
+    throw new ApiClientError('refresh_failed', 'Missing refresh token for native channel', { requestId })
+  }
+  return JSON.stringify({ refreshToken, clientChannel: 'native', platform: nativeDevicePlatform?.() })
+}
+
+/** Only a refresh token that the server has given up ends the session; everything else may pass. */
+function refuse({ channel, session }: RefreshSettings, reply: ServerReply, requestId: string): ApiClientError {
+  const error = mapFailedResponse(reply, requestId)
+  // In a browser this code only says that nobody was signed in.
+  const isGuest = channel === 'web' && error.serverCode === 'refresh_token_required'
+  if (isRefreshRejected(error) && !isGuest) session.emitInvalidated(error.code)
+  return error
+}
+
+function readSession({ body }: ServerReply, heldRefreshToken?: string): SessionRecord | undefined {
+  const data = envelopeData(body)
+  if (!isObjectRecord(data)) return undefined
+  const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined)
+  const accessToken = text(data.accessToken)
+  return accessToken === undefined
+    ? undefined
+    : {
+        accessToken,
+        refreshToken: text(data.refreshToken) ?? heldRefreshToken,
+        accessExpiresAt: text(data.accessExpiresAt),
+        refreshExpiresAt: text(data.refreshExpiresAt),
+      }
+}

@@ -1,0 +1,74 @@
+import { ApiClientError, isRefreshRejected } from './api-client-error'
+import type { LaneInstance, LaneInstances } from './lane-instances'
+import type { RequestClient } from './request-client'
+
+export type SessionRestoreState =
+  | { state: 'authenticated' }
+  | { state: 'anonymous'; reason: 'missing_credential' | 'invalid_credential' }
+  /** The account is being closed. The stored token stays, so that its owner can still call that off. */
+  | { state: 'closure_pending' }
+  | { state: 'retryable'; reason: RetryReason }
+
+type RetryReason = 'secure_store' | 'network' | 'timeout' | 'rate_limited' | 'server' | 'unknown'
+
+export interface SessionRestoreOptions {
+  instances: LaneInstances
+  readStored(): Promise<{ owner: LaneInstance; refreshToken: string } | undefined>
+  clearStored(): Promise<void>
+  hasPendingClosure(client: RequestClient, refreshToken: string): Promise<boolean>
+}
+
+/** Exchanges the refresh token that the phone has kept for a new session. Never rejects. */
+export function createSessionRestore(options: SessionRestoreOptions): () => Promise<SessionRestoreState> {
+  const { instances } = options
+
+  async function restore(): Promise<SessionRestoreState> {
+    if (instances.current().consumerSession.getAccessToken()) return { state: 'authenticated' }
+    let stored
+    try {
+      stored = await options.readStored()
+    } catch {
+      return retryable('secure_store')
+    }
+    if (!stored) return { state: 'anonymous', reason: 'missing_credential' }
+    const { owner, refreshToken } = stored
+    let isClosing
+    try {
+      isClosing = await options.hasPendingClosure(owner.consumer, refreshToken)
+    } catch {
+      return retryable('network')
+    }
+    if (!instances.isCurrent(owner)) return retryable('unknown')
+    return isClosing ? { state: 'closure_pending' } : exchange(owner, refreshToken)
+  }
+
+  async function exchange(owner: LaneInstance, refreshToken: string): Promise<SessionRestoreState> {
+    const { consumerSession, consumer } = owner
+    consumerSession.setSession({ accessToken: '', refreshToken })
+    try {
+      await consumer.refreshSession()
+      return { state: 'authenticated' }
+    } catch (error) {
+      if (!instances.isCurrent(owner)) return retryable('unknown')
+      consumerSession.clearSession({ notify: false })
+      if (!isRefreshRejected(error)) return retryable(reasonOf(error))
+      await options.clearStored().catch(() => undefined)
+      return { state: 'anonymous', reason: 'invalid_credential' }
+    }
+  }
+
+  return () => restore().catch(() => retryable('unknown'))
+}
+
+function retryable(reason: RetryReason): SessionRestoreState {
+  return { state: 'retryable', reason }
+}
+
+function reasonOf(error: unknown): RetryReason {
+  if (!(error instanceof ApiClientError)) return 'unknown'
+  const { code, status = 0 } = error
+  if (code === 'network_error' || code === 'aborted') return 'network'
+  if (code === 'timeout') return 'timeout'
+  if (status === 429) return 'rate_limited'
+  return status >= 500 ? 'server' : 'unknown'
+}

@@ -1,0 +1,31 @@
+import { onBeforeUnmount, watch, type CSSProperties, type Ref } from 'vue'
+import { createKeyboardViewport, injectKeyboardViewport, type KeyboardViewport } from './keyboard-viewport'
+
+/**
+ * Keeps a sheet with a text field right above the keyboard, and the page behind it as it was. The result is the style
+ * of the sheet's outermost element, which is placed from the top of the page.
+ */
+export function useInputLayer(
+  isActive: () => boolean,
+  onKeyboardClosed?: () => void,
+  viewport: KeyboardViewport = injectKeyboardViewport() ?? createKeyboardViewport(),
+): Readonly<Ref<CSSProperties>> {
+  const layer = Symbol('input-layer')
+  let hadKeyboard = false
+
+  watch(isActive, (active) => (active ? viewport.lock(layer) : viewport.unlock(layer)), {
+    immediate: true,
+    flush: 'sync',
+  })
+  watch(
+    () => [isActive(), viewport.frame.value.keyboardOpen] as const,
+    ([active, isOpen]) => {
+      const hasClosed = active && hadKeyboard && !isOpen
+      hadKeyboard = active && isOpen
+      if (hasClosed) onKeyboardClosed?.()
+    },
+    { immediate: true, flush: 'sync' },
+  )
+  onBeforeUnmount(() => viewport.unlock(layer))
+  return viewport.styleForLayer(layer)
+}

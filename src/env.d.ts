@@ -1,0 +1,7 @@
+/// <reference types="vite/client" />
+
+/** True in the phone build, false in the web build. Use the bare name, so that the other build's code is left out. */
+declare const __PHONE__: boolean
+
+/** The build settings as they were when this build was made. Read them through `lib/build-settings`. */
+declare const __BUILD_SETTINGS__: Record<string, string>

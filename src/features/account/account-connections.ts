@@ -1,0 +1,44 @@
+import type { Result } from '@/lib/result'
+import type { ConsumerProfile } from './consumer-profile'
+
+/**
+ * What the account feature needs of its neighbours. `runtime/` fills it; a missing member means that the app has no such
+ * feature: no consent is asked for, nobody is invited, no reward waits.
+ */
+export interface AccountConnections {
+  aiConsent?: AiConsentConnection
+  referrals?: ReferralConnection
+  welcomeReward?: { arm(reward: WelcomeRewardOffer): void }
+  fetchConsumerProfile?(): Promise<Result<ConsumerProfile, 'missing_token' | 'network'>>
+}
+
+export interface AiConsentConnection {
+  /** The page that asks for the consent. */
+  readonly route: string
+  isRequired(): boolean
+  /** True while somebody is signed in for whom the consent can be asked. */
+  hasScope(): boolean
+  isReady(): boolean
+  /** Gives whether the consent is there; opens the consent page when it isn't, unless `prompt` is false. */
+  ensure(options: { prompt?: boolean; returnUrl?: string }): Promise<boolean>
+  setReturnUrl(url: string): void
+  forgetReturnUrl(): void
+}
+
+export interface ReferralConnection {
+  /** Fails with "referral_handoff_timeout" when a link is still being handled after 12 s. */
+  waitForHandoffs(): Promise<void>
+  /** Fails with "install_referrer_unavailable" when the user chose to go back. */
+  acceptInstallReferrer(origin: string): Promise<void>
+  readReadyToken(origin: string): Promise<string | undefined>
+  /** The invitation has served its sign-in. Never fails. */
+  finish(origin: string): Promise<void>
+}
+
+export interface WelcomeRewardOffer {
+  userId: string
+  isCurrent(): boolean
+  read(): Promise<unknown>
+}
+
+export const accountConnections: AccountConnections = {}

@@ -1,0 +1,70 @@
+import { createDeviceSessionLedger } from './device-session-ledger'
+import { createSmsCooldowns } from './sms-cooldowns'
+
+/** "expired" is signed out because the session ended by itself; "guest" is signed out by choice, or never signed in. */
+export type AccountMode = 'guest' | 'authenticated' | 'expired'
+
+export type AccountState = ReturnType<typeof createAccountState>
+
+/**
+ * Who is signed in, as pages and services see it. The generation grows with every change: whoever waits for the server
+ * notes it before and drops the answer when it has moved.
+ */
+export function createAccountState() {
+  let mode: AccountMode = 'guest'
+  let accountId: string | null = null
+  let generation = 0
+  let redirect: string | null = null
+  const listeners = new Set<() => void>()
+  const devices = createDeviceSessionLedger()
+  const cooldowns = createSmsCooldowns()
+
+  function change(nextMode: AccountMode, nextAccountId: string | null): void {
+    mode = nextMode
+    accountId = nextAccountId
+    generation += 1
+    for (const listener of [...listeners]) listener()
+  }
+
+  return {
+    getMode: () => mode,
+    getAccountId: () => accountId,
+    getSessionGeneration: () => generation,
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+
+    login(nextAccountId: string): void {
+      devices.addAccount(nextAccountId)
+      if (mode !== 'authenticated' || accountId !== nextAccountId) change('authenticated', nextAccountId)
+    },
+    /** Keeps the redirect: the sign-in page stashes it first and expires the account then. */
+    expire: () => change('expired', null),
+    logout(): void {
+      change('guest', null)
+      redirect = null
+    },
+
+    /** Remembers the page to open after the next sign-in. */
+    stashRedirect(address: string | null | undefined): void {
+      if (address?.trim()) redirect = address
+    },
+    consumeRedirectOnce(): string | null {
+      const address = redirect
+      redirect = null
+      return address
+    },
+
+    startSmsCooldown: cooldowns.start,
+    getSmsCooldownRemaining: cooldowns.remainingSeconds,
+    assertAccountOwnsSession: devices.assertAccountOwnsSession,
+    revokeDeviceForAccount: devices.revokeDeviceForAccount,
+  }
+}
+
+const accountState = createAccountState()
+
+export function getAccountState(): AccountState {
+  return accountState
+}

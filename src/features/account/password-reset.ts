@@ -1,0 +1,126 @@
+import * as v from 'valibot'
+import { ApiClientError } from '@/api/api-client-error'
+import { consumerLaneClients, getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
+import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of } from './credential-rules'
+import { forgetResetToken, readResetToken, writeResetToken } from './reset-token'
+import { captureSignInService } from './sign-in-attempt'
+import {
+  decodeCurrentChallenge,
+  passwordResetReceiptSchema,
+  type PasswordResetReceipt,
+  type SmsChallengeIssue,
+} from './sign-in-decode'
+import { mapSmsChallengeFailure } from './sign-in-failures'
+import { secondsUntil } from './sms-cooldowns'
+
+/** Packs the code for the next page; nothing is sent. */
+export async function verifyResetCode(
+  phone: string,
+  code: string,
+  challengeId: string | undefined,
+): Promise<AccountResult<{ resetToken: string }>> {
+  const failure = checkPhone(phone) ?? checkCode(code)
+  if (failure) return failure
+  const challenge = challengeId?.trim()
+  if (!challenge) return accountFailure('invalid_credentials', '验证码不正确')
+  const resetToken = writeResetToken({ phoneE164: phoneE164Of(phone), challengeId: challenge, code: code.trim() })
+  return { ok: true, data: { resetToken } }
+}
+
+/** Sets a new password without a sign-in. A success ends the session on this device. */
+export async function resetPassword(
+  resetToken: string,
+  password: string,
+  passwordAgain: string,
+): Promise<AccountResult<PasswordResetReceipt>> {
+  if (!resetToken.trim()) return proofExpired()
+  const failure = checkNewPassword(password, passwordAgain)
+  if (failure) return failure
+  const proof = readResetToken(resetToken)
+  if (!proof) return proofExpired()
+  try {
+    const handle = await captureSignInService(proof.phoneE164.slice('+86'.length))
+    const { data } = await handle.request('/api/v1/auth/password/reset', {
+      method: 'POST',
+      auth: 'anonymous',
+      body: JSON.stringify({ ...proof, password, passwordConfirm: passwordAgain }),
+    })
+    const result = await finishReset(data)
+    if (result.ok) forgetResetToken()
+    return result
+  } catch (error) {
+    // A refused code stays refused; only a new one helps, and the user gets it on the page before.
+    return isRefusal(error) ? proofExpired() : networkFailure()
+  }
+}
+
+function proofExpired(): AccountFailure {
+  return accountFailure('missing_token', '验证已失效，请重新找回密码')
+}
+
+function networkFailure(): AccountFailure {
+  return accountFailure('network', '网络异常，请稍后重试')
+}
+
+function isRefusal(error: unknown): boolean {
+  const status = error instanceof ApiClientError ? (error.status ?? 0) : 0
+  return status >= 400 && status < 500 && status !== 408 && status !== 429
+}
+
+async function finishReset(reply: unknown): Promise<AccountResult<PasswordResetReceipt>> {
+  const receipt = v.safeParse(passwordResetReceiptSchema, reply)
+  if (!receipt.success) return accountFailure('network', '密码已重设，但未获得可核验回执')
+  getConsumerSession().clearSession({ notify: false })
+  // The service has ended the session anyway; a token that stays behind is refused at the next start.
+  await consumerLaneClients.clearPersisted().catch(() => undefined)
+  return { ok: true, data: receipt.output }
+}
+
+let nextCodeAtMs = 0
+
+export function getCurrentPasswordResetCooldownRemaining(): number {
+  return secondsUntil(nextCodeAtMs)
+}
+
+/** Sends a code to the phone of whoever is signed in. */
+export async function sendCurrentPasswordResetCode(): Promise<AccountResult<SmsChallengeIssue>> {
+  const failure = checkCooldown(getCurrentPasswordResetCooldownRemaining())
+  if (failure) return failure
+  try {
+    const path = '/api/v1/auth/password/reset/current-challenge'
+    const { data } = await getConsumerApiClient().request(path, { method: 'POST' })
+    const challenge = decodeCurrentChallenge(data)
+    nextCodeAtMs = Date.now() + challenge.cooldownSeconds * 1000
+    return { ok: true, data: challenge }
+  } catch (error) {
+    return mapSmsChallengeFailure(error)
+  }
+}
+
+/** Changes the password of whoever is signed in. A success ends the session on this device. */
+export async function resetCurrentPassword(
+  challengeId: string | undefined,
+  code: string,
+  password: string,
+  passwordAgain: string,
+): Promise<AccountResult<PasswordResetReceipt>> {
+  if (!challengeId?.trim()) return accountFailure('missing_token', '请先获取短信验证码')
+  const failure = checkCode(code) ?? checkNewPassword(password, passwordAgain)
+  if (failure) return failure
+  try {
+    const { data } = await getConsumerApiClient().request('/api/v1/auth/password/reset/current', {
+      method: 'POST',
+      body: JSON.stringify({
+        challengeId: challengeId.trim(),
+        code: code.trim(),
+        password,
+        passwordConfirm: passwordAgain,
+      }),
+    })
+    return await finishReset(data)
+  } catch (error) {
+    const wasAnswered = error instanceof ApiClientError && error.status !== undefined && error.status < 500
+    return wasAnswered ? accountFailure('invalid_credentials', '验证码不正确') : networkFailure()
+  }
+}

@@ -1,0 +1,59 @@
+import * as v from 'valibot'
+
+/** Profiles were written by many versions of the service: a field of another type counts as not set. */
+const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
+
+const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
+const asText = v.pipe(v.union([v.string(), v.number()]), v.transform(String))
+const count = v.fallback(v.number(), 0)
+
+const genderSchema = v.picklist(['female', 'male', 'unspecified'])
+const educationSchema = v.object({
+  stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']),
+  schoolName: v.pipe(asText, v.trim(), v.nonEmpty()),
+})
+
+export type ProfileGender = v.InferOutput<typeof genderSchema> | ''
+export type ProfileEducation = v.InferOutput<typeof educationSchema>
+
+/** A list that keeps, in order, the entries that fit. */
+function entriesOf<Schema extends v.GenericSchema>(schema: Schema) {
+  const keepFitting = (entries: v.InferInput<Schema>[]): v.InferOutput<Schema>[] =>
+    entries.flatMap((entry) => {
+      const result = v.safeParse(schema, entry)
+      return result.success ? [result.output] : []
+    })
+  const list = v.pipe(v.custom<v.InferInput<Schema>[]>(Array.isArray), v.transform(keepFitting))
+  return v.fallback(v.optional(list, []), [])
+}
+
+/** What GET /profiles/{userId} gives. */
+export const profileReplySchema = v.object({
+  userId: lenient(asText),
+  publicUserId: lenient(asText),
+  displayName: lenient(v.string()),
+  isCreator: lenient(v.boolean()),
+  avatarUrl: lenient(v.string()),
+  coverUrl: lenient(v.string()),
+  coverMediaId: lenient(filled),
+  bio: lenient(v.string()),
+  gender: lenient(genderSchema),
+  birthday: lenient(asText),
+  region: lenient(asText),
+  regionCodes: entriesOf(v.pipe(v.string(), v.regex(/^\d{6}$/))),
+  education: entriesOf(educationSchema),
+  tags: entriesOf(filled),
+  stats: lenient(v.object({ followingCount: count, followerCount: count, likeCount: count, releaseCount: count })),
+})
+
+/** What GET /auth/me gives. */
+export const accountReplySchema = v.object({
+  userId: lenient(v.pipe(v.string(), v.nonEmpty())),
+  publicUserId: lenient(asText),
+  defaultNickname: lenient(v.string()),
+  isCreator: lenient(v.boolean()),
+  phoneMasked: lenient(v.string()),
+  passwordConfigured: lenient(v.boolean()),
+})
+
+export type AccountReply = v.InferOutput<typeof accountReplySchema>

@@ -1,0 +1,21 @@
+import { getConsumerSession } from '@/api/consumer-auth'
+import { consumerServiceContext } from '@/api/service-runtime'
+import { getAccountState } from './account-state'
+
+/** Call it before waiting for the server. The result tells whether the answer still belongs to the same session. */
+export function captureSessionCurrency(): () => boolean {
+  const account = getAccountState()
+  const generation = account.getSessionGeneration()
+  const lease = getConsumerSession().captureSession()
+  return () => lease.isCurrent() && account.getSessionGeneration() === generation
+}
+
+/** Hears everything after which an earlier capture may no longer hold. */
+export function subscribeSessionChanges(listener: () => void): () => void {
+  const removers = [
+    getConsumerSession().subscribe(() => listener()),
+    getAccountState().subscribe(() => listener()),
+    consumerServiceContext?.subscribe(() => listener()),
+  ]
+  return () => removers.forEach((remove) => remove?.())
+}

@@ -1,0 +1,73 @@
+import { getConsumerSession, hasPendingAccountClosure } from '@/api/consumer-auth'
+import { isAiConsentRoute, isPublicLegalDocumentRoute, loginUrlWithRedirect } from '@/lib/routes/login-redirect'
+import { showToast } from '@/platform/messages'
+import { openPage, relaunchPage } from '@/platform/page-host'
+import { accountConnections, type AiConsentConnection } from './account-connections'
+import { getAccountState } from './account-state'
+import { getConsumerLoginIdentity } from './login-identity'
+
+const CLOSURE_PAGE = '/pages/me/account-closure'
+const ME_TAB = '/pages/me/mine-home'
+
+export function hasConsumerSession(): boolean {
+  return Boolean(getConsumerSession().getAccessToken())
+}
+
+/** Tells the account state who is signed in. Gives false when nobody is. */
+export function restoreLoginIdentity(): boolean {
+  const identity = getConsumerLoginIdentity()
+  if (identity) getAccountState().login(identity.userId)
+  return Boolean(identity)
+}
+
+/**
+ * A page that needs a signed-in user calls this with its own route on load and on show, and shows its content only on
+ * true. On false the user is already on the way to the page that helps.
+ */
+export function requireConsumerSession(route: string): boolean {
+  if (hasConsumerSession()) return admitSignedInUser(route)
+  if (isPublicLegalDocumentRoute(route)) return true
+  if (!hasPendingAccountClosure()) return leaveFor(loginUrlWithRedirect(route, { gate: true }))
+  return route === CLOSURE_PAGE || leaveFor(CLOSURE_PAGE)
+}
+
+function admitSignedInUser(route: string): boolean {
+  restoreLoginIdentity()
+  const consent = accountConnections.aiConsent
+  if (!consent || !isAiConsentRoute(route) || consent.isReady()) return true
+  void askForConsent(consent, route)
+  return false
+}
+
+async function askForConsent(consent: AiConsentConnection, route: string): Promise<void> {
+  if (await consent.ensure({ returnUrl: route })) await relaunchPage(route)
+}
+
+function leaveFor(url: string): false {
+  void relaunchPage(url)
+  return false
+}
+
+export async function navigateToLogin(
+  route: string,
+  options: { gate?: boolean; expired?: boolean } = {},
+): Promise<void> {
+  const url = loginUrlWithRedirect(route, options)
+  const outcome = await openPage(url)
+  if (!outcome.ok && outcome.reason === 'failed') await relaunchPage(url)
+}
+
+export async function navigateRequiringSession(route: string): Promise<void> {
+  if (hasConsumerSession()) await openPage(route)
+  else await navigateToLogin(route, { gate: true })
+}
+
+/** The earnings pages are for creators; everybody else is led to the me tab. */
+export async function requireCreatorSession(route: string): Promise<boolean> {
+  if (!requireConsumerSession(route)) return false
+  const profile = await accountConnections.fetchConsumerProfile?.()
+  if (profile?.ok) return profile.data.isCreator || leaveFor(ME_TAB)
+  if (profile?.kind === 'missing_token') requireConsumerSession(route)
+  else showToast({ text: profile?.message || '暂时无法确认身份' })
+  return false
+}

@@ -1,0 +1,54 @@
+import * as v from 'valibot'
+import { decode } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
+
+/** A detail that the app can do without: one of another type counts as not sent. */
+const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
+
+export const authReplySchema = v.object({
+  session: v.object({
+    accessToken: v.pipe(v.string(), v.nonEmpty()),
+    refreshToken: lenient(v.string()),
+    accessExpiresAt: lenient(v.string()),
+    refreshExpiresAt: lenient(v.string()),
+  }),
+  subject: v.optional(
+    v.object({
+      userId: lenient(v.pipe(v.string(), v.nonEmpty())),
+      isCreator: lenient(v.boolean()),
+      defaultNickname: lenient(v.string()),
+      defaultAvatarUrl: lenient(v.nullable(v.string())),
+    }),
+  ),
+  /** A reward waits for whoever has just registered. */
+  registrationWelcomePending: lenient(v.boolean()),
+})
+
+export type AuthReply = v.InferOutput<typeof authReplySchema>
+
+const wholeSeconds = v.pipe(v.union([v.number(), v.string()]), v.transform(Number), v.safeInteger(), v.minValue(1))
+
+export const smsChallengeSchema = v.object({
+  challengeId: v.pipe(v.string(), v.trim(), v.nonEmpty()),
+  /** "unknown" when the provider has not confirmed that the message went out. */
+  deliveryState: v.fallback(v.picklist(['submitted', 'unknown']), 'submitted'),
+  cooldownSeconds: wholeSeconds,
+  expiresAt: v.pipe(v.string(), v.nonEmpty()),
+})
+
+export type SmsChallengeIssue = v.InferOutput<typeof smsChallengeSchema>
+
+/** The reply for a change of password may name the wait in another way. */
+export function decodeCurrentChallenge(reply: unknown): SmsChallengeIssue {
+  const challenge = isObjectRecord(reply) ? reply : {}
+  const waitSeconds = challenge.retryAfterSeconds ?? challenge.cooldownSeconds
+  return decode(smsChallengeSchema, { ...challenge, cooldownSeconds: waitSeconds, deliveryState: 'submitted' })
+}
+
+export const passwordResetReceiptSchema = v.object({
+  reset: v.literal(true),
+  userId: v.pipe(v.string(), v.regex(/^\S(.*\S)?$/s)),
+  sessionsRevoked: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+})
+
+export type PasswordResetReceipt = v.InferOutput<typeof passwordResetReceiptSchema>

@@ -1,0 +1,28 @@
+/** Phone numbers are compared by their digits, however they were typed. */
+export function normalizePhone(phone: string): string {
+  return phone.replace(/[^0-9]/g, '')
+}
+
+/** Whole seconds until a moment; 0 once it has come. */
+export function secondsUntil(endTimeMs: number, nowMs = Date.now()): number {
+  return Math.max(0, Math.ceil((endTimeMs - nowMs) / 1000))
+}
+
+export interface SmsCooldowns {
+  start(phone: string, startMs?: number, seconds?: number): void
+  /** Whole seconds until the phone may ask for a code again; 0 when it may now. */
+  remainingSeconds(phone: string, nowMs?: number): number
+}
+
+export function createSmsCooldowns(): SmsCooldowns {
+  const endTimes = new Map<string, number>()
+  return {
+    start(phone, startMs = Date.now(), seconds = 60) {
+      const digits = normalizePhone(phone)
+      if (digits) endTimes.set(digits, startMs + seconds * 1000)
+    },
+    remainingSeconds(phone, nowMs = Date.now()) {
+      return secondsUntil(endTimes.get(normalizePhone(phone)) ?? 0, nowMs)
+    },
+  }
+}

@@ -1,0 +1,157 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { apiBaseUrl } from '@/api/service-runtime'
+import { openAccountApp, signInAs, type AccountApp } from '../../../tests/support/account-app'
+import { readMinorModeSubject, writeMinorModeSubject } from './marker'
+import type { MinorModeReply } from './minor-mode-decode'
+import { isRouteAllowedInMinorMode, minorModeRedirect } from './minor-mode-gate'
+import {
+  createMinorModeState,
+  minorMode,
+  minorModeBlock,
+  minorModeBusy,
+  minorModeEnabled,
+  minorModeStatus,
+} from './minor-mode-state'
+import { applyMinorModeStatus, refreshMinorModeStatus } from './minor-mode-status'
+import { writeViewingSpans } from './viewing-span-storage'
+
+const HOME = '/pages/consume/home'
+const SETTINGS = '/pages/me/settings'
+const DRAMA = '/pages/consume/drama-detail'
+
+const ROUND = 1_000_000
+const on: MinorModeReply = { enabled: true, roundStartedAtMs: ROUND, remainingMs: 60_000, serverTimeMs: ROUND + 10 }
+const off: MinorModeReply = { ...on, enabled: false }
+
+let app: AccountApp
+let status: MinorModeReply | undefined
+beforeEach(() => {
+  status = off
+  app = openAccountApp({ '/api/v1/minor-mode': () => (status ? { data: status } : { status: 500, error: 'down' }) })
+})
+afterEach(() => {
+  app.close()
+  Object.assign(minorMode.state, createMinorModeState().state)
+})
+
+describe('applying a status', () => {
+  it('ignores an older answer and never gives time back within a round', () => {
+    applyMinorModeStatus(on, 'ana')
+    applyMinorModeStatus({ ...on, serverTimeMs: on.serverTimeMs - 1, remainingMs: 5 }, 'ana')
+    expect(minorModeStatus.value?.remainingMs).toBe(60_000)
+    applyMinorModeStatus({ ...on, remainingMs: 30_000 }, 'ana')
+    applyMinorModeStatus({ ...on, remainingMs: 50_000 }, 'ana')
+    expect(minorModeStatus.value?.playableMs).toBe(30_000)
+    applyMinorModeStatus({ ...on, roundStartedAtMs: ROUND + 5, remainingMs: 60_000 }, 'ana')
+    expect(minorModeStatus.value?.playableMs).toBe(60_000)
+  })
+
+  it('stops playback when the round is used up', () => {
+    applyMinorModeStatus({ ...on, remainingMs: 0 }, 'ana')
+    expect(minorModeBlock.value).toBe('round_limit')
+  })
+
+  it('waits for viewing from before a restart to be reported', () => {
+    const good = { from: ROUND, to: ROUND + 4000 }
+    const tooLong = { from: ROUND, to: ROUND + 5001 }
+    const tooEarly = { from: ROUND - 1, to: ROUND + 1 }
+    writeViewingSpans(apiBaseUrl(), 'ana', ROUND, [good, tooLong, tooEarly])
+    applyMinorModeStatus(on, 'ana')
+    expect(minorMode.state.pendingSpans).toEqual([good])
+    expect([minorModeBlock.value, minorModeBusy.value]).toEqual(['verify', true])
+    expect(minorModeStatus.value?.playableMs).toBe(56_000)
+
+    applyMinorModeStatus({ ...on, remainingMs: 1 }, 'ana')
+    expect(minorModeStatus.value?.playableMs).toBe(56_000)
+    minorMode.state.pendingSpans = []
+    applyMinorModeStatus({ ...on, remainingMs: 56_000 }, 'ana', true)
+    expect(minorModeBlock.value).toBeUndefined()
+  })
+
+  it('drops the viewing of another round and, once switched off, all of it', () => {
+    writeViewingSpans(apiBaseUrl(), 'ana', ROUND - 1, [{ from: ROUND, to: ROUND + 1 }])
+    applyMinorModeStatus(on, 'ana')
+    expect(minorMode.state.pendingSpans).toEqual([])
+    applyMinorModeStatus(off, 'ana')
+    expect(window.localStorage.length).toBe(0)
+  })
+})
+
+describe('the pages that may open', () => {
+  it('are few until a signed-in user is known to be grown up', async () => {
+    signInAs('ana')
+    const isKnown = refreshMinorModeStatus()
+    expect([isRouteAllowedInMinorMode(HOME), isRouteAllowedInMinorMode(DRAMA)]).toEqual([true, false])
+    await isKnown
+    expect(isRouteAllowedInMinorMode(DRAMA)).toBe(true)
+  })
+
+  it('are few in minor mode, where a drama leads to the player', async () => {
+    status = on
+    signInAs('ana')
+    await refreshMinorModeStatus()
+    expect(minorModeBlock.value).toBeUndefined()
+    expect(isRouteAllowedInMinorMode(`/${SETTINGS}?from=home#top`)).toBe(true)
+    expect(isRouteAllowedInMinorMode(DRAMA)).toBe(false)
+    expect(minorModeRedirect(`${DRAMA}?id=9&t=30`)).toBe('/pages/consume/player?releaseId=9&t=30')
+    expect(minorModeRedirect(DRAMA)).toBeUndefined()
+  })
+
+  it('are only the sign-in page once the session has ended by itself, until somebody else signs in', async () => {
+    status = on
+    signInAs('ana')
+    await refreshMinorModeStatus()
+    getConsumerSession().emitInvalidated('refresh_failed')
+    await refreshMinorModeStatus()
+    expect(minorModeEnabled.value).toBe(true)
+    expect([isRouteAllowedInMinorMode(HOME), isRouteAllowedInMinorMode('/pages/auth/login?gate=1')]).toEqual([
+      false,
+      true,
+    ])
+
+    status = off
+    signInAs('ben')
+    await refreshMinorModeStatus()
+    expect(readMinorModeSubject()).toBe('')
+    expect(isRouteAllowedInMinorMode(DRAMA)).toBe(true)
+  })
+})
+
+describe('reading the status', () => {
+  it('asks once for everybody who wants to know', async () => {
+    signInAs('ana')
+    await Promise.all([refreshMinorModeStatus(), refreshMinorModeStatus()])
+    expect(app.sent).toHaveLength(1)
+  })
+
+  it('drops the answer about a user who has left', async () => {
+    status = on
+    signInAs('ana')
+    const old = refreshMinorModeStatus()
+    status = off
+    signInAs('ben')
+    await Promise.all([old, refreshMinorModeStatus()])
+    expect([minorModeEnabled.value, readMinorModeSubject()]).toEqual([false, ''])
+  })
+
+  it('drops an answer from before the mode was switched', async () => {
+    status = { ...off, serverTimeMs: on.serverTimeMs + 1 }
+    signInAs('ana')
+    const old = refreshMinorModeStatus()
+    applyMinorModeStatus(on, 'ana')
+    await old
+    expect(minorModeEnabled.value).toBe(true)
+  })
+
+  it('blocks a marked user whose status cannot be read, until it can', async () => {
+    writeMinorModeSubject('ana')
+    status = undefined
+    signInAs('ana')
+    await refreshMinorModeStatus()
+    expect([minorModeBlock.value, minorModeBusy.value]).toEqual(['verify', false])
+    status = on
+    await refreshMinorModeStatus()
+    expect(minorModeBlock.value).toBeUndefined()
+  })
+})

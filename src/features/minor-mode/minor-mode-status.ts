@@ -1,0 +1,119 @@
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { captureConsumerScope } from '@/api/service-runtime'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { decode } from '@/lib/decode'
+import { monotonicNowMs } from '@/platform/clock'
+import { readMinorModeSubject, writeMinorModeSubject } from './marker'
+import { minorModeReplySchema, type MinorModeReply, type MinorViewingSpan } from './minor-mode-decode'
+import { minorMode, minorModeEnabled, readMinorModeMarker } from './minor-mode-state'
+import { readViewingSpans, writeViewingSpans } from './viewing-span-storage'
+
+const { state } = minorMode
+
+/**
+ * Takes over what the server said. Viewing that the server hasn't counted yet wins over a plain reading; only the answer
+ * to a viewing report is `isForced`.
+ */
+export function applyMinorModeStatus(reply: MinorModeReply, subject: string, isForced = false): void {
+  const held = state.status
+  if (held && reply.serverTimeMs < held.serverTimeMs) return
+  const isNewRound = held?.roundStartedAtMs !== reply.roundStartedAtMs
+  if (!isNewRound && reply.enabled && state.pendingSpans.length && !isForced) return
+
+  const wasEnabled = minorModeEnabled.value
+  if (isNewRound || !reply.enabled) enterRound(reply, subject)
+  // The time that is left never grows within a round.
+  const isSameViewing = !isNewRound && reply.enabled && held?.enabled
+  const remainingMs = isSameViewing ? Math.min(held.remainingMs, reply.remainingMs) : reply.remainingMs
+  state.status = { ...reply, remainingMs, playableMs: Math.max(0, remainingMs - totalLength(state.pendingSpans)) }
+  state.clockAnchor = { serverMs: reply.serverTimeMs, monotonicMs: monotonicNowMs() }
+  if (!state.pendingSpans.length) {
+    state.areRestoredSpansPending = false
+    state.hasFailed = false
+  }
+  updateMarker(reply.enabled, subject)
+  if (wasEnabled !== reply.enabled || (wasEnabled && held?.enabled !== reply.enabled)) state.revision += 1
+}
+
+function enterRound(reply: MinorModeReply, subject: string): void {
+  const { origin } = captureConsumerScope()
+  state.epoch += 1
+  state.pendingSpans = reply.enabled ? readViewingSpans(origin, subject, reply.roundStartedAtMs) : []
+  if (state.pendingSpans.length) state.areRestoredSpansPending = true
+  if (!reply.enabled) writeViewingSpans(origin, subject, reply.roundStartedAtMs, [])
+}
+
+function totalLength(spans: readonly MinorViewingSpan[]): number {
+  return spans.reduce((total, span) => total + span.to - span.from, 0)
+}
+
+function updateMarker(isEnabled: boolean, subject: string): void {
+  const isMarked = readMinorModeSubject() === subject
+  if (isEnabled && !isMarked) writeMinorModeSubject(subject)
+  if (!isEnabled && isMarked) writeMinorModeSubject('')
+  readMinorModeMarker()
+}
+
+interface StatusRead {
+  subject: string
+  isCurrent(): boolean
+  done: Promise<void>
+}
+
+let runningRead: StatusRead | undefined
+
+/** Reads the status of whoever is signed in. Calls for the same user share one request; a failure never passes on. */
+export function refreshMinorModeStatus(): Promise<void> {
+  const subject = getConsumerLoginIdentity()?.userId ?? ''
+  followSubject(subject)
+  if (!subject) return Promise.resolve()
+  if (runningRead?.subject === subject && runningRead.isCurrent()) return runningRead.done
+
+  const isCurrent = captureCurrency()
+  const read: StatusRead = { subject, isCurrent, done: readStatus(subject, isCurrent).finally(() => finish(read)) }
+  runningRead = read
+  state.isLoading = true
+  return read.done
+}
+
+function finish(read: StatusRead): void {
+  if (runningRead !== read) return
+  runningRead = undefined
+  state.isLoading = false
+}
+
+/** Another account that signs in unlocks the device; while nobody is signed in, the marker keeps it locked. */
+function followSubject(subject: string): void {
+  readMinorModeMarker()
+  if (subject && state.marker && state.marker !== subject) {
+    writeMinorModeSubject('')
+    state.marker = ''
+  }
+  if (state.subject === subject) return
+  Object.assign(state, { subject, status: undefined, pendingSpans: [], areRestoredSpansPending: false })
+  state.epoch += 1
+  state.revision += 1
+}
+
+function captureCurrency(): () => boolean {
+  const lease = getConsumerSession().captureSession()
+  const scope = captureConsumerScope()
+  const { epoch } = state
+  return () => lease.isCurrent() && captureConsumerScope() === scope && state.epoch === epoch
+}
+
+async function readStatus(subject: string, isCurrent: () => boolean): Promise<void> {
+  try {
+    const { data } = await getConsumerApiClient().request('/api/v1/minor-mode')
+    const reply = decode(minorModeReplySchema, data)
+    if (isCurrent()) applyMinorModeStatus(reply, subject)
+  } catch {
+    if (isCurrent() && state.marker === subject && !state.status) state.hasFailed = true
+  }
+}
+
+/** Runs the callback once it is known what minor mode allows. */
+export function afterMinorModeRefresh(callback: () => void): void {
+  if (getConsumerSession().getAccessToken()) void refreshMinorModeStatus().then(callback)
+  else callback()
+}

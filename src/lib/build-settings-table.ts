@@ -1,0 +1,47 @@
+/**
+ * Every setting that a build can be given through its environment, with the value it has when nothing is said.
+ * Vite reads this table too, so it imports nothing.
+ */
+export const BUILD_SETTING_DEFAULTS = {
+  /** "api" is the only mode. */
+  LUMO_RUNTIME_MODE: 'api',
+  /** Origin of the service that the app talks to. Required; "" means the page's own origin (web build only). */
+  LUMO_API_BASE_URL: 'https://api.tavlo.example',
+  LUMO_API_BASE_URL_LOCAL: 'http://192.168.1.10:8000',
+  /** The test environment's service. The local servers put themselves here, so that invitation links work. */
+  LUMO_API_BASE_URL_TEST: 'https://api.test.tavlo.example',
+  LUMO_API_BASE_URL_PROD: 'https://api.tavlo.example',
+  /** A bare https origin. Used when the service belongs to no known environment. */
+  LUMO_PUBLIC_SHARE_ORIGIN: 'https://share.tavlo.example',
+  /** "host" is the system's own picture chooser; "system-media" and "system-document" are the others. */
+  LUMO_ANDROID_IMAGE_PICKER: 'host',
+  LUMO_ANDROID_HOME_NATIVE_COMMENT_INPUT: '1',
+  LUMO_ANDROID_HOME_NATIVE_DANMAKU_COMPOSER: '1',
+  LUMO_ANDROID_PLAYER_NATIVE_COMMENT_INPUT: '1',
+  LUMO_ANDROID_PLAYER_NATIVE_DANMAKU_COMPOSER: '1',
+  LUMO_BUILD_TARGET: 'prod',
+  LUMO_HOME_AD_PROBE: '0',
+  /** "off" switches the page cache off. */
+  LUMO_PAGE_CACHE: '',
+  /** The second service lane exists only when this is set. */
+  REVIEW_API_ORIGIN: '',
+  /** The payment sandbox's service; "" when there is none. */
+  LUMO_PAYMENT_SANDBOX_ORIGIN: '',
+  /** "1" shows run-time errors in a dialog and writes measuring lines to the log. */
+  LUMO_DIAGNOSTICS: '',
+  LUMO_STAGE0_AUTORUN: '',
+  LUMO_STITCH_SPIKE: '',
+  /** The build mode that the app's own rules read; it is not Vite's mode, which only names the build. */
+  LUMO_BUILD_MODE: 'production',
+} as const satisfies Record<string, string>
+
+export type BuildSettingName = keyof typeof BUILD_SETTING_DEFAULTS
+
+/** The table with the values that the environment gives. */
+export function buildSettingsFrom(environment: Record<string, string | undefined>): Record<BuildSettingName, string> {
+  const names = Object.keys(BUILD_SETTING_DEFAULTS) as BuildSettingName[]
+  return Object.fromEntries(names.map((name) => [name, environment[name] ?? BUILD_SETTING_DEFAULTS[name]])) as Record<
+    BuildSettingName,
+    string
+  >
+}

@@ -1,0 +1,21 @@
+import type { BuildSettingName } from './build-settings-table'
+
+export const BUILD_SETTINGS: Readonly<Partial<Record<BuildSettingName, string>>> = readSettings()
+
+/** Gives "" for a setting that this build doesn't have. */
+export function readBuildSetting(name: BuildSettingName): string {
+  return BUILD_SETTINGS[name] ?? ''
+}
+
+export function isProductionBuild(): boolean {
+  return readBuildSetting('LUMO_BUILD_MODE') === 'production'
+}
+
+// The local service shares the app's record types and runs outside of any build.
+function readSettings() {
+  try {
+    return __BUILD_SETTINGS__
+  } catch {
+    return {}
+  }
+}

@@ -1,0 +1,34 @@
+import * as v from 'valibot'
+import { isObjectRecord } from './object-record'
+
+type AnySchema = v.BaseSchema<unknown, unknown, v.BaseIssue<unknown>>
+
+/** Gives the typed value, or throws the message of the first broken rule. */
+export function decode<Schema extends AnySchema>(schema: Schema, value: unknown): v.InferOutput<Schema> {
+  const result = v.safeParse(schema, value, { abortEarly: true })
+  if (!result.success) throw new Error(result.issues[0].message)
+  return result.output
+}
+
+/** A text with more in it than blanks, kept as it was sent. */
+export function filledText(name: string) {
+  const message = `${name} must be a non-empty string`
+  return v.pipe(v.string(message), v.regex(/\S/, message))
+}
+
+/** A record whose `required` keys are all looked for, in their order, before any field is checked. */
+export function record<Fields extends v.ObjectEntries>(
+  name: string,
+  required: readonly (keyof Fields & string)[],
+  fields: Fields,
+) {
+  const missingKey = (value: object) => required.find((key) => !(key in value))
+  return v.pipe(
+    v.custom<v.InferInput<v.ObjectSchema<Fields, undefined>>>(isObjectRecord, `${name} must be an object`),
+    v.check(
+      (value) => !missingKey(value),
+      ({ input }) => `missing field: ${missingKey(input)}`,
+    ),
+    v.object(fields),
+  )
+}

@@ -1,0 +1,119 @@
+import { expect, it } from 'vitest'
+import { sanitizeInternalRedirect } from '../internal-redirect'
+import {
+  AUTH_ALLOWED_PREFIXES,
+  currentRouteForRedirect,
+  isAiConsentRoute,
+  isPublicAuthRoute,
+  isPublicLegalDocumentRoute,
+  LOGIN_REDIRECT_ROUTES,
+  loginUrlWithRedirect,
+  parseLoginRedirect,
+  sanitizeLoginRedirect,
+} from './login-redirect'
+import { SCREEN_REGISTRY } from './screen-registry'
+
+it('leads back from a sign-in to 191 pages, every screen of the registry among them', () => {
+  expect(LOGIN_REDIRECT_ROUTES.size).toBe(191)
+  expect(SCREEN_REGISTRY.filter(({ routePath }) => !LOGIN_REDIRECT_ROUTES.has(`/${routePath}`))).toEqual([])
+})
+
+it.each([
+  ['/pages/consume/drama-detail?id=42', true],
+  ['//pages/me/mine-home', false],
+  ['/pages/me/mine-home#x', false],
+  ['/pages/me/mine-home?q=%2', false],
+  ['/pages/me\\mine-home', false],
+  ['pages/me/mine-home', false],
+  ['/pages/auth/ai-consent', false],
+  ['/constructor', false],
+  [42, false],
+])('a sign-in may lead back to %s: %s', (route, isAccepted) => {
+  expect(sanitizeLoginRedirect(route)).toBe(isAccepted ? route : null)
+})
+
+it.each([
+  [undefined, 'gate=1&'],
+  [{ expired: true }, 'expired=1&'],
+  [{ expired: true, gate: true }, 'gate=1&expired=1&'],
+])('with %j the sign-in page is opened with %s and the way back', (options, flags) => {
+  const url = loginUrlWithRedirect('/pages/me/my-novels?tab=a&x=%2B', options)
+  expect(url).toBe(`/pages/auth/login?${flags}redirect=%2Fpages%2Fme%2Fmy-novels%3Ftab%3Da%26x%3D%252B`)
+  expect(parseLoginRedirect(url)?.redirectPath).toBe('/pages/me/my-novels?tab=a&x=%2B')
+})
+
+it('refuses to send anyone back to a page outside the list', () => {
+  expect(() => loginUrlWithRedirect('/pages/debug/stitch-spike')).toThrow('E_LOGIN_REDIRECT')
+})
+
+const SETTINGS = '%2Fpages%2Fme%2Fsettings'
+
+it.each([
+  [
+    { gate: '1', redirect: SETTINGS },
+    { gate: true, expired: false, redirectPath: '/pages/me/settings' },
+  ],
+  [
+    `/pages/auth/login?expired=1&redirect=${SETTINGS}`,
+    { gate: false, expired: true, redirectPath: '/pages/me/settings' },
+  ],
+  [`/pages/auth/login?gate=1&gate=1&redirect=${SETTINGS}`, null],
+  [`/pages/auth/login?gate=1&from=x&redirect=${SETTINGS}`, null],
+  [`/pages/auth/login?gate=0&redirect=${SETTINGS}`, null],
+  [`/pages/auth/login?redirect=${SETTINGS}`, null],
+  ['/pages/auth/login?gate=1&redirect=%2Fpages%2Fauth%2Fai-consent', null],
+  ['/pages/auth/login?gate=1&redirect=%ZZ', null],
+  ['/pages/auth/login?gate=1', null],
+  ['/pages/auth/login?', null],
+  [{}, null],
+])('%j is read as %j', (input, expected) => {
+  expect(parseLoginRedirect(input)).toEqual(expected)
+})
+
+it('names the open page with its query, or the me tab', () => {
+  const drama = { route: 'pages/consume/drama-detail', options: { id: '7' } }
+  expect(currentRouteForRedirect({ ...drama, fullPath: 'pages/consume/drama-detail?id=7' })).toBe(
+    '/pages/consume/drama-detail?id=7',
+  )
+  expect(currentRouteForRedirect({ ...drama, fullPath: 'pages/consume/drama-detail?id=%7' })).toBe(
+    '/pages/consume/drama-detail?id=7',
+  )
+  const preview = 'pages/_preview/create-chat-preview'
+  expect(currentRouteForRedirect({ route: preview, fullPath: preview, options: {} })).toBe('/pages/me/mine-home')
+  expect(currentRouteForRedirect(undefined)).toBe('/pages/me/mine-home')
+})
+
+it('opens after a sign-in only what its list begins', () => {
+  expect(new Set(AUTH_ALLOWED_PREFIXES).size).toBe(123)
+  const outside = [...LOGIN_REDIRECT_ROUTES].filter(
+    (route) => !AUTH_ALLOWED_PREFIXES.some((start) => route.startsWith(start)),
+  )
+  expect(outside).toHaveLength(56)
+})
+
+it.each([
+  ['/pages/me/settings?tab=1', '/pages/me/settings?tab=1'],
+  [' /pages/me/settings ', '/pages/me/settings'],
+  ['//pages/me/settings', '/home'],
+  ['/pages/me/a b', '/home'],
+  ['/pages/me/a\\b', '/home'],
+  ['pages/me/settings', '/home'],
+  ['/pages/create/outlines', '/home'],
+  [undefined, '/home'],
+])('the redirect "%s" ends on %s', (candidate, expected) => {
+  expect(sanitizeInternalRedirect(candidate, { allowedPrefixes: ['/pages/me'], fallback: '/home' })).toBe(expected)
+})
+
+it('knows which pages need no sign-in and which need the consent to AI', () => {
+  const legal = ['pages/me/user-agreement', '/pages/me/user-agreement?from=x', '/pages/me/user-agreement-2']
+  expect(legal.map(isPublicLegalDocumentRoute)).toEqual([true, true, false])
+  const auth = ['pages/auth/login', 'pages/auth/login?gate=1', '/pages/auth/login', 'pages/auth/ai-consent']
+  expect(auth.map(isPublicAuthRoute)).toEqual([true, true, false, false])
+  const ai = [
+    '/pages/create/create-entry?x=1',
+    'pages/me/my-assets',
+    '/pages/me/my-assets-2',
+    '/pages/launch/conference',
+  ]
+  expect(ai.map(isAiConsentRoute)).toEqual([true, true, false, false])
+})

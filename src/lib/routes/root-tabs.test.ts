@@ -1,0 +1,66 @@
+import { expect, it } from 'vitest'
+import { PAGE_TABLE } from './page-table'
+import {
+  isRootTabRoute,
+  resolveRootTabRoute,
+  resolveRootTabs,
+  ROOT_TAB_DEFINITIONS,
+  ROOT_TABS,
+  rootTabIdOf,
+  routePathOf,
+} from './root-tabs'
+import { SCREEN_REGISTRY } from './screen-registry'
+
+it('holds every page once, and in the registry only screens that are pages', () => {
+  expect(Object.keys(PAGE_TABLE)).toHaveLength(203)
+  expect(SCREEN_REGISTRY).toHaveLength(149)
+  const ids = new Set(SCREEN_REGISTRY.map(({ screenId }) => screenId))
+  expect(ids.size).toBe(149)
+  expect(SCREEN_REGISTRY.filter(({ routePath }) => !(routePath in PAGE_TABLE))).toEqual([])
+  const relatives = SCREEN_REGISTRY.flatMap(({ aliasOf, parentScreenId }) => [aliasOf, parentScreenId])
+  expect(relatives.filter((id) => id !== null && !ids.has(id))).toEqual([])
+})
+
+it('describes the screens of the registry', () => {
+  const count = (fields: object) =>
+    SCREEN_REGISTRY.filter((screen) =>
+      Object.entries(fields).every(([key, value]) => Reflect.get(screen, key) === value),
+    ).length
+  expect(count({ requiresAuth: true })).toBe(94)
+  expect(count({ kind: 'alias' })).toBe(8)
+  expect(count({ kind: 'state-screen', screenState: 'check-in' })).toBe(1)
+  expect(count({ linkPolicy: 'verified-link' })).toBe(12)
+  expect(count({ linkPolicy: 'none' })).toBe(3)
+  expect(count({ sourceKind: 'derived' })).toBe(5)
+})
+
+it('stops the start when a tab has lost its screen', () => {
+  const without = SCREEN_REGISTRY.filter(({ screenId }) => screenId !== 'messages')
+  expect(() => resolveRootTabs(ROOT_TAB_DEFINITIONS, without)).toThrow(
+    'mobile-navigation: missing registry screen messages',
+  )
+  const moved = ROOT_TAB_DEFINITIONS.map((tab) => ({ ...tab, routePath: `${tab.routePath}-2` }))
+  expect(() => resolveRootTabs(moved, SCREEN_REGISTRY)).toThrow(
+    'mobile-navigation: registry routePath drift for home: pages/consume/home !== pages/consume/home-2',
+  )
+  expect(ROOT_TABS.map(({ requiresAuth }) => requiresAuth)).toEqual([false, false, true, true, true])
+})
+
+it('knows a tab root by its whole path', () => {
+  expect(routePathOf('/pages/me/mine-home?tab=works')).toBe('pages/me/mine-home')
+  expect(isRootTabRoute('/pages/consume/home?from=push')).toBe(true)
+  expect(rootTabIdOf('/pages/launch/conference')).toBe('launch')
+  expect(rootTabIdOf('/pages/launch/conference-room')).toBeNull()
+})
+
+it.each([
+  ['/pages/me/settings?x=1', '/pages/me/mine-home'],
+  ['pages/launch/conference-room', '/pages/launch/conference'],
+  ['%2Fpages%2Fsocial%2Fchat-thread', '/pages/social/messages'],
+  ['/pages/me/%zz', '/pages/me/mine-home'],
+  ['/pages/mefoo', '/pages/consume/home'],
+  ['/pages/auth/login', '/pages/consume/home'],
+  ['', '/pages/consume/home'],
+])('%s belongs to the tab %s', (url, tab) => {
+  expect(resolveRootTabRoute(url)).toBe(tab)
+})

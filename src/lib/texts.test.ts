@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest'
+import { avatarFallback, DEFAULT_AVATAR_PATH } from './avatar-fallback'
+import { aiCoverNotice } from './cover-credit'
+import { formatDateTimeSlash } from './date-time'
+
+it.each([
+  [' /a.png ', '小雨', { src: '/a.png', initial: '' }],
+  [' ', '用户1234', { src: DEFAULT_AVATAR_PATH, initial: '' }],
+  [null, '故事旅人_0001', { src: DEFAULT_AVATAR_PATH, initial: '' }],
+  [undefined, '用户12345', { src: '', initial: '用' }],
+  ['', ' 👩‍👩‍👧 家', { src: '', initial: '👩‍👩‍👧' }],
+  ['', ' ', { src: DEFAULT_AVATAR_PATH, initial: '' }],
+])('the picture "%s" and the name "%s" are shown as %j', (src, name, expected) => {
+  expect(avatarFallback(src, name)).toEqual(expected)
+})
+
+it('says that a cover is made by AI once it is revealed', () => {
+  expect(aiCoverNotice({ coverSource: 'ai', revealed: true })).toBe('本封面由AI创作生成。')
+  expect(aiCoverNotice({ coverSource: 'ai', revealed: false })).toBe('')
+  expect(aiCoverNotice({ coverSource: 'AI', revealed: true })).toBe('')
+})
+
+it('writes a local time, or that there is none', () => {
+  expect(formatDateTimeSlash(new Date(2024, 2, 5, 8, 4, 9))).toBe('2024/3/5 08:04:09')
+  expect(formatDateTimeSlash('yesterday')).toBe('时间未记录')
+})

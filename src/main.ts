@@ -1,0 +1,44 @@
+import { createApp as createVueApp, type App as VueApp } from 'vue'
+import App from './App.vue'
+import { readBuildSetting } from '@/lib/build-settings'
+import { installAppFontRuntime } from '@/platform/app-font-runtime'
+import { writeLog } from '@/platform/log'
+import { showModal } from '@/platform/messages'
+import { startPageHost } from '@/platform/page-host'
+import { whenShellReady } from '@/platform/shell'
+import { appHooks } from '@/runtime/app-lifecycle'
+import { connectFeatures } from '@/runtime/connections'
+import { startMinorModeTracking } from '@/runtime/minor-mode-tracking'
+import { installAiConsentGate, installMinorModeGate } from '@/runtime/navigation-gates'
+import { pageLoader } from '@/runtime/page-components'
+import { installSharedPageHooks } from '@/runtime/page-hooks'
+import { createRuntimeErrorHandler } from '@/runtime/runtime-error-handler'
+import '@/styles/base.css'
+
+/** Everything that must stand before the first page opens, in this order. */
+export function createApp(): { app: VueApp } {
+  const app = createVueApp(App)
+  connectFeatures()
+  installAppFontRuntime()
+  installAiConsentGate()
+  installMinorModeGate()
+  startMinorModeTracking()
+  installSharedPageHooks()
+  app.config.errorHandler = createRuntimeErrorHandler({
+    diagnostics: readBuildSetting('LUMO_DIAGNOSTICS') === '1',
+    sink: {
+      alert: (message) => void showModal({ title: '运行时异常', content: message, showCancel: false }),
+      log: (message, error) => writeLog({ level: 'error', source: 'main', message, error }),
+    },
+  })
+  return { app }
+}
+
+async function start(): Promise<void> {
+  if (!(await whenShellReady())) return
+  const { app } = createApp()
+  startPageHost({ pages: pageLoader, hooks: appHooks })
+  app.mount('#app')
+}
+
+void start()

@@ -1,0 +1,159 @@
+import { httpUrlOrNull } from '@/lib/http-url'
+import { isObjectRecord } from '@/lib/object-record'
+import { shellModule, type FileModule } from './shell'
+import { createStorageKeyLister, type StorageKeyLister } from './storage'
+
+export const COVER_KEY_PREFIX = 'lumo.media.cover.'
+
+/** Cover pictures, downloaded once and kept as files. No operation throws or rejects. */
+export interface CoverFileCache {
+  /** Where to load the cover from: its file, else its address, else null. */
+  resolveSrc(mediaId: string | null | undefined, url: string | null | undefined): Promise<string | null>
+  /** The cover's file when there is one already. */
+  readShareCover(mediaId: string): Promise<string | null>
+  remove(mediaId: string): Promise<void>
+  listBytes(): Promise<number>
+  clearAll(): Promise<void>
+}
+
+export interface DownloadedFile {
+  path: string
+  /** 0 when unknown. */
+  bytes: number
+}
+
+export interface CoverFileCacheOptions {
+  adapter?: StorageKeyLister
+  downloadFile?: (url: string) => Promise<DownloadedFile>
+  fileExists?: (path: string) => Promise<boolean>
+  fileBytes?: (path: string) => Promise<number>
+  removeFile?: (path: string) => Promise<void>
+  now?: () => number
+}
+
+interface CoverRecord extends DownloadedFile {
+  mediaId: string
+  fetchedAt: number
+}
+
+export function createCoverFileCache(options: CoverFileCacheOptions = {}): CoverFileCache {
+  const { adapter = createStorageKeyLister(), now = Date.now } = options
+  const { downloadFile = downloadCoverFile, removeFile = removeKeptFile } = options
+  const { fileBytes = keptFileBytes, fileExists = keptFileExists } = options
+  const inFlight = new Map<string, Promise<string | null>>()
+
+  const readRecord = async (mediaId: string): Promise<CoverRecord | null> =>
+    decodeCoverRecord(await adapter.read(COVER_KEY_PREFIX + mediaId).catch(() => null))
+
+  async function findFile(mediaId: string): Promise<CoverRecord | null> {
+    const record = await readRecord(mediaId)
+    return record && (await fileExists(record.path).catch(() => false)) ? record : null
+  }
+
+  async function download(mediaId: string, url: string): Promise<string> {
+    const { path, bytes } = await downloadFile(url)
+    if (!path.trim()) throw new Error('cover_download_path_missing')
+    const record: CoverRecord = { mediaId, path, fetchedAt: now(), bytes: usableBytes(bytes) }
+    await adapter.write(COVER_KEY_PREFIX + mediaId, record).catch(() => undefined)
+    return path
+  }
+
+  async function findOrDownload(mediaId: string, url: string | null): Promise<string | null> {
+    const kept = await findFile(mediaId)
+    return kept?.path ?? (url && download(mediaId, url).catch(() => null))
+  }
+
+  async function remove(mediaId: string): Promise<void> {
+    const id = mediaId.trim()
+    if (!id) return
+    const record = await readRecord(id)
+    if (record) await removeFile(record.path).catch(() => undefined)
+    await adapter.remove(COVER_KEY_PREFIX + id).catch(() => undefined)
+  }
+
+  const listIds = async (): Promise<string[]> => {
+    const keys = await adapter.listKeys().catch(() => [])
+    return keys.filter((key) => key.startsWith(COVER_KEY_PREFIX)).map((key) => key.slice(COVER_KEY_PREFIX.length))
+  }
+
+  async function bytesOf(mediaId: string): Promise<number> {
+    const record = await readRecord(mediaId)
+    return record ? record.bytes || usableBytes(await fileBytes(record.path).catch(() => 0)) : 0
+  }
+
+  return {
+    async resolveSrc(mediaId, url) {
+      const id = mediaId?.trim()
+      const remote = httpUrlOrNull(url)
+      if (!id) return remote
+      const resolution = inFlight.get(id) ?? findOrDownload(id, remote).finally(() => inFlight.delete(id))
+      inFlight.set(id, resolution)
+      return (await resolution) ?? remote
+    },
+    async readShareCover(mediaId) {
+      const record = await findFile(mediaId)
+      return record?.mediaId === mediaId ? record.path : null
+    },
+    remove,
+    async listBytes() {
+      const sizes = await Promise.all((await listIds()).map(bytesOf))
+      return sizes.reduce((sum, bytes) => sum + bytes, 0)
+    },
+    async clearAll() {
+      await Promise.all((await listIds()).map(remove))
+    },
+  }
+}
+
+export function decodeCoverRecord(value: unknown): CoverRecord | null {
+  if (!isObjectRecord(value) || typeof value.path !== 'string' || !value.path.trim()) return null
+  if (typeof value.fetchedAt !== 'number' || !Number.isFinite(value.fetchedAt)) return null
+  const mediaId = typeof value.mediaId === 'string' ? value.mediaId : ''
+  return { mediaId, path: value.path, fetchedAt: value.fetchedAt, bytes: usableBytes(value.bytes) }
+}
+
+function usableBytes(bytes: unknown): number {
+  return typeof bytes === 'number' && Number.isFinite(bytes) && bytes > 0 ? bytes : 0
+}
+
+// A browser keeps no files: there every download fails, and covers are loaded from their address.
+
+function files(): FileModule {
+  const module = shellModule('files')
+  if (!module) throw new Error('files_unavailable')
+  return module
+}
+
+async function downloadCoverFile(url: string): Promise<DownloadedFile> {
+  const { status, temporaryPath } = await files().download(url)
+  if (status !== 200 || !temporaryPath) throw new Error('cover_download_failed')
+  try {
+    const path = await files().keep(temporaryPath)
+    return { path, bytes: await keptFileBytes(path) }
+  } catch {
+    return { path: temporaryPath, bytes: 0 }
+  }
+}
+
+const keptFileBytes = async (path: string): Promise<number> =>
+  files()
+    .size(path)
+    .catch(() => 0)
+const removeKeptFile = async (path: string): Promise<void> => files().remove(path)
+
+async function keptFileExists(path: string): Promise<boolean> {
+  await files().size(path)
+  return true
+}
+
+let coverFileCache: CoverFileCache | undefined
+
+export function getCoverFileCache(): CoverFileCache {
+  coverFileCache ??= createCoverFileCache()
+  return coverFileCache
+}
+
+export const resolveCachedCoverSrc: CoverFileCache['resolveSrc'] = (mediaId, url) =>
+  getCoverFileCache().resolveSrc(mediaId, url)
+export const removeCachedCover: CoverFileCache['remove'] = (mediaId) => getCoverFileCache().remove(mediaId)
+export const clearCoverCache: CoverFileCache['clearAll'] = () => getCoverFileCache().clearAll()

@@ -1,0 +1,6 @@
+import { messages } from './message-state'
+
+export type { ModalAnswer, ModalOptions, ToastOptions } from './message-state'
+export { default as MessageLayer } from './MessageLayer.vue'
+
+export const { showToast, hideToast, showModal, cancelOpenModal } = messages

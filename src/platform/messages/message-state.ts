@@ -1,0 +1,97 @@
+import { shallowReactive } from 'vue'
+
+export interface ToastOptions {
+  text: string
+  icon?: 'none' | 'success'
+  durationMs?: number
+  position?: 'center' | 'bottom'
+}
+
+export interface ModalOptions {
+  title: string
+  content?: string
+  /** True when nothing is said. */
+  showCancel?: boolean
+  cancelText?: string
+  confirmText?: string
+}
+
+/** "unavailable": the question could not be shown. Callers take it for a no unless they say otherwise. */
+export type ModalAnswer = 'confirmed' | 'cancelled' | 'unavailable'
+
+export interface ShownToast extends Required<ToastOptions> {
+  id: number
+}
+
+export interface ShownModal extends Required<ModalOptions> {
+  id: number
+  answer(answer: ModalAnswer): void
+}
+
+export interface MessageState {
+  toast: ShownToast | undefined
+  /** Questions wait for each other; the first one is on screen. */
+  modals: readonly ShownModal[]
+  /** Whether the layer that draws messages is there. */
+  isDrawn: boolean
+}
+
+const TOAST_DURATION_MS = 2000
+
+export function createMessages() {
+  const state = shallowReactive<MessageState>({ toast: undefined, modals: [], isDrawn: false })
+  let lastId = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function hideToast(): void {
+    clearTimeout(timer)
+    state.toast = undefined
+  }
+
+  /** Replaces an older toast. Gives the call that withdraws this one and leaves a newer one alone. */
+  function showToast({ icon = 'none', durationMs = TOAST_DURATION_MS, position = 'center', text }: ToastOptions) {
+    hideToast()
+    const id = ++lastId
+    const withdraw = (): void => {
+      if (state.toast?.id === id) hideToast()
+    }
+    state.toast = { id, text, icon, durationMs, position }
+    timer = setTimeout(withdraw, durationMs)
+    return withdraw
+  }
+
+  function showModal(options: ModalOptions): Promise<ModalAnswer> {
+    if (!state.isDrawn) return Promise.resolve('unavailable')
+    const id = ++lastId
+    return new Promise((resolve) => {
+      const answer = (given: ModalAnswer): void => {
+        state.modals = state.modals.filter((modal) => modal.id !== id)
+        resolve(given)
+      }
+      const texts = { content: '', showCancel: true, cancelText: '取消', confirmText: '确定' }
+      state.modals = [...state.modals, { ...texts, ...withoutAbsent(options), id, answer }]
+    })
+  }
+
+  /** The user's way back answers an open question with no. True: there was one, and the page stays. */
+  function cancelOpenModal(): boolean {
+    const modal = state.modals[0]
+    if (modal?.showCancel) modal.answer('cancelled')
+    return Boolean(modal)
+  }
+
+  /** The layer comes and goes. Questions that are open when it goes were never answered. */
+  function setDrawn(isDrawn: boolean): void {
+    state.isDrawn = isDrawn
+    if (!isDrawn) for (const modal of state.modals) modal.answer('unavailable')
+  }
+
+  return { state: state as Readonly<MessageState>, showToast, hideToast, showModal, cancelOpenModal, setDrawn }
+}
+
+function withoutAbsent(options: ModalOptions): ModalOptions {
+  const entries = Object.entries(options).filter(([, value]) => value !== undefined)
+  return Object.fromEntries(entries) as unknown as ModalOptions
+}
+
+export const messages = createMessages()

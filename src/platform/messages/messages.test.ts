@@ -1,0 +1,53 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { h, nextTick } from 'vue'
+import { createMessages, messages } from './message-state'
+import MessageLayer from './MessageLayer.vue'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+it('withdraws its own toast only', () => {
+  const { state, showToast } = createMessages()
+  const withdrawFirst = showToast({ text: '刷新失败' })
+  vi.advanceTimersByTime(1500)
+  showToast({ text: '已收藏' })
+  withdrawFirst()
+  vi.advanceTimersByTime(1500)
+  expect(state.toast?.text).toBe('已收藏')
+  vi.advanceTimersByTime(500)
+  expect(state.toast).toBeUndefined()
+})
+
+it('asks one question after the other, and says when one could not be shown', async () => {
+  const { state, showModal, setDrawn } = createMessages()
+  expect(await showModal({ title: '太早' })).toBe('unavailable')
+  setDrawn(true)
+  const first = showModal({ title: '一' })
+  const second = showModal({ title: '二', confirmText: undefined })
+  expect(state.modals.map(({ title }) => title)).toEqual(['一', '二'])
+  state.modals[0]?.answer('confirmed')
+  expect(state.modals[0]).toMatchObject({ title: '二', confirmText: '确定' })
+  setDrawn(false)
+  expect([await first, await second]).toEqual(['confirmed', 'unavailable'])
+})
+
+it('holds the focus while it asks, and gives it back', async () => {
+  const frame = mount(() => h('div', [h('button', '页面'), h(MessageLayer)]), { attachTo: document.body })
+  const pageButton = frame.get('button').element
+  pageButton.focus()
+
+  const answer = messages.showModal({ title: '退出登录？' })
+  await nextTick()
+  expect(document.activeElement?.textContent?.trim()).toBe('取消')
+  expect(pageButton.hasAttribute('inert')).toBe(true)
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab' }))
+  expect(document.activeElement?.textContent?.trim()).toBe('确定')
+
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+  await nextTick()
+  expect(await answer).toBe('cancelled')
+  expect(document.activeElement).toBe(pageButton)
+  expect(pageButton.hasAttribute('inert')).toBe(false)
+  frame.unmount()
+})

@@ -1,0 +1,107 @@
+import { readBuildSetting } from '@/lib/build-settings'
+import { isObjectRecord } from '@/lib/object-record'
+import { createStorageKeyLister, type StorageKeyLister } from './storage'
+
+export const PAGE_CACHE_PREFIX = 'lumo.cache.'
+
+export const PAGE_CACHE_DOMAIN_FEED = 'feed'
+export const PAGE_CACHE_DOMAIN_SUPPORT_FAQS = 'support.faqs'
+export const PAGE_CACHE_DOMAIN_WORKS = 'works'
+export const PAGE_CACHE_DOMAIN_PROFILE = 'profile'
+export const PAGE_CACHE_DOMAIN_RELEASE_CARD = 'release.card'
+export const PAGE_CACHE_DOMAIN_NOVEL_DETAIL = 'novel.detail'
+export const PAGE_CACHE_DOMAIN_OUTLINES = 'outlines'
+export const PAGE_CACHE_DOMAIN_PREMIERE_HUB = 'premiere.hub'
+export const PAGE_CACHE_DOMAIN_CONVERSATIONS = 'social.conversations'
+export const PAGE_CACHE_DOMAIN_NOTIFICATIONS = 'social.notifications'
+export const PAGE_CACHE_DOMAIN_CREATE_CHAT = 'create.chat'
+export const PAGE_CACHE_DOMAIN_CREATE_ASSETS_VIEW = 'create.assetsView'
+
+export const PAGE_CACHE_TTL_MS = 300_000
+export const PAGE_CACHE_LONG_TTL_MS = 604_800_000
+
+/** Voice recordings of the premiere ceremony. They share the prefix, but losing one would lose a user's work. */
+const FOREIGN_PREFIXES = ['draft', 'submitted', 'retired'].map((kind) => `lumo.cache.premiere-ceremony.${kind}.`)
+
+export function isPageCacheKey(key: string, prefix = PAGE_CACHE_PREFIX): boolean {
+  return key.startsWith(prefix) && !FOREIGN_PREFIXES.some((foreign) => key.startsWith(foreign))
+}
+
+/** Snapshots of server data that let a page show its last content at once. No operation throws or rejects. */
+export interface PageCache {
+  /** `version` is that of the data's shape: an entry of another version is not found. */
+  write(domain: string, key: string, version: number, data: unknown, ttlMs: number): Promise<boolean>
+  read(domain: string, key: string, version: number): Promise<{ data: unknown; ageMs: number } | null>
+  drop(domain: string, key: string, version: number): Promise<void>
+  removeDomain(domain: string): Promise<void>
+  clearAll(): Promise<void>
+}
+
+export interface PageCacheOptions {
+  adapter?: StorageKeyLister
+  prefix?: string
+  now?: () => number
+  enabled?: () => boolean
+}
+
+export function createPageCache(options: PageCacheOptions = {}): PageCache {
+  const { adapter = createStorageKeyLister(), prefix = PAGE_CACHE_PREFIX, now = Date.now } = options
+  const { enabled = () => true } = options
+  const keyOf = (domain: string, key: string, version: number): string => `${prefix}${domain}.${key}.v${version}`
+  const remove = (key: string): Promise<void> => adapter.remove(key).catch(() => undefined)
+
+  async function removeAll(start: string): Promise<void> {
+    if (!enabled()) return
+    const keys = await adapter.listKeys().catch(() => [])
+    await Promise.all(keys.filter((key) => key.startsWith(start) && isPageCacheKey(key, prefix)).map(remove))
+  }
+
+  return {
+    async write(domain, key, version, data, ttlMs) {
+      if (!enabled() || !isTimeToLive(ttlMs)) return false
+      const entry = { v: version, t: now(), ttl: ttlMs, data }
+      return adapter.write(keyOf(domain, key, version), entry).then(
+        () => true,
+        () => false,
+      )
+    },
+    async read(domain, key, version) {
+      if (!enabled()) return null
+      const entry = await adapter.read(keyOf(domain, key, version)).catch(() => null)
+      if (!isEntry(entry) || entry.v !== version) return null
+      const ageMs = now() - entry.t
+      // The clock was set back. It may be set right again, so the entry stays.
+      if (ageMs < 0) return null
+      if (ageMs < entry.ttl) return { data: entry.data, ageMs }
+      await remove(keyOf(domain, key, version))
+      return null
+    },
+    async drop(domain, key, version) {
+      if (enabled()) await remove(keyOf(domain, key, version))
+    },
+    removeDomain: (domain) => removeAll(`${prefix}${domain}.`),
+    clearAll: () => removeAll(prefix),
+  }
+}
+
+interface PageCacheEntry {
+  v: number
+  t: number
+  ttl: number
+  data: unknown
+}
+
+function isEntry(value: unknown): value is PageCacheEntry {
+  return isObjectRecord(value) && Number.isFinite(value.t) && isTimeToLive(value.ttl)
+}
+
+function isTimeToLive(value: unknown): boolean {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0
+}
+
+let pageCache: PageCache | undefined
+
+export function getPageCache(): PageCache {
+  pageCache ??= createPageCache({ enabled: () => readBuildSetting('LUMO_PAGE_CACHE') !== 'off' })
+  return pageCache
+}

@@ -1,0 +1,118 @@
+import { nextTick, ref, shallowRef } from 'vue'
+import { APP_CONFIGURATION, PAGE_TABLE } from '@/lib/routes/page-table'
+import { isRootTabRoute } from '@/lib/routes/root-tabs'
+import { writeLog } from '@/platform/log'
+import { setNavigationBarColors } from '@/platform/status-bar'
+import { NO_PAGES, type OpenPages } from './open-pages'
+import { createPageAddress, readAddressEntry, WAY_OUT, type AddressEntry, type PageAddress } from './page-address'
+import { createPageEvents } from './page-events'
+import { createPageNavigator } from './page-navigator'
+import type { AppHooks, PageLoader, PageRecord } from './page-types'
+
+const HOME_RETRY_MS = 1000
+const ENTRY_AT_LOAD = readAddressEntry(window.history)
+
+/** What `PageStack` draws. */
+export const drawnPages = shallowRef<OpenPages>(NO_PAGES)
+/** The first navigation has settled: home may be seen, and the address follows the pages. */
+export const hasStarted = ref(false)
+
+let findPage: PageLoader = () => undefined
+let address: PageAddress | undefined
+
+export const pageEvents = createPageEvents()
+pageEvents.addHooks({ show: showTitleAndColors })
+
+export const pageNavigator = createPageNavigator({
+  events: pageEvents,
+  findPage: (route) => findPage(route),
+  draw,
+  // After a reload the first page keeps its place in the history, so that the browser's way back still works.
+  rootEntryNumber: () => (hasStarted.value ? 0 : Math.max(0, ENTRY_AT_LOAD?.number ?? 0)),
+})
+
+async function draw(pages: OpenPages): Promise<void> {
+  drawnPages.value = pages
+  updateAddress()
+  try {
+    await nextTick()
+  } catch (error) {
+    writeLog({ level: 'error', source: 'platform/page-host', message: '[page-host] a page failed to draw', error })
+  }
+}
+
+export function updateAddress(): void {
+  if (!hasStarted.value) return
+  const entries = pageNavigator.stack().map((page) => ({ number: page.entryNumber, url: `/${page.fullPath}` }))
+  void address?.follow(entries)
+}
+
+function showTitleAndColors({ route }: PageRecord): void {
+  const style = PAGE_TABLE[route]
+  document.title = style?.titleText || APP_CONFIGURATION.appname
+  if (style) setNavigationBarColors({ foreground: style.titleColor, background: style.backgroundColor })
+}
+
+/** Tells the app that it was launched, and opens home by itself: past the interceptors, and unseen for now. */
+export function startPageHost({ pages, hooks }: { pages: PageLoader; hooks: AppHooks }): void {
+  findPage = pages
+  address = createPageAddress(window, (entry) => void followUser(entry))
+  void openHome()
+  void hooks.launch?.()
+  hooks.show?.()
+  document.addEventListener('visibilitychange', () =>
+    document.hidden ? leaveForeground(hooks) : enterForeground(hooks),
+  )
+}
+
+/** The first navigation has settled, or failed: the pages are uncovered, and the address follows them from now on. */
+export function finishHostStart(): void {
+  hasStarted.value = true
+  updateAddress()
+}
+
+/** The app was loaded from an entry of its own history, by a reload or by coming back. Its address is no new link. */
+export function wasReloaded(): boolean {
+  return ENTRY_AT_LOAD !== undefined
+}
+
+async function openHome(): Promise<void> {
+  const isEmpty = () => pageNavigator.stack().length === 0
+  if (!isEmpty()) return
+  await pageNavigator.open({ kind: 'relaunch', url: `/${APP_CONFIGURATION.entryPagePath}` })
+  // Without a connection there is no page to fall back on.
+  if (isEmpty()) setTimeout(openHome, HOME_RETRY_MS)
+}
+
+function leaveForeground(hooks: AppHooks): void {
+  const top = pageNavigator.stack().at(-1)
+  if (top) pageEvents.emit('hide', top)
+  hooks.hide?.()
+}
+
+function enterForeground(hooks: AppHooks): void {
+  hooks.show?.()
+  const top = pageNavigator.stack().at(-1)
+  if (top) pageEvents.emit('show', top)
+}
+
+/** The user has moved in the browser's history, or has edited the address. */
+async function followUser(entry: AddressEntry): Promise<void> {
+  const topNumber = pageNavigator.stack().at(-1)?.entryNumber ?? entry.number
+  if (entry.number < topNumber) return followUserBack(entry)
+  if (entry.number > topNumber) {
+    await pageNavigator.run({ kind: isRootTabRoute(entry.url) ? 'switchTab' : 'navigate', url: entry.url })
+  }
+  // A move that the app refused is taken back.
+  updateAddress()
+}
+
+async function followUserBack(entry: AddressEntry): Promise<void> {
+  const count = pageNavigator.stack().filter((page) => page.entryNumber > entry.number).length
+  const outcome = await pageNavigator.run({ kind: 'back', count, origin: 'user' })
+  const hasNothingBelow = !outcome.ok && outcome.reason === 'failed'
+  if (hasNothingBelow && entry.number === WAY_OUT) return address?.leaveApp()
+  // After a reload only the history knows the pages below.
+  if (hasNothingBelow) await pageNavigator.run({ kind: 'relaunch', url: entry.url }, entry.number)
+  updateAddress()
+}

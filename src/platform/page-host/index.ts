@@ -1,0 +1,15 @@
+export { default as AppFrame } from './AppFrame.vue'
+export { default as PageStack } from './PageStack.vue'
+export { finishHostStart, startPageHost, wasReloaded } from './host'
+export * from './navigation'
+export { onBackRequest, onHide, onLoad, onReady, onResize, onShow, onUnload, tryUsePage, usePage } from './use-page'
+export type {
+  AppHooks,
+  BackOrigin,
+  NavigationCall,
+  NavigationInterceptor,
+  NavigationOutcome,
+  PageHooks,
+  PageLoader,
+  PageRecord,
+} from './page-types'

@@ -1,0 +1,68 @@
+import { encodeQuery, parseQuery, withQuery, type QueryRecord } from '@/lib/query'
+import { pageEvents, pageNavigator, updateAddress } from './host'
+import type { NavigationCall, NavigationInterceptor, NavigationOutcome, PageHooks, PageRecord } from './page-types'
+
+// Paths begin with a slash. Every call resolves once the page is ready, or tells why there is none; none rejects.
+
+/** Opens a page on top. Tab pages are refused: use `switchTab` or `relaunchPage`. */
+export function openPage(path: string, query: QueryRecord = {}): Promise<NavigationOutcome> {
+  return pageNavigator.run({ kind: 'navigate', url: withQuery(path, query) })
+}
+
+/** Opens a page in place of the top one. */
+export function redirectPage(path: string, query: QueryRecord = {}): Promise<NavigationOutcome> {
+  return pageNavigator.run({ kind: 'redirect', url: withQuery(path, query) })
+}
+
+/** Closes every page and opens one. */
+export function relaunchPage(path: string, query: QueryRecord = {}): Promise<NavigationOutcome> {
+  return pageNavigator.run({ kind: 'relaunch', url: withQuery(path, query) })
+}
+
+/** Brings one of the five tab pages to the front, as it was left. It takes no query. */
+export function switchTab(path: string): Promise<NavigationOutcome> {
+  return pageNavigator.run({ kind: 'switchTab', url: path })
+}
+
+export function goBack(count = 1): Promise<NavigationOutcome> {
+  return pageNavigator.run({ kind: 'back', count, origin: 'code' })
+}
+
+/** For pages that may have nothing below them, because a link has opened them. */
+export async function goBackOrSwitchTab(tabPath: string): Promise<NavigationOutcome> {
+  const outcome = await goBack()
+  return !outcome.ok && outcome.reason === 'failed' ? switchTab(tabPath) : outcome
+}
+
+/** Makes a call again that an interceptor has refused. It passes all of them again. */
+export function repeatNavigation(call: NavigationCall): Promise<NavigationOutcome> {
+  return pageNavigator.run(call)
+}
+
+/** The open pages, the top one last. */
+export function pageStack(): readonly PageRecord[] {
+  return pageNavigator.stack()
+}
+
+export function topPage(): PageRecord | undefined {
+  return pageNavigator.stack().at(-1)
+}
+
+/** Changes the top page's query in its record and in the address. No lifecycle event follows. */
+export function replacePageQuery(query: QueryRecord): void {
+  const top = pageNavigator.stack().at(-1)
+  if (!top) return
+  top.fullPath = withQuery(top.route, query)
+  top.options = parseQuery(encodeQuery(query))
+  updateAddress()
+}
+
+/** Runs for every page, in order of registration and before the page's own listeners. Gives the remover. */
+export function addPageHooks(hooks: PageHooks): () => void {
+  return pageEvents.addHooks(hooks)
+}
+
+/** Asked before every call, in order of installation. Gives the remover. */
+export function addNavigationInterceptor(interceptor: NavigationInterceptor): () => void {
+  return pageNavigator.addInterceptor(interceptor)
+}

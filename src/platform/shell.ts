@@ -1,0 +1,137 @@
+/**
+ * The door between the app and the phone that it runs in. The shell sets `window.tavloShell` before the app's script
+ * starts. A module that the shell does not offer is absent, and callers treat that as an answer.
+ */
+export interface TavloShell {
+  /** Settles when every module can be called. */
+  readonly ready: Promise<void>
+  readonly modules: Partial<ShellModules>
+}
+
+export interface ShellModules {
+  system: SystemModule
+  splash: SplashModule
+  links: LinkModule
+  statusBar: StatusBarModule
+  tabBar: TabBarModule
+  textZoom: TextZoomModule
+  keyboard: KeyboardModule
+  files: FileModule
+  'lumo-secure-session': SecureSessionModule
+}
+
+export interface EdgeInsets {
+  top: number
+  right: number
+  bottom: number
+  left: number
+}
+
+export interface SystemInformation {
+  /** "app" or "app-harmony" in a phone's shell. */
+  family?: string
+  osName?: string
+  platform?: string
+  model?: string
+  deviceModel?: string
+  brand?: string
+  deviceBrand?: string
+  statusBarHeight?: number
+  safeAreaInsets?: Partial<EdgeInsets>
+}
+
+export interface SystemModule {
+  /** May throw. */
+  read(): SystemInformation
+}
+
+export interface SplashModule {
+  close(): void
+}
+
+export interface LinkModule {
+  /** The latest link that opened the app, "" when there was none. It keeps its value between reads. */
+  latest(): string
+  onNewLink(listener: () => void): () => void
+  /** The page's own address as it stood at load, where the shell runs in a browser. A phone has none. */
+  address?(): WebAddress | undefined
+}
+
+export interface WebAddress {
+  origin: string
+  pathname: string
+  search: string
+  hash: string
+}
+
+export interface StatusBarModule {
+  setColors(colors: { foreground: '#000000' | '#ffffff'; background: string }): void
+  read(): { style: string; background: string }
+}
+
+/** Phones whose shell draws a tab bar of its own. May throw. */
+export interface TabBarModule {
+  hide(): void
+}
+
+/** Android's text zoom of the web view, in percent. May throw. */
+export interface TextZoomModule {
+  read(): number
+  set(percent: number): void
+}
+
+export interface KeyboardModule {
+  /** Reports the keyboard's height in px, 0 when it is closed. */
+  onHeight(listener: (height: number) => void): () => void
+  hide(): void
+}
+
+export interface FileModule {
+  /** Downloads to a temporary file. */
+  download(url: string): Promise<{ status: number; temporaryPath: string }>
+  /** Moves a temporary file to the app's kept files and gives its final path. */
+  keep(temporaryPath: string): Promise<string>
+  /** Fails when the file does not exist. */
+  size(path: string): Promise<number>
+  remove(path: string): Promise<void>
+}
+
+/** One secret text that survives restarts. Every call may fail with an error that carries a numeric `code`, or hang. */
+export interface SecureSessionModule {
+  read(): Promise<string | null | undefined>
+  write(text: string): Promise<void>
+  delete(): Promise<void>
+  /** The same for a second, separate text, used by the payment sandbox's build. */
+  readSandbox(): Promise<string | null | undefined>
+  writeSandbox(text: string): Promise<void>
+  deleteSandbox(): Promise<void>
+}
+
+declare global {
+  interface Window {
+    tavloShell?: TavloShell
+  }
+}
+
+/** Settles once the phone's modules can be called. False: the phone build was opened outside its shell. */
+export async function whenShellReady(): Promise<boolean> {
+  if (!__PHONE__) return true
+  if (!window.tavloShell) {
+    showNeedsApp()
+    return false
+  }
+  await window.tavloShell.ready
+  return true
+}
+
+function showNeedsApp(): void {
+  const notice = document.createElement('p')
+  notice.textContent = '请在 Tavlo App 中打开'
+  notice.style.cssText = 'display: grid; place-items: center; height: 100%; margin: 0; color: #4d465c'
+  document.querySelector('#app')?.replaceChildren(notice)
+}
+
+/** A module of the phone's shell, or nothing when the shell or the module is missing. */
+export function shellModule<Name extends keyof ShellModules>(name: Name): ShellModules[Name] | undefined {
+  return typeof window === 'undefined' ? undefined : window.tavloShell?.modules[name]
+}

@@ -1,0 +1,7 @@
+import { shellModule } from './shell'
+
+/** The call that closes the phone's splash screen. Nothing where there is no splash. */
+export function closeNativeSplash(): (() => void) | undefined {
+  const splash = shellModule('splash')
+  return splash && (() => splash.close())
+}

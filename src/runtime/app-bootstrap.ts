@@ -1,0 +1,111 @@
+import { restoreConsumerSessionState } from '@/api/consumer-auth'
+import { accountConnections } from '@/features/account/account-connections'
+import { restoreLoginIdentity } from '@/features/account/session-guard'
+import { getStartupSeenStore, shouldShowStartup } from '@/features/account/startup-seen'
+import { describeRuntimeHost } from '@/lib/runtime-host'
+import { onNewLink, readLaunchArgument } from '@/platform/launch'
+import { showToast } from '@/platform/messages'
+import { readUserAgent } from '@/platform/system-info'
+import { homeTarget, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
+import { createLaunchRunner, type LaunchRunner } from './app-bootstrap/launch-runner'
+import { resolveColdLaunch } from './app-bootstrap/launch-source'
+import type { BootstrapContext, SessionRestoreOutcome } from './app-bootstrap/launch-types'
+import { syncLiveRuntime } from './app-bootstrap/live-runtime-installer'
+import { createNativeLinkQueue } from './app-bootstrap/native-link-queue'
+import { navigateFirst, rememberNextDayOwner } from './app-bootstrap/navigate-first'
+import { resolveLink } from './app-bootstrap/resolve-link'
+import { neighbours } from './neighbours'
+
+export const APP_STARTUP_ROUTE = '/pages/auth/app-startup'
+
+/** Decides which page the user sees first and opens it. Links that arrive later run the same sequence. */
+export function createBootstrapContext(): BootstrapContext {
+  let allowClickReport = (_isAllowed: boolean): void => undefined
+  const canReportClick = new Promise<boolean>((resolve) => (allowClickReport = resolve))
+  const home = homeTarget()
+  return {
+    resolveLaunchSource: async () => resolveColdLaunch(nativeLinkQueue, canReportClick),
+    restoreSession: () => restoreSession(allowClickReport),
+    installLiveRuntime: () => syncLiveRuntime(runtimeHost().host),
+    resolveLink,
+    sessionHome: home,
+    defaultHome: home,
+    appStartup: {
+      url: APP_STARTUP_ROUTE,
+      shouldShow: async () =>
+        home === STARTUP_HOME_ROUTE && shouldShowStartup({ lastShownAt: getStartupSeenStore().lastShownAt() }),
+    },
+    navigateFirst,
+  }
+}
+
+function runtimeHost() {
+  return describeRuntimeHost({
+    runtimePlatform: __PHONE__ ? 'app' : 'h5',
+    userAgent: readUserAgent(),
+    networkOnline: true,
+    secureStorageAdapter: __PHONE__ ? 'keychain-keystore' : 'memory',
+  })
+}
+
+async function restoreSession(allowClickReport: (isAllowed: boolean) => void): Promise<SessionRestoreOutcome> {
+  try {
+    const { state } = await restoreConsumerSessionState()
+    allowClickReport(state !== 'authenticated' && state !== 'closure_pending')
+    if (state === 'authenticated') await welcomeBack()
+    return { hasSession: state === 'authenticated', recoveryState: state }
+  } catch (error) {
+    allowClickReport(false)
+    throw error
+  }
+}
+
+async function welcomeBack(): Promise<void> {
+  await neighbours.referrals?.finish()
+  restoreLoginIdentity()
+  if (accountConnections.aiConsent?.isReady() ?? true) await rememberNextDayOwner()
+}
+
+export const nativeLinkQueue = createNativeLinkQueue({
+  read: readLaunchArgument,
+  received: (link) => neighbours.referrals?.beginHandoff(link),
+  dispatch: openLink,
+  failed: () => void showToast({ text: '暂时无法打开分享内容，请重试' }),
+})
+
+/** A link that was received while the app runs. An older one is still resolved, so that its invitation counts. */
+async function openLink(link: string, isLatest: () => boolean, receivedAt: number): Promise<void> {
+  const isReceipt = Boolean(neighbours.referrals && link.startsWith(neighbours.referrals.receiptLinkPrefix))
+  const context = createBootstrapContext()
+  const runner = createLaunchRunner({
+    ...context,
+    sessionHome: STARTUP_HOME_ROUTE,
+    defaultHome: STARTUP_HOME_ROUTE,
+    resolveLaunchSource: async () => ({ kind: 'hot', rawUrl: link, receivedAt, isLatest }),
+    async navigateFirst(target, kind) {
+      const opensHomeOnly = target.reason === 'default-home' || target.reason === 'session-home'
+      if (isLatest() && !(isReceipt && opensHomeOnly)) await navigateFirst(target, kind)
+    },
+  })
+  const result = await runner.run()
+  if (!result.ok) throw new Error('native_link_navigation_failed')
+}
+
+let launchRunner: LaunchRunner | undefined
+
+/** The cold start's runner; there is one for the life of the process. */
+export function getLaunchRunner(): LaunchRunner {
+  launchRunner ??= createLaunchRunner(createBootstrapContext())
+  return launchRunner
+}
+
+let isListening = false
+
+export function listenNativeNewIntent(): void {
+  if (isListening) return
+  try {
+    isListening = Boolean(onNewLink(nativeLinkQueue.newIntent))
+  } catch {
+    // The phone may not offer its events yet; the next show tries again.
+  }
+}

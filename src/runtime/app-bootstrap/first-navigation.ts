@@ -1,0 +1,45 @@
+import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
+import { isRootTabRoute, routePathOf } from '@/lib/routes/root-tabs'
+import { relaunchPage, switchTab, topPage } from '@/platform/page-host'
+
+const LIMIT_MS = 5000
+
+/** Opens the first page and resolves once it is ready. A navigation that has begun when the time runs out is not taken back. */
+export async function navigateFirstPage(url: string): Promise<void> {
+  const time = startTimeLimit()
+  try {
+    await Promise.race([openAndWait(url, time.hasPassed), time.limit])
+  } finally {
+    time.stop()
+  }
+}
+
+async function openAndWait(url: string, isLate: () => boolean): Promise<void> {
+  const gate = getStartupGate()
+  await gate.whenFirstPageReady()
+  if (isLate()) return
+
+  const route = routePathOf(url)
+  const chatLink = sanitizeCreateEntryLink(url)
+  const isTab = !chatLink && isRootTabRoute(url)
+  // The page may have moved on to another one by the time the call settles, so the waiting begins before it.
+  const ready = gate.whenPageReady(route)
+  if (!isTab || topPage()?.route !== route) {
+    const outcome = await (isTab ? switchTab(`/${route}`) : relaunchPage(chatLink ?? url))
+    if (!outcome.ok) throw new Error('startup_navigation_failed')
+  }
+  await ready
+}
+
+function startTimeLimit() {
+  let isOver = false
+  let timer: ReturnType<typeof setTimeout>
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => {
+      isOver = true
+      reject(new Error('startup_navigation_timeout'))
+    }, LIMIT_MS)
+  })
+  return { limit, hasPassed: () => isOver, stop: () => clearTimeout(timer) }
+}

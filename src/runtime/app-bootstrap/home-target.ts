@@ -1,0 +1,22 @@
+import { PAGE_TABLE } from '@/lib/routes/page-table'
+import { routeFromLocation } from '@/lib/routes/deep-link'
+import { routePathOf } from '@/lib/routes/root-tabs'
+import { readWebLocation } from '@/platform/launch'
+
+export const STARTUP_HOME_ROUTE = '/pages/consume/home'
+
+/** Guests and viewers work on these in a phone's browser, which reloads a page after the camera was used. */
+const RELOADED_WEB_PAGES =
+  /^pages\/(h5\/.+|cast\/(cast-accept|cast-upload|cast-complete)|launch\/conference-lobby)$/
+
+/**
+ * The page that stands in for home at this start. In a browser the address may name any page of the app, so that each
+ * can be reloaded and typed in; a phone's own shell has no address.
+ */
+export function homeTarget(): string {
+  const location = readWebLocation()
+  const url = location && routeFromLocation(location)
+  const route = routePathOf(url)
+  if (!url || !(route in PAGE_TABLE) || `/${route}` === STARTUP_HOME_ROUTE) return STARTUP_HOME_ROUTE
+  return __PHONE__ || RELOADED_WEB_PAGES.test(route) ? url : STARTUP_HOME_ROUTE
+}

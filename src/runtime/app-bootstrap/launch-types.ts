@@ -1,0 +1,46 @@
+import type { SessionRestoreState } from '@/api/consumer-auth'
+import type { DeepLinkIntent } from '@/lib/routes/deep-link'
+
+export interface LaunchSource {
+  kind: 'cold' | 'hot'
+  rawUrl: string | null
+  /** Web build only: where the page that carried the link came from. */
+  webOrigin?: string
+  /** Hot launches only. */
+  receivedAt?: number
+  /** Hot launches only: false as soon as a newer link has arrived. */
+  isLatest?: () => boolean
+}
+
+export interface SessionRestoreOutcome {
+  hasSession: boolean
+  recoveryState: SessionRestoreState['state']
+}
+
+export interface LinkResolution {
+  intent: LinkTarget | null
+}
+
+/** What is left of an intent once it may be opened. */
+export type LinkTarget = Pick<DeepLinkIntent, 'routePath' | 'params'>
+
+export interface FirstPageTarget {
+  url: string
+  reason: 'closure-recovery' | 'intent' | 'session-home' | 'default-home' | 'app-startup'
+}
+
+export type BootstrapResult =
+  | { ok: true; reentered: true }
+  | { ok: true; target: FirstPageTarget; sessionRecoveryState: SessionRestoreState['state'] }
+
+/** One launch. Each step is a member, so that a link received later can run the same sequence with steps of its own. */
+export interface BootstrapContext {
+  resolveLaunchSource(): Promise<LaunchSource>
+  restoreSession(): Promise<SessionRestoreOutcome>
+  installLiveRuntime(): void
+  resolveLink(source: LaunchSource, outcome: SessionRestoreOutcome): Promise<LinkResolution>
+  sessionHome: string
+  defaultHome: string
+  appStartup: { url: string; shouldShow(): Promise<boolean> }
+  navigateFirst(target: FirstPageTarget, kind: LaunchSource['kind']): Promise<void>
+}

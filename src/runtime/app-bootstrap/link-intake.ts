@@ -1,0 +1,22 @@
+import { parseDeepLink } from '@/lib/routes/deep-link'
+import { neighbours } from '../neighbours'
+
+const MAX_LENGTH = 4096
+
+/** Turns what the phone hands over into a link that the app may open, or nothing. */
+export function normalizeLaunchLink(raw: unknown, now = Date.now()): string | null {
+  if (typeof raw !== 'string' || raw.length > MAX_LENGTH || raw.includes('#')) return null
+  const text = raw.trim()
+  if (/^https:\/\//i.test(text)) return parseDeepLink(text, { source: 'https-link', now }).ok ? text : null
+
+  const link = toSchemeLink(text)
+  if (!link) return null
+  const isAccepted = neighbours.referrals?.parseInviteReceipt(link, now) || parseDeepLink(link, { source: 'scheme', now }).ok
+  return isAccepted ? link : null
+}
+
+function toSchemeLink(text: string): string | null {
+  if (text.startsWith('lumo://')) return text
+  const path = text.startsWith('//pages/') ? text.slice(2) : text
+  return path.startsWith('pages/') ? `lumo://${path}` : null
+}

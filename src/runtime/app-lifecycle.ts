@@ -1,0 +1,113 @@
+import { getConsumerSession } from '@/api/consumer-auth'
+import { accountConnections } from '@/features/account/account-connections'
+import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { routePerf } from '@/features/consume/home/route-performance'
+import { emitAppVisibility } from '@/platform/app-visibility'
+import { hideNativeTabBar } from '@/platform/native-tab-bar'
+import { finishHostStart, type AppHooks } from '@/platform/page-host'
+import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue } from './app-bootstrap'
+import { getSplashCloser } from './app-bootstrap/splash-closer'
+import { runLaunchOverride } from './launch-override'
+import { neighbours } from './neighbours'
+import { pausePromoUploads, restorePromoUploads } from './promo-upload-lifecycle'
+import { watchSessionInvalidation } from './session-invalidation'
+
+const BADGE_INTERVAL_MS = 30_000
+const UPDATE_CHECK_DELAY_MS = 2000
+
+let hasStarted = false
+let badgeTimer: ReturnType<typeof setInterval> | undefined
+
+/** What the app does when it is launched, comes to the foreground and leaves it. The order of the steps matters. */
+export const appHooks: AppHooks = {
+  async launch() {
+    getSplashCloser().armWatchdog()
+    routePerf.markAppLaunch()
+    hideNativeTabBar()
+    watchSessionInvalidation()
+    listenNativeNewIntent()
+    if (runLaunchOverride()) return finishHostStart()
+    await openFirstPage()
+    startBackgroundWork()
+  },
+
+  show() {
+    setForeground(true)
+    listenNativeNewIntent()
+    nativeLinkQueue.resume()
+    showInboxBadge()
+    neighbours.checkLegalConsent?.()
+    void startVoiceOutbox()
+    emitAppVisibility('visible')
+    hideNativeTabBar()
+    if (!isSignedIn()) return
+    neighbours.settlePendingApplePurchases?.()
+    void restorePromoUploads()
+  },
+
+  hide() {
+    setForeground(false)
+    hideInboxBadge()
+    neighbours.voiceOutbox?.stop()
+    emitAppVisibility('hidden')
+    void pausePromoUploads()
+  },
+}
+
+async function openFirstPage(): Promise<void> {
+  const gate = getStartupGate()
+  gate.begin()
+  try {
+    await getLaunchRunner().run()
+  } catch {
+    // The app stays on the page that the host shows, and the splash's watchdog uncovers it.
+  } finally {
+    gate.finish()
+    finishHostStart()
+  }
+}
+
+function startBackgroundWork(): void {
+  nativeLinkQueue.ready()
+  neighbours.checkLegalConsent?.()
+  hasStarted = true
+  if (isSignedIn()) neighbours.settlePendingApplePurchases?.()
+  if (isConsentReady()) neighbours.voiceOutbox?.runArchiveWorker()
+  setTimeout(() => neighbours.checkForUpdate?.(), UPDATE_CHECK_DELAY_MS)
+}
+
+function setForeground(isForeground: boolean): void {
+  neighbours.setPaymentWaitForeground?.(isForeground)
+  neighbours.welcomeReward?.setForeground(isForeground)
+  neighbours.setPermissionForeground?.(isForeground)
+  neighbours.setReaderBrightnessForeground?.(isForeground)
+}
+
+function showInboxBadge(): void {
+  const badge = neighbours.inboxBadge
+  badge?.startSync()
+  badge?.setVisible(true)
+  badge?.refresh(true)
+  badgeTimer ??= setInterval(() => neighbours.inboxBadge?.refresh(false), BADGE_INTERVAL_MS)
+}
+
+function hideInboxBadge(): void {
+  neighbours.inboxBadge?.setVisible(false)
+  clearInterval(badgeTimer)
+  badgeTimer = undefined
+}
+
+/** Asking for consent may open a page, so it has to wait until the start has opened its own. */
+async function startVoiceOutbox(): Promise<void> {
+  if (!neighbours.voiceOutbox) return
+  const isReady = isConsentReady() || (hasStarted && isSignedIn() && (await accountConnections.aiConsent?.ensure({})))
+  if (isReady) neighbours.voiceOutbox.start()
+}
+
+function isConsentReady(): boolean {
+  return accountConnections.aiConsent?.isReady() ?? true
+}
+
+function isSignedIn(): boolean {
+  return Boolean(getConsumerSession().getAccessToken())
+}

@@ -1,0 +1,28 @@
+import { accountConnections } from '@/features/account/account-connections'
+import { isRouteAllowedInMinorMode, minorModeRedirect } from '@/features/minor-mode/minor-mode-gate'
+import { isAiConsentRoute } from '@/lib/routes/login-redirect'
+import { addNavigationInterceptor, repeatNavigation, type NavigationCall } from '@/platform/page-host'
+
+/** An AI page waits for the user's consent; the same call is made again once it has been given. */
+export function installAiConsentGate(): void {
+  const consent = accountConnections.aiConsent
+  if (!consent?.isRequired()) return
+  addNavigationInterceptor((call) => {
+    if (call.kind === 'back' || !consent.hasScope() || !isAiConsentRoute(call.url) || consent.isReady()) return 'pass'
+    void askAndRepeat(call)
+    return 'refuse'
+  })
+
+  async function askAndRepeat(call: Exclude<NavigationCall, { kind: 'back' }>): Promise<void> {
+    if (await consent?.ensure({ returnUrl: call.url })) await repeatNavigation(call)
+  }
+}
+
+/** Minor mode lets a route pass, maps it to the player, or refuses it. */
+export function installMinorModeGate(): void {
+  addNavigationInterceptor((call) => {
+    if (call.kind === 'back' || isRouteAllowedInMinorMode(call.url)) return 'pass'
+    const url = minorModeRedirect(call.url)
+    return url ? { url } : 'refuse'
+  })
+}

@@ -1,0 +1,67 @@
+import type { PageRecord } from '@/platform/page-host'
+
+/**
+ * Features that the app's shell drives and that have not been built yet. Each puts itself here with its own issue;
+ * until then its member is missing and the shell passes over it.
+ */
+export interface Neighbours {
+  referrals?: ReferralServices
+  welcomeReward?: WelcomeRewardPresenter
+  startupFeed?: { prefetch(): void }
+  premiereLive?: { createAdapter(options: { isStreaming: boolean }): PremiereLiveAdapter }
+  nextDayRecommendation?: { onSession(): Promise<void>; rememberOwner(): Promise<void> }
+  promoUploads?: PromoUploadLifecycle
+  inboxBadge?: InboxBadge
+  voiceOutbox?: { start(): void; stop(): void; runArchiveWorker(): void }
+  checkLegalConsent?(): void
+  settlePendingApplePurchases?(): void
+  checkForUpdate?(): void
+  setPaymentWaitForeground?(isForeground: boolean): void
+  setPermissionForeground?(isForeground: boolean): void
+  setReaderBrightnessForeground?(isForeground: boolean): void
+  syncPageInspectorReturnButton?(): void
+}
+
+export interface ReferralServices {
+  receiptLinkPrefix: string
+  parseInviteReceipt(link: string, now: number): { environment: string; receipt: object } | undefined
+  /** True when the receipt now counts for the next sign-in. */
+  acceptReceipt(link: string, now: number): Promise<boolean>
+  /** Gives the receipt, or nothing when the click could not be counted. */
+  reportClick(
+    code: string,
+    linkOrigin: string,
+    options: { clickedAt: number; authorize?: Promise<boolean> },
+  ): Promise<object | undefined>
+  /** The receipt has served its sign-in. */
+  finish(): Promise<void>
+  /** For a link that carries an invitation: a sign-in waits until the result is called. */
+  beginHandoff(link: string): (() => void) | undefined
+}
+
+export interface WelcomeRewardPresenter {
+  refresh(): void
+  setForeground(isForeground: boolean): void
+  pageShow(page: PageRecord): void
+  pageReady(page: PageRecord): void
+  pageHide(page: PageRecord): void
+}
+
+export interface PremiereLiveAdapter {
+  /** Makes it the app's adapter and gives what puts the previous one back. */
+  install(): () => void
+}
+
+export interface PromoUploadLifecycle {
+  pauseActive(): Promise<void>
+  restoreForCurrentOwner(): Promise<void>
+  recordFailure(event: string, errorCode: string): void
+}
+
+export interface InboxBadge {
+  startSync(): void
+  setVisible(isVisible: boolean): void
+  refresh(isForced: boolean): void
+}
+
+export const neighbours: Neighbours = {}

@@ -1,0 +1,16 @@
+import type { Component } from 'vue'
+import { PAGE_TABLE } from '@/lib/routes/page-table'
+
+type PageModule = { default: Component }
+
+// A page is loaded when it is first opened. A route whose page isn't there yet shows the not-found page.
+const modules = import.meta.glob<PageModule>('../pages/*/*.vue')
+
+const loaders = Object.fromEntries(
+  Object.entries(modules).map(([file, load]) => [file.slice('../'.length, -'.vue'.length), load]),
+)
+
+export function pageLoader(route: string): (() => Promise<PageModule>) | undefined {
+  if (!(route in PAGE_TABLE)) return undefined
+  return loaders[route] ?? loaders['pages/common/not-found']
+}

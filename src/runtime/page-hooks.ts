@@ -1,0 +1,50 @@
+import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { isRouteAllowedInMinorMode, minorModeRedirect } from '@/features/minor-mode/minor-mode-gate'
+import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
+import { withQuery } from '@/lib/query'
+import { applyAppFontSize } from '@/platform/app-font-runtime'
+import { addPageHooks, relaunchPage, switchTab, topPage, type PageRecord } from '@/platform/page-host'
+import { neighbours } from './neighbours'
+
+const HOME = '/pages/consume/home'
+
+/** What happens on every page of the app, before the page's own hooks. */
+export function installSharedPageHooks(): void {
+  const gate = getStartupGate()
+  addPageHooks({
+    load: () => applyAppFontSize(),
+    show(page) {
+      applyAppFontSize()
+      neighbours.syncPageInspectorReturnButton?.()
+      void recheckMinorMode(page)
+      if (isRouteAllowedInMinorMode(`/${page.route}`)) neighbours.welcomeReward?.pageShow(page)
+    },
+    ready(page) {
+      applyAppFontSize()
+      gate.pageReady(page.route, page)
+      neighbours.syncPageInspectorReturnButton?.()
+      neighbours.welcomeReward?.pageReady(page)
+    },
+    hide: (page) => neighbours.welcomeReward?.pageHide(page),
+    unload(page) {
+      gate.pageUnloaded(page.route, page)
+      neighbours.welcomeReward?.pageHide(page)
+    },
+  })
+}
+
+/**
+ * Minor mode may have been switched on elsewhere while the page was hidden. During the start the first page is the
+ * bootstrap's business: a locked device would otherwise open the sign-in page before the session is restored.
+ */
+async function recheckMinorMode(page: PageRecord): Promise<void> {
+  const gate = getStartupGate()
+  await refreshMinorModeStatus()
+  await gate.whenFinished()
+  const top = topPage()
+  if (top?.route !== page.route || isRouteAllowedInMinorMode(`/${page.route}`)) return
+  const redirect = minorModeRedirect(withQuery(`/${page.route}`, top.options))
+  if (redirect) await relaunchPage(redirect)
+  else if (isRouteAllowedInMinorMode(HOME)) await switchTab(HOME)
+  else await relaunchPage('/pages/auth/login')
+}

@@ -1,0 +1,38 @@
+import { getConsumerSession } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import { isSigningOut } from '@/features/account/sign-out-flag'
+import { currentRouteForRedirect, loginUrlWithRedirect } from '@/lib/routes/login-redirect'
+import { relaunchPage, switchTab, topPage } from '@/platform/page-host'
+import { pausePromoUploads } from './promo-upload-lifecycle'
+
+let isWatching = false
+
+/** A session that ends by itself leads to the sign-in page, and from there back to the page that was open. */
+export function watchSessionInvalidation(): void {
+  if (isWatching) return
+  isWatching = true
+  const session = getConsumerSession()
+  let wasHeld = Boolean(session.getAccessToken())
+  session.subscribe((event) => {
+    const hasEnded = event.type === 'session_invalidated' && wasHeld
+    wasHeld = event.type === 'session_updated' && Boolean(session.getAccessToken())
+    if (hasEnded) void leaveForSignIn()
+  })
+}
+
+async function leaveForSignIn(): Promise<void> {
+  // Somebody who signs out is led on by the page where they did it.
+  const isOwnWish = isSigningOut()
+  getAccountState().expire()
+  const page = topPage()
+  const route = page?.route ?? ''
+  if (route.includes('pages/auth/login')) return
+  const redirect = currentRouteForRedirect(page)
+  await pausePromoUploads()
+  if (isOwnWish || route === 'pages/trailer/promo-creation') return
+  if (route === 'pages/auth/ai-consent') {
+    if (!getConsumerSession().getAccessToken()) await switchTab('/pages/consume/home')
+    return
+  }
+  await relaunchPage(loginUrlWithRedirect(redirect, { expired: true }))
+}

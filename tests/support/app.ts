@@ -1,0 +1,111 @@
+/**
+ * Browser tests run the production build against the local back end:
+ *
+ *     import { expect, it } from 'vitest'
+ *     import { openApp } from './support/app'
+ *
+ *     it('opens a drama from a link', async () => {
+ *       const { page, service } = await openApp({ phone: 'ios', as: 'linwan', path: '/pages/me/settings' })
+ *       await service.fail({ path: '/api/v1/auth/me', does: 'refuse', status: 503 })
+ *       await page.getByRole('button', { name: '重试' }).click()
+ *       await expect.poll(() => page.url()).toContain('#/pages/me/settings')
+ *     })
+ *
+ * Run one file with `npx vitest run --config tests/vitest.config.ts tests/NAME.test.ts`. Each `openApp` is a phone of
+ * its own with a back end of its own (accounts, sessions, faults), so tests never meet and run side by side. Give
+ * `sameAs` to open a second window of the same browser. Everything closes by itself after the test, and an error that
+ * nobody caught in the page fails it. `CHROMIUM` names another browser.
+ */
+import { randomUUID } from 'node:crypto'
+import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
+import { inject, onTestFinished } from 'vitest'
+import type { FaultOrder } from '../../service/fault-orders'
+
+export interface OpenAppOptions {
+  /** The phone build posed as this phone (Android when nothing is said), or the web build. */
+  phone?: 'android' | 'ios' | 'harmony'
+  build?: 'phone' | 'web'
+  /** Starts signed in as this sample person (`service/people.ts`), phone build only. */
+  as?: string
+  /** The page that the address names at the start, with its query. */
+  path?: string
+  size?: { width: number; height: number }
+  /** Another window of the same browser, with the same storage and the same back end. */
+  sameAs?: OpenedApp
+}
+
+export interface OpenedApp {
+  page: Page
+  context: BrowserContext
+  origin: string
+  service: ServiceSwitches
+}
+
+export interface ServiceSwitches {
+  /** Makes calls, pictures included, fail, hang, answer late or lose their connection. */
+  fail(fault: FaultOrder): Promise<void>
+  clearFaults(): Promise<void>
+  /** The newest code sent to a phone. */
+  readSmsCode(phone: string): Promise<string>
+  /** Any switch under `/dev/`; gives the reply's data. */
+  call(method: string, path: string, body?: object): Promise<unknown>
+}
+
+let browser: Promise<Browser> | undefined
+
+export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> {
+  const { build = 'phone', size = { width: 390, height: 844 }, sameAs } = options
+  const origin = inject('origins')[build]
+  browser ??= chromium.connect(inject('browserAddress'))
+  const context = sameAs?.context ?? (await openContext(await browser, size))
+  const service = sameAs?.service ?? (await connectService(context, origin))
+  const page = await context.newPage()
+  failOnErrors(page)
+  await page.goto(addressOf(origin, options))
+  return { page, context, origin, service }
+}
+
+async function openContext(opened: Browser, viewport: { width: number; height: number }): Promise<BrowserContext> {
+  const context = await opened.newContext({ viewport, hasTouch: true, isMobile: true, locale: 'zh-CN' })
+  onTestFinished(() => context.close())
+  return context
+}
+
+async function connectService(context: BrowserContext, origin: string): Promise<ServiceSwitches> {
+  const headers = { 'x-service-world': randomUUID() }
+  await context.setExtraHTTPHeaders(headers)
+  const call: ServiceSwitches['call'] = async (method, path, body) => {
+    const response = await fetch(origin + path, { method, headers, body: body && JSON.stringify(body) })
+    const reply = (await response.json()) as { data?: unknown }
+    if (!response.ok) throw new Error(`${method} ${path}: ${JSON.stringify(reply)}`)
+    return reply.data
+  }
+  return {
+    call,
+    fail: async (fault) => void (await call('POST', '/dev/faults', fault)),
+    clearFaults: async () => void (await call('DELETE', '/dev/faults')),
+    async readSmsCode(phone) {
+      const codes = (await call('GET', '/dev/sms-codes')) as { phone: string; code: string }[]
+      const sent = codes.find((one) => one.phone === phone)
+      if (!sent) throw new Error(`No code was sent to ${phone}`)
+      return sent.code
+    },
+  }
+}
+
+function failOnErrors(page: Page): void {
+  const errors: Error[] = []
+  page.on('pageerror', (error) => errors.push(error))
+  page.on('console', (message) => {
+    // Errors in components reach the app's own handler, which writes them down under this name.
+    if (message.type() === 'error' && / at main( |$)/.test(message.text())) errors.push(new Error(message.text()))
+  })
+  onTestFinished(() => {
+    if (errors[0]) throw errors[0]
+  })
+}
+
+function addressOf(origin: string, { build, phone = 'android', as, path }: OpenAppOptions): string {
+  const pose = new URLSearchParams(build === 'web' ? {} : { phone, ...(as && { as }) })
+  return `${origin}/${pose.size ? `?${pose}` : ''}${path ? `#${path}` : ''}`
+}

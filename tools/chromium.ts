@@ -1,0 +1,43 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
+import { delimiter, join, resolve } from 'node:path'
+import type { LaunchOptions } from 'playwright-core'
+import packages from '../package.json' with { type: 'json' }
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
+
+/** `CHROMIUM` names the browser; else an installed one serves, and on Linux without any the one from npm. */
+export async function findChromium(): Promise<LaunchOptions> {
+  const named = process.env.CHROMIUM
+  if (named) return { executablePath: named }
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  const installed = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
+  if (installed) return { executablePath: installed }
+  if (process.platform !== 'linux') return { channel: process.platform === 'win32' ? 'msedge' : 'chrome' }
+  return usePackagedChromium()
+}
+
+async function usePackagedChromium(): Promise<LaunchOptions> {
+  const folder = resolve(`.cache/chromium-${packages.devDependencies['@sparticuz/chromium']}`)
+  if (!existsSync(folder)) await unpackChromium(folder)
+  const executablePath = join(folder, 'chromium')
+  const canStart = spawnSync(executablePath, ['--version']).status === 0
+  const env = { ...process.env } as Record<string, string>
+  // A bare machine has neither the libraries nor the fonts that a browser needs; the package brings both.
+  if (!canStart) env.LD_LIBRARY_PATH = join(folder, 'al2023/lib')
+  if (!existsSync('/etc/fonts')) env.FONTCONFIG_PATH = join(folder, 'fonts')
+  return { executablePath, env }
+}
+
+/** Unpacks beside the final place, so that neither a broken run nor a second one leaves half a browser there. */
+async function unpackChromium(folder: string): Promise<void> {
+  await mkdir(resolve(folder, '..'), { recursive: true })
+  const unpacking = await mkdtemp(`${folder}-`)
+  const script = `import('@sparticuz/chromium').then((module) => module.default.executablePath())`
+  // The package unpacks to the temporary folder, and its libraries only where it takes itself to be on a bare machine.
+  const env = { ...process.env, TMPDIR: unpacking, AWS_EXECUTION_ENV: 'AWS_Lambda_nodejs20.x' }
+  const { status, stderr } = spawnSync(process.execPath, ['-e', script], { env, encoding: 'utf8' })
+  if (status !== 0) throw new Error(`Chromium could not be unpacked: ${stderr}`)
+  await rename(unpacking, folder).catch(() => rm(unpacking, { recursive: true }))
+}

@@ -1,0 +1,29 @@
+import { fileURLToPath } from 'node:url'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vite'
+import { buildSettingsFrom } from './src/lib/build-settings-table.ts'
+import { localService } from './tools/local-service-plugin.ts'
+
+/** `--mode phone` makes the app, `--mode web` the pages that shared links open. */
+export default defineConfig(({ mode, command, isPreview }) => {
+  const isPhone = mode !== 'web'
+  const port = Number(process.env.PORT ?? (isPhone ? 5173 : 5174))
+  const localOrigin = `http://localhost:${port}`
+  // While it is developed, the app talks to the service that the same server answers for.
+  const development =
+    command === 'serve' && !isPreview
+      ? { LUMO_API_BASE_URL: localOrigin, LUMO_API_BASE_URL_TEST: localOrigin, LUMO_BUILD_MODE: 'development' }
+      : {}
+
+  return {
+    plugins: [vue(), localService({ isPhone })],
+    define: {
+      __PHONE__: JSON.stringify(isPhone),
+      __BUILD_SETTINGS__: JSON.stringify(buildSettingsFrom({ ...development, ...process.env })),
+    },
+    resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
+    server: { port, strictPort: true },
+    preview: { port, strictPort: true },
+    build: { outDir: `dist/${isPhone ? 'phone' : 'web'}`, target: 'es2022', emptyOutDir: true },
+  }
+})

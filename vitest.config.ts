@@ -1,0 +1,22 @@
+import { fileURLToPath } from 'node:url'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vitest/config'
+import { buildSettingsFrom } from './src/lib/build-settings-table.ts'
+
+// Files share one environment and one module registry, which makes the run ten times as fast:
+// state belongs in objects made by factories, or is reset after each test.
+export default defineConfig({
+  plugins: [vue()],
+  define: {
+    __PHONE__: 'true',
+    __BUILD_SETTINGS__: JSON.stringify(buildSettingsFrom({})),
+  },
+  resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
+  test: {
+    include: ['{src,service,dev,tools}/**/*.test.ts'],
+    environment: 'happy-dom',
+    isolate: false,
+    restoreMocks: true,
+    unstubGlobals: true,
+  },
+})
