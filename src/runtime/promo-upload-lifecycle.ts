@@ -20,9 +20,5 @@ export function pausePromoUploads(): Promise<void> {
 }
 
 export function restorePromoUploads(): Promise<void> {
-  return queue(
-    () => neighbours.promoUploads?.restoreForCurrentOwner(),
-    'restore_failed',
-    'promo_upload_restore_failed',
-  )
+  return queue(() => neighbours.promoUploads?.restoreForCurrentOwner(), 'restore_failed', 'promo_upload_restore_failed')
 }

@@ -57,6 +57,9 @@ const pagesUpTo = (last: number): AddressEntry[] =>
 it('writes again what the browser has ignored', async () => {
   const { browser, numbers } = openBrowser({ ignoredWrites: 3 })
   void createPageAddress(browser, vi.fn()).follow(pagesUpTo(1))
+  // Trying again at once would keep the browser busy, and ignoring.
+  await vi.advanceTimersByTimeAsync(100)
+  expect(numbers()).toEqual([undefined])
   await vi.advanceTimersByTimeAsync(10_000)
   expect(numbers()).toEqual([-1, 0, 1])
 })
@@ -75,12 +78,12 @@ it('finds its way to the first page when the browser has dropped the oldest entr
   expect(onUserMove).not.toHaveBeenCalled()
 })
 
-it('stays where it is when an entry is out of reach, and goes on from there', async () => {
-  // Loaded again in the middle of a long history, of which the app knows nothing.
-  const entries = pagesUpTo(60).slice(20)
+it.each([
+  ['in the middle of a long history', pagesUpTo(60).slice(20)],
+  ['on the oldest entry that is left', pagesUpTo(7).slice(7)],
+])('takes the present entry for the first page after a reload %s', async (_, entries) => {
   const { browser, present } = openBrowser({ entries })
-  const address = createPageAddress(browser, vi.fn())
-  void address.follow([{ number: 0, url: '/home' }])
+  void createPageAddress(browser, vi.fn()).follow([{ number: 0, url: '/home' }])
   await vi.advanceTimersByTimeAsync(600)
   expect(present()).toEqual({ number: 0, url: '/home' })
 })

@@ -79,12 +79,12 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
 
     const code = loadPageCode(load)
     loading.add(code)
-    const outcome = inTurn(() => show(call, code, entryNumber))
+    const outcome = inTurn(() => openLoaded(call, code, entryNumber))
     if (call.kind === 'navigate') joinUntilSettled(call.url, outcome)
     return outcome
   }
 
-  async function show(call: OpenCall, code: PageCode, entryNumber?: number): Promise<NavigationOutcome> {
+  async function openLoaded(call: OpenCall, code: PageCode, entryNumber?: number): Promise<NavigationOutcome> {
     const component = await code.component
     loading.delete(code)
     if (code.isGivenUp()) return CANCELLED
@@ -109,7 +109,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
   /** Calls change the pages one after another, in the order in which they were made. */
   function inTurn(action: () => Promise<NavigationOutcome>): Promise<NavigationOutcome> {
     const outcome = lastTurn.then(action)
-    lastTurn = outcome
+    lastTurn = outcome.catch(() => undefined)
     lastNavigate = undefined
     return outcome
   }
@@ -134,7 +134,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
 
   function createPage({ kind, url }: OpenCall, component: OpenPage['component']): OpenPage {
     const route = routePathOf(url)
-    const query = kind === 'switchTab' ? '' : url.slice(url.indexOf('?') + 1 || url.length)
+    const query = (kind !== 'switchTab' && /\?(.*)/.exec(url)?.[1]) || ''
     lastId += 1
     return {
       id: lastId,
