@@ -1,27 +1,33 @@
 import type { BrowserContext } from 'playwright-core'
 import { FIRST_PAGE } from './first-page'
 
-const ROUTE = '/pages/common/not-found'
+const ROUTE = 'pages/common/not-found'
 
-/** What 180 more opened and closed pages leave behind in memory. */
+// The loop runs inside the page: what a test tool keeps for each of its calls would count as well.
+const OPEN_AND_CLOSE = `async (count) => {
+  const isOpen = () => !!document.querySelector('.page[data-route="${ROUTE}"] > *')
+  const until = async (wanted) => { while (isOpen() !== wanted) await new Promise(requestAnimationFrame) }
+  for (let index = 0; index < count; index += 1) {
+    location.hash = '#/${ROUTE}?n=' + index
+    await until(true)
+    history.back()
+    await until(false)
+  }
+}`
+
+/** How many times as much script memory is in use after 200 opened and closed pages as after 20. */
 export async function measureHeap(context: BrowserContext, app: string): Promise<number> {
   const page = await context.newPage()
   await page.goto(app)
   await page.waitForFunction(FIRST_PAGE)
   const devTools = await context.newCDPSession(page)
-  const openAndClose = async (count: number): Promise<number> => {
-    for (let index = 0; index < count; index += 1) {
-      await page.evaluate(`location.hash = '#${ROUTE}?n=${index}'`)
-      await page.waitForSelector(`.page[data-route="${ROUTE.slice(1)}"] > *`)
-      await page.evaluate('history.back()')
-      await page.waitForSelector(`[data-route="${ROUTE.slice(1)}"]`, { state: 'detached' })
-    }
+  const heapAfter = async (count: number): Promise<number> => {
+    await page.evaluate(`(${OPEN_AND_CLOSE})(${count})`)
     await devTools.send('HeapProfiler.collectGarbage')
     return (await devTools.send('Runtime.getHeapUsage')).usedSize
   }
-  const few = await openAndClose(20)
-  const many = await openAndClose(180)
-  if (process.env.VERBOSE) console.log(few, many)
+  const heapAfter20 = await heapAfter(20)
+  const heapAfter200 = await heapAfter(180)
   await page.close()
-  return many / few
+  return heapAfter200 / heapAfter20
 }

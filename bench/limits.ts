@@ -3,9 +3,9 @@ export const LIMITS = {
   /** Script loaded up to the first page, compressed. `npm test` checks it too. */
   firstScriptKilobytes: 120,
   /** From start to the first page, against a bare Vue page. */
-  startRatio: 10,
+  startRatio: 3.8,
   /** Opening a page, against swapping a bare component. */
-  openPageRatio: 10,
+  openPageRatio: 4.6,
   /** Script heap with 200 opened and closed pages, against 20. */
   heapRatio: 1.1,
 } as const

@@ -30,7 +30,6 @@ export async function measureOpening(context: BrowserContext, app: string, bare:
       `(${open})('#${round}', () => document.querySelector('h1').textContent === '第 ${round} 页')`,
     )
     ratios.push(pageMs / swapMs)
-    if (process.env.VERBOSE) console.log(pageMs, swapMs)
   }
   await Promise.all([inApp.close(), inBare.close()])
   return median(ratios)

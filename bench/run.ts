@@ -1,4 +1,4 @@
-import { resolve } from 'node:path'
+import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { chromium } from 'playwright-core'
 import { build } from 'vite'
@@ -13,6 +13,12 @@ import { measureStart } from './start'
 // Frames as fast as they come: at 60 a second, most of what is measured here would take exactly one frame.
 const FLAGS = ['--disable-gpu-vsync', '--disable-frame-rate-limit']
 
+// A page that never opens would keep everybody waiting.
+setTimeout(() => {
+  console.log('✗ The measurements did not end')
+  process.exit(1)
+}, 180_000).unref()
+
 const app = await previewProduction('phone')
 await build({
   root: 'bench/bare',
@@ -20,10 +26,13 @@ await build({
   configFile: false,
   logLevel: 'warn',
   plugins: [vue()],
-  build: { outDir: resolve(app.folder, 'bare'), target: 'es2022' },
+  build: { outDir: join(app.folder, 'bare'), emptyOutDir: true, target: 'es2022' },
 })
 const bare = `${app.origin}/bare/index.html`
-const browser = await chromium.launch({ ...(await findChromium()), args: FLAGS })
+const options = await findChromium()
+const browser = await chromium.launch({ ...options, args: FLAGS })
+// Compiled code counts in the heap and grows for minutes. Without it, only what the app keeps is left.
+const interpreter = await chromium.launch({ ...options, args: [...FLAGS, '--js-flags=--jitless'] })
 let hasPassed = true
 
 function report(name: string, value: number, limit: number, unit = ''): void {
@@ -33,6 +42,7 @@ function report(name: string, value: number, limit: number, unit = ''): void {
 }
 
 const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
+const calmContext = await interpreter.newContext()
 report(
   'script up to the first page',
   await measureFirstScripts(context, app.origin),
@@ -41,8 +51,8 @@ report(
 )
 report('start to first page / bare Vue page', await measureStart(context, app.origin, bare), LIMITS.startRatio)
 report('opening a page / swapping a component', await measureOpening(context, app.origin, bare), LIMITS.openPageRatio)
-report('heap after 200 pages / after 20', await measureHeap(context, app.origin), LIMITS.heapRatio)
+report('heap after 200 pages / after 20', await measureHeap(calmContext, app.origin), LIMITS.heapRatio)
 
-await browser.close()
+await Promise.all([browser.close(), interpreter.close()])
 await app.close()
 process.exit(hasPassed ? 0 : 1)

@@ -19,7 +19,6 @@ export async function measureStart(context: BrowserContext, app: string, bare: s
   for (let round = 0; round < ROUNDS; round += 1) {
     const appMs = await start(app, FIRST_PAGE)
     ratios.push(appMs / (await start(bare, `!!document.querySelector('.page')`)))
-    if (process.env.VERBOSE) console.log(appMs, appMs / ratios.at(-1)!)
   }
   await page.close()
   return median(ratios)

@@ -30,11 +30,6 @@ export const accountRoutes: Routes = {
     return success<Reply<typeof profileReplySchema>>({ ...profile, displayName: name })
   },
 
-  /** Nobody here is leaving. */
-  'GET /api/v1/account-closure': () => {
-    throw new Refusal(404, 'not_found')
-  },
-
   'GET /api/v1/auth/legal-consent': signedIn(() => success<LegalConsentStatus>(LEGAL_STATUS)),
 
   'POST /api/v1/auth/legal-consent': signedIn(() => success(LEGAL_STATUS)),

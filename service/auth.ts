@@ -3,7 +3,7 @@ import { describeChallenge, sendCode, useCode } from './challenges'
 import type { authReplySchema, passwordResetReceiptSchema } from '@/features/account/sign-in-decode'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Call, type Routes } from './router'
-import { endSessionsOf, openSession, refreshSession, type Tokens } from './sessions'
+import { endSessionsOf, findRefreshable, findSession, openSession, refreshSession, type Tokens } from './sessions'
 import type { Person } from './people'
 import type { World } from './world'
 
@@ -37,27 +37,23 @@ export const authRoutes: Routes = {
     return success(session, headers)
   },
 
-  'DELETE /api/v1/auth/session': signedIn(({ world, sessionId }) => {
-    world.sessions.delete(sessionId)
+  // Works with an expired access token too: whoever signs out must not be left with a cookie that signs in again.
+  'DELETE /api/v1/auth/session': ({ world, request }) => {
+    const session = findSession(world, request) ?? findRefreshable(world, readRefreshCookie(request))
+    if (session) world.sessions.delete(session.id)
     return success({}, { 'Set-Cookie': `${REFRESH_COOKIE}=; Path=/api/v1/auth; Max-Age=0` })
-  }),
-
-  'POST /api/v1/auth/password/reset': ({ world, body }) => {
-    const phone = readPhone(body)
-    checkCode(world, body, phone, 'password_reset')
-    const account = findByPhone(world, phone)
-    if (!account) throw new Refusal(400, 'phone_not_registered')
-    return setPassword(world, body, account)
   },
+
+  'POST /api/v1/auth/password/reset': ({ world, body }) =>
+    resetPassword(world, body, 'password_reset', findByPhone(world, readPhone(body))),
 
   'POST /api/v1/auth/password/reset/current-challenge': signedIn(({ world, account }) =>
     success(describeChallenge(sendCode(world, account.phone, 'password_change', randomUUID()))),
   ),
 
-  'POST /api/v1/auth/password/reset/current': signedIn(({ world, body, account }) => {
-    checkCode(world, body, account.phone, 'password_change')
-    return setPassword(world, body, account)
-  }),
+  'POST /api/v1/auth/password/reset/current': signedIn(({ world, body, account }) =>
+    resetPassword(world, body, 'password_change', account),
+  ),
 }
 
 /** On the web the refresh token travels in a cookie that no script can read. */
@@ -114,10 +110,12 @@ function createAccount(world: World, phone: string): Person {
 }
 
 /** No call signs in by password, so there is no need to keep it: only that there is one. */
-function setPassword(world: World, body: Call['body'], account: Person): Response {
+function resetPassword(world: World, body: Call['body'], purpose: string, account: Person | undefined): Response {
+  if (!account) throw new Refusal(400, 'phone_not_registered')
   const password = readText(body, 'password')
   if (!/^(?=.*[a-z])(?=.*\d).{8,20}$/i.test(password)) throw new Refusal(400, 'invalid_password')
   if (password !== body.passwordConfirm) throw new Refusal(400, 'password_mismatch')
+  checkCode(world, body, account.phone, purpose)
   account.hasPassword = true
   const sessionsRevoked = endSessionsOf(world, account.userId)
   return success<Reply<typeof passwordResetReceiptSchema>>({ reset: true, userId: account.userId, sessionsRevoked })

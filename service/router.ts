@@ -9,7 +9,7 @@ export interface Call {
   world: World
   /** The named pieces of the path. */
   params: Record<string, string>
-  /** The body's JSON record, empty when there is none. */
+  /** The body's JSON record, empty when the body is something else. */
   body: Record<string, unknown>
 }
 
@@ -20,12 +20,12 @@ export type Routes = Record<string, Handler>
 
 /** Wraps a handler that only somebody who is signed in may call. */
 export const signedIn =
-  (handler: Handler<Call & { account: Person; sessionId: string }>): Handler =>
+  (handler: Handler<Call & { account: Person }>): Handler =>
   (call) => {
-    const session = findSession(call.world, call.request.headers.get('authorization'))
+    const session = findSession(call.world, call.request)
     const account = session && call.world.accounts.get(session.userId)
     if (!account) throw new Refusal(401, 'unauthorized', '请先登录')
-    return handler({ ...call, account, sessionId: session.id })
+    return handler({ ...call, account })
   }
 
 export function createRouter(routes: Routes): (request: Request, world: World) => Promise<Response> {
@@ -51,10 +51,9 @@ export function createRouter(routes: Routes): (request: Request, world: World) =
 }
 
 async function readBody(request: Request): Promise<Record<string, unknown>> {
-  const text = request.method === 'GET' ? '' : await request.text()
-  if (!text) return {}
+  if (!request.headers.get('content-type')?.includes('json')) return {}
   try {
-    const value: unknown = JSON.parse(text)
+    const value: unknown = JSON.parse(await request.text())
     if (typeof value === 'object' && value !== null && !Array.isArray(value)) return { ...value }
   } catch {
     // Told below, like every other body that is no record.

@@ -17,7 +17,8 @@ interface Envelope {
 function openService() {
   const world = randomUUID()
   const send = (method: string, path: string, body?: object, headers: Record<string, string> = {}) => {
-    const options = { method, body: body && JSON.stringify(body), headers: { ...headers, 'x-service-world': world } }
+    const allHeaders = { ...headers, 'x-service-world': world, ...(body && { 'content-type': 'application/json' }) }
+    const options = { method, body: body && JSON.stringify(body), headers: allHeaders }
     return answer(new Request(`http://localhost${path}`, options), { isLocal: true })
   }
   /** The reply's data, or its error code. */
@@ -94,6 +95,19 @@ it('forgives a lost refresh reply, and refuses a token whose successor was used'
   const { refreshToken: second } = await refresh(first)
   await refresh(second)
   expect(await refresh(first)).toBe('invalid_refresh_token')
+})
+
+it('keeps the refresh token of a browser in a cookie, until it signs out', async () => {
+  const service = openService()
+  const body = { ...(await requestCode(service)), clientChannel: 'web' }
+  const reply = await service.send('POST', '/api/v1/auth/login/code', body)
+  const [cookie = ''] = reply.headers.get('Set-Cookie')?.split(';') ?? []
+  expect(await reply.text()).not.toContain(cookie.split('=')[1])
+
+  const refresh = () => service.ask('POST', '/api/v1/auth/refresh', { clientChannel: 'web' }, { cookie })
+  expect(await refresh()).toHaveProperty('accessToken')
+  await service.send('DELETE', '/api/v1/auth/session', undefined, { cookie })
+  expect(await refresh()).toBe('invalid_refresh_token')
 })
 
 const unavailable: FaultOrder = { path: '/api/v1/auth/*', does: 'refuse', status: 503, code: 'busy' }

@@ -18,20 +18,23 @@ export function openSession(world: World, userId: string): Tokens {
 }
 
 export function refreshSession(world: World, refreshToken: string): Tokens {
-  const session = [...world.sessions.values()].find(
-    (one) => one.refreshToken === refreshToken || one.previousRefreshToken === refreshToken,
-  )
+  const session = findRefreshable(world, refreshToken)
   if (!session) throw new Refusal(401, 'invalid_refresh_token', '登录已失效')
   session.previousRefreshToken = refreshToken
   session.refreshToken = newRefreshToken()
   return grantTokens(world, session)
 }
 
-export function findSession(world: World, authorization: string | null): Session | undefined {
-  const token = authorization?.replace(/^Bearer /, '')
+export function findSession(world: World, request: Request): Session | undefined {
+  const token = request.headers.get('authorization')?.replace(/^Bearer /, '')
   if (!token) return undefined
   return [...world.sessions.values()].find((session) => (session.accessTokens.get(token) ?? 0) > Date.now())
 }
+
+export const findRefreshable = (world: World, refreshToken: string | undefined): Session | undefined =>
+  [...world.sessions.values()].find(
+    (one) => refreshToken && [one.refreshToken, one.previousRefreshToken].includes(refreshToken),
+  )
 
 /** Gives how many sessions there were. */
 export function endSessionsOf(world: World, userId: string): number {

@@ -3,78 +3,89 @@ import { expect, it } from 'vitest'
 import { openApp } from './support/app'
 
 const HOME = '/pages/consume/home'
-const ME = '/pages/me/mine-home'
-const ABOUT = '/pages/me/settings-about'
+const PREMIERES = '/pages/launch/conference'
+// Legal documents, which need no sign-in.
+const COLLECTED = '/pages/me/settings-info-collect'
 const PRIVACY = '/pages/me/privacy-policy'
 
-/** The page that the user sees, as its own root and as the address name it. */
-const shownPage = (page: Page) =>
+/** The page that the user sees, with its query. The address has to name the same one. */
+const shownPage = (page: Page) => () =>
   page.evaluate(() => {
-    const shown = [...document.querySelectorAll<HTMLElement>('[data-route]')].filter((one) => one.checkVisibility())
-    const routes = shown.map((one) => `/${one.dataset.route}`)
-    return { routes, address: location.hash.slice(1) }
+    const roots = [...document.querySelectorAll<HTMLElement>('[data-route]')]
+    const shown = roots.filter((one) => one.checkVisibility({ visibilityProperty: true }))
+    const routes = shown.map((one) => `/${one.dataset.route}`).join(' and ')
+    const address = location.hash.slice(1)
+    return address.split('?')[0] === routes ? address : `${routes}, while the address is ${address}`
   })
-
-const expectPage = (page: Page, url: string) =>
-  expect.poll(() => shownPage(page)).toEqual({ routes: [url.split('?')[0]], address: url })
 
 /** Opens a page as a user does who edits the address. */
 const typeAddress = (page: Page, url: string) => page.evaluate((hash) => void (location.hash = hash), url)
 
 it('follows the browser back and forward, also after a reload', async () => {
-  const { page } = await openApp({ path: ABOUT })
-  await expectPage(page, ABOUT)
+  const { page } = await openApp({ path: COLLECTED })
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
   await typeAddress(page, `${PRIVACY}?part=2`)
-  await expectPage(page, `${PRIVACY}?part=2`)
+  await expect.poll(shownPage(page)).toBe(`${PRIVACY}?part=2`)
   await page.goBack()
-  await expectPage(page, ABOUT)
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
   await page.goForward()
-  await expectPage(page, `${PRIVACY}?part=2`)
+  await expect.poll(shownPage(page)).toBe(`${PRIVACY}?part=2`)
 
   await page.reload()
-  await expectPage(page, `${PRIVACY}?part=2`)
+  await expect.poll(shownPage(page)).toBe(`${PRIVACY}?part=2`)
   await page.goBack()
-  await expectPage(page, ABOUT)
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
 })
 
-it('keeps a tab as it was left, and leaves the app from it', async () => {
-  const { page } = await openApp({ path: ME })
-  await expectPage(page, ME)
+it('leaves the app from a tab page', async () => {
+  const { page } = await openApp({ path: PREMIERES })
+  await expect.poll(shownPage(page)).toBe(PREMIERES)
   await page.getByRole('button', { name: '首页' }).click()
-  await expectPage(page, HOME)
-  await typeAddress(page, ABOUT)
-  await expectPage(page, ABOUT)
+  await expect.poll(shownPage(page)).toBe(HOME)
+  await typeAddress(page, COLLECTED)
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
   await page.goBack()
-  await expectPage(page, HOME)
+  await expect.poll(shownPage(page)).toBe(HOME)
   await page.goBack()
   await expect.poll(() => page.url()).toBe('about:blank')
 })
 
 it('puts the address back when it names no page', async () => {
-  const { page } = await openApp({ path: ABOUT })
-  await expectPage(page, ABOUT)
+  const { page } = await openApp({ path: COLLECTED })
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
   await typeAddress(page, '/pages/no/such-page')
-  await expectPage(page, ABOUT)
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
 })
 
 it('finds its way back from more pages than the browser remembers', async () => {
-  const { page } = await openApp({ path: ABOUT })
-  await expectPage(page, ABOUT)
+  const { page } = await openApp({ path: COLLECTED })
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
   for (let part = 1; part <= 60; part += 1) {
     await typeAddress(page, `${PRIVACY}?part=${part}`)
     await page.waitForFunction((count) => history.state?.number === count, part)
   }
-  await typeAddress(page, ME)
-  await expectPage(page, ME)
-  await typeAddress(page, ABOUT)
-  await expectPage(page, ABOUT)
+  await typeAddress(page, PREMIERES)
+  await expect.poll(shownPage(page)).toBe(PREMIERES)
+  await typeAddress(page, COLLECTED)
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
   await page.goBack()
-  await expectPage(page, ME)
+  await expect.poll(shownPage(page)).toBe(PREMIERES)
 })
 
-it('opens a shared path in the browser', async () => {
+it('opens a shared path in the browser without showing another page first', async () => {
   const { page, origin } = await openApp({ build: 'web' })
+  await page.addInitScript(() => {
+    const seen = new Set<string | undefined>()
+    requestAnimationFrame(function look() {
+      for (const one of document.querySelectorAll<HTMLElement>('[data-route]')) {
+        if (one.checkVisibility({ visibilityProperty: true })) seen.add(one.dataset.route)
+      }
+      requestAnimationFrame(look)
+    })
+    Object.assign(window, { readSeenPages: () => [...seen] })
+  })
   await page.goto(`${origin}/pages/h5/share-landing?releaseId=r1`)
-  await expect.poll(async () => (await shownPage(page)).routes).toEqual(['/pages/h5/share-landing'])
-  await expect.poll(() => page.url()).toBe(`${origin}/#/pages/h5/share-landing?releaseId=r1`)
+  await expect.poll(shownPage(page)).toBe('/pages/h5/share-landing?releaseId=r1')
+  expect(page.url()).toBe(`${origin}/#/pages/h5/share-landing?releaseId=r1`)
+  expect(await page.evaluate('readSeenPages()')).toEqual(['pages/h5/share-landing'])
 })

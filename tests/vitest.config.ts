@@ -9,6 +9,7 @@ export default defineConfig({
     include: ['tests/*.test.ts'],
     environment: 'node',
     globalSetup: ['tests/support/servers.ts'],
+    expect: { poll: { timeout: 5_000 } },
     testTimeout: 30_000,
     hookTimeout: 30_000,
   },

@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import type { Connect, Plugin, PreviewServer, RunnableDevEnvironment, ViteDevServer } from 'vite'
-import { runnerImport } from 'vite'
+import { runnerImport, type Connect, type Plugin, type RunnableDevEnvironment, type ViteDevServer } from 'vite'
 import type * as Service from '../service/index.ts'
 import { bundleDevScript } from './dev-script.ts'
 import { answerWith } from './node-http.ts'
@@ -9,75 +8,79 @@ import { answerWith } from './node-http.ts'
 type ServiceModule = typeof Service
 
 const SERVICE = '/service/index.ts'
-const POSED_PHONE = '<script type="module" src="/dev/posed-phone.js"></script>'
 
 /**
- * Mounts the local back end into the development server and into the preview of a production build, and puts the posed
- * phone before the app's own script. Nothing of either is in a build.
+ * Mounts the local back end into the development server and into the preview of a production build, and lets the app
+ * start in a posed phone, or in a browser that knows the sample pictures. Nothing of it is in a build.
  */
 export function localService({ isPhone }: { isPhone: boolean }): Plugin {
+  const stage = isPhone ? poseAsPhone : startWithMedia
   return {
     name: 'local-service',
     apply: 'serve',
 
     configureServer(server) {
       const { runner } = server.environments.ssr as RunnableDevEnvironment
-      useService(server, () => runner.import<ServiceModule>(SERVICE))
+      const load = () => runner.import<ServiceModule>(SERVICE)
+      const { root, resolve: resolving } = server.config
+      server.middlewares.use(bundleDevScript({ root, alias: resolving.alias, isCached: false }))
+      server.middlewares.use(answerWith(load))
       server.middlewares.use(openAppOnPagePaths)
-      server.printUrls = printInstructions(server, () => runner.import<ServiceModule>(SERVICE), isPhone)
+      server.printUrls = () => void load().then(({ samplePeople }) => printInstructions(server, isPhone, samplePeople))
     },
 
-    configurePreviewServer(server) {
-      const { root, resolve: resolving, define } = server.config
+    configurePreviewServer({ config, middlewares }) {
+      const { root, define, resolve: resolving } = config
       const options = { root, define, resolve: { alias: resolving.alias }, configFile: false as const }
       const service = runnerImport<ServiceModule>(SERVICE, options).then(({ module }) => module)
-      useService(server, () => service)
-      server.middlewares.use(openAppOnPagePaths)
-      if (isPhone) server.middlewares.use(servePosedPage(resolve(root, server.config.build.outDir, 'index.html')))
+      middlewares.use(bundleDevScript({ root, alias: resolving.alias, isCached: true }))
+      middlewares.use(answerWith(() => service))
+      middlewares.use(openAppOnPagePaths)
+      middlewares.use(serveStagedPage(resolve(root, config.build.outDir, 'index.html'), stage))
     },
 
-    transformIndexHtml: { order: 'pre', handler: (html) => (isPhone ? poseAsPhone(html) : html) },
+    // Last of all, because Vite would look into scripts that it finds earlier.
+    transformIndexHtml: { order: 'post', handler: stage },
   }
-}
-
-function useService(server: ViteDevServer | PreviewServer, load: () => Promise<ServiceModule>): void {
-  const { root, resolve: resolving } = server.config
-  const isDevelopment = 'environments' in server
-  server.middlewares.use(bundleDevScript({ root, alias: resolving.alias, isCached: !isDevelopment }))
-  server.middlewares.use(answerWith(load))
 }
 
 /** Shared links arrive as paths. */
 const openAppOnPagePaths: Connect.NextHandleFunction = (request, _response, next) => {
-  if (/^\/pages\//.test(request.url ?? '')) request.url = request.url?.replace(/^[^?]*/, '/index.html')
+  if (request.url?.startsWith('/pages/')) request.url = request.url.replace(/^[^?]*/, '/index.html')
   next()
 }
 
-function servePosedPage(file: string): Connect.NextHandleFunction {
+function serveStagedPage(file: string, stage: (html: string) => string): Connect.NextHandleFunction {
   return (request, response, next) => {
     const path = request.url?.split('?')[0]
     if (path !== '/' && path !== '/index.html') return next()
     readFile(file, 'utf8').then((html) => {
       response.setHeader('Content-Type', 'text/html; charset=utf-8')
       response.setHeader('Cache-Control', 'no-cache')
-      response.end(poseAsPhone(html))
+      response.end(stage(html))
     }, next)
   }
 }
 
-const poseAsPhone = (html: string): string => html.replace('<script type="module"', `${POSED_PHONE}\n    $&`)
+const APP_SCRIPT = /<script type="module"[^>]* src="(\/(?:src|assets)\/[^"]+)"><\/script>/
 
-function printInstructions(server: ViteDevServer, load: () => Promise<ServiceModule>, isPhone: boolean) {
-  return async (): Promise<void> => {
-    const origin = server.resolvedUrls?.local[0]?.replace(/\/$/, '') ?? ''
-    const { samplePeople } = await load()
-    const say = (text = ''): void => server.config.logger.info(text)
-    say(`\n  Tavlo ${isPhone ? 'on a posed phone' : 'in the browser'}: ${origin}/`)
-    if (isPhone) {
-      say(`  Signed in: ${origin}/?as=${samplePeople[0]?.signInName}`)
-      say(`  as one of: ${samplePeople.map(({ signInName, name }) => `${signInName} (${name})`).join(', ')}`)
-      say(`  Another phone: ${origin}/?phone=ios (or android, harmony)`)
-    }
-    say(`  Codes sent by SMS appear here and at ${origin}/dev/sms-codes\n`)
-  }
+const poseAsPhone = (html: string): string =>
+  html.replace(APP_SCRIPT, '<script type="module" src="/dev/posed-phone.js"></script>\n    $&')
+
+const startWithMedia = (html: string): string =>
+  html.replace(APP_SCRIPT, '<script type="module" src="/dev/web-start.js?app=$1"></script>')
+
+function printInstructions(server: ViteDevServer, isPhone: boolean, people: ServiceModule['samplePeople']): void {
+  const origin = server.resolvedUrls?.local[0]?.replace(/\/$/, '')
+  const names = people.map(({ signInName, name }) => `${signInName} (${name})`)
+  const lines = isPhone
+    ? [
+        `Tavlo on a posed phone: ${origin}/`,
+        `Signed in: ${origin}/?as=${people[0]?.signInName}`,
+        `as one of: ${names.join(', ')}`,
+        `On another phone: ${origin}/?phone=ios, or android, harmony`,
+      ]
+    : [`Tavlo in the browser: ${origin}/`]
+  lines.push(`Codes sent by SMS appear here and at ${origin}/dev/sms-codes`)
+  server.config.logger.info(`\n  ${lines.join('\n  ')}\n`)
 }

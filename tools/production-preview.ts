@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
-import { rm } from 'node:fs/promises'
-import { createServer } from 'node:net'
-import type { AddressInfo } from 'node:net'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { preview } from 'vite'
 
 export type BuildName = 'phone' | 'web'
@@ -17,7 +18,7 @@ export interface ProductionPreview {
 export async function previewProduction(name: BuildName): Promise<ProductionPreview> {
   const port = await findFreePort()
   const origin = `http://localhost:${port}`
-  const folder = `.cache/previews/${port}-${name}`
+  const folder = await mkdtemp(join(tmpdir(), `tavlo-${name}-`))
   await buildProduction(name, folder, { LUMO_API_BASE_URL: origin, LUMO_API_BASE_URL_TEST: origin })
   const server = await preview({ mode: name, logLevel: 'warn', build: { outDir: folder }, preview: { port } })
   const close = async (): Promise<void> => {
@@ -29,7 +30,8 @@ export async function previewProduction(name: BuildName): Promise<ProductionPrev
 
 /** Runs in a process of its own, because the settings are read from the environment. */
 export function buildProduction(name: BuildName, folder: string, settings: Record<string, string>): Promise<void> {
-  const options = ['build', '--mode', name, '--outDir', folder, '--logLevel', 'warn', '--bypass-lock']
+  const options = ['build', '--mode', name, '--outDir', folder, '--emptyOutDir', '--logLevel', 'warn', '--bypass-lock']
+  // A test run calls itself "test", and Vue would take that for development.
   const env = { ...process.env, ...settings, NODE_ENV: 'production' }
   const child = spawn(process.execPath, ['node_modules/vite/bin/vite.js', ...options], { env, stdio: 'pipe' })
   let output = ''

@@ -3,7 +3,6 @@ import { mkdir, readFile, rm } from 'node:fs/promises'
 
 interface Step {
   name: string
-  /** A command of `node_modules/.bin`, with its arguments. */
   command: string
   /** Where the step writes its results when it runs tests. */
   report?: string
@@ -20,6 +19,7 @@ const CODE = 'src service dev tests tools bench'
 const STEPS: Step[] = [
   { name: 'types', command: 'vue-tsc --noEmit' },
   { name: 'lint', command: 'oxlint --type-aware --deny-warnings' },
+  { name: 'promises in components', command: 'node tools/run.mjs tools/lint-vue-scripts.ts' },
   { name: 'templates', command: 'eslint . --max-warnings 0 --cache --cache-location .cache/eslint' },
   { name: 'format', command: 'oxfmt --check' },
   { name: 'imports', command: `depcruise --config .dependency-cruiser.js ${CODE}` },
@@ -45,12 +45,11 @@ async function run(step: Step): Promise<Outcome> {
 }
 
 function execute({ command, report }: Step): Promise<{ isOk: boolean; output: string }> {
-  const [name = '', ...options] = command.split(' ')
-  if (report) options.push('--reporter=default', '--reporter=json', `--outputFile.json=${report}`)
+  const reporting = report ? ` --reporter=default --reporter=json --outputFile.json=${report}` : ''
   const colors = process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1' }
   // The type checker holds the whole app in memory.
   const env = { ...process.env, ...colors, NODE_OPTIONS: '--max-old-space-size=8192' }
-  const child = spawn(`node_modules/.bin/${name}`, options, { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  const child = spawn(command + reporting, { env, shell: true, stdio: ['ignore', 'pipe', 'pipe'] })
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text))
   return new Promise((resolve) => {

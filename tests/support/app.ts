@@ -25,6 +25,8 @@ export interface OpenAppOptions {
   /** The phone build posed as this phone (Android when nothing is said), or the web build. */
   phone?: 'android' | 'ios' | 'harmony'
   build?: 'phone' | 'web'
+  /** More about the phone, as in the address: `{ keyboard: 'touch', 'secure-store': 'fails' }` (`dev/posed-phone/pose.ts`). */
+  pose?: Record<string, string>
   /** Starts signed in as this sample person (`service/people.ts`), phone build only. */
   as?: string
   /** The page that the address names at the start, with its query. */
@@ -54,10 +56,9 @@ export interface ServiceSwitches {
 let browser: Promise<Browser> | undefined
 
 export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> {
-  const { build = 'phone', size = { width: 390, height: 844 }, sameAs } = options
-  const origin = inject('origins')[build]
-  browser ??= chromium.connect(inject('browserAddress'))
-  const context = sameAs?.context ?? (await openContext(await browser, size))
+  const { build = 'phone', size, sameAs } = options
+  const origin = originOf(build)
+  const context = sameAs?.context ?? (await openContext(size))
   const service = sameAs?.service ?? (await connectService(context, origin))
   const page = await context.newPage()
   failOnErrors(page)
@@ -65,8 +66,12 @@ export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> 
   return { page, context, origin, service }
 }
 
-async function openContext(opened: Browser, viewport: { width: number; height: number }): Promise<BrowserContext> {
-  const context = await opened.newContext({ viewport, hasTouch: true, isMobile: true, locale: 'zh-CN' })
+export const originOf = (build: 'phone' | 'web'): string => inject('origins')[build]
+
+/** A browser that has never loaded anything. */
+export async function openContext(viewport = { width: 390, height: 844 }): Promise<BrowserContext> {
+  browser ??= chromium.connect(inject('browserAddress'))
+  const context = await (await browser).newContext({ viewport, hasTouch: true, isMobile: true, locale: 'zh-CN' })
   onTestFinished(() => context.close())
   return context
 }
@@ -75,7 +80,8 @@ async function connectService(context: BrowserContext, origin: string): Promise<
   const headers = { 'x-service-world': randomUUID() }
   await context.setExtraHTTPHeaders(headers)
   const call: ServiceSwitches['call'] = async (method, path, body) => {
-    const response = await fetch(origin + path, { method, headers, body: body && JSON.stringify(body) })
+    const options = body && { body: JSON.stringify(body), headers: { ...headers, 'content-type': 'application/json' } }
+    const response = await fetch(origin + path, { method, headers, ...options })
     const reply = (await response.json()) as { data?: unknown }
     if (!response.ok) throw new Error(`${method} ${path}: ${JSON.stringify(reply)}`)
     return reply.data
@@ -105,7 +111,7 @@ function failOnErrors(page: Page): void {
   })
 }
 
-function addressOf(origin: string, { build, phone = 'android', as, path }: OpenAppOptions): string {
-  const pose = new URLSearchParams(build === 'web' ? {} : { phone, ...(as && { as }) })
-  return `${origin}/${pose.size ? `?${pose}` : ''}${path ? `#${path}` : ''}`
+function addressOf(origin: string, { build, phone = 'android', pose, as, path }: OpenAppOptions): string {
+  const query = new URLSearchParams(build === 'web' ? {} : { phone, ...pose, ...(as && { as }) })
+  return `${origin}/${query.size ? `?${query}` : ''}${path ? `#${path}` : ''}`
 }

@@ -70,9 +70,7 @@ export function createKeyboardGeometry(isIos: boolean) {
       : {},
   )
   const backgroundStyle = computed<CSSProperties>(() =>
-    frozenHeight.value > 0
-      ? { ...exactHeight(frozenHeight.value), flex: '0 0 auto', boxSizing: 'border-box' }
-      : {},
+    frozenHeight.value > 0 ? { ...exactHeight(frozenHeight.value), flex: '0 0 auto', boxSizing: 'border-box' } : {},
   )
   const inputSafeStyle = computed<CSSProperties>(() => ({
     '--lumo-keyboard-safe-factor': frame.value.keyboardOpen ? 0 : 1,
