@@ -11,13 +11,15 @@ export interface Pose {
   keyboard: 'called' | 'touch'
   keyboardHeight: number
   secureStore: 'works' | 'fails' | 'hangs'
+  /** How late everything arrives that a component and its view module tell each other. */
+  viewDelayMs: number
 }
 
 const STATUS_BAR_HEIGHTS: Record<PosedSystem, number> = { android: 32, ios: 54, harmony: 36 }
 const BOTTOM_INSETS: Record<PosedSystem, number> = { android: 20, ios: 34, harmony: 28 }
 
 /** Keys of the address that choose the device. The app never sees them. */
-const ADDRESS_KEYS = ['phone', 'as', 'top', 'bottom', 'keyboard', 'secure-store']
+const ADDRESS_KEYS = ['phone', 'as', 'top', 'bottom', 'keyboard', 'secure-store', 'view-delay']
 
 /** `?phone=ios&keyboard=touch&top=0`: what is missing is as on a common phone of that system. */
 export function poseFromQuery(query: URLSearchParams): Pose {
@@ -31,6 +33,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     keyboard: oneOf(query.get('keyboard'), ['called', 'touch']),
     keyboardHeight: 300,
     secureStore: oneOf(query.get('secure-store'), ['works', 'fails', 'hangs']),
+    viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }
 }
 

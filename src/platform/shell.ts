@@ -17,6 +17,7 @@ export interface ShellModules {
   textZoom: TextZoomModule
   keyboard: KeyboardModule
   files: FileModule
+  viewDelivery: ViewDeliveryModule
   'lumo-secure-session': SecureSessionModule
 }
 
@@ -94,6 +95,11 @@ export interface FileModule {
   /** Fails when the file does not exist. */
   size(path: string): Promise<number>
   remove(path: string): Promise<void>
+}
+
+/** Shells that run a page's view in a process of its own deliver late; the posed phone can do so too. */
+export interface ViewDeliveryModule {
+  readonly delayMs: number
 }
 
 /** One secret text that survives restarts. Every call may fail with an error that carries a numeric `code`, or hang. */
