@@ -17,6 +17,7 @@ export interface ShellModules {
   textZoom: TextZoomModule
   keyboard: KeyboardModule
   files: FileModule
+  swipeBack: SwipeBackModule
   viewDelivery: ViewDeliveryModule
   'lumo-secure-session': SecureSessionModule
 }
@@ -95,6 +96,12 @@ export interface FileModule {
   /** Fails when the file does not exist. */
   size(path: string): Promise<number>
   remove(path: string): Promise<void>
+}
+
+/** iOS only: the swipe from the left edge that goes back. "none" means that it is off. Both calls may throw. */
+export interface SwipeBackModule {
+  read(): string | undefined
+  set(style: string): void
 }
 
 /** Shells that run a page's view in a process of its own deliver late; the posed phone can do so too. */

@@ -1,0 +1,34 @@
+import { showToast } from '@/platform/messages'
+
+const DURATION_MS = 1800
+const WATCH_INTERVAL_MS = 50
+
+let stopWatching: (() => void) | undefined
+
+/** A short word at the bottom of the screen, taken back as soon as it no longer belongs to what the user sees. */
+export function showScopedToast(text: string, isRelevant?: () => boolean): void {
+  if (!text.trim() || !holds(isRelevant)) return
+  stopWatching?.()
+  const withdraw = showToast({ text, durationMs: DURATION_MS, position: 'bottom' })
+  if (!isRelevant) return
+
+  const watch = setInterval(() => {
+    if (holds(isRelevant)) return
+    stop()
+    withdraw()
+  }, WATCH_INTERVAL_MS)
+  const end = setTimeout(() => stop(), DURATION_MS)
+  const stop = (): void => {
+    clearInterval(watch)
+    clearTimeout(end)
+  }
+  stopWatching = stop
+}
+
+function holds(isRelevant?: () => boolean): boolean {
+  try {
+    return isRelevant?.() ?? true
+  } catch {
+    return false
+  }
+}
