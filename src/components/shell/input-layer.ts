@@ -17,7 +17,7 @@ export function useInputLayer(
     immediate: true,
     flush: 'sync',
   })
-  watch(
+  const stopListening = watch(
     () => [isActive(), viewport.frame.value.keyboardOpen] as const,
     ([active, isOpen]) => {
       const hasClosed = active && hadKeyboard && !isOpen
@@ -26,6 +26,10 @@ export function useInputLayer(
     },
     { immediate: true, flush: 'sync' },
   )
-  onBeforeUnmount(() => viewport.unlock(layer))
+  onBeforeUnmount(() => {
+    // Giving the page back closes the keyboard; a sheet that is already leaving needs no word of it.
+    stopListening()
+    viewport.unlock(layer)
+  })
   return viewport.styleForLayer(layer)
 }
