@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
+import { LEGAL_MANIFEST_URL } from './dev/media-places.ts'
 import { buildSettingsFrom } from './src/lib/build-settings-table.ts'
 import { localService } from './tools/local-service-plugin.ts'
 
@@ -12,7 +13,12 @@ export default defineConfig(({ mode, command, isPreview }) => {
   // While it is developed, the app talks to the service that the same server answers for.
   const development =
     command === 'serve' && !isPreview
-      ? { LUMO_API_BASE_URL: localOrigin, LUMO_API_BASE_URL_TEST: localOrigin, LUMO_BUILD_MODE: 'development' }
+      ? {
+          LUMO_API_BASE_URL: localOrigin,
+          LUMO_API_BASE_URL_TEST: localOrigin,
+          LUMO_LEGAL_MANIFEST_URL: LEGAL_MANIFEST_URL,
+          LUMO_BUILD_MODE: 'development',
+        }
       : {}
 
   return {

@@ -1,15 +1,7 @@
-import type { LegalConsentStatus } from '@/api/legal-consent'
 import type { accountReplySchema, profileReplySchema } from '@/features/account/profile-decode'
 import type { minorModeReplySchema } from '@/features/minor-mode/minor-mode-decode'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Routes } from './router'
-
-const LEGAL_STATUS = {
-  consentVersion: '2026-11',
-  requiresConfirmation: false,
-  documentVersions: {},
-  documentHashes: {},
-}
 
 export const accountRoutes: Routes = {
   'GET /api/v1/auth/me': signedIn(({ account }) =>
@@ -29,10 +21,6 @@ export const accountRoutes: Routes = {
     const { name, phone: _phone, hasPassword: _hasPassword, ...profile } = account
     return success<Reply<typeof profileReplySchema>>({ ...profile, displayName: name })
   },
-
-  'GET /api/v1/auth/legal-consent': signedIn(() => success<LegalConsentStatus>(LEGAL_STATUS)),
-
-  'POST /api/v1/auth/legal-consent': signedIn(() => success(LEGAL_STATUS)),
 
   'GET /api/v1/minor-mode': signedIn(({ world }) =>
     success<Reply<typeof minorModeReplySchema>>({ ...world.minorMode, serverTimeMs: Date.now() }),

@@ -2,6 +2,7 @@ import { accountRoutes } from './account'
 import { authRoutes } from './auth'
 import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
+import { legalRoutes, legalToolRoutes } from './legal'
 import { mediaRoutes } from './media'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
@@ -9,8 +10,8 @@ import { createWorld, type World } from './world'
 
 export { samplePeople } from './people'
 
-const routeApp = createRouter({ ...authRoutes, ...accountRoutes, ...mediaRoutes })
-const routeTools = createRouter({ ...devToolRoutes, ...faultRoutes })
+const routeApp = createRouter({ ...authRoutes, ...accountRoutes, ...legalRoutes, ...mediaRoutes })
+const routeTools = createRouter({ ...devToolRoutes, ...legalToolRoutes, ...faultRoutes })
 
 /** The local back end answers the app's calls and pictures, and the switches under `/dev/`. */
 export const answers = (path: string): boolean => /^\/(api|media)\/|^\/dev\/[^./]+$/.test(path)

@@ -1,4 +1,5 @@
 import type { Fault } from './fault-orders'
+import type { LegalWorld } from './legal'
 import { samplePeople, type Person } from './people'
 
 export interface Session {
@@ -29,6 +30,7 @@ export interface World {
   faults: Fault[]
   accessTokenSeconds: number
   minorMode: { enabled: boolean; roundStartedAtMs: number; remainingMs: number }
+  legal: LegalWorld
   announce(text: string): void
 }
 
@@ -47,6 +49,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     faults: [],
     accessTokenSeconds: 15 * 60,
     minorMode: { enabled: false, roundStartedAtMs: Date.now(), remainingMs: ROUND_MS },
+    legal: { hasNewAgreement: false, confirmed: new Set() },
     announce,
   }
 }

@@ -4,6 +4,7 @@ import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { preview } from 'vite'
+import { LEGAL_MANIFEST_URL } from '../dev/media-places.ts'
 
 export type BuildName = 'phone' | 'web'
 
@@ -19,7 +20,11 @@ export async function previewProduction(name: BuildName): Promise<ProductionPrev
   const port = await findFreePort()
   const origin = `http://localhost:${port}`
   const folder = await mkdtemp(join(tmpdir(), `tavlo-${name}-`))
-  await buildProduction(name, folder, { LUMO_API_BASE_URL: origin, LUMO_API_BASE_URL_TEST: origin })
+  await buildProduction(name, folder, {
+    LUMO_API_BASE_URL: origin,
+    LUMO_API_BASE_URL_TEST: origin,
+    LUMO_LEGAL_MANIFEST_URL: LEGAL_MANIFEST_URL,
+  })
   const server = await preview({ mode: name, logLevel: 'warn', build: { outDir: folder }, preview: { port } })
   const close = async (): Promise<void> => {
     await server.close()

@@ -18,7 +18,7 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
   function show(height: number): void {
     if (height === shownHeight) return
     shownHeight = height
-    stage.showKeyboard(height > 0)
+    stage.showKeyboard(height)
     if (pose.system !== 'ios') shrinkWindow(height)
     for (const listener of [...listeners]) listener(height)
   }

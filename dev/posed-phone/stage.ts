@@ -5,7 +5,8 @@ import stageStyle from './stage.css?inline'
 export interface Stage {
   setInk(color: string): void
   closeSplash(): void
-  showKeyboard(isOpen: boolean): void
+  /** 0 closes it. */
+  showKeyboard(height: number): void
 }
 
 const SIGNS = `
@@ -51,7 +52,11 @@ export function drawStage(pose: Pose): Stage {
       splash?.classList.add('closing')
       setTimeout(() => splash?.remove(), 260)
     },
-    showKeyboard: (isOpen) => void find('.keyboard')?.classList.toggle('open', isOpen),
+    showKeyboard(height) {
+      const keyboard = find('.keyboard')
+      if (height > 0) keyboard?.style.setProperty('height', `${height}px`)
+      keyboard?.classList.toggle('open', height > 0)
+    },
   }
 }
 

@@ -13,6 +13,8 @@ export const BUILD_SETTING_DEFAULTS = {
   LUMO_API_BASE_URL_PROD: 'https://api.tavlo.example',
   /** A bare https origin. Used when the service belongs to no known environment. */
   LUMO_PUBLIC_SHARE_ORIGIN: 'https://share.tavlo.example',
+  /** Names the legal documents in force, which lie beside it. An https address that ends in "manifest.json". */
+  LUMO_LEGAL_MANIFEST_URL: 'https://www.tavlo.example/legal/mobile/manifest.json',
   /** "host" is the system's own picture chooser; "system-media" and "system-document" are the others. */
   LUMO_ANDROID_IMAGE_PICKER: 'host',
   LUMO_ANDROID_HOME_NATIVE_COMMENT_INPUT: '1',

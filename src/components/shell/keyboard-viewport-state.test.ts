@@ -40,8 +40,20 @@ describe('visible height', () => {
   it.each([
     { phone: 'Android shrinks the window and reports', windowHeight: 544, reported: 300, height: 544, isOpen: true },
     { phone: 'iOS only reports', windowHeight: 844, reported: 300, height: 544, isOpen: true },
-    { phone: 'the window shrinks by a part of the keyboard', windowHeight: 744, reported: 300, height: 544, isOpen: true },
-    { phone: 'a browser shrinks the window and says nothing', windowHeight: 763, reported: 0, height: 763, isOpen: true },
+    {
+      phone: 'the window shrinks by a part of the keyboard',
+      windowHeight: 744,
+      reported: 300,
+      height: 544,
+      isOpen: true,
+    },
+    {
+      phone: 'a browser shrinks the window and says nothing',
+      windowHeight: 763,
+      reported: 0,
+      height: 763,
+      isOpen: true,
+    },
     { phone: 'a browser shows its bar', windowHeight: 764, reported: 0, height: 764, isOpen: false },
   ])('$phone', async ({ windowHeight, reported, height, isOpen }) => {
     const { viewport, resize } = await openPage()
@@ -106,11 +118,10 @@ it('does not let a page that is out of sight follow the keyboard of the page abo
   expect(viewport.frame.value.height).toBe(844)
 })
 
-it('holds the page as soon as its height is known when a sheet is open from the start', async () => {
-  const { viewport, settle } = await openPage({ height: 0 })
+it('holds the page once its height is known when a sheet was there first', async () => {
+  const { viewport, resize, settle } = await openPage({ height: 0 })
   viewport.lock(Symbol('sheet'))
-  expect(viewport.frozenHeight.value).toBe(0)
-  viewport.windowResized({ width: 390, height: 844 })
+  resize({ height: 844 })
   await settle()
-  expect(viewport.frozenHeight.value).toBe(0)
+  expect(viewport.frozenHeight.value).toBe(844)
 })

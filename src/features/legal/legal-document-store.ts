@@ -1,0 +1,120 @@
+import { CONSUMER_PROTOCOL_VERSION } from '@/features/account/sign-in-service'
+import { readBuildSetting } from '@/lib/build-settings'
+import { isObjectRecord } from '@/lib/object-record'
+import { storage } from '@/platform/storage'
+import { BUILTIN_LEGAL_DOCUMENTS, BUILTIN_LEGAL_MANIFEST } from './builtin-documents'
+import { fetchLegalJson } from './fetch-legal-json'
+import { parseRemoteLegalManifest, type LegalManifestEntry } from './legal-manifest'
+import { verifyLegalSnapshot, type LegalSnapshot } from './legal-snapshot'
+
+export const LEGAL_CACHE_KEY = 'lumo.legal.documents.v1'
+
+const MANIFEST_URL = /^https:\/\/[^/?#@]+\/[^?#]*manifest\.json$/
+
+export interface LegalStoreOptions {
+  manifestUrl?: string
+  now?: () => number
+}
+
+export type LegalDocumentStore = ReturnType<typeof createLegalDocumentStore>
+
+/**
+ * Holds the documents that are in force: the last ones that were fetched, else those built into the app. Throws when
+ * neither hold, as on a phone whose clock stands before the day on which the built-in ones came into force.
+ */
+export function createLegalDocumentStore(options: LegalStoreOptions = {}) {
+  const { manifestUrl = readBuildSetting('LUMO_LEGAL_MANIFEST_URL'), now = Date.now } = options
+  if (!MANIFEST_URL.test(manifestUrl)) throw new Error('invalid_legal_manifest_url')
+  const folder = manifestUrl.slice(0, manifestUrl.lastIndexOf('/') + 1)
+  let snapshot = readCachedSet(now()) ?? readBuiltinSet(now())
+  let refreshing: Promise<LegalSnapshot> | undefined
+  const listeners = new Set<(snapshot: LegalSnapshot) => void>()
+
+  function publish(next: LegalSnapshot): void {
+    snapshot = next
+    for (const listener of [...listeners]) listener(next)
+  }
+
+  async function refresh(): Promise<LegalSnapshot> {
+    publish({ ...snapshot, refreshing: true, refreshFailed: false })
+    try {
+      const next = await fetchSet()
+      keepSet(next)
+      publish(next)
+    } catch {
+      publish({ ...snapshot, refreshing: false, refreshFailed: true })
+    }
+    return snapshot
+  }
+
+  async function fetchSet(): Promise<LegalSnapshot> {
+    // A new query each time, so that nothing between here and the server answers from a cache.
+    const manifest = parseRemoteLegalManifest(await fetchLegalJson(`${manifestUrl}?check=${now()}`), now())
+    if (!manifest) throw new Error('invalid_remote_legal_manifest')
+    const files = manifest.documents.map(async (entry) => [entry.documentPath, await fetchDocument(entry)])
+    const next = verifyLegalSnapshot(manifest, Object.fromEntries(await Promise.all(files)), 'remote', now())
+    if (!next) throw new Error('remote_legal_document_mismatch')
+    return next
+  }
+
+  async function fetchDocument({ kind, sha256, documentPath }: LegalManifestEntry): Promise<unknown> {
+    const isHeld = snapshot.manifest.documents.some(
+      (held) => held.kind === kind && held.sha256 === sha256 && held.documentPath === documentPath,
+    )
+    return isHeld ? snapshot.documents[documentPath] : fetchLegalJson(folder + documentPath)
+  }
+
+  return {
+    snapshot: () => snapshot,
+    subscribe(listener: (snapshot: LegalSnapshot) => void): () => void {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    /** Never rejects; the snapshot tells whether it failed. Callers at the same time share one refresh. */
+    refresh(): Promise<LegalSnapshot> {
+      refreshing ??= refresh().finally(() => (refreshing = undefined))
+      return refreshing
+    },
+  }
+}
+
+function readCachedSet(now: number): LegalSnapshot | null {
+  try {
+    const cached = storage.get(LEGAL_CACHE_KEY)
+    return isObjectRecord(cached) ? verifyLegalSnapshot(cached.manifest, cached.documents, 'cache', now) : null
+  } catch {
+    return null
+  }
+}
+
+function readBuiltinSet(now: number): LegalSnapshot {
+  const consent = { version: CONSUMER_PROTOCOL_VERSION, requiresConfirmation: false }
+  const manifest = { ...BUILTIN_LEGAL_MANIFEST, consent }
+  const snapshot = verifyLegalSnapshot(manifest, BUILTIN_LEGAL_DOCUMENTS, 'bundled', now)
+  if (!snapshot) throw new Error('invalid_bundled_legal_documents')
+  return snapshot
+}
+
+function keepSet({ manifest, documents }: LegalSnapshot): void {
+  try {
+    storage.set(LEGAL_CACHE_KEY, { manifest, documents })
+  } catch {
+    // The set is fetched again next time.
+  }
+}
+
+let store: LegalDocumentStore | undefined
+
+export function getLegalDocumentStore(): LegalDocumentStore {
+  store ??= createLegalDocumentStore()
+  return store
+}
+
+/** For pages, which show their unavailable state when there is no set that holds. */
+export function findLegalDocumentStore(): LegalDocumentStore | undefined {
+  try {
+    return getLegalDocumentStore()
+  } catch {
+    return undefined
+  }
+}

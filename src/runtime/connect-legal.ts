@@ -1,0 +1,18 @@
+import { getConsumerSession } from '@/api/consumer-auth'
+import { neighbours } from './neighbours'
+
+/** Only somebody who is signed in can be asked to confirm the documents again, so nothing is loaded for others. */
+export function connectLegal(): void {
+  neighbours.checkLegalConsent = () => {
+    if (getConsumerSession().getAccessToken()) void checkConsent()
+  }
+}
+
+async function checkConsent(): Promise<void> {
+  try {
+    const { scheduleLegalReconsentCheck } = await import('@/features/legal/legal-reconsent')
+    scheduleLegalReconsentCheck()
+  } catch {
+    // Offline; the next return to the app asks again.
+  }
+}
