@@ -5,13 +5,9 @@ import type { FullLegalManifest, LegalManifestEntry } from '@/features/legal/leg
 import { isObjectRecord } from '@/lib/object-record'
 import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
+import type { World } from './world'
 
-export interface LegalWorld {
-  /** A user agreement has come out that everybody must confirm. */
-  hasNewAgreement: boolean
-  /** Who has confirmed it. */
-  confirmed: Set<string>
-}
+type LegalWorld = World['legal']
 
 const FOLDER = '/media/legal/mobile/'
 

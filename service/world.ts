@@ -1,5 +1,4 @@
 import type { Fault } from './fault-orders'
-import type { LegalWorld } from './legal'
 import { samplePeople, type Person } from './people'
 
 export interface Session {
@@ -30,7 +29,8 @@ export interface World {
   faults: Fault[]
   accessTokenSeconds: number
   minorMode: { enabled: boolean; roundStartedAtMs: number; remainingMs: number }
-  legal: LegalWorld
+  /** Whether a user agreement has come out that everybody must confirm, and who has done so. */
+  legal: { hasNewAgreement: boolean; confirmed: Set<string> }
   announce(text: string): void
 }
 

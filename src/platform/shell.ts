@@ -96,6 +96,8 @@ export interface FileModule {
   /** Fails when the file does not exist. */
   size(path: string): Promise<number>
   remove(path: string): Promise<void>
+  /** Replaces a text file in the app's private documents. */
+  writeDocument?(name: string, text: string): Promise<void>
 }
 
 /** iOS only: the swipe from the left edge that goes back. "none" means that it is off. Both calls may throw. */

@@ -5,6 +5,7 @@ import { accountConnections } from '@/features/account/account-connections'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
+import { connectLegal } from './connect-legal'
 import { neighbours } from './neighbours'
 
 /** Lower layers know nothing of the features; here they are told whom to ask and whom to tell. */
@@ -16,4 +17,5 @@ export function connectFeatures(): void {
   })
   const isLimited = computed(() => minorModeEnabled.value || minorModeBlock.value === 'verify')
   tabBarConnections.visibleTabs = computed(() => ROOT_TABS.filter((tab) => !isLimited.value || tab.tabId === 'home'))
+  connectLegal()
 }

@@ -1,0 +1,44 @@
+import { getPageCache } from '@/platform/page-cache'
+
+export interface CoverSource {
+  coverMediaId?: string | null
+  coverUrl?: string | null
+}
+
+/** The cover that somebody tapped, shown on the detail page until its own data is there. */
+export const DETAIL_PREFETCH = new Map<string, CoverSource>()
+
+export function takeDetailPrefetch(releaseId: string): CoverSource | null {
+  const id = releaseId.trim()
+  const cover = DETAIL_PREFETCH.get(id) ?? null
+  DETAIL_PREFETCH.delete(id)
+  return cover
+}
+
+/** A share picture can be drawn from the cover that is on screen already, when it is the same one. */
+export function coverReplacementCandidates(
+  shared: CoverSource | null | undefined,
+  alternate: CoverSource | null | undefined,
+): CoverSource[] {
+  if (!shared || !alternate) return []
+  if (shared.coverMediaId) return shared.coverMediaId === alternate.coverMediaId ? [alternate] : []
+  return shared.coverUrl && shared.coverUrl === alternate.coverUrl ? [{ coverUrl: shared.coverUrl }] : []
+}
+
+export const DRAMA_DETAIL_CACHE_DOMAIN = 'drama-detail'
+export const DRAMA_DETAIL_CACHE_VERSION = 1
+export const dramaDetailCacheKey = (releaseId: string): string => `public:${releaseId}`
+
+export function dropDramaDetailCache(releaseId: string): Promise<void> {
+  return getPageCache().drop(DRAMA_DETAIL_CACHE_DOMAIN, dramaDetailCacheKey(releaseId), DRAMA_DETAIL_CACHE_VERSION)
+}
+
+interface PublicCard {
+  contentKind: string
+  lifecycle: string
+  availability: string
+}
+
+export function isPlayableDrama({ contentKind, lifecycle, availability }: PublicCard): boolean {
+  return contentKind === 'drama' && lifecycle === 'published' && availability === 'available'
+}

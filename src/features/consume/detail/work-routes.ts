@@ -1,0 +1,65 @@
+import { withQuery } from '@/lib/query'
+import { createUuid } from '@/platform/random'
+
+/** A work as the lists of its creator show it. */
+export interface WorkCard {
+  kind: 'novel' | 'drama'
+  assetId: string
+  publishedReleaseId?: string | null
+  productionVersionId?: string | null
+  publishedVersionId?: string | null
+  confirmedVersionId?: string | null
+}
+
+/** Opens a page on its fixed sample data. */
+export function withVisualSeed(url: string, isSeeded: boolean): string {
+  return isSeeded ? `${url}&visualSeed=1` : url
+}
+
+export function publishedReleaseIdOf(card: WorkCard): string | null {
+  return card.publishedReleaseId?.trim() || null
+}
+
+export function novelReadRoute(card: WorkCard, isSeeded = false): string | null {
+  if (card.kind !== 'novel') return null
+  const releaseId = publishedReleaseIdOf(card)
+  const source = releaseId ? { releaseId } : { novelId: card.assetId }
+  return withVisualSeed(withQuery('/pages/consume/novel-read-content', source), isSeeded)
+}
+
+export function dramaPlayerRoute(card: WorkCard, isSeeded = false): string | null {
+  const releaseId = card.kind === 'drama' ? publishedReleaseIdOf(card) : null
+  return releaseId && withVisualSeed(withQuery('/pages/consume/player', { releaseId }), isSeeded)
+}
+
+export interface PromoSource {
+  workId: string
+  /** "" when the creator has yet to choose a version. */
+  versionId: string
+  origin: 'mine' | 'create'
+}
+
+/** All three keys are always there: the page tells an empty version from a missing one. */
+export function detailPromoCreationRoute({ workId, versionId, origin }: PromoSource): string {
+  const [work, version] = [encodeURIComponent(workId), encodeURIComponent(versionId)]
+  return `/pages/trailer/promo-creation?workId=${work}&novelVersionId=${version}&source=${encodeURIComponent(origin)}`
+}
+
+export function promoCreationRouteWithKey(source: PromoSource): string {
+  const route = detailPromoCreationRoute(source)
+  return source.versionId ? `${route}&newCreationKey=${encodeURIComponent(createUuid())}` : route
+}
+
+/** The version that a promo video is made from. A card that names a production version counts on that one alone. */
+export function resolveProductionSourceVersionId(card: WorkCard): string | undefined {
+  if ('productionVersionId' in card) return card.productionVersionId?.trim() || undefined
+  return card.publishedVersionId?.trim() || card.confirmedVersionId?.trim() || undefined
+}
+
+export function novelPromoRoute(card: WorkCard, isSeeded = false): string | null {
+  if (card.kind !== 'novel') return null
+  const versionId = resolveProductionSourceVersionId(card)
+  if (!versionId && 'productionVersionId' in card) return null
+  const route = promoCreationRouteWithKey({ workId: card.assetId, versionId: versionId ?? '', origin: 'mine' })
+  return withVisualSeed(route, isSeeded)
+}
