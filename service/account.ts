@@ -1,5 +1,4 @@
 import type { accountReplySchema, profileReplySchema } from '@/features/account/profile-decode'
-import type { minorModeReplySchema } from '@/features/minor-mode/minor-mode-decode'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Routes } from './router'
 
@@ -21,8 +20,4 @@ export const accountRoutes: Routes = {
     const { name, phone: _phone, hasPassword: _hasPassword, ...profile } = account
     return success<Reply<typeof profileReplySchema>>({ ...profile, displayName: name })
   },
-
-  'GET /api/v1/minor-mode': signedIn(({ world }) =>
-    success<Reply<typeof minorModeReplySchema>>({ ...world.minorMode, serverTimeMs: Date.now() }),
-  ),
 }

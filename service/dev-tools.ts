@@ -27,9 +27,4 @@ export const devToolRoutes: Routes = {
     world.sessions.clear()
     return success({})
   },
-
-  'POST /dev/minor-mode': ({ world, body }) => {
-    world.minorMode.enabled = body.enabled === true
-    return success(world.minorMode)
-  },
 }

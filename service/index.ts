@@ -4,14 +4,15 @@ import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
 import { legalRoutes, legalToolRoutes } from './legal'
 import { mediaRoutes } from './media'
+import { minorModeRoutes, minorModeTools } from './minor-mode'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
 import { createWorld, type World } from './world'
 
 export { samplePeople } from './people'
 
-const routeApp = createRouter({ ...authRoutes, ...accountRoutes, ...legalRoutes, ...mediaRoutes })
-const routeTools = createRouter({ ...devToolRoutes, ...legalToolRoutes, ...faultRoutes })
+const routeApp = createRouter({ ...authRoutes, ...accountRoutes, ...legalRoutes, ...minorModeRoutes, ...mediaRoutes })
+const routeTools = createRouter({ ...devToolRoutes, ...legalToolRoutes, ...minorModeTools, ...faultRoutes })
 
 /** The local back end answers the app's calls and pictures, and the switches under `/dev/`. */
 export const answers = (path: string): boolean => /^\/(api|media)\/|^\/dev\/[^./]+$/.test(path)

@@ -21,6 +21,15 @@ export interface Challenge {
   isUsed: boolean
 }
 
+/** What minor mode knows of one account. Nobody can read the guardian's PIN here. */
+export interface MinorModeAccount {
+  enabled: boolean
+  pinHash: string
+  roundStartedAtMs: number
+  /** The viewing of this round, by its start: a span that is sent twice counts once. */
+  viewing: Map<number, number>
+}
+
 /** Everything that the local back end remembers. */
 export interface World {
   accounts: Map<string, Person>
@@ -28,13 +37,11 @@ export interface World {
   challenges: Map<string, Challenge>
   faults: Fault[]
   accessTokenSeconds: number
-  minorMode: { enabled: boolean; roundStartedAtMs: number; remainingMs: number }
+  minorModes: Map<string, MinorModeAccount>
   /** Whether a user agreement has come out that everybody must confirm, and who has done so. */
   legal: { hasNewAgreement: boolean; confirmed: Set<string> }
   announce(text: string): void
 }
-
-const ROUND_MS = 30 * 60_000
 
 export function createWorld(announce: (text: string) => void = () => {}): World {
   return {
@@ -48,7 +55,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     challenges: new Map(),
     faults: [],
     accessTokenSeconds: 15 * 60,
-    minorMode: { enabled: false, roundStartedAtMs: Date.now(), remainingMs: ROUND_MS },
+    minorModes: new Map(),
     legal: { hasNewAgreement: false, confirmed: new Set() },
     announce,
   }

@@ -43,7 +43,7 @@ function enterRound(reply: MinorModeReply, subject: string): void {
   if (!reply.enabled) writeViewingSpans(origin, subject, reply.roundStartedAtMs, [])
 }
 
-function totalLength(spans: readonly MinorViewingSpan[]): number {
+export function totalLength(spans: readonly MinorViewingSpan[]): number {
   return spans.reduce((total, span) => total + span.to - span.from, 0)
 }
 
@@ -95,7 +95,8 @@ function followSubject(subject: string): void {
   state.revision += 1
 }
 
-function captureCurrency(): () => boolean {
+/** True as long as session, service and viewing round are the ones of now. */
+export function captureCurrency(): () => boolean {
   const lease = getConsumerSession().captureSession()
   const scope = captureConsumerScope()
   const { epoch } = state

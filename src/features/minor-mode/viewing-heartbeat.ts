@@ -1,0 +1,111 @@
+import { onScopeDispose } from 'vue'
+import { onAppVisibility } from '@/platform/app-visibility'
+import { monotonicNowMs } from '@/platform/clock'
+import { minorMode, minorModeBlock } from './minor-mode-state'
+import { refreshMinorModeStatus } from './minor-mode-status'
+import { addViewingSpan, flushMinorViewing, MAX_SPAN_MS } from './viewing-report'
+
+const BEAT_MS = 1000
+const POLL_AT_LIMIT_MS = 5000
+const POLL_MS = 30_000
+/** A span that has waited this long means that the server can't be reached. */
+const LATE_SPAN_MS = 8000
+
+/** What the heartbeat needs to know of a player. */
+export interface ViewedPlayer {
+  state: string
+  firstFrameObserved: boolean
+  isSeeking: boolean
+  positionSeconds: number
+}
+
+interface Observation {
+  key: string
+  positionMs: number
+  monotonicMs: number
+  serverMs: number
+}
+
+const { state } = minorMode
+
+/** Counts what really plays, in server time. Called in a page's setup; everything ends with the page. */
+export function startMinorModeHeartbeat(shouldPoll: () => boolean = () => true) {
+  let last: Observation | undefined
+  let lastEpoch = state.epoch
+  let isVisible = true
+  let isPlaying = false
+  let lastPollMs = -Infinity
+
+  function observe(player: ViewedPlayer, key: string, isCounting: boolean): void {
+    isPlaying = isCounting && player.state === 'playing'
+    const isNewEpoch = state.epoch !== lastEpoch
+    lastEpoch = state.epoch
+    const counts = isPlaying && isVisible && player.firstFrameObserved && !player.isSeeking
+    if (isNewEpoch || !counts || !state.status?.enabled || minorModeBlock.value) last = undefined
+    if (!counts || !state.status?.enabled || minorModeBlock.value) return
+
+    const positionMs = player.positionSeconds * 1000
+    if (last?.key === key && last.positionMs === positionMs) return
+    const now: Observation = { key, positionMs, monotonicMs: monotonicNowMs(), serverMs: Math.floor(serverNowMs()) }
+    if (last && hasPlayed(last, now)) {
+      now.serverMs = last.serverMs + Math.floor(now.monotonicMs - last.monotonicMs)
+      addViewingSpan({ from: last.serverMs, to: now.serverMs })
+      if (minorModeBlock.value) void flushMinorViewing()
+    }
+    last = now
+  }
+
+  function beat(): void {
+    if (!isVisible) return
+    poll()
+    if (!state.status?.enabled) return
+    const oldest = state.pendingSpans[0]
+    if (oldest && serverNowMs() - oldest.to >= LATE_SPAN_MS) state.hasFailed = true
+    void flushMinorViewing()
+  }
+
+  /** The guardian may have switched the mode on, or started a new round, on another device. */
+  function poll(): void {
+    const isAtLimit = minorModeBlock.value === 'round_limit'
+    const isWorthwhile = isAtLimit || (!state.status?.enabled && isPlaying)
+    const nowMs = monotonicNowMs()
+    if (!shouldPoll() || !state.subject || !isWorthwhile) return
+    if (nowMs - lastPollMs < (isAtLimit ? POLL_AT_LIMIT_MS : POLL_MS)) return
+    lastPollMs = nowMs
+    void refreshMinorModeStatus()
+  }
+
+  const stopVisibility = onAppVisibility((visibility) => {
+    isVisible = visibility === 'visible'
+    last = undefined
+    if (isVisible && state.status?.enabled) void refreshMinorModeStatus()
+    else void flushMinorViewing()
+  })
+  const timer = setInterval(beat, BEAT_MS)
+  onScopeDispose(() => {
+    stopVisibility()
+    clearInterval(timer)
+    void flushMinorViewing()
+  })
+
+  return {
+    observe,
+    pause(): void {
+      last = undefined
+      isPlaying = false
+      void flushMinorViewing()
+    },
+  }
+}
+
+function serverNowMs(): number {
+  return state.clockAnchor.serverMs + monotonicNowMs() - state.clockAnchor.monotonicMs
+}
+
+/** A jump is no viewing, and neither is a picture that stands still. */
+function hasPlayed(before: Observation, now: Observation): boolean {
+  const elapsedMs = now.monotonicMs - before.monotonicMs
+  const advanceMs = now.positionMs - before.positionMs
+  if (before.key !== now.key || elapsedMs <= 0 || elapsedMs > MAX_SPAN_MS || advanceMs <= 0) return false
+  return advanceMs <= 3 * elapsedMs + 250 && 4 * advanceMs + 250 >= elapsedMs
+}

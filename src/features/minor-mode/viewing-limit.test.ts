@@ -1,0 +1,104 @@
+import { effectScope } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession, restoreConsumerSession } from '@/api/consumer-auth'
+import { openAccountApp, type AccountApp } from '../../../tests/support/account-app'
+import { answer } from '../../../service'
+import { manageMinorMode } from './minor-mode-management'
+import { createMinorModeState, minorMode, minorModeBlock, minorModeStatus } from './minor-mode-state'
+import { refreshMinorModeStatus } from './minor-mode-status'
+import { startMinorModeHeartbeat } from './viewing-heartbeat'
+
+const MINUTE_MS = 60_000
+const pin = '2580'
+
+/** What happens to the next management call on its way. */
+let line: 'works' | 'loses the question' | 'loses the answer'
+let app: AccountApp
+
+async function send(url: string, init: RequestInit): Promise<Response> {
+  const isManaged = url.endsWith('/manage')
+  if (isManaged && line === 'loses the question') throw new TypeError('offline')
+  const reply = await answer(new Request(url, init), { isLocal: true })
+  if (isManaged && line === 'loses the answer') throw new TypeError('offline')
+  return reply
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  line = 'works'
+  app = openAccountApp()
+  vi.stubGlobal('fetch', send)
+  const reply = await send('http://localhost/dev/sign-in?as=linwan', {})
+  const { data } = (await reply.json()) as { data: { refreshToken: string } }
+  app.phone.token = JSON.stringify({ version: 1, lane: 'production', refreshToken: data.refreshToken })
+  expect(await restoreConsumerSession()).toBe(true)
+  await refreshMinorModeStatus()
+  await manageMinorMode({ action: 'enable', pin, confirmation: pin })
+})
+
+afterEach(() => {
+  app.close()
+  forgetEverything()
+  vi.useRealTimers()
+})
+
+const forgetEverything = () => Object.assign(minorMode.state, createMinorModeState().state)
+
+/** Plays until the time is over or minor mode stops it, and gives how long that was. */
+async function watch(minutes: number): Promise<number> {
+  const page = effectScope()
+  const heartbeat = page.run(() => startMinorModeHeartbeat())
+  let playedMs = 0
+  while (playedMs < minutes * MINUTE_MS && !minorModeBlock.value) {
+    const player = { state: 'playing', firstFrameObserved: true, isSeeking: false, positionSeconds: playedMs / 1000 }
+    heartbeat?.observe(player, 'episode:1', true)
+    await vi.advanceTimersByTimeAsync(1000)
+    playedMs += 1000
+  }
+  heartbeat?.pause()
+  page.stop()
+  await vi.advanceTimersByTimeAsync(0)
+  return playedMs / MINUTE_MS
+}
+
+it('stops an hour of watching after half an hour, also when the app is started anew in between', async () => {
+  expect(await watch(10)).toBe(10)
+  forgetEverything()
+  await refreshMinorModeStatus()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(await watch(60)).toBeCloseTo(20, 0)
+  expect(minorModeBlock.value).toBe('round_limit')
+})
+
+it("opens again with the guardian's PIN, and with nothing else", async () => {
+  await watch(60)
+  await expect(manageMinorMode({ action: 'continue', pin: '0000' })).rejects.toThrow('监护密码不正确')
+  expect(minorModeBlock.value).toBe('round_limit')
+
+  vi.setSystemTime(Date.now() + 24 * 60 * MINUTE_MS)
+  await refreshMinorModeStatus()
+  expect(minorModeBlock.value).toBe('round_limit')
+
+  line = 'loses the question'
+  await expect(manageMinorMode({ action: 'continue', pin })).rejects.toThrow('Network request failed')
+  expect(minorModeBlock.value).toBe('round_limit')
+
+  line = 'loses the answer'
+  await manageMinorMode({ action: 'continue', pin })
+  expect(minorModeBlock.value).toBeUndefined()
+  expect(minorModeStatus.value?.playableMs).toBe(30 * MINUTE_MS)
+})
+
+it('counts nothing while the picture stands still or jumps', async () => {
+  const page = effectScope()
+  const heartbeat = page.run(() => startMinorModeHeartbeat())
+  const at = (positionSeconds: number, isSeeking = false) =>
+    heartbeat?.observe({ state: 'playing', firstFrameObserved: true, isSeeking, positionSeconds }, 'episode:1', true)
+  for (const position of [5, 5, 5, 500, 500, 20]) {
+    at(position)
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  page.stop()
+  expect(minorModeStatus.value?.playableMs).toBe(30 * MINUTE_MS)
+  expect(getConsumerSession().getAccessToken()).toBeTruthy()
+})
