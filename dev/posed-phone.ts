@@ -54,6 +54,7 @@ function posePhone(): void {
       statusBar: poseStatusBar(stage),
       keyboard: keyboard.module,
       files: canKeepFiles ? poseFiles() : undefined,
+      permissions: { status: (name) => pose.permissions[name] ?? 'undecided', openSettings: async () => undefined },
       viewDelivery: { delayMs: pose.viewDelayMs },
       'lumo-secure-session': poseSecureSession(secureStore, pose),
     },

@@ -5,6 +5,7 @@ import { installAppFontRuntime } from '@/platform/app-font-runtime'
 import { writeLog } from '@/platform/log'
 import { showModal } from '@/platform/messages'
 import { startPageHost } from '@/platform/page-host'
+import { installPermissionAlertFallback } from '@/platform/permission-fallback-android'
 import { whenShellReady } from '@/platform/shell'
 import { appHooks } from '@/runtime/app-lifecycle'
 import { connectFeatures } from '@/runtime/connections'
@@ -19,6 +20,7 @@ import '@/styles/base.css'
 export function createApp(): { app: VueApp } {
   const app = createVueApp(App)
   connectFeatures()
+  if (__PHONE__) installPermissionAlertFallback()
   installAppFontRuntime()
   installAiConsentGate()
   installMinorModeGate()

@@ -1,4 +1,4 @@
-import type { EdgeInsets } from '@/platform/shell'
+import type { EdgeInsets, PermissionName } from '@/platform/shell'
 
 export type PosedSystem = 'android' | 'ios' | 'harmony'
 
@@ -11,6 +11,8 @@ export interface Pose {
   keyboard: 'called' | 'touch'
   keyboardHeight: number
   secureStore: 'works' | 'fails' | 'hangs'
+  /** What the system has been told already. A test may change it. */
+  permissions: Partial<Record<PermissionName, 'authorized' | 'denied' | 'restricted'>>
   /** How late everything arrives that a component and its view module tell each other. */
   viewDelayMs: number
 }
@@ -33,6 +35,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     keyboard: oneOf(query.get('keyboard'), ['called', 'touch']),
     keyboardHeight: 300,
     secureStore: oneOf(query.get('secure-store'), ['works', 'fails', 'hangs']),
+    permissions: {},
     viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }
 }

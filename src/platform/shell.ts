@@ -18,6 +18,8 @@ export interface ShellModules {
   keyboard: KeyboardModule
   files: FileModule
   swipeBack: SwipeBackModule
+  permissions: PermissionModule
+  alert: AlertModule
   viewDelivery: ViewDeliveryModule
   'lumo-secure-session': SecureSessionModule
 }
@@ -98,6 +100,25 @@ export interface FileModule {
   remove(path: string): Promise<void>
   /** Replaces a text file in the app's private documents. */
   writeDocument?(name: string, text: string): Promise<void>
+}
+
+export type PermissionName = 'camera' | 'microphone' | 'photo' | 'photo-add'
+
+/** What the system lets the app do. Every call may throw or fail. */
+export interface PermissionModule {
+  /** "undecided" until the system has asked the user. */
+  status(permission: PermissionName): 'authorized' | 'denied' | 'restricted' | 'undecided'
+  /** Opens the app's page in the system's settings. */
+  openSettings(): Promise<void>
+}
+
+/** Android's own dialog, drawn above everything. */
+export interface AlertModule {
+  /** Answers with what was tapped; a dismissed dialog says no. Gives the call that takes it away. */
+  show(
+    alert: { title: string; message: string; confirmText: string; cancelText?: string },
+    answer: (isConfirmed: boolean) => void,
+  ): () => void
 }
 
 /** iOS only: the swipe from the left edge that goes back. "none" means that it is off. Both calls may throw. */

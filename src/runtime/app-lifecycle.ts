@@ -5,6 +5,7 @@ import { routePerf } from '@/features/consume/home/route-performance'
 import { emitAppVisibility } from '@/platform/app-visibility'
 import { hideNativeTabBar } from '@/platform/native-tab-bar'
 import { finishHostStart, type AppHooks } from '@/platform/page-host'
+import { setPermissionForeground } from '@/platform/permissions'
 import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue } from './app-bootstrap'
 import { getSplashCloser } from './app-bootstrap/splash-closer'
 import { runLaunchOverride } from './launch-override'
@@ -79,7 +80,7 @@ function startBackgroundWork(): void {
 function setForeground(isForeground: boolean): void {
   neighbours.setPaymentWaitForeground?.(isForeground)
   neighbours.welcomeReward?.setForeground(isForeground)
-  neighbours.setPermissionForeground?.(isForeground)
+  setPermissionForeground(isForeground)
   neighbours.setReaderBrightnessForeground?.(isForeground)
 }
 

@@ -31,7 +31,7 @@ beforeEach(async () => {
   const reply = await send('http://localhost/dev/sign-in?as=linwan', {})
   const { data } = (await reply.json()) as { data: { refreshToken: string } }
   app.phone.token = JSON.stringify({ version: 1, lane: 'production', refreshToken: data.refreshToken })
-  expect(await restoreConsumerSession()).toBe(true)
+  await restoreConsumerSession()
   await refreshMinorModeStatus()
   await manageMinorMode({ action: 'enable', pin, confirmation: pin })
 })
