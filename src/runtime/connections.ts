@@ -1,4 +1,5 @@
 import { computed } from 'vue'
+import { createCookieSessionCoordinator } from '@/api/browser-tabs/cookie-session-coordinator'
 import { connectConsumerAuth } from '@/api/consumer-auth'
 import { tabBarConnections } from '@/components/shell/tab-bar-connections'
 import { accountConnections } from '@/features/account/account-connections'
@@ -11,6 +12,7 @@ import { neighbours } from './neighbours'
 /** Lower layers know nothing of the features; here they are told whom to ask and whom to tell. */
 export function connectFeatures(): void {
   connectConsumerAuth({
+    createCookieSessionCoordinator: __PHONE__ ? undefined : createCookieSessionCoordinator,
     forgetLoginIdentity: () => rememberConsumerLoginIdentity(undefined),
     refreshWelcomeReward: () => neighbours.welcomeReward?.refresh(),
     forgetAiConsentReturnAddress: () => accountConnections.aiConsent?.forgetReturnUrl(),

@@ -1,0 +1,112 @@
+import { expect, it } from 'vitest'
+import type { BrowserTabs } from '@/platform/browser-tabs'
+import { createRequestClient } from '../request-client'
+import { createSessionHolder } from '../session-holder'
+import { createTestService, refusal } from '../test-service'
+import { createCookieSessionCoordinator } from './cookie-session-coordinator'
+
+const ORIGIN = 'https://api.tavlo.example'
+
+function tokenOf(userId: string, sid = 's1'): string {
+  const claims = JSON.stringify({ sub: userId, sid, realm: 'consumer', exp: 4_000_000_000 })
+  return `${btoa(claims).replace(/=+$/, '')}.${Math.random().toString(36).slice(2)}`
+}
+
+/** One browser: its tabs share a storage, a lock and a cookie, and a service that counts refreshes. */
+function openBrowser() {
+  const stored = new Map<string, string>()
+  const listeners = new Set<(message: unknown) => void>()
+  let lock: Promise<unknown> = Promise.resolve()
+  const service = { refreshes: 0, userId: 'ana', validToken: '', reads: [] as string[] }
+
+  const tabs: BrowserTabs = {
+    read: (key) => stored.get(key) ?? null,
+    write: (key, text) => void stored.set(key, text),
+    withLock(_name, action) {
+      const run = lock.then(action)
+      lock = run.catch(() => undefined)
+      return run
+    },
+    openChannel(_name, listener) {
+      listeners.add(listener)
+      return {
+        post: (message) => listeners.forEach((other) => other !== listener && setTimeout(() => other(message))),
+        close: () => void listeners.delete(listener),
+      }
+    },
+  }
+
+  const { fetcher } = createTestService(({ path, headers }) => {
+    if (path === '/api/v1/auth/refresh') {
+      service.refreshes += 1
+      service.validToken = tokenOf(service.userId)
+      return { body: { data: { accessToken: service.validToken } } }
+    }
+    const token = headers.Authorization?.slice('Bearer '.length)
+    if (token && token !== service.validToken) return refusal(401, 'unauthorized')
+    service.reads.push(token ? 'member' : 'guest')
+    return { body: { data: 'ok' } }
+  })
+
+  function openTab() {
+    const session = createSessionHolder('consumer')
+    const sessionCoordination = createCookieSessionCoordinator(ORIGIN, session, tabs)
+    const client = createRequestClient({
+      channel: 'web',
+      apiBaseUrl: ORIGIN,
+      session,
+      sessionCoordination,
+      fetcher,
+    })
+    const read = async () => (await client.request('/api/v1/comments')).data
+    return { session, read }
+  }
+
+  function signIn(tab: ReturnType<typeof openTab>): void {
+    service.validToken = tokenOf(service.userId)
+    tab.session.setSession({ accessToken: service.validToken })
+  }
+  return { service, openTab, signIn }
+}
+
+const messagesArrive = () => new Promise((resolve) => setTimeout(resolve, 20))
+
+async function openTwoSignedInTabs() {
+  const browser = openBrowser()
+  const [one, other] = [browser.openTab(), browser.openTab()]
+  browser.signIn(one)
+  await other.read()
+  return { ...browser, one, other }
+}
+
+it('lets a second tab join the sign-in of the first', async () => {
+  const { other, service } = await openTwoSignedInTabs()
+  expect(other.session.getAccessToken()).toBe(service.validToken)
+  expect(service.refreshes).toBe(0)
+})
+
+it('refreshes once for two tabs whose token has run out', async () => {
+  const { one, other, service } = await openTwoSignedInTabs()
+  service.validToken = 'none any more'
+  expect(await Promise.all([one.read(), other.read()])).toEqual(['ok', 'ok'])
+  expect(service.refreshes).toBe(1)
+})
+
+it('signs the other tab out too, while a guest reads on', async () => {
+  const { one, other, openTab, service } = await openTwoSignedInTabs()
+  one.session.clearSession()
+  await messagesArrive()
+  expect(other.session.getAccessToken()).toBeUndefined()
+  const guest = openTab()
+  expect(await guest.read()).toBe('ok')
+  expect(await other.read()).toBe('ok')
+  expect(service.reads.slice(-2)).toEqual(['guest', 'guest'])
+})
+
+it('drops the session of a tab when somebody else signs in in another', async () => {
+  const { one, other, service, signIn } = await openTwoSignedInTabs()
+  service.userId = 'bo'
+  signIn(one)
+  await messagesArrive()
+  expect(other.session.getAccessToken()).toBeUndefined()
+})

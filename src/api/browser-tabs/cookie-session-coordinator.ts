@@ -1,0 +1,208 @@
+import { findBrowserTabs, type BrowserTabs } from '@/platform/browser-tabs'
+import { ApiClientError } from '../api-client-error'
+import type { CookieSessionCoordinator } from '../lane-instances'
+import type { SessionHolder, SessionLease } from '../session-holder'
+import { readAccessTokenClaims } from './access-token-claims'
+import { activeMarker, clearedMarker, isTokenOf, parseMarker, type CookieSessionMarker } from './session-marker'
+import { createTokenExchange, type TabMessage } from './token-exchange'
+
+const sessionChanged = () => new ApiClientError('aborted', '登录状态已改变，请重新登录当前窗口。')
+const cannotRestore = () => new ApiClientError('refresh_failed', '暂时无法恢复登录，请重新登录当前窗口。')
+
+/** What the tab held when an operation began. */
+interface Operation {
+  lease: SessionLease
+  signal?: AbortSignal
+  ownerId?: string
+  epoch?: string
+}
+
+/** Keeps the tabs of one browser in step: they share a refresh token in a cookie, and nothing else. */
+export function createCookieSessionCoordinator(
+  origin: string,
+  session: SessionHolder,
+  tabs: BrowserTabs | undefined = findBrowserTabs(),
+): CookieSessionCoordinator {
+  return tabs
+    ? coordinate(tabs, `lumo.cookie-session.v1:${origin.replace(/\/$/, '')}:consumer`, session)
+    : UNCOORDINATED
+}
+
+const UNCOORDINATED: CookieSessionCoordinator = {
+  synchronize: async () => undefined,
+  refresh: () => Promise.reject(cannotRestore()),
+  beforeCommit: () => undefined,
+  change: (action) => action(),
+  dispose: () => undefined,
+}
+
+function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): CookieSessionCoordinator {
+  let known: CookieSessionMarker | undefined
+  /** Nobody answered for this one; asking again before each request would only slow a guest down. */
+  let unansweredRevision = ''
+  let refreshOwnerId: string | undefined
+  let isRefreshing = false
+  let isChanging = false
+  let isSilent = false
+  let isDisposed = false
+
+  const exchange = createTokenExchange(tabs, key, (message) => {
+    try {
+      if (!isDisposed) hear(message)
+    } catch {
+      // The tab has just signed itself out; its listeners know.
+    }
+  })
+
+  function readMarker(): CookieSessionMarker | undefined {
+    try {
+      return parseMarker(tabs.read(key))
+    } catch {
+      throw cannotRestore()
+    }
+  }
+
+  function publish(marker: CookieSessionMarker | undefined, accessToken?: string): void {
+    if (!marker) return
+    tabs.write(key, JSON.stringify(marker))
+    known = marker
+    exchange.post({ kind: 'session', revision: marker.revision, accessToken })
+  }
+
+  function publishCleared(): void {
+    // A guest's tab has nothing to end, and neither has one whose sign-in another tab has replaced since.
+    if (known && readMarker()?.epoch === known.epoch) publish(clearedMarker(known.ownerId))
+  }
+
+  function silently<T>(action: () => T): T {
+    isSilent = true
+    try {
+      return action()
+    } finally {
+      isSilent = false
+    }
+  }
+
+  function endSession(): never {
+    silently(() => session.emitInvalidated('account_changed'))
+    throw sessionChanged()
+  }
+
+  function begin(lease: SessionLease, signal?: AbortSignal): Operation {
+    const ownerId = readAccessTokenClaims(session.getAccessToken())?.sub
+    return { lease, signal, ownerId, epoch: known?.epoch }
+  }
+
+  /** A tab that holds no token is a guest's: it may read on, whoever else has signed in or out. */
+  function check({ lease, signal, ownerId, epoch }: Operation): void {
+    if (isDisposed || signal?.aborted || !lease.isCurrent()) throw sessionChanged()
+    const marker = ownerId ? readMarker() : undefined
+    if (!marker) return
+    if (marker.state === 'cleared' || marker.ownerId !== ownerId || marker.epoch !== epoch) endSession()
+  }
+
+  function adopt(token: string | undefined, marker: CookieSessionMarker, lease: SessionLease): boolean {
+    const isStored = readMarker()?.revision === marker.revision
+    if (!token || !isStored || !isTokenOf(marker, token) || !lease.isCurrent()) return false
+    known = marker
+    return silently(() => lease.commit({ accessToken: token }))
+  }
+
+  async function askOtherTabs(marker: CookieSessionMarker): Promise<string | undefined> {
+    const held = session.getAccessToken()
+    if (known?.revision === marker.revision && isTokenOf(marker, held)) return held
+    if (marker.state === 'cleared') return undefined
+    return exchange.ask(marker.revision)
+  }
+
+  function hear(message: TabMessage): void {
+    const marker = readMarker()
+    if (!marker || message.revision !== marker.revision) return
+    const held = session.getAccessToken()
+    if (message.kind === 'request') {
+      if (!held || !known || !isTokenOf(known, held)) return
+      exchange.post({ kind: 'session', requestId: message.requestId, revision: marker.revision, accessToken: held })
+    } else if (message.accessToken && isTokenOf(marker, message.accessToken)) {
+      if (message.requestId) return exchange.answer(message.requestId, message.accessToken)
+      if (!held) return
+      const operation = begin(session.captureSession())
+      check(operation)
+      adopt(message.accessToken, marker, operation.lease)
+    } else if (marker.state === 'cleared' && held) {
+      endSession()
+    }
+  }
+
+  const stopListening = session.subscribe((event) => {
+    if (isSilent || isDisposed) return
+    if (event.type === 'session_invalidated') return publishCleared()
+    const token = session.getAccessToken()
+    if (token && !isRefreshing) publish(activeMarker(token), token)
+  })
+
+  return {
+    async synchronize(lease, signal) {
+      if (isChanging) return
+      const operation = begin(lease, signal)
+      check(operation)
+      const isNews = (marker?: CookieSessionMarker): marker is CookieSessionMarker =>
+        marker !== undefined && ![known?.revision, unansweredRevision].includes(marker.revision)
+      if (!isNews(readMarker())) return
+      await tabs.withLock(key, async () => {
+        check(operation)
+        const marker = readMarker()
+        if (!isNews(marker)) return
+        const token = await askOtherTabs(marker)
+        check(operation)
+        if (!adopt(token, marker, lease)) unansweredRevision = marker.revision
+      })
+    },
+
+    refresh: ({ lease, signal, rejectedAccessToken, perform }) =>
+      tabs.withLock(key, async () => {
+        const operation = begin(lease, signal)
+        check(operation)
+        const marker = readMarker()
+        const offered = marker && (await askOtherTabs(marker))
+        if (offered && offered !== rejectedAccessToken && adopt(offered, marker, lease)) return offered
+        check(operation)
+        refreshOwnerId = operation.ownerId
+        isRefreshing = true
+        try {
+          const token = await perform()
+          check(operation)
+          const stored = readMarker()
+          publish(activeMarker(token, stored?.state === 'active' ? stored.epoch : undefined), token)
+          return token
+        } finally {
+          isRefreshing = false
+        }
+      }),
+
+    beforeCommit({ accessToken }) {
+      const ownerId = readAccessTokenClaims(accessToken)?.sub
+      if (!ownerId || (refreshOwnerId && ownerId !== refreshOwnerId)) endSession()
+    },
+
+    change: (action, kind) =>
+      tabs.withLock(key, async () => {
+        if (kind === 'logout') {
+          const marker = readMarker()
+          const token = marker && (await askOtherTabs(marker))
+          if (marker) adopt(token, marker, session.captureSession())
+        }
+        isChanging = true
+        try {
+          return await action()
+        } finally {
+          isChanging = false
+        }
+      }),
+
+    dispose() {
+      isDisposed = true
+      stopListening()
+      exchange.close()
+    },
+  }
+}
