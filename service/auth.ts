@@ -1,3 +1,4 @@
+import { recordAiConsent } from './ai-consent'
 import { randomInt, randomUUID } from 'node:crypto'
 import { describeChallenge, sendCode, useCode } from './challenges'
 import type { authReplySchema, passwordResetReceiptSchema } from '@/features/account/sign-in-decode'
@@ -25,6 +26,7 @@ export const authRoutes: Routes = {
       defaultNickname: account.name,
       defaultAvatarUrl: account.avatarUrl ?? null,
     }
+    if (body.aiConsent) recordAiConsent(world, account.userId, body.aiConsent)
     const { session, headers } = handOver(body, openSession(world, account.userId))
     return success<Reply<typeof authReplySchema>>({ session, subject, registrationWelcomePending: false }, headers)
   },

@@ -1,4 +1,5 @@
 import { accountRoutes } from './account'
+import { aiConsentRoutes } from './ai-consent'
 import { authRoutes } from './auth'
 import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
@@ -11,7 +12,14 @@ import { createWorld, type World } from './world'
 
 export { samplePeople } from './people'
 
-const routeApp = createRouter({ ...authRoutes, ...accountRoutes, ...legalRoutes, ...minorModeRoutes, ...mediaRoutes })
+const routeApp = createRouter({
+  ...authRoutes,
+  ...aiConsentRoutes,
+  ...accountRoutes,
+  ...legalRoutes,
+  ...minorModeRoutes,
+  ...mediaRoutes,
+})
 const routeTools = createRouter({ ...devToolRoutes, ...legalToolRoutes, ...minorModeTools, ...faultRoutes })
 
 /** The local back end answers the app's calls and pictures, and the switches under `/dev/`. */

@@ -37,6 +37,7 @@ export interface World {
   challenges: Map<string, Challenge>
   faults: Fault[]
   accessTokenSeconds: number
+  aiConsents: Set<string>
   minorModes: Map<string, MinorModeAccount>
   /** Whether a user agreement has come out that everybody must confirm, and who has done so. */
   legal: { hasNewAgreement: boolean; confirmed: Set<string> }
@@ -55,6 +56,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     challenges: new Map(),
     faults: [],
     accessTokenSeconds: 15 * 60,
+    aiConsents: new Set(),
     minorModes: new Map(),
     legal: { hasNewAgreement: false, confirmed: new Set() },
     announce,

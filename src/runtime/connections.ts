@@ -2,10 +2,11 @@ import { computed } from 'vue'
 import { createCookieSessionCoordinator } from '@/api/browser-tabs/cookie-session-coordinator'
 import { connectConsumerAuth } from '@/api/consumer-auth'
 import { tabBarConnections } from '@/components/shell/tab-bar-connections'
-import { accountConnections } from '@/features/account/account-connections'
+import { forgetAiConsentReturnAddress, guardAiConsentRequest } from '@/features/account/ai-consent/ai-consent'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
+import { connectAiConsent } from './connect-ai-consent'
 import { connectLegal } from './connect-legal'
 import { neighbours } from './neighbours'
 
@@ -14,10 +15,12 @@ export function connectFeatures(): void {
   connectConsumerAuth({
     createCookieSessionCoordinator: __PHONE__ ? undefined : createCookieSessionCoordinator,
     forgetLoginIdentity: () => rememberConsumerLoginIdentity(undefined),
+    guardRequest: guardAiConsentRequest,
     refreshWelcomeReward: () => neighbours.welcomeReward?.refresh(),
-    forgetAiConsentReturnAddress: () => accountConnections.aiConsent?.forgetReturnUrl(),
+    forgetAiConsentReturnAddress,
   })
   const isLimited = computed(() => minorModeEnabled.value || minorModeBlock.value === 'verify')
   tabBarConnections.visibleTabs = computed(() => ROOT_TABS.filter((tab) => !isLimited.value || tab.tabId === 'home'))
+  connectAiConsent()
   connectLegal()
 }

@@ -9,6 +9,7 @@ const picker = ref(false)
 const welcome = ref(false)
 /** What the phone's status bar shows. */
 let bar = { style: '', background: '' }
+const shown: string[] = []
 let stack: VueWrapper
 
 const overlay = (background: string) =>
@@ -31,6 +32,7 @@ beforeEach(async () => {
   const statusBar = {
     setColors: ({ foreground, background }: { foreground: string; background: string }) => {
       bar = { style: foreground === '#ffffff' ? 'light' : 'dark', background }
+      shown.push(background)
     },
     read: () => bar,
   }
@@ -85,10 +87,15 @@ it.each([
   expect(await change(() => (last.value = false))).toBe('#room')
 })
 
-it('gives a page without a look of its own the one it had', async () => {
+it('gives a page without a look of its own the one it had, but never another page', async () => {
   await relaunchPage('/pages/me/settings')
-  const before = { ...bar }
+  bar = { style: 'light', background: '#own' }
   expect(await change(() => (picker.value = true))).toBe('#picker')
   await change(() => (picker.value = false))
-  expect(bar).toEqual(before)
+  expect(bar).toEqual({ style: 'light', background: '#own' })
+
+  await change(() => (picker.value = true))
+  shown.splice(0)
+  await openPage('/pages/launch/conference-room')
+  expect(shown).not.toContain('#own')
 })

@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { sha256Hex } from '@/lib/sha256'
+import { encodeUtf8 } from '@/lib/encoding'
+import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { aiConsentAcceptance } from './ai-consent-acceptance'
+import { AI_CONSENT_DOCUMENT } from './ai-consent-document'
+import { ensureAiConsent, guardAiConsentRequest } from './ai-consent'
+import { createAiConsentGate, type AiConsentReply } from './ai-consent-gate'
+import { needsAiConsent } from './ai-consent-request-guard'
+
+const PATH = '/api/v1/auth/ai-consent'
+let app: AccountApp
+let reply: AiConsentReply
+
+beforeEach(() => {
+  reply = { ...aiConsentAcceptance, accepted: false }
+  app = openAccountApp({
+    [PATH]: ({ method }) => ({ data: method === 'POST' ? (reply = { ...reply, accepted: true }) : reply }),
+  })
+  Object.assign(window.tavloShell?.modules ?? {}, { system: { read: () => ({ family: 'app', osName: 'iOS' }) } })
+})
+afterEach(() => app.close())
+
+it('names the statement that people really read', () => {
+  expect(sha256Hex(new Uint8Array(encodeUtf8(JSON.stringify(AI_CONSENT_DOCUMENT))))).toBe(aiConsentAcceptance.sha256)
+  expect(AI_CONSENT_DOCUMENT.version).toBe(aiConsentAcceptance.version)
+})
+
+it.each([
+  ['/api/v1/creation/chats', 'POST', undefined, true],
+  ['https://api.tavlo.example/api/v1/voice?x=1', 'GET', undefined, true],
+  ['/api/v1/creation/turns/1/abort', 'POST', undefined, false],
+  ['/api/v1/creation/chats/1', 'delete', undefined, false],
+  ['/api/v1/creations', 'POST', undefined, false],
+  ['/api/v1/premieres', 'POST', undefined, true],
+  ['/api/v1/premieres', 'GET', undefined, false],
+  ['/api/v1/upload-sessions', 'POST', '{"purpose":"premiere_ceremony_voice"}', true],
+  ['/api/v1/upload-sessions', 'POST', '{"purpose":"avatar"}', false],
+  ['/api/v1/upload-sessions', 'POST', '{', false],
+])('%s %s with %s needs the consent: %s', (url, method, body, isNeeded) => {
+  expect(needsAiConsent(url, method, body)).toBe(isNeeded)
+})
+
+it('asks a signed-in user on iOS once, and sends nothing to an AI service before the answer', async () => {
+  signInAs('ana')
+  expect(() => guardAiConsentRequest('/api/v1/creation/chats', 'POST')).toThrow('请先同意 AI 数据使用说明')
+  expect(await Promise.all([ensureAiConsent({ prompt: false }), ensureAiConsent({ prompt: false })])).toEqual([
+    false,
+    false,
+  ])
+  expect(app.sent.filter(({ path }) => path === PATH)).toHaveLength(1)
+  expect(app.opened).toContain('navigate /pages/auth/ai-consent')
+})
+
+it('asks everybody who signs in afresh', async () => {
+  const gate = createAiConsentGate()
+  signInAs('ana')
+  expect(gate.ready()).toBe(false)
+  expect(await gate.confirm()).toBe(true)
+  expect(gate.ready()).toBe(true)
+  signInAs('bo')
+  expect(gate.ready()).toBe(false)
+})
+
+it('takes no consent to another version of the statement', async () => {
+  signInAs('ana')
+  reply = { version: 'ai.login.v2', sha256: aiConsentAcceptance.sha256, accepted: true }
+  await expect(createAiConsentGate().check()).rejects.toThrow('AI 数据使用说明已更新，请更新应用后重试')
+})
+
+it('is no question on other phones', async () => {
+  Object.assign(window.tavloShell?.modules ?? {}, { system: { read: () => ({ family: 'app', osName: 'Android' }) } })
+  signInAs('ana')
+  expect(await ensureAiConsent()).toBe(true)
+  expect(() => guardAiConsentRequest('/api/v1/creation/chats', 'POST')).not.toThrow()
+  expect(app.sent).toEqual([])
+})

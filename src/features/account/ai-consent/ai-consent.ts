@@ -1,0 +1,63 @@
+import { ApiClientError } from '@/api/api-client-error'
+import { showToast } from '@/platform/messages'
+import { openPage, topPage } from '@/platform/page-host'
+import { aiConsentGate, aiConsentRequired, aiConsentScope, isAiConsentReady } from './ai-consent-gate'
+import { needsAiConsent } from './ai-consent-request-guard'
+
+export const AI_CONSENT_ROUTE = '/pages/auth/ai-consent'
+
+/** The page to open once the user has agreed. */
+let returnUrl: string | undefined
+let isOpeningPage = false
+let prompt: { scope: string; accepted: Promise<boolean> } | undefined
+
+export const setAiConsentReturnAddress = (url: string): void => void (returnUrl = url)
+export const forgetAiConsentReturnAddress = (): void => void (returnUrl = undefined)
+
+export function takeAiConsentReturnAddress(): string | undefined {
+  const url = returnUrl
+  returnUrl = undefined
+  return url
+}
+
+/** Gives whether the signed-in user has agreed, and opens the page that asks when they haven't. */
+export async function ensureAiConsent(options: { prompt?: boolean; returnUrl?: string } = {}): Promise<boolean> {
+  if (!aiConsentRequired()) return true
+  const scope = aiConsentScope()
+  if (!scope) return false
+  if (prompt?.scope !== scope) prompt = { scope, accepted: checkOrTell() }
+  const own = prompt
+  const isAccepted = await own.accepted
+  if (prompt === own) prompt = undefined
+  if (aiConsentScope() !== scope) return false
+  if (!isAccepted && options.prompt !== false) void openConsentPage(options.returnUrl)
+  return isAccepted
+}
+
+async function checkOrTell(): Promise<boolean> {
+  try {
+    return await aiConsentGate.check()
+  } catch {
+    showToast({ text: '暂时无法确认授权，请重试' })
+    return false
+  }
+}
+
+async function openConsentPage(url?: string): Promise<void> {
+  if (url) returnUrl = url
+  if (isOpeningPage || `/${topPage()?.route}` === AI_CONSENT_ROUTE) return
+  isOpeningPage = true
+  await openPage(AI_CONSENT_ROUTE)
+  isOpeningPage = false
+}
+
+/** Runs before every request. Nothing leaves the phone for an AI service before the user has agreed. */
+export function guardAiConsentRequest(url: string, method?: string, body?: unknown): void {
+  if (needsAiConsent(url, method, body)) assertAiConsent()
+}
+
+export function assertAiConsent(): void {
+  if (isAiConsentReady()) return
+  void ensureAiConsent()
+  throw new ApiClientError('forbidden', '请先同意 AI 数据使用说明', { serverCode: 'ai_consent_required' })
+}
