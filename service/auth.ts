@@ -28,7 +28,10 @@ export const authRoutes: Routes = {
     }
     if (body.aiConsent) recordAiConsent(world, account.userId, body.aiConsent)
     const { session, headers } = handOver(body, openSession(world, account.userId))
-    return success<Reply<typeof authReplySchema>>({ session, subject, registrationWelcomePending: false }, headers)
+    return success<Reply<typeof authReplySchema>>(
+      { session, subject, registrationWelcomePending: world.welcomeRewards.get(account.userId) === 0 },
+      headers,
+    )
   },
 
   'POST /api/v1/auth/refresh': ({ world, body, request }) => {
@@ -108,6 +111,7 @@ function createAccount(world: World, phone: string): Person {
     stats: { followingCount: 0, followerCount: 0, likeCount: 0, releaseCount: 0 },
   }
   world.accounts.set(account.userId, account)
+  world.welcomeRewards.set(account.userId, 0)
   return account
 }
 

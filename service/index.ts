@@ -6,6 +6,7 @@ import { faultRoutes, strike } from './faults'
 import { legalRoutes, legalToolRoutes } from './legal'
 import { mediaRoutes } from './media'
 import { minorModeRoutes, minorModeTools } from './minor-mode'
+import { pointsRoutes } from './points'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
 import { createWorld, type World } from './world'
@@ -18,6 +19,7 @@ const routeApp = createRouter({
   ...accountRoutes,
   ...legalRoutes,
   ...minorModeRoutes,
+  ...pointsRoutes,
   ...mediaRoutes,
 })
 const routeTools = createRouter({ ...devToolRoutes, ...legalToolRoutes, ...minorModeTools, ...faultRoutes })

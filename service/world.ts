@@ -38,6 +38,8 @@ export interface World {
   faults: Fault[]
   accessTokenSeconds: number
   aiConsents: Set<string>
+  /** New users, and how often they have asked for their welcome points. */
+  welcomeRewards: Map<string, number>
   minorModes: Map<string, MinorModeAccount>
   /** Whether a user agreement has come out that everybody must confirm, and who has done so. */
   legal: { hasNewAgreement: boolean; confirmed: Set<string> }
@@ -57,6 +59,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     faults: [],
     accessTokenSeconds: 15 * 60,
     aiConsents: new Set(),
+    welcomeRewards: new Map(),
     minorModes: new Map(),
     legal: { hasNewAgreement: false, confirmed: new Set() },
     announce,

@@ -8,6 +8,7 @@ import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mo
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
 import { connectAiConsent } from './connect-ai-consent'
 import { connectLegal } from './connect-legal'
+import { connectWelcomeReward } from './connect-welcome-reward'
 import { neighbours } from './neighbours'
 
 /** Lower layers know nothing of the features; here they are told whom to ask and whom to tell. */
@@ -23,4 +24,5 @@ export function connectFeatures(): void {
   tabBarConnections.visibleTabs = computed(() => ROOT_TABS.filter((tab) => !isLimited.value || tab.tabId === 'home'))
   connectAiConsent()
   connectLegal()
+  connectWelcomeReward()
 }
