@@ -1,11 +1,22 @@
+import { randomUUID } from 'node:crypto'
 import type * as v from 'valibot'
 import type { welcomeRewardSchema } from '@/features/account/welcome-reward/welcome-reward-decode'
-import { success } from './replies'
+import type { referralReceiptSchema } from '@/features/referral/referral-receipt'
+import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
 
 type WelcomeReward = v.InferOutput<typeof welcomeRewardSchema>
 
+const RECEIPT_LIFE_MS = 7 * 24 * 3_600_000
+
 export const pointsRoutes: Routes = {
+  'POST /api/v1/points/rewards/referral-click': ({ world, body }) => {
+    const inviter = [...world.accounts.values()].find(({ publicUserId }) => publicUserId === body.code)
+    if (!inviter) throw new Refusal(404, 'not_found')
+    const expiresAt = new Date(Date.now() + RECEIPT_LIFE_MS).toISOString()
+    return success<v.InferInput<typeof referralReceiptSchema>>({ token: randomUUID(), expiresAt })
+  },
+
   /** The points take a moment: the first question finds them on their way. */
   'GET /api/v1/points/rewards/registration-welcome': signedIn(({ world, account }) => {
     const questions = world.welcomeRewards.get(account.userId)

@@ -8,6 +8,7 @@ import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mo
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
 import { connectAiConsent } from './connect-ai-consent'
 import { connectLegal } from './connect-legal'
+import { connectReferrals } from './connect-referrals'
 import { connectWelcomeReward } from './connect-welcome-reward'
 import { neighbours } from './neighbours'
 
@@ -24,5 +25,6 @@ export function connectFeatures(): void {
   tabBarConnections.visibleTabs = computed(() => ROOT_TABS.filter((tab) => !isLimited.value || tab.tabId === 'home'))
   connectAiConsent()
   connectLegal()
+  connectReferrals()
   connectWelcomeReward()
 }

@@ -1,0 +1,15 @@
+import * as v from 'valibot'
+
+const TOKEN_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
+
+/** What a tap on an invitation is worth at the next sign-in. Fields that the app doesn't know are kept. */
+export const referralReceiptSchema = v.looseObject({
+  token: v.pipe(v.string(), v.regex(TOKEN_PATTERN)),
+  expiresAt: v.string(),
+  clickedAt: v.optional(v.number()),
+})
+export type ReferralReceipt = v.InferOutput<typeof referralReceiptSchema>
+
+export function isValidReceipt(receipt: unknown, now = Date.now()): receipt is ReferralReceipt {
+  return v.is(referralReceiptSchema, receipt) && Date.parse(receipt.expiresAt) > now
+}
