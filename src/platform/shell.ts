@@ -17,11 +17,14 @@ export interface ShellModules {
   textZoom: TextZoomModule
   keyboard: KeyboardModule
   files: FileModule
+  nativeFiles: NativeFileModule
   swipeBack: SwipeBackModule
+  share: Partial<ShareModule>
   permissions: PermissionModule
   alert: AlertModule
   viewDelivery: ViewDeliveryModule
   'lumo-secure-session': SecureSessionModule
+  lumoStreamingRecorder: StreamingRecorderModule
 }
 
 export interface EdgeInsets {
@@ -100,6 +103,52 @@ export interface FileModule {
   remove(path: string): Promise<void>
   /** Replaces a text file in the app's private documents. */
   writeDocument?(name: string, text: string): Promise<void>
+  /**
+   * Reads a whole file by any address that pickers, recorders and downloads hand out. A text holds one byte in each
+   * character.
+   */
+  read?(path: string): Promise<Uint8Array | string>
+}
+
+/**
+ * The phone's own file interface. Folders of the app are named like `_doc/`. What isn't there fails with an error whose
+ * `code` is 1 or 14.
+ */
+export interface NativeFileModule {
+  open(address: string): Promise<NativeFile>
+  /** Copies into a folder of the app, which is made when it is missing. */
+  copy(address: string, folder: string, name: string): Promise<NativeFile>
+  /** Gives a file another name in its folder, at once and never in part. */
+  rename(address: string, name: string): Promise<NativeFile>
+  remove(address: string): Promise<void>
+  /** The other forms of an address. Both may throw, and give "" when there is none. */
+  toLocalUrl(path: string): string
+  toAbsolutePath(path: string): string
+  /** Android: a whole file as base64, by its absolute path. */
+  readBase64?(absolutePath: string): Promise<string>
+}
+
+export interface NativeFile {
+  readonly fullPath: string
+  readonly localUrl: string
+  readonly size: number
+  /** Bytes, a data URL, or a text with one byte in each character: shells differ. */
+  read(form: 'bytes' | 'data-url'): Promise<unknown>
+}
+
+export interface ShareCard {
+  title?: string
+  summary: string
+  href: string
+  imageUrl?: string
+}
+
+/** Hands a link to another app. A call settles when that app has been left again, or not at all. */
+export interface ShareModule {
+  /** The apps that take shared cards, such as "weixin". */
+  providers(): Promise<string[]>
+  share(card: ShareCard & { provider: 'weixin'; scene: 'WXSceneSession' | 'WXSceneTimeline'; type: 0 }): Promise<void>
+  shareWithSystem(card: ShareCard & { type: 'text' }): Promise<void>
 }
 
 export type PermissionName = 'camera' | 'microphone' | 'photo' | 'photo-add'
@@ -141,6 +190,21 @@ export interface SecureSessionModule {
   readSandbox(): Promise<string | null | undefined>
   writeSandbox(text: string): Promise<void>
   deleteSandbox(): Promise<void>
+}
+
+/** Android only: records into files of its own, which it keeps for their owner. Answers at once; may throw. */
+export interface StreamingRecorderModule {
+  /** JSON; `uploadRanges` tells that the file may be uploaded while it grows. */
+  startRecording(ownerId: string, takeId: string, maxDurationMs: number): string
+  /** JSON with the frames since the last call. */
+  drainRecording(takeId: string): string
+  /** JSON with the finished file. */
+  stopRecording(takeId: string): string
+  cancelRecording(takeId: string): void
+  ownsRecording(ownerId: string, path: string): boolean
+  readRecordingBase64(ownerId: string, path: string): string
+  readRecordingRangeBase64(ownerId: string, path: string, offset: number, length: number): string
+  deleteRecording(ownerId: string, path: string): void
 }
 
 declare global {

@@ -1,0 +1,33 @@
+import { shellModule, type ShareModule } from './shell'
+import { detectAppPlatform, readSystemInfo } from './system-info'
+
+export interface ShareRuntime {
+  /** "web": a browser has no app to hand a link to. */
+  platform: 'app' | 'web'
+  getShareProviders(): Promise<string[]>
+  /** `onInvoked` runs as soon as the phone has taken the call, before anybody has chosen anything. */
+  share(card: Parameters<ShareModule['share']>[0], onInvoked?: () => void): Promise<void>
+  shareWithSystem(card: Parameters<ShareModule['shareWithSystem']>[0], onInvoked?: () => void): Promise<void>
+}
+
+export function createShareRuntime(): ShareRuntime {
+  const share = shellModule('share')
+
+  async function call<Card>(
+    action: ((card: Card) => Promise<void>) | undefined,
+    card: Card,
+    onInvoked?: () => void,
+  ): Promise<void> {
+    if (!action) throw new Error('This phone offers no such way to share')
+    const result = action(card)
+    onInvoked?.()
+    await result
+  }
+
+  return {
+    platform: detectAppPlatform(readSystemInfo()) === 'none' ? 'web' : 'app',
+    getShareProviders: async () => (await share?.providers?.()) ?? [],
+    share: (card, onInvoked) => call(share?.share, card, onInvoked),
+    shareWithSystem: (card, onInvoked) => call(share?.shareWithSystem, card, onInvoked),
+  }
+}
