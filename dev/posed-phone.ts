@@ -1,5 +1,5 @@
 import type { TavloShell } from '@/platform/shell'
-import { poseFiles, removeTemporaryFiles } from './posed-phone/files'
+import { poseFiles, poseNativeFiles, removeTemporaryFiles } from './posed-phone/files'
 import { poseKeyboard } from './posed-phone/keyboard'
 import { poseLinks } from './posed-phone/links'
 import { startMediaWorker } from './posed-phone/media-host'
@@ -53,7 +53,8 @@ function posePhone(): void {
       links: links.module,
       statusBar: poseStatusBar(stage),
       keyboard: keyboard.module,
-      files: canKeepFiles ? poseFiles() : undefined,
+      files: canKeepFiles ? poseFiles(pose) : undefined,
+      nativeFiles: canKeepFiles ? poseNativeFiles(pose) : undefined,
       permissions: { status: (name) => pose.permissions[name] ?? 'undecided', openSettings: async () => undefined },
       viewDelivery: { delayMs: pose.viewDelayMs },
       'lumo-secure-session': poseSecureSession(secureStore, pose),

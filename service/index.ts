@@ -9,6 +9,7 @@ import { minorModeRoutes, minorModeTools } from './minor-mode'
 import { pointsRoutes } from './points'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
+import { uploadRoutes, uploadTools } from './uploads'
 import { createWorld, type World } from './world'
 
 export { samplePeople } from './people'
@@ -21,8 +22,15 @@ const routeApp = createRouter({
   ...minorModeRoutes,
   ...pointsRoutes,
   ...mediaRoutes,
+  ...uploadRoutes,
 })
-const routeTools = createRouter({ ...devToolRoutes, ...legalToolRoutes, ...minorModeTools, ...faultRoutes })
+const routeTools = createRouter({
+  ...devToolRoutes,
+  ...legalToolRoutes,
+  ...minorModeTools,
+  ...uploadTools,
+  ...faultRoutes,
+})
 
 /** The local back end answers the app's calls and pictures, and the switches under `/dev/`. */
 export const answers = (path: string): boolean => /^\/(api|media)\/|^\/dev\/[^./]+$/.test(path)

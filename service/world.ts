@@ -30,6 +30,33 @@ export interface MinorModeAccount {
   viewing: Map<number, number>
 }
 
+/** One file on its way here, in parts of the size that the app chose. */
+export interface UploadSession {
+  id: string
+  ownerId: string
+  file: {
+    purpose: string
+    filename: string
+    sizeBytes: number
+    mimeType: string
+    sha256: string
+    partSizeBytes: number
+  }
+  state: 'uploading' | 'completed' | 'failed' | 'aborted'
+  parts: Map<number, { bytes: Uint8Array; etag: string }>
+  mediaId: string | null
+  failureReason: string | null
+  /** A stored file is looked at before others may use it, which takes until it has been asked for once. */
+  isChecked: boolean
+}
+
+/** Whoever knows its address may put the bytes of one part there. */
+export interface UploadGrant {
+  session: UploadSession
+  partNumber: number
+  isExpired: boolean
+}
+
 /** Everything that the local back end remembers. */
 export interface World {
   accounts: Map<string, Person>
@@ -43,6 +70,10 @@ export interface World {
   minorModes: Map<string, MinorModeAccount>
   /** Whether a user agreement has come out that everybody must confirm, and who has done so. */
   legal: { hasNewAgreement: boolean; confirmed: Set<string> }
+  uploads: Map<string, UploadSession>
+  uploadGrants: Map<string, UploadGrant>
+  /** How many of the next grants have run out before they reach the app. */
+  expiredGrantsToCome: number
   announce(text: string): void
 }
 
@@ -62,6 +93,9 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     welcomeRewards: new Map(),
     minorModes: new Map(),
     legal: { hasNewAgreement: false, confirmed: new Set() },
+    uploads: new Map(),
+    uploadGrants: new Map(),
+    expiredGrantsToCome: 0,
     announce,
   }
 }

@@ -1,38 +1,106 @@
-import type { FileModule } from '@/platform/shell'
+import type { FileModule, NativeFile, NativeFileModule } from '@/platform/shell'
+import { encodeBase64 } from '@/lib/encoding'
 import { KEPT_FILES, KEPT_FOLDER, TEMPORARY_FOLDER } from '../media-places'
+import type { Pose } from './pose'
 
-/** Files live in the browser's cache storage; the media worker answers for their paths. */
-export function poseFiles(): FileModule {
-  const folder = caches.open(KEPT_FILES)
+/**
+ * Files live in the browser's cache storage, so they survive a reload; the media worker answers for their paths.
+ * Pickers also hand out "blob:" addresses, which are read where they are.
+ */
+const folder = (): Promise<Cache> => caches.open(KEPT_FILES)
 
-  const find = async (path: string): Promise<Response> => {
-    const file = await (await folder).match(path)
-    if (!file) throw new Error(`No file at ${path}`)
-    return file
-  }
+/** `_doc/a.wav`, `/_doc/a.wav`, `file:///_doc/a.wav` and the whole address are one file. */
+const placeOf = (address: string): string => new URL(address, location.origin).pathname
 
+async function find(address: string): Promise<Response> {
+  const file = address.startsWith('blob:')
+    ? await fetch(address).catch(() => undefined)
+    : await (await folder()).match(placeOf(address))
+  if (!file) throw Object.assign(new Error(`No file at ${address}`), { code: 14 })
+  return file
+}
+
+async function write(address: string, file: Response): Promise<void> {
+  await (await folder()).put(placeOf(address), file)
+}
+
+async function remove(address: string): Promise<void> {
+  await (await folder()).delete(placeOf(address))
+}
+
+async function move(from: string, to: string): Promise<void> {
+  await write(to, await find(from))
+  await remove(from)
+}
+
+export function poseFiles({ system }: Pose): FileModule {
   return {
     async download(url) {
       const response = await fetch(url, { credentials: 'omit' })
       const temporaryPath = `${TEMPORARY_FOLDER}${crypto.randomUUID()}`
-      if (response.ok) await (await folder).put(temporaryPath, response.clone())
+      if (response.ok) await write(temporaryPath, response.clone())
       return { status: response.status, temporaryPath }
     },
     async keep(temporaryPath) {
       const path = temporaryPath.replace(TEMPORARY_FOLDER, KEPT_FOLDER)
-      await (await folder).put(path, await find(temporaryPath))
-      await (await folder).delete(temporaryPath)
+      await move(temporaryPath, path)
       return path
     },
     size: async (path) => (await (await find(path)).blob()).size,
-    remove: async (path) => void (await (await folder).delete(path)),
+    remove,
+    // One system reads any file in one call, the others only through their file interface below.
+    read: system === 'harmony' ? async (path) => new Uint8Array(await (await find(path)).arrayBuffer()) : undefined,
   }
+}
+
+export function poseNativeFiles({ system }: Pose): NativeFileModule {
+  const readBase64 = async (path: string): Promise<string> =>
+    encodeBase64(new Uint8Array(await (await find(path)).arrayBuffer()))
+  return {
+    open,
+    async copy(address, folderPath, name) {
+      const path = `${folderPath.replace(/\/$/, '')}/${name}`
+      await write(path, await find(address))
+      return open(path)
+    },
+    async rename(address, name) {
+      const path = placeOf(address).replace(/[^/]*$/, name)
+      await move(address, path)
+      return open(path)
+    },
+    async remove(address) {
+      await find(address)
+      await remove(address)
+    },
+    toLocalUrl: (path) => (path.startsWith('blob:') ? path : location.origin + placeOf(path)),
+    toAbsolutePath: (path) => (path.startsWith('blob:') ? '' : placeOf(path)),
+    readBase64: system === 'android' ? readBase64 : undefined,
+  }
+}
+
+async function open(address: string): Promise<NativeFile> {
+  const blob = await (await find(address)).blob()
+  const fullPath = placeOf(address)
+  return {
+    fullPath,
+    localUrl: location.origin + fullPath,
+    size: blob.size,
+    read: (form) => (form === 'bytes' ? blob.arrayBuffer() : readAsDataUrl(blob)),
+  }
+}
+
+function readAsDataUrl(blob: Blob): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => resolve(reader.result))
+    reader.addEventListener('error', () => reject(reader.error))
+    reader.readAsDataURL(blob)
+  })
 }
 
 /** What an earlier run downloaded and didn't keep. */
 export async function removeTemporaryFiles(): Promise<void> {
-  const folder = await caches.open(KEPT_FILES)
-  const files = await folder.keys()
+  const files = await (await folder()).keys()
   const isTemporary = ({ url }: Request): boolean => new URL(url).pathname.startsWith(TEMPORARY_FOLDER)
-  await Promise.all(files.filter(isTemporary).map((file) => folder.delete(file)))
+  await Promise.all(files.filter(isTemporary).map(async ({ url }) => remove(url)))
 }

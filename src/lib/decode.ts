@@ -10,6 +10,12 @@ export function decode<Schema extends AnySchema>(schema: Schema, value: unknown)
   return result.output
 }
 
+/** For values that are simply not there when they can't be read. */
+export function decodeOrNull<Schema extends AnySchema>(schema: Schema, value: unknown): v.InferOutput<Schema> | null {
+  const result = v.safeParse(schema, value)
+  return result.success ? result.output : null
+}
+
 /** A text with more in it than blanks, kept as it was sent. */
 export function filledText(name: string) {
   const message = `${name} must be a non-empty string`

@@ -1,7 +1,10 @@
 // Draws the pictures of the welcome page into public/static/app-startup. Run by hand: node dev/artwork/app-startup/render.mjs
-import { readFile, writeFile } from 'node:fs/promises'
+import { execFileSync } from 'node:child_process'
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { fileURLToPath } from 'node:url'
 import { chromium } from 'playwright-core'
 import { scenes } from './scenes.mjs'
+import { loginBackground } from './login-background.mjs'
 import { welcomeBackground } from './welcome-background.mjs'
 
 const target = new URL('../../../public/static/app-startup/', import.meta.url)
@@ -26,6 +29,10 @@ for (const [name, scene] of Object.entries(scenes)) {
   await draw(`frame-${name}.jpg`, 300, 400, film(300, 400, scene()), { type: 'jpeg', quality: 74 })
 }
 await draw('welcome-bg.jpg', 720, 1280, film(720, 1280, welcomeBackground()), { type: 'jpeg', quality: 66 })
+await draw('login-bg.png', 720, 1280, film(720, 1280, loginBackground()), { type: 'png' })
+const drawn = fileURLToPath(new URL('login-bg.png', target))
+execFileSync('convert', [drawn, '-quality', '74', fileURLToPath(new URL('../auth/login-bg.webp', target))])
+await rm(drawn)
 const logo = await readFile(new URL('../lumo-logo.svg', import.meta.url), 'utf8')
 const sized = logo.replace('<svg ', '<svg width="192" height="192" ')
 await draw('brand-logo.png', 192, 192, sized, { type: 'png', omitBackground: true })

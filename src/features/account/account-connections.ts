@@ -8,6 +8,10 @@ import type { ConsumerProfile } from './consumer-profile'
 export interface AccountConnections {
   aiConsent?: AiConsentConnection
   referrals?: ReferralConnection
+  /** Prepares what is recommended on the next day. */
+  nextDayRecommendation?(): Promise<void>
+  /** Loads the me tab before it is opened. */
+  prefetchMineResources?(): void
   welcomeReward?: { arm(reward: WelcomeRewardOffer): void }
   fetchConsumerProfile?(): Promise<Result<ConsumerProfile, 'missing_token' | 'network'>>
 }

@@ -1,0 +1,73 @@
+import { sendHttp, type HttpResponse } from '@/platform/http'
+import { raceWithTimeout } from '../race-with-timeout'
+import { uploadAbortError } from './upload-abort'
+
+export interface PartUpload {
+  uploadUrl: string
+  headers: Readonly<Record<string, string>>
+  bytes: Uint8Array | ArrayBuffer
+  signal?: AbortSignal
+  /** Anything but a number above 0 is no limit. */
+  timeoutMs?: number
+  /** Without it, a storage that names no ETag is taken at its word. */
+  requireEtag?: boolean
+  request?: typeof sendHttp
+}
+
+/** Why the storage didn't take the bytes. */
+export class PartUploadError extends Error {
+  override readonly name = 'PartUploadError'
+  constructor(
+    message: 'part_upload_rejected' | 'part_upload_network',
+    readonly status?: number,
+    cause?: unknown,
+  ) {
+    super(message, { cause })
+  }
+}
+
+const TIMEOUT_MS = 60_000
+/** The longest that a timer can wait: 24 days. */
+const NO_LIMIT_MS = 2 ** 31 - 1
+
+/** Puts bytes where the server said. Nothing but the granted headers goes along: the address is its own permission. */
+export async function uploadPart(upload: PartUpload): Promise<{ etag: string }> {
+  const { signal, timeoutMs = TIMEOUT_MS } = upload
+  const limitMs = Number.isFinite(timeoutMs) && timeoutMs > 0 ? timeoutMs : NO_LIMIT_MS
+  const response = await raceWithTimeout((stop) => put(upload, limitMs, stop), {
+    timeoutMs: limitMs,
+    timeoutError: partTimeoutError(),
+    signal,
+    abortError: uploadAbortError(),
+  })
+  return { etag: readEtag(response, upload.requireEtag ?? true) }
+}
+
+async function put(upload: PartUpload, timeoutMs: number, stop: AbortSignal): Promise<HttpResponse> {
+  const { uploadUrl: url, headers, bytes, request = sendHttp } = upload
+  const body = new Uint8Array(bytes)
+  const call = request({ url, method: 'PUT', headers: { ...headers }, body, timeoutMs, credentials: 'omit' })
+  stop.addEventListener('abort', call.abort, { once: true })
+  try {
+    return await call.response
+  } catch (error) {
+    throw transportError(error)
+  }
+}
+
+function transportError(error: unknown): Error {
+  const text = error instanceof Error ? `${error.name} ${error.message}` : String(error)
+  if (/abort/i.test(text)) return uploadAbortError()
+  return /timeout|timed out|超时/i.test(text)
+    ? partTimeoutError()
+    : new PartUploadError('part_upload_network', undefined, error)
+}
+
+const partTimeoutError = (): Error => new Error('上传超时，请检查网络后重试')
+
+function readEtag({ status, headers }: HttpResponse, isRequired: boolean): string {
+  const etag = headers.etag?.replaceAll('"', '')
+  const isTaken = status >= 200 && status <= 299 && (etag || !isRequired)
+  if (!isTaken) throw new PartUploadError('part_upload_rejected', status)
+  return etag || 'etag'
+}

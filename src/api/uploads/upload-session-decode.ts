@@ -1,0 +1,42 @@
+import * as v from 'valibot'
+import { decodeOrNull } from '@/lib/decode'
+
+const filledText = v.pipe(v.string(), v.trim(), v.nonEmpty())
+const filledTextOrNull = v.fallback(v.nullable(filledText), null)
+
+/** Where the bytes of one part may be put, and the headers to send along. */
+const partGrantSchema = v.object({
+  partNumber: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  uploadUrl: filledText,
+  headers: v.fallback(v.pipe(v.record(v.string(), v.unknown()), v.transform(keepTexts)), () => ({})),
+})
+export type UploadPartGrant = v.InferOutput<typeof partGrantSchema>
+
+/** An entry that can't be read costs only itself. */
+const partGrantsSchema = v.fallback(
+  v.pipe(
+    v.array(v.unknown()),
+    v.transform((entries) => entries.map((entry) => decodePartGrant(entry)).filter((grant) => grant !== null)),
+  ),
+  () => [],
+)
+
+const uploadSessionSchema = v.object({
+  uploadSessionId: filledText,
+  /** "uploading", "finalizing", "verifying", "completed", "failed", "aborted", "expired", or one that the app doesn't know. */
+  state: filledText,
+  mediaId: filledTextOrNull,
+  parts: partGrantsSchema,
+  failureReason: filledTextOrNull,
+})
+export type UploadSessionRecord = v.InferOutput<typeof uploadSessionSchema>
+
+export const decodeUploadSession = (data: unknown): UploadSessionRecord | null =>
+  decodeOrNull(uploadSessionSchema, data)
+export const decodePartGrant = (entry: unknown): UploadPartGrant | null => decodeOrNull(partGrantSchema, entry)
+export const decodePartGrants = (entries: unknown): UploadPartGrant[] => v.parse(partGrantsSchema, entries)
+
+function keepTexts(headers: Record<string, unknown>): Record<string, string> {
+  const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string'
+  return Object.fromEntries(Object.entries(headers).filter(isText))
+}

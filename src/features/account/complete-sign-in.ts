@@ -1,0 +1,28 @@
+import { getConsumerSession, type SessionLease } from '@/api/consumer-auth'
+import { scheduleLegalReconsentCheck } from '@/features/legal/legal-reconsent'
+import { accountConnections } from './account-connections'
+import { getAccountState } from './account-state'
+import { readTokenSubject } from './login-identity'
+import { logoutConsumer } from './sign-out'
+import { normalizePhone } from './sms-cooldowns'
+
+/** Tells the app who has signed in. Does nothing when somebody else has signed in, or out, since. */
+export async function completeSignIn(phone: string, lease: SessionLease): Promise<void> {
+  if (!lease.isCurrent()) return
+  const accountId =
+    readTokenSubject(getConsumerSession().getAccessToken()) ?? `acct-${normalizePhone(phone) || 'unknown'}`
+  getAccountState().login(accountId)
+  const isConsentGiven = (await accountConnections.aiConsent?.ensure({ prompt: false })) ?? true
+  if (!isConsentGiven || !lease.isCurrent()) return
+  await accountConnections.nextDayRecommendation?.()
+  if (lease.isCurrent()) setTimeout(scheduleLegalReconsentCheck)
+}
+
+export async function logoutAndResetAccount(): Promise<void> {
+  await logoutConsumer()
+  getAccountState().logout()
+}
+
+export function expireAccountState(): void {
+  getAccountState().expire()
+}

@@ -1,0 +1,49 @@
+import { onScopeDispose, ref } from 'vue'
+import type { AccountResult } from '../account-result'
+import { getAccountState } from '../account-state'
+import type { SmsChallengeIssue } from '../sign-in-decode'
+import { getSmsCooldownRemaining, sendSmsCode, type SmsPurpose } from '../sms-challenge'
+
+const DEFAULT_SECONDS = 60
+
+/** Counts down to the moment when another code may be asked for. Ends with the page. */
+export function useSmsCountdown(defaultSeconds = DEFAULT_SECONDS) {
+  const countdown = ref(0)
+  let timer: ReturnType<typeof setInterval> | undefined
+
+  function clearTimer(): void {
+    clearInterval(timer)
+  }
+
+  function syncCountdown(seconds: number): void {
+    clearTimer()
+    countdown.value = Math.max(0, seconds)
+    if (countdown.value > 0) timer = setInterval(tick, 1000)
+  }
+
+  function tick(): void {
+    countdown.value = Math.max(0, countdown.value - 1)
+    if (countdown.value === 0) clearTimer()
+  }
+
+  /** False while one is running. */
+  function startCountdown(seconds = defaultSeconds): boolean {
+    if (countdown.value > 0) return false
+    syncCountdown(seconds)
+    return true
+  }
+
+  onScopeDispose(clearTimer)
+  return { countdown, startCountdown, syncCountdown, clearTimer }
+}
+
+export async function requestSmsCode(phone: string, purpose: SmsPurpose): Promise<AccountResult<SmsChallengeIssue>> {
+  const result = await sendSmsCode(phone, purpose)
+  if (result.ok) getAccountState().startSmsCooldown(phone, Date.now(), result.data.cooldownSeconds)
+  return result
+}
+
+/** Whole seconds until this phone may ask for a code again. */
+export function smsCooldownRemainingFor(phone: string): number {
+  return Math.max(getAccountState().getSmsCooldownRemaining(phone), getSmsCooldownRemaining(phone))
+}

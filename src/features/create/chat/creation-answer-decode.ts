@@ -1,0 +1,84 @@
+import * as v from 'valibot'
+import { decodeOrNull } from '@/lib/decode'
+import { filledText, textIfGiven, type CreationDeliveryState } from './creation-delivery-decode'
+
+const flagIfGiven = v.fallback(v.optional(v.boolean()), undefined)
+const choiceIfGiven = <const Options extends readonly string[]>(options: Options) =>
+  v.fallback(v.optional(v.picklist(options)), undefined)
+
+const confirmationSchema = v.object({
+  status: v.picklist(['not_attempted', 'accepted', 'rejected', 'unknown']),
+  requestId: textIfGiven,
+  replayed: flagIfGiven,
+  message: textIfGiven,
+  provenance: v.optional(v.unknown()),
+})
+
+const nextDeliverySchema = v.object({
+  status: v.picklist(['accepted', 'absent', 'conflict', 'stale', 'unavailable', 'commit_unknown', 'unknown']),
+  deliveryId: textIfGiven,
+  requestId: textIfGiven,
+  message: textIfGiven,
+  replayed: flagIfGiven,
+  sent: choiceIfGiven(['accepted', 'unknown', 'unavailable']),
+  sourceStatus: choiceIfGiven(['current', 'stale', 'unknown']),
+})
+
+const generationSchema = v.object({
+  status: v.picklist(['not_started', 'pending', 'running', 'completed', 'failed', 'unknown', 'unavailable']),
+  stage: choiceIfGiven(['characters', 'method', 'outline']),
+  requestId: textIfGiven,
+  requestFingerprint: textIfGiven,
+  taskId: textIfGiven,
+  outputRevisionId: textIfGiven,
+  outputHash: textIfGiven,
+  outputScriptHash: textIfGiven,
+  outputMethodPresentationHash: textIfGiven,
+  message: textIfGiven,
+  replayed: flagIfGiven,
+  error: v.fallback(
+    v.optional(v.object({ code: filledText, message: filledText, recoverable: flagIfGiven })),
+    undefined,
+  ),
+})
+
+/** What became of a user's answer, and what comes next. */
+const creationAnswerStateSchema = v.object({
+  status: v.picklist([
+    'not_applicable',
+    'pending',
+    'candidate_rejected',
+    'invalidated',
+    'confirmed',
+    'unknown',
+    'unavailable',
+  ]),
+  clientRequestId: textIfGiven,
+  sourceRpcId: textIfGiven,
+  deliveryId: textIfGiven,
+  userMessageEventId: textIfGiven,
+  message: textIfGiven,
+  messageSeq: v.fallback(v.optional(v.pipe(v.number(), v.safeInteger())), undefined),
+  confirmation: v.optional(confirmationSchema),
+  nextDelivery: v.optional(nextDeliverySchema),
+  generation: v.optional(generationSchema),
+})
+export type CreationAnswerState = v.InferOutput<typeof creationAnswerStateSchema>
+
+export const decodeCreationAnswerState = (value: unknown): CreationAnswerState | null =>
+  decodeOrNull(creationAnswerStateSchema, value)
+
+/** What the server has to say about an answer that isn't simply taken. */
+export function creationAnswerMessage({ status, message }: CreationAnswerState): string | null {
+  const speaks = ['pending', 'unknown', 'unavailable', 'invalidated', 'candidate_rejected'].includes(status)
+  return speaks && message?.trim() ? message : null
+}
+
+/** Whether there is something to show as the reply to a voice message. */
+export function hasVoiceReply(
+  delivery: CreationDeliveryState | null | undefined,
+  answer: CreationAnswerState | null | undefined,
+): boolean {
+  if (delivery?.status === 'found' && delivery.items.length > 0) return true
+  return answer ? answer.status === 'confirmed' || creationAnswerMessage(answer) !== null : false
+}

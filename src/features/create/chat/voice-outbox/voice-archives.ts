@@ -1,0 +1,72 @@
+import * as v from 'valibot'
+import { storage } from '@/platform/storage'
+import { createNamespacedStore } from '../record-store/namespaced-store'
+
+const id = v.pipe(v.string(), v.nonEmpty())
+const finite = v.pipe(v.number(), v.finite())
+
+const archiveSchema = v.object({
+  ownerId: id,
+  voiceMessageId: id,
+  chatId: id,
+  filePath: id,
+  filename: v.string(),
+  mimeType: v.string(),
+  state: v.picklist(['pending', 'verifying', 'ready', 'failed']),
+  attempts: finite,
+  /** In epoch milliseconds. */
+  retryAt: finite,
+})
+
+/** A recording whose message is in the chat already, and whose sound still has to reach the server. */
+export type VoiceArchive = v.InferOutput<typeof archiveSchema> & {
+  sessionId?: string
+  mediaId?: string
+  failureCode?: string
+}
+
+export const isVoiceArchiveRecord = (value: unknown): value is VoiceArchive => v.is(archiveSchema, value)
+
+const CANCELLED = 'voice_archive_cancelled'
+
+export const voiceArchiveStore = createNamespacedStore<VoiceArchive>({
+  namespace: 'lumo.voice-archives.v2',
+  identity: ({ voiceMessageId }) => voiceMessageId,
+  valid: isVoiceArchiveRecord,
+  legacy(owner) {
+    const stored = storage.get(`lumo.voice-archives.v1:${owner}`) ?? ''
+    if (stored === '') return []
+    if (!Array.isArray(stored) || !stored.every(isVoiceArchiveRecord)) throw new Error('voice_archive_unreadable')
+    return stored.filter(({ ownerId }) => ownerId === owner)
+  },
+})
+
+export const readVoiceArchives = (owner: string): VoiceArchive[] =>
+  voiceArchiveStore.read(owner).records.filter(({ ownerId }) => ownerId === owner)
+
+export function getVoiceArchive(owner: string, voiceMessageId: string): VoiceArchive | undefined {
+  const archive = voiceArchiveStore.get(owner, voiceMessageId)
+  return archive?.ownerId === owner ? archive : undefined
+}
+
+/** An archive keeps its chat and its file. False: refused, nothing has changed. */
+export function putVoiceArchive(archive: VoiceArchive): boolean {
+  const known = getVoiceArchive(archive.ownerId, archive.voiceMessageId)
+  const fixed = ['chatId', 'filePath', 'filename', 'mimeType'] as const
+  if (known && fixed.some((name) => known[name] !== archive[name])) return false
+  return voiceArchiveStore.put(archive.ownerId, archive)
+}
+
+/** Cancelling twice only writes down again what may not have been written the first time. */
+export function cancelVoiceArchive(owner: string, voiceMessageId: string): boolean {
+  const archive = getVoiceArchive(owner, voiceMessageId)
+  if (!archive) return true
+  if (archive.state !== 'failed' || archive.failureCode !== CANCELLED) {
+    return putVoiceArchive({ ...archive, state: 'failed', failureCode: CANCELLED })
+  }
+  voiceArchiveStore.flushEntry(owner, voiceMessageId)
+  return true
+}
+
+export const removeVoiceArchive = (owner: string, voiceMessageId: string): void =>
+  voiceArchiveStore.remove(owner, voiceMessageId)

@@ -1,0 +1,87 @@
+import * as v from 'valibot'
+import { decodeCreationAnswerState, type CreationAnswerState } from '../creation-answer-decode'
+import {
+  decodeCreationDeliveryState,
+  deliveryReceiptSchema,
+  filledText,
+  type CreationDeliveryState,
+} from '../creation-delivery-decode'
+
+export const VOICE_OUTBOX_STAGES = [
+  'recorded',
+  'uploading',
+  'media-ready',
+  'delivering',
+  'awaiting-history',
+  'failed',
+] as const
+export type VoiceOutboxStage = (typeof VOICE_OUTBOX_STAGES)[number]
+
+const id = v.pipe(v.string(), v.nonEmpty())
+const finite = v.pipe(v.number(), v.finite())
+
+const entrySchema = v.pipe(
+  v.object({
+    /** Names the entry, and the first attempt to send it. */
+    clientRequestId: id,
+    voiceMessageId: id,
+    chatId: id,
+    stage: v.picklist(VOICE_OUTBOX_STAGES),
+    filePath: id,
+    filename: v.string(),
+    mimeType: v.string(),
+    durationMs: v.pipe(finite, v.gtValue(0)),
+    recordedAt: finite,
+    updatedAt: finite,
+    attempts: v.pipe(finite, v.minValue(0)),
+    deliveryRevision: v.optional(v.pipe(v.number(), v.safeInteger(), v.minValue(0))),
+    dispatchAttempted: v.optional(v.boolean()),
+    retryAttemptId: v.optional(filledText),
+    inputTicket: v.optional(v.object({ attemptId: v.string() })),
+    streamSessionId: v.optional(v.pipe(v.string(), v.maxLength(128))),
+    waveform: v.optional(
+      v.object({
+        version: v.pipe(v.number(), v.integer(), v.minValue(1)),
+        values: v.pipe(v.array(v.pipe(v.number(), v.minValue(0), v.maxValue(1))), v.length(40)),
+      }),
+    ),
+    creationDeliveryRef: v.optional(deliveryReceiptSchema),
+    creationAnswerState: v.optional(
+      v.custom<CreationAnswerState>((state) => decodeCreationAnswerState(state) !== null),
+    ),
+    creationDeliveryState: v.optional(
+      v.custom<CreationDeliveryState>((state) => decodeCreationDeliveryState(state) !== null),
+    ),
+  }),
+  v.check(
+    ({ inputTicket, retryAttemptId, clientRequestId }) =>
+      !inputTicket || inputTicket.attemptId === (retryAttemptId ?? clientRequestId),
+  ),
+)
+
+/** A recorded message until the chat's history shows it. */
+export type VoiceOutboxEntry = v.InferOutput<typeof entrySchema> & SendingNotes
+
+/** What the sending notes for itself. It travels with the entry unchecked. */
+interface SendingNotes {
+  waveformState?: 'pending' | 'ready' | 'failed' | 'absent'
+  deliveryMode?: string
+  uploadSessionId?: string
+  mediaId?: string
+  deliveryProgress?: 'processing' | 'agent-processing' | 'unknown'
+  replyPresentation?: 'pending' | 'failed'
+  transcript?: string
+  userMessageEventId?: string
+  failureCode?: string
+  failureStage?: string
+  failureReason?: string
+  failureConfirmed?: boolean
+  retryAllowed?: boolean
+  discardAllowed?: boolean
+  historyAfterSeq?: number
+  displayTimestamp?: number
+  review?: { snapshot?: Record<string, unknown>; commandRequestId?: string }
+  reviewIntentHandedOff?: boolean
+}
+
+export const isVoiceOutboxEntry = (value: unknown): value is VoiceOutboxEntry => v.is(entrySchema, value)

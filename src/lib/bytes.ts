@@ -1,0 +1,33 @@
+/** Bytes that a platform call gave in one of several forms; null when there are none. */
+export function toNonEmptyBytes(value: unknown): Uint8Array | null {
+  const bytes = bytesOf(value)
+  return bytes && bytes.length > 0 ? bytes : null
+}
+
+function bytesOf(value: unknown): Uint8Array | null {
+  if (value instanceof Uint8Array) return value
+  if (value instanceof ArrayBuffer) return new Uint8Array(value)
+  return ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength).slice() : null
+}
+
+/** One byte for each character. */
+export function binaryTextToBytes(text: string): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(text.length)
+  for (let index = 0; index < text.length; index += 1) bytes[index] = text.charCodeAt(index)
+  return bytes
+}
+
+/** Throws when the text is no base64. */
+export const base64ToBytes = (text: string): Uint8Array<ArrayBuffer> => binaryTextToBytes(atob(text))
+
+/** The bytes of a "data:" address; null for any other text. */
+export function dataUrlToBytes(text: string): Uint8Array<ArrayBuffer> | null {
+  const comma = text.indexOf(',')
+  return text.startsWith('data:') && comma > 0 ? base64ToBytes(text.slice(comma + 1)) : null
+}
+
+/** Some phones hand out more than the file: what follows its declared size is not part of it. */
+export function clipBufferToDeclaredSize(bytes: Uint8Array, declaredBytes: number | undefined): Uint8Array {
+  const size = Math.floor(declaredBytes ?? 0)
+  return Number.isFinite(size) && size > 0 && bytes.length > size ? bytes.slice(0, size) : bytes
+}
