@@ -35,7 +35,8 @@ function statusOf({ enabled, roundStartedAtMs, viewing }: MinorModeAccount): Res
     enabled,
     roundStartedAtMs,
     remainingMs,
-    serverTimeMs: Date.now(),
+    // A round may have been started a moment ahead, so that it is later than the one before.
+    serverTimeMs: Math.max(Date.now(), roundStartedAtMs),
   })
 }
 

@@ -22,6 +22,8 @@ export interface MinorModeState {
   clockAnchor: { serverMs: number; monotonicMs: number }
   /** Viewing that the server hasn't counted yet, oldest first. Replace the list, never change it in place. */
   pendingSpans: readonly MinorViewingSpan[]
+  /** No report before this moment. By the clock that nobody can set back, or viewing might stay unreported for hours. */
+  retryNotBeforeMs: number
 }
 
 export function createMinorModeState() {
@@ -36,6 +38,7 @@ export function createMinorModeState() {
     epoch: 0,
     clockAnchor: { serverMs: 0, monotonicMs: 0 },
     pendingSpans: [],
+    retryNotBeforeMs: -Infinity,
   })
 
   const enabled = computed(() => state.status?.enabled ?? state.marker !== '')

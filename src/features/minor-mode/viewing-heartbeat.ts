@@ -1,7 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { onAppVisibility } from '@/platform/app-visibility'
 import { monotonicNowMs } from '@/platform/clock'
-import { minorMode, minorModeBlock } from './minor-mode-state'
+import { minorMode, minorModeBlock, minorModeEnabled } from './minor-mode-state'
 import { refreshMinorModeStatus } from './minor-mode-status'
 import { addViewingSpan, flushMinorViewing, MAX_SPAN_MS } from './viewing-report'
 
@@ -78,7 +78,7 @@ export function startMinorModeHeartbeat(shouldPoll: () => boolean = () => true) 
   const stopVisibility = onAppVisibility((visibility) => {
     isVisible = visibility === 'visible'
     last = undefined
-    if (isVisible && state.status?.enabled) void refreshMinorModeStatus()
+    if (isVisible && minorModeEnabled.value) void refreshMinorModeStatus()
     else void flushMinorViewing()
   })
   const timer = setInterval(beat, BEAT_MS)
@@ -106,6 +106,7 @@ function serverNowMs(): number {
 function hasPlayed(before: Observation, now: Observation): boolean {
   const elapsedMs = now.monotonicMs - before.monotonicMs
   const advanceMs = now.positionMs - before.positionMs
-  if (before.key !== now.key || elapsedMs <= 0 || elapsedMs > MAX_SPAN_MS || advanceMs <= 0) return false
+  // Players may report twice within a millisecond. The server refuses a span without a length, for good.
+  if (before.key !== now.key || elapsedMs < 1 || elapsedMs > MAX_SPAN_MS || advanceMs <= 0) return false
   return advanceMs <= 3 * elapsedMs + 250 && 4 * advanceMs + 250 >= elapsedMs
 }

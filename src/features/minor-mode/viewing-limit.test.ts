@@ -11,21 +11,25 @@ import { startMinorModeHeartbeat } from './viewing-heartbeat'
 const MINUTE_MS = 60_000
 const pin = '2580'
 
-/** What happens to the next management call on its way. */
-let line: 'works' | 'loses the question' | 'loses the answer'
+/** What the connection will lose, in this order. A call is named by its method and the end of its path. */
+let losses: [call: string, what: 'question' | 'answer'][]
+let calls: string[]
 let app: AccountApp
 
 async function send(url: string, init: RequestInit): Promise<Response> {
-  const isManaged = url.endsWith('/manage')
-  if (isManaged && line === 'loses the question') throw new TypeError('offline')
+  const call = `${init.method ?? 'GET'} ${url.slice(url.lastIndexOf('/'))}`
+  calls.push(call)
+  const isLost = losses[0]?.[0] === call ? losses.shift()?.[1] : undefined
+  if (isLost === 'question') throw new TypeError('offline')
   const reply = await answer(new Request(url, init), { isLocal: true })
-  if (isManaged && line === 'loses the answer') throw new TypeError('offline')
+  if (isLost === 'answer') throw new TypeError('offline')
   return reply
 }
 
 beforeEach(async () => {
   vi.useFakeTimers()
-  line = 'works'
+  losses = []
+  calls = []
   app = openAccountApp()
   vi.stubGlobal('fetch', send)
   const reply = await send('http://localhost/dev/sign-in?as=linwan', {})
@@ -79,14 +83,52 @@ it("opens again with the guardian's PIN, and with nothing else", async () => {
   await refreshMinorModeStatus()
   expect(minorModeBlock.value).toBe('round_limit')
 
-  line = 'loses the question'
+  losses = [['POST /manage', 'question']]
   await expect(manageMinorMode({ action: 'continue', pin })).rejects.toThrow('Network request failed')
   expect(minorModeBlock.value).toBe('round_limit')
 
-  line = 'loses the answer'
+  losses = [['POST /manage', 'answer']]
   await manageMinorMode({ action: 'continue', pin })
   expect(minorModeBlock.value).toBeUndefined()
   expect(minorModeStatus.value?.playableMs).toBe(30 * MINUTE_MS)
+})
+
+it('starts one round, also when neither its answer nor the question about it came through', async () => {
+  await watch(60)
+  losses = [
+    ['POST /manage', 'answer'],
+    ['GET /minor-mode', 'question'],
+  ]
+  await expect(manageMinorMode({ action: 'continue', pin })).rejects.toThrow('Network request failed')
+  calls = []
+  await manageMinorMode({ action: 'continue', pin })
+  expect(calls).toEqual(['GET /minor-mode'])
+  expect(minorModeBlock.value).toBeUndefined()
+})
+
+it('is switched on once when the answer is lost', async () => {
+  await manageMinorMode({ action: 'disable', pin })
+  losses = [['POST /enable', 'answer']]
+  calls = []
+  await manageMinorMode({ action: 'enable', pin, confirmation: pin })
+  expect(calls).toEqual(['POST /enable', 'GET /minor-mode', 'POST /manage'])
+  expect(minorModeStatus.value?.enabled).toBe(true)
+})
+
+it('waits after a restart until the viewing from before has been reported', async () => {
+  losses = Array.from({ length: 99 }, () => ['POST /viewing', 'question'])
+  await watch(1)
+  forgetEverything()
+  await refreshMinorModeStatus()
+  expect(minorModeBlock.value).toBe('verify')
+
+  losses = []
+  const page = effectScope()
+  page.run(() => startMinorModeHeartbeat())
+  await vi.advanceTimersByTimeAsync(3000)
+  page.stop()
+  expect(minorModeBlock.value).toBeUndefined()
+  expect(minorModeStatus.value?.playableMs).toBeLessThan(30 * MINUTE_MS)
 })
 
 it('counts nothing while the picture stands still or jumps', async () => {
@@ -98,6 +140,11 @@ it('counts nothing while the picture stands still or jumps', async () => {
     at(position)
     await vi.advanceTimersByTimeAsync(1000)
   }
+  // Two reports of nearly the same moment.
+  at(30)
+  vi.advanceTimersByTime(0.5)
+  at(30.1)
+  expect(minorMode.state.pendingSpans).toEqual([])
   page.stop()
   expect(minorModeStatus.value?.playableMs).toBe(30 * MINUTE_MS)
   expect(getConsumerSession().getAccessToken()).toBeTruthy()

@@ -1,6 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
+import { monotonicNowMs } from '@/platform/clock'
 import { minorModeReplySchema, type MinorViewingSpan } from './minor-mode-decode'
 import { minorMode } from './minor-mode-state'
 import { applyMinorModeStatus, captureCurrency, totalLength } from './minor-mode-status'
@@ -11,7 +12,6 @@ const RETRY_DELAY_MS = 1500
 
 const { state } = minorMode
 let isReporting = false
-let retryNotBefore = 0
 
 /** Takes viewing off what is left of the round, before the server knows of it. */
 export function addViewingSpan(span: MinorViewingSpan): void {
@@ -36,7 +36,8 @@ function keepSpans(spans: readonly MinorViewingSpan[]): void {
 
 /** Reports viewing, the oldest first. The server counts a span once, however often it is sent. */
 export async function flushMinorViewing(): Promise<void> {
-  if (isReporting || !state.pendingSpans.length || Date.now() < retryNotBefore || !state.status?.enabled) return
+  if (isReporting || !state.pendingSpans.length || !state.status?.enabled) return
+  if (monotonicNowMs() < state.retryNotBeforeMs) return
   const isCurrent = captureCurrency()
   const { subject } = state
   const round = state.status.roundStartedAtMs
@@ -51,7 +52,7 @@ export async function flushMinorViewing(): Promise<void> {
   } catch {
     if (!isCurrent()) return
     state.hasFailed = true
-    retryNotBefore = Date.now() + RETRY_DELAY_MS
+    state.retryNotBeforeMs = monotonicNowMs() + RETRY_DELAY_MS
   } finally {
     isReporting = false
   }
