@@ -5,7 +5,16 @@ import { referralScopeOf } from '@/features/referral/referral-scope'
 import { parseDeepLink } from '@/lib/routes/deep-link'
 import { neighbours } from './neighbours'
 
-const load = () => import('@/features/referral/referral-services')
+type ReferralServices = typeof import('@/features/referral/referral-services')
+
+/** Without a connection a browser may not find the code. Then there is no invitation, and everything else goes on. */
+async function ask<T>(use: (services: ReferralServices) => T): Promise<Awaited<T> | undefined> {
+  try {
+    return await use(await import('@/features/referral/referral-services'))
+  } catch {
+    return undefined
+  }
+}
 
 /** Links must be recognised at once; what is done with an invitation is loaded with the first one. */
 export function connectReferrals(): void {
@@ -14,18 +23,18 @@ export function connectReferrals(): void {
     parseInviteReceipt,
     async acceptReceipt(link, now) {
       const receipt = parseInviteReceipt(link, now)
-      return receipt !== undefined && (await load()).acceptInviteReceipt(receipt)
+      return receipt !== undefined && (await ask((services) => services.acceptInviteReceipt(receipt))) === true
     },
-    reportClick: async (...click) => (await load()).reportReferralClick(...click),
-    finish: async () => (await load()).finishReferral(),
+    reportClick: (...click) => ask((services) => services.reportReferralClick(...click)),
+    finish: () => ask((services) => services.finishReferral()),
     beginHandoff: (link) => (carriesInvitation(link) ? beginReferralHandoff() : undefined),
   }
   accountConnections.referrals = {
     waitForHandoffs: waitReferralHandoffs,
     // No app store hands over invitations yet.
     acceptInstallReferrer: async () => undefined,
-    readReadyToken: async (origin) => (await load()).readReferralToken(origin),
-    finish: async (origin) => (await load()).finishReferral(origin),
+    readReadyToken: (origin) => ask((services) => services.readReferralToken(origin)),
+    finish: (origin) => ask((services) => services.finishReferral(origin)),
   }
 }
 
@@ -33,6 +42,6 @@ function carriesInvitation(link: string): boolean {
   const now = Date.now()
   const receipt = parseInviteReceipt(link, now)
   if (receipt) return receipt.environment === referralScopeOf()
-  const parsed = link.startsWith('https://') ? parseDeepLink(link, { source: 'https-link', now }) : undefined
+  const parsed = /^https:/i.test(link) ? parseDeepLink(link, { source: 'https-link', now }) : undefined
   return parsed?.ok === true && parsed.intent.params.inv !== undefined
 }

@@ -29,7 +29,7 @@ for (const [name, scene] of Object.entries(scenes)) {
   await draw(`frame-${name}.jpg`, 300, 400, film(300, 400, scene()), { type: 'jpeg', quality: 74 })
 }
 await draw('welcome-bg.jpg', 720, 1280, film(720, 1280, welcomeBackground()), { type: 'jpeg', quality: 66 })
-await draw('login-bg.png', 720, 1280, film(720, 1280, loginBackground()), { type: 'png' })
+await draw('login-bg.png', 720, 1560, film(720, 1560, loginBackground()), { type: 'png' })
 const drawn = fileURLToPath(new URL('login-bg.png', target))
 execFileSync('convert', [drawn, '-quality', '74', fileURLToPath(new URL('../auth/login-bg.webp', target))])
 await rm(drawn)

@@ -1,5 +1,4 @@
 import { getConsumerSession, type SessionLease } from '@/api/consumer-auth'
-import { scheduleLegalReconsentCheck } from '@/features/legal/legal-reconsent'
 import { accountConnections } from './account-connections'
 import { getAccountState } from './account-state'
 import { readTokenSubject } from './login-identity'
@@ -13,9 +12,7 @@ export async function completeSignIn(phone: string, lease: SessionLease): Promis
     readTokenSubject(getConsumerSession().getAccessToken()) ?? `acct-${normalizePhone(phone) || 'unknown'}`
   getAccountState().login(accountId)
   const isConsentGiven = (await accountConnections.aiConsent?.ensure({ prompt: false })) ?? true
-  if (!isConsentGiven || !lease.isCurrent()) return
-  await accountConnections.nextDayRecommendation?.()
-  if (lease.isCurrent()) setTimeout(scheduleLegalReconsentCheck)
+  if (isConsentGiven && lease.isCurrent()) await accountConnections.nextDayRecommendation?.()
 }
 
 export async function logoutAndResetAccount(): Promise<void> {

@@ -67,6 +67,15 @@ it('lets a failed tap be tried again', async () => {
   })
 })
 
+it('lets nobody wait for a tap that the full storage could not keep', async () => {
+  const full = () => {
+    throw new Error('full')
+  }
+  receipts = createReferralReceipts({ get: () => undefined, set: full })
+  expect(await receipts.capture('test', '123456789', async () => receiptOf(1), always)).toBeUndefined()
+  expect(receipts.peek('test')).toEqual({ pending: false })
+})
+
 it('keeps the receipt that an older version has stored', () => {
   stored.set('lumo.referral.test', { receipt: receiptOf(5) })
   expect(receipts.peek('test').receipt).toMatchObject({ token: tokenOf(5) })

@@ -36,8 +36,9 @@ export function createReferralReceipts(store: Pick<typeof storage, 'get' | 'set'
 
   function change<T>(environment: EnvironmentName, decide: Change<T>): T {
     const { state, result } = decide(read(environment), Date.now())
-    memory.set(environment, state)
+    // First, so that a click which can't be kept isn't waited for either.
     store.set(`lumo.referral.${environment}`, state)
+    memory.set(environment, state)
     return result
   }
 

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { sha256Hex } from '@/lib/sha256'
 import { encodeUtf8 } from '@/lib/encoding'
+import { hideToast } from '@/platform/messages'
+import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { aiConsentAcceptance } from './ai-consent-acceptance'
 import { AI_CONSENT_DOCUMENT } from './ai-consent-document'
@@ -60,6 +62,16 @@ it('asks everybody who signs in afresh', async () => {
   expect(gate.ready()).toBe(true)
   signInAs('bo')
   expect(gate.ready()).toBe(false)
+})
+
+it('drops a check, without a word, together with the session that it was for', async () => {
+  hideToast()
+  signInAs('ana')
+  const isAccepted = ensureAiConsent()
+  signInAs('bo')
+  expect(await isAccepted).toBe(false)
+  expect(messages.state.toast).toBeUndefined()
+  expect(app.opened).toEqual([])
 })
 
 it('takes no consent to another version of the statement', async () => {

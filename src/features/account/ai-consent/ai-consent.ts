@@ -25,7 +25,7 @@ export async function ensureAiConsent(options: { prompt?: boolean; returnUrl?: s
   if (!aiConsentRequired()) return true
   const scope = aiConsentScope()
   if (!scope) return false
-  if (prompt?.scope !== scope) prompt = { scope, accepted: checkOrTell() }
+  if (prompt?.scope !== scope) prompt = { scope, accepted: checkOrTell(scope) }
   const own = prompt
   const isAccepted = await own.accepted
   if (prompt === own) prompt = undefined
@@ -34,11 +34,12 @@ export async function ensureAiConsent(options: { prompt?: boolean; returnUrl?: s
   return isAccepted
 }
 
-async function checkOrTell(): Promise<boolean> {
+async function checkOrTell(scope: string): Promise<boolean> {
   try {
     return await aiConsentGate.check()
   } catch {
-    showToast({ text: '暂时无法确认授权，请重试' })
+    // A check that ends with its session concerns nobody any more.
+    if (aiConsentScope() === scope) showToast({ text: '暂时无法确认授权，请重试' })
     return false
   }
 }

@@ -1,3 +1,5 @@
+import { pageElement, topPage } from '@/platform/page-host'
+
 export type AuthField = 'phone' | 'code' | 'password' | 'confirm' | 'form'
 
 export interface AuthFailure {
@@ -63,4 +65,11 @@ const SUBMIT_LABELS = {
 
 export function authSubmitLabel(mode: keyof typeof SUBMIT_LABELS, isBusy: boolean): string {
   return SUBMIT_LABELS[mode][isBusy ? 1 : 0]
+}
+
+/** Brings the field that failed into view. Only in a browser: on a phone the forms lay themselves out around the keyboard. */
+export function scrollToAuthField(field: AuthField): void {
+  const page = __PHONE__ ? undefined : topPage()
+  const element = page && pageElement(page)?.querySelector(`[data-auth-field="${field}"]`)
+  element?.scrollIntoView({ block: 'center' })
 }

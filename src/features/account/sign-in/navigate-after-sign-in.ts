@@ -1,3 +1,4 @@
+import { scheduleLegalReconsentCheck } from '@/features/legal/legal-reconsent'
 import { isRouteAllowedInMinorMode, minorModeRedirect } from '@/features/minor-mode/minor-mode-gate'
 import { withQuery } from '@/lib/query'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
@@ -13,8 +14,11 @@ import { CONFERENCE_APPLY_ROUTE, pendingLaunchTarget } from './pending-launch-ta
 export async function navigateAfterSignIn(redirectPath?: string): Promise<void> {
   if (isRouteAllowedInMinorMode(AUTH_HOME)) accountConnections.prefetchMineResources?.()
   const target = chooseTarget(redirectPath)
-  if (target === CONFERENCE_APPLY_ROUTE && isRouteAllowedInMinorMode(target)) return openPremiereApplication()
-  await openTarget(isRouteAllowedInMinorMode(target) ? target : (minorModeRedirect(target) ?? LOGIN_SUCCESS_HOME))
+  const isAllowed = isRouteAllowedInMinorMode(target)
+  if (target === CONFERENCE_APPLY_ROUTE && isAllowed) await openPremiereApplication()
+  else await openTarget(isAllowed ? target : (minorModeRedirect(target) ?? LOGIN_SUCCESS_HOME))
+  // Not earlier: whoever has to confirm the documents again comes back to the page that was open when they were asked.
+  if (accountConnections.aiConsent?.isReady() ?? true) scheduleLegalReconsentCheck()
 }
 
 /** The link and the stashed page are both used up, whichever of them wins. */
@@ -28,9 +32,10 @@ function chooseTarget(redirectPath?: string): string {
 
 async function openTarget(target: string): Promise<void> {
   const chatLink = sanitizeCreateEntryLink(target)
-  if (chatLink) await relaunchPage(chatLink)
-  else if (isRootTabRoute(target)) await switchTab(`/${routePathOf(target)}`)
-  else await relaunchPage(target)
+  const isTab = !chatLink && isRootTabRoute(target)
+  const outcome = await (isTab ? switchTab(`/${routePathOf(target)}`) : relaunchPage(chatLink ?? target))
+  // Nobody who has signed in is left on the form.
+  if (!outcome.ok && outcome.reason === 'failed') await switchTab(LOGIN_SUCCESS_HOME)
 }
 
 async function openPremiereApplication(): Promise<void> {

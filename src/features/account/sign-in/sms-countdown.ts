@@ -3,6 +3,7 @@ import type { AccountResult } from '../account-result'
 import { getAccountState } from '../account-state'
 import type { SmsChallengeIssue } from '../sign-in-decode'
 import { getSmsCooldownRemaining, sendSmsCode, type SmsPurpose } from '../sms-challenge'
+import { secondsUntil } from '../sms-cooldowns'
 
 const DEFAULT_SECONDS = 60
 
@@ -10,6 +11,7 @@ const DEFAULT_SECONDS = 60
 export function useSmsCountdown(defaultSeconds = DEFAULT_SECONDS) {
   const countdown = ref(0)
   let timer: ReturnType<typeof setInterval> | undefined
+  let endTimeMs = 0
 
   function clearTimer(): void {
     clearInterval(timer)
@@ -18,11 +20,13 @@ export function useSmsCountdown(defaultSeconds = DEFAULT_SECONDS) {
   function syncCountdown(seconds: number): void {
     clearTimer()
     countdown.value = Math.max(0, seconds)
+    endTimeMs = Date.now() + countdown.value * 1000
     if (countdown.value > 0) timer = setInterval(tick, 1000)
   }
 
+  /** Timers stand still while the user looks for the message in another app, so the clock has a say too. */
   function tick(): void {
-    countdown.value = Math.max(0, countdown.value - 1)
+    countdown.value = Math.max(0, Math.min(countdown.value - 1, secondsUntil(endTimeMs)))
     if (countdown.value === 0) clearTimer()
   }
 

@@ -1,6 +1,6 @@
 import { reactive } from 'vue'
 import { aiConsentAcceptance } from '../ai-consent/ai-consent-acceptance'
-import { authErrorToField, type AuthFailure } from './auth-form'
+import { authErrorToField, scrollToAuthField, type AuthFailure } from './auth-form'
 import { smsCooldownRemainingFor, useSmsCountdown } from './sms-countdown'
 
 const UNSURE = '发送状态暂未确认；如已收到验证码可继续填写，未收到请在倒计时结束后重试。'
@@ -30,6 +30,7 @@ export function useLoginForm(isIos: boolean) {
     const { field, message } = authErrorToField(failure)
     form.error = message
     form.errorField = field
+    scrollToAuthField(field)
     if (failure.kind === 'cooldown' && failure.retryAfterSeconds) syncCountdown(failure.retryAfterSeconds)
   }
 

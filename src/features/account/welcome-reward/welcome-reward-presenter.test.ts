@@ -68,6 +68,21 @@ it('is seen once', async () => {
   expect(welcomePresentation.value).toBeUndefined()
 })
 
+it('comes back when the app went away before it was seen, and stays when it was', async () => {
+  const { presenter, show } = pose([credited])
+  show(home)
+  await pass(0)
+  presenter.setForeground(false)
+  expect(welcomePresentation.value).toBeUndefined()
+  presenter.setForeground(true)
+  await pass(0)
+  const shown = welcomePresentation.value
+  if (!shown) throw new Error('nothing is shown')
+  presenter.presented(shown)
+  presenter.setForeground(false)
+  expect(welcomePresentation.value).toBe(shown)
+})
+
 it('lets legal texts go first, and tries again on the next page', async () => {
   const { stage, show } = pose([credited])
   stage.mustConfirm = true

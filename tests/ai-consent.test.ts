@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+
+const WANTED = '/pages/create/outlines?from=home'
+
+it('lets whoever opens a document while the consent is being saved read on, and then leads to the wanted page', async () => {
+  const { page, service } = await openApp({ phone: 'ios', as: 'linwan', path: WANTED })
+  await page.getByRole('heading', { name: 'AI 服务与数据使用' }).waitFor()
+  await service.fail({ path: '/api/v1/auth/ai-consent', does: 'answer-late', delayMs: 600 })
+  await page.getByRole('button', { name: '同意并继续' }).tap()
+  await page.getByRole('button', { name: '查看隐私政策' }).tap()
+  await expect.poll(() => page.url()).toContain('privacy-policy')
+  await page.waitForTimeout(1000)
+  expect(page.url()).toContain('privacy-policy')
+  await page.goBack()
+  await expect.poll(() => page.url()).toContain(`#${WANTED}`)
+})
