@@ -18,10 +18,20 @@ function openBrowser() {
   const listeners = new Set<(message: unknown) => void>()
   let lock: Promise<unknown> = Promise.resolve()
   const service = { refreshes: 0, userId: 'ana', validToken: '', reads: [] as string[] }
+  const storage = {
+    isFull: false,
+    damage: () => stored.forEach((_, key) => stored.set(key, '{"epoch":1}')),
+    /** What tabs read while the latest writes have not reached them. */
+    old: undefined as Map<string, string> | undefined,
+    fallBehind: () => (storage.old = new Map(stored)),
+  }
 
   const tabs: BrowserTabs = {
-    read: (key) => stored.get(key) ?? null,
-    write: (key, text) => void stored.set(key, text),
+    read: (key) => (storage.old ?? stored).get(key) ?? null,
+    write(key, text) {
+      if (storage.isFull) throw new Error('full')
+      stored.set(key, text)
+    },
     withLock(_name, action) {
       const run = lock.then(action)
       lock = run.catch(() => undefined)
@@ -59,14 +69,14 @@ function openBrowser() {
       fetcher,
     })
     const read = async () => (await client.request('/api/v1/comments')).data
-    return { session, read }
+    return { session, sessionCoordination, read }
   }
 
   function signIn(tab: ReturnType<typeof openTab>): void {
     service.validToken = tokenOf(service.userId)
     tab.session.setSession({ accessToken: service.validToken })
   }
-  return { service, openTab, signIn }
+  return { service, storage, openTab, signIn }
 }
 
 const messagesArrive = () => new Promise((resolve) => setTimeout(resolve, 20))
@@ -109,4 +119,28 @@ it('drops the session of a tab when somebody else signs in in another', async ()
   signIn(one)
   await messagesArrive()
   expect(other.session.getAccessToken()).toBeUndefined()
+})
+
+it('hears of another sign-in also when the message outruns what is stored', async () => {
+  const { one, other, service, storage, signIn } = await openTwoSignedInTabs()
+  service.userId = 'bo'
+  storage.fallBehind()
+  signIn(one)
+  await messagesArrive()
+  storage.old = undefined
+  await expect.poll(() => other.session.getAccessToken()).toBeUndefined()
+})
+
+it('signs in and out, and lets guests read, whatever has become of the storage', async () => {
+  const { one, openTab, service, signIn, storage } = await openTwoSignedInTabs()
+  storage.damage()
+  expect(await openTab().read()).toBe('ok')
+  await expect(one.read()).rejects.toMatchObject({ code: 'refresh_failed' })
+  await one.sessionCoordination.change(async () => one.session.clearSession(), 'logout')
+  expect(one.session.getAccessToken()).toBeUndefined()
+
+  storage.isFull = true
+  const alone = openTab()
+  signIn(alone)
+  expect(alone.session.getAccessToken()).toBe(service.validToken)
 })

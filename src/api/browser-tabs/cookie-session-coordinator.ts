@@ -6,6 +6,9 @@ import { readAccessTokenClaims } from './access-token-claims'
 import { activeMarker, clearedMarker, isTokenOf, parseMarker, type CookieSessionMarker } from './session-marker'
 import { createTokenExchange, type TabMessage } from './token-exchange'
 
+/** A message can outrun what its tab has stored before it. */
+const STORAGE_DELAY_MS = 100
+
 const sessionChanged = () => new ApiClientError('aborted', '登录状态已改变，请重新登录当前窗口。')
 const cannotRestore = () => new ApiClientError('refresh_failed', '暂时无法恢复登录，请重新登录当前窗口。')
 
@@ -47,12 +50,17 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
   let isDisposed = false
 
   const exchange = createTokenExchange(tabs, key, (message) => {
+    if (peekMarker()?.revision === message.revision) hearSafely(message)
+    else setTimeout(() => hearSafely(message), STORAGE_DELAY_MS)
+  })
+
+  function hearSafely(message: TabMessage): void {
     try {
       if (!isDisposed) hear(message)
     } catch {
       // The tab has just signed itself out; its listeners know.
     }
-  })
+  }
 
   function readMarker(): CookieSessionMarker | undefined {
     try {
@@ -62,16 +70,30 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
     }
   }
 
+  /** For whoever can do without: guests, and somebody who signs out. */
+  function peekMarker(): CookieSessionMarker | undefined {
+    try {
+      return readMarker()
+    } catch {
+      return undefined
+    }
+  }
+
   function publish(marker: CookieSessionMarker | undefined, accessToken?: string): void {
     if (!marker) return
-    tabs.write(key, JSON.stringify(marker))
+    try {
+      tabs.write(key, JSON.stringify(marker))
+    } catch {
+      // The storage is full. Signing in and out must work all the same; each tab is then on its own.
+      return
+    }
     known = marker
     exchange.post({ kind: 'session', revision: marker.revision, accessToken })
   }
 
   function publishCleared(): void {
     // A guest's tab has nothing to end, and neither has one whose sign-in another tab has replaced since.
-    if (known && readMarker()?.epoch === known.epoch) publish(clearedMarker(known.ownerId))
+    if (known && (peekMarker() ?? known).epoch === known.epoch) publish(clearedMarker(known.ownerId))
   }
 
   function silently<T>(action: () => T): T {
@@ -106,6 +128,11 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
     if (!token || !isStored || !isTokenOf(marker, token) || !lease.isCurrent()) return false
     known = marker
     return silently(() => lease.commit({ accessToken: token }))
+  }
+
+  async function adoptNewestToken(): Promise<void> {
+    const marker = readMarker()
+    if (marker) adopt(await askOtherTabs(marker), marker, session.captureSession())
   }
 
   async function askOtherTabs(marker: CookieSessionMarker): Promise<string | undefined> {
@@ -147,7 +174,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
       check(operation)
       const isNews = (marker?: CookieSessionMarker): marker is CookieSessionMarker =>
         marker !== undefined && ![known?.revision, unansweredRevision].includes(marker.revision)
-      if (!isNews(readMarker())) return
+      if (!isNews(peekMarker())) return
       await tabs.withLock(key, async () => {
         check(operation)
         const marker = readMarker()
@@ -186,11 +213,8 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
 
     change: (action, kind) =>
       tabs.withLock(key, async () => {
-        if (kind === 'logout') {
-          const marker = readMarker()
-          const token = marker && (await askOtherTabs(marker))
-          if (marker) adopt(token, marker, session.captureSession())
-        }
+        // Only so that the service accepts the sign-out; this tab signs out in any case.
+        if (kind === 'logout') await adoptNewestToken().catch(() => undefined)
         isChanging = true
         try {
           return await action()
