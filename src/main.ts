@@ -10,7 +10,7 @@ import { whenShellReady } from '@/platform/shell'
 import { appHooks } from '@/runtime/app-lifecycle'
 import { connectFeatures } from '@/runtime/connections'
 import { startMinorModeTracking } from '@/runtime/minor-mode-tracking'
-import { installAiConsentGate, installMinorModeGate } from '@/runtime/navigation-gates'
+import { installAiConsentGate, installBackGate, installMinorModeGate } from '@/runtime/navigation-gates'
 import { pageLoader } from '@/runtime/page-components'
 import { installSharedPageHooks } from '@/runtime/page-hooks'
 import { createRuntimeErrorHandler } from '@/runtime/runtime-error-handler'
@@ -22,6 +22,7 @@ export function createApp(): { app: VueApp } {
   connectFeatures()
   if (__PHONE__) installPermissionAlertFallback()
   installAppFontRuntime()
+  installBackGate()
   installAiConsentGate()
   installMinorModeGate()
   startMinorModeTracking()

@@ -35,6 +35,8 @@ it('signs out whoever does not agree', async () => {
 
 it('jumps to a chapter each time its line is tapped, and keeps tables inside the page', async () => {
   const { page } = await openApp({ path: POLICY, size: { width: 360, height: 740 } })
+  // A second tap during a smooth scroll would be lost.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await reloadLater(page)
   const line = page.getByRole('button', { name: /^六、/ })
   const chapter = page.getByRole('heading', { name: /^六、/ })

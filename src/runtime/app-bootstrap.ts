@@ -6,7 +6,7 @@ import { describeRuntimeHost } from '@/lib/runtime-host'
 import { onNewLink, readLaunchArgument } from '@/platform/launch'
 import { showToast } from '@/platform/messages'
 import { readUserAgent } from '@/platform/system-info'
-import { homeTarget, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
+import { APP_STARTUP_ROUTE, homeTarget, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
 import { createLaunchRunner, type LaunchRunner } from './app-bootstrap/launch-runner'
 import { resolveColdLaunch } from './app-bootstrap/launch-source'
 import type { BootstrapContext, SessionRestoreOutcome } from './app-bootstrap/launch-types'
@@ -15,8 +15,6 @@ import { createNativeLinkQueue } from './app-bootstrap/native-link-queue'
 import { navigateFirst, rememberNextDayOwner } from './app-bootstrap/navigate-first'
 import { resolveLink } from './app-bootstrap/resolve-link'
 import { neighbours } from './neighbours'
-
-export const APP_STARTUP_ROUTE = '/pages/auth/app-startup'
 
 /** Decides which page the user sees first and opens it. Links that arrive later run the same sequence. */
 export function createBootstrapContext(): BootstrapContext {
@@ -60,8 +58,9 @@ async function restoreSession(allowClickReport: (isAllowed: boolean) => void): P
   }
 }
 
+/** Nobody waits for what the first page doesn't need. */
 async function welcomeBack(): Promise<void> {
-  await neighbours.referrals?.finish()
+  void neighbours.referrals?.finish()
   restoreLoginIdentity()
   if (accountConnections.aiConsent?.isReady() ?? true) await rememberNextDayOwner()
 }

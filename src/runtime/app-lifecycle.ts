@@ -3,6 +3,7 @@ import { accountConnections } from '@/features/account/account-connections'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { routePerf } from '@/features/consume/home/route-performance'
 import { emitAppVisibility } from '@/platform/app-visibility'
+import { setUnrefTimeout } from '@/platform/clock'
 import { hideNativeTabBar } from '@/platform/native-tab-bar'
 import { finishHostStart, type AppHooks } from '@/platform/page-host'
 import { setPermissionForeground } from '@/platform/permissions'
@@ -15,6 +16,8 @@ import { watchSessionInvalidation } from './session-invalidation'
 
 const BADGE_INTERVAL_MS = 30_000
 const UPDATE_CHECK_DELAY_MS = 2000
+/** A start that takes longer goes on behind the home tab, which can be used meanwhile. */
+const START_LIMIT_MS = 5000
 
 let hasStarted = false
 let badgeTimer: ReturnType<typeof setInterval> | undefined
@@ -58,11 +61,13 @@ export const appHooks: AppHooks = {
 async function openFirstPage(): Promise<void> {
   const gate = getStartupGate()
   gate.begin()
+  const stopWaiting = setUnrefTimeout(finishHostStart, START_LIMIT_MS)
   try {
     await getLaunchRunner().run()
   } catch {
     // The app stays on the page that the host shows, and the splash's watchdog uncovers it.
   } finally {
+    stopWaiting()
     gate.finish()
     finishHostStart()
   }
@@ -100,9 +105,8 @@ function hideInboxBadge(): void {
 
 /** Asking for consent may open a page, so it has to wait until the start has opened its own. */
 async function startVoiceOutbox(): Promise<void> {
-  if (!neighbours.voiceOutbox) return
   const isReady = isConsentReady() || (hasStarted && isSignedIn() && (await accountConnections.aiConsent?.ensure({})))
-  if (isReady) neighbours.voiceOutbox.start()
+  if (isReady) neighbours.voiceOutbox?.start()
 }
 
 function isConsentReady(): boolean {

@@ -1,7 +1,20 @@
 import { accountConnections } from '@/features/account/account-connections'
 import { isRouteAllowedInMinorMode, minorModeRedirect } from '@/features/minor-mode/minor-mode-gate'
 import { isAiConsentRoute } from '@/lib/routes/login-redirect'
+import { cancelOpenModal } from '@/platform/messages'
 import { addNavigationInterceptor, repeatNavigation, type NavigationCall } from '@/platform/page-host'
+import { consumePermissionBackPress } from '@/platform/permission-notice'
+
+/**
+ * The user's way back first answers what lies above the page: an open question, then a permission notice. Gives the
+ * remover.
+ */
+export function installBackGate(): () => void {
+  return addNavigationInterceptor((call) => {
+    const isUsersBack = call.kind === 'back' && call.origin === 'user'
+    return isUsersBack && (cancelOpenModal() || consumePermissionBackPress()) ? 'refuse' : 'pass'
+  })
+}
 
 /** An AI page waits for the user's consent; the same call is made again once it has been given. */
 export function installAiConsentGate(): void {

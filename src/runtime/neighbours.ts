@@ -54,7 +54,6 @@ export interface PremiereLiveAdapter {
 export interface PromoUploadLifecycle {
   pauseActive(): Promise<void>
   restoreForCurrentOwner(): Promise<void>
-  recordFailure(event: string, errorCode: string): void
 }
 
 export interface InboxBadge {

@@ -8,10 +8,19 @@ function queue(action: () => Promise<void> | undefined, event: string, errorCode
     try {
       await action()
     } catch {
-      neighbours.promoUploads?.recordFailure(event, errorCode)
+      await recordFailure(event, errorCode)
     }
   })
   return lastStep
+}
+
+async function recordFailure(event: string, errorCode: string): Promise<void> {
+  try {
+    const { recordPromoUploadDebugEvent } = await import('@/platform/promo-upload-debug')
+    recordPromoUploadDebugEvent(event, { errorCode })
+  } catch {
+    // Only the note for support is lost.
+  }
 }
 
 export function pausePromoUploads(): Promise<void> {

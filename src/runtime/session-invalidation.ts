@@ -7,13 +7,19 @@ import { pausePromoUploads } from './promo-upload-lifecycle'
 
 let isWatching = false
 
-/** A session that ends by itself leads to the sign-in page, and from there back to the page that was open. */
 export function watchSessionInvalidation(): void {
-  if (isWatching) return
+  if (!isWatching) leadOnFromEndedSessions()
   isWatching = true
+}
+
+/**
+ * A session that ends by itself leads to the sign-in page, and from there back to the page that was open. Gives the call
+ * that stops it.
+ */
+export function leadOnFromEndedSessions(): () => void {
   const session = getConsumerSession()
   let wasHeld = Boolean(session.getAccessToken())
-  session.subscribe((event) => {
+  return session.subscribe((event) => {
     const hasEnded = event.type === 'session_invalidated' && wasHeld
     wasHeld = event.type === 'session_updated' && Boolean(session.getAccessToken())
     if (hasEnded) void leaveForSignIn()

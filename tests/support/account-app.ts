@@ -1,6 +1,7 @@
 import { vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { addNavigationInterceptor, type NavigationCall } from '@/platform/page-host'
+import { pageNavigator } from '@/platform/page-host/host'
 import { accountConnections } from '@/features/account/account-connections'
 import { getAccountState } from '@/features/account/account-state'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
@@ -49,6 +50,8 @@ export function openAccountApp(answers: Answers = {}) {
       },
     },
   }
+  // All test files share one page host, and others leave pages open. Here none is: every call is refused.
+  const stack = vi.spyOn(pageNavigator, 'stack').mockReturnValue([])
   const stopWatching = addNavigationInterceptor((call: NavigationCall) => {
     if (call.kind !== 'back') opened.push(`${call.kind} ${call.url}`)
     return 'refuse'
@@ -62,6 +65,7 @@ export function openAccountApp(answers: Answers = {}) {
     bodyOf: (path: string) => sent.find((request) => request.path === path)?.body,
     close() {
       stopWatching()
+      stack.mockRestore()
       getConsumerSession().clearSession()
       getAccountState().logout()
       rememberConsumerLoginIdentity(undefined)

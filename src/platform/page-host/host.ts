@@ -71,11 +71,6 @@ export function finishHostStart(): void {
   updateAddress()
 }
 
-/** The app was loaded from an entry of its own history, by a reload or by coming back. Its address is no new link. */
-export function wasReloaded(): boolean {
-  return ENTRY_AT_LOAD !== undefined
-}
-
 async function openHome(): Promise<void> {
   const isEmpty = () => pageNavigator.stack().length === 0
   if (!isEmpty()) return

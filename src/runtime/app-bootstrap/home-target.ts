@@ -4,6 +4,7 @@ import { routePathOf } from '@/lib/routes/root-tabs'
 import { readWebLocation } from '@/platform/launch'
 
 export const STARTUP_HOME_ROUTE = '/pages/consume/home'
+export const APP_STARTUP_ROUTE = '/pages/auth/app-startup'
 
 /** Guests and viewers work on these in a phone's browser, which reloads a page after the camera was used. */
 const RELOADED_WEB_PAGES = /^pages\/(h5\/.+|cast\/(cast-accept|cast-upload|cast-complete)|launch\/conference-lobby)$/

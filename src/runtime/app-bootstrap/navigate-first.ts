@@ -7,7 +7,7 @@ import { topPage } from '@/platform/page-host'
 import { writeLog } from '@/platform/log'
 import { neighbours } from '../neighbours'
 import { navigateFirstPage } from './first-navigation'
-import { STARTUP_HOME_ROUTE } from './home-target'
+import { APP_STARTUP_ROUTE, STARTUP_HOME_ROUTE } from './home-target'
 import type { FirstPageTarget, LaunchSource } from './launch-types'
 import { getSplashCloser } from './splash-closer'
 
@@ -16,14 +16,23 @@ const SIGN_IN_ROUTE = 'pages/auth/login'
 const SPLASH_OVER_WELCOME_MS = 1700
 const STATUS_LIMIT_MS = 5000
 
-export async function navigateFirst(target: FirstPageTarget, kind: LaunchSource['kind']): Promise<void> {
+export async function navigateFirst(wanted: FirstPageTarget, kind: LaunchSource['kind']): Promise<void> {
   const wasConsentReady = isConsentReady()
-  const url = await passGates(target.url)
-  if (kind === 'cold') prefetchFeed(url, target.reason)
+  const { url, reason } = await passGates(wanted)
+  if (kind === 'cold') prefetchFeed(url, reason)
   if (!wasConsentReady && isConsentReady()) await rememberNextDayOwner()
-  const isSignInOpen = kind === 'hot' && routePathOf(url) === SIGN_IN_ROUTE && topPage()?.route === SIGN_IN_ROUTE
-  if (!isSignInOpen) await navigateFirstPage(url)
-  getSplashCloser().afterFirstNavigation(target.reason === 'app-startup' ? SPLASH_OVER_WELCOME_MS : undefined)
+  if (!hasUserGoneOn(url, kind)) await navigateFirstPage(url)
+  getSplashCloser().afterFirstNavigation(reason === 'app-startup' ? SPLASH_OVER_WELCOME_MS : undefined)
+}
+
+/**
+ * A sign-in that has begun is not begun anew by a link that needs one. And a start that took longer than the splash has
+ * shown home meanwhile: whoever went on from there is not fetched back.
+ */
+function hasUserGoneOn(url: string, kind: LaunchSource['kind']): boolean {
+  const route = topPage()?.route
+  if (kind === 'hot') return route === SIGN_IN_ROUTE && routePathOf(url) === SIGN_IN_ROUTE
+  return route !== undefined && `/${route}` !== STARTUP_HOME_ROUTE
 }
 
 function isConsentReady(): boolean {
@@ -35,30 +44,32 @@ export async function rememberNextDayOwner(): Promise<void> {
   await neighbours.nextDayRecommendation?.rememberOwner()
 }
 
-async function passGates(url: string): Promise<string> {
+async function passGates(target: FirstPageTarget): Promise<FirstPageTarget> {
   const consent = accountConnections.aiConsent
-  const needsConsent = consent?.isRequired() && consent.hasScope() && !(await consent.ensure({ prompt: false }))
-  if (!needsConsent) return passMinorMode(url)
-  consent?.setReturnUrl(url)
-  return passMinorMode(consent?.route ?? url)
+  if (!consent?.isRequired() || !consent.hasScope() || (await consent.ensure({ prompt: false }))) {
+    return passMinorMode(target)
+  }
+  consent.setReturnUrl(target.url)
+  return passMinorMode({ ...target, url: consent.route })
 }
 
 /**
  * Until the first status has arrived, a signed-in user may open only a few pages. Opening any other would be refused and
  * the start would fail, so it waits for the status; what is still refused leads to the page that is allowed instead.
  */
-async function passMinorMode(url: string): Promise<string> {
-  if (isRouteAllowedInMinorMode(url)) return url
+async function passMinorMode(target: FirstPageTarget): Promise<FirstPageTarget> {
+  const { url } = target
+  if (isRouteAllowedInMinorMode(url)) return target
   if (hasConsumerSession()) {
     await Promise.race([refreshMinorModeStatus(), new Promise((resolve) => setTimeout(resolve, STATUS_LIMIT_MS))])
-    if (isRouteAllowedInMinorMode(url)) return url
+    if (isRouteAllowedInMinorMode(url)) return target
   }
   const instead = minorModeRedirect(url) ?? STARTUP_HOME_ROUTE
-  return isRouteAllowedInMinorMode(instead) ? instead : `/${SIGN_IN_ROUTE}`
+  return { url: isRouteAllowedInMinorMode(instead) ? instead : `/${SIGN_IN_ROUTE}`, reason: 'default-home' }
 }
 
 function prefetchFeed(url: string, reason: FirstPageTarget['reason']): void {
-  const opensWelcome = reason === 'app-startup'
+  const opensWelcome = url === APP_STARTUP_ROUTE && reason === 'app-startup'
   const opensHome = url === STARTUP_HOME_ROUTE && (reason === 'default-home' || reason === 'session-home')
   if (!__PHONE__ || !(opensWelcome || opensHome)) return
   try {

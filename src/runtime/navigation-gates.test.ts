@@ -1,0 +1,33 @@
+import { mount } from '@vue/test-utils'
+import { expect, it } from 'vitest'
+import { MessageLayer, showModal } from '@/platform/messages'
+import { openPage, relaunchPage, repeatNavigation, startPageHost, topPage } from '@/platform/page-host'
+import { registerPagePresenter } from '@/platform/permission-notice'
+import { installBackGate } from './navigation-gates'
+
+it("closes a question, then a permission notice, then the page by the user's way back", async () => {
+  const messageLayer = mount(MessageLayer)
+  const removeGate = installBackGate()
+  startPageHost({ pages: () => () => Promise.resolve({ default: {} }), hooks: {} })
+  await relaunchPage('/pages/me/settings')
+  await openPage('/pages/social/scan-code')
+  const page = topPage()!
+  let hasNotice = true
+  const forgetPresenter = registerPagePresenter({
+    page,
+    present: () => undefined,
+    goBack: () => hasNotice && !(hasNotice = false),
+  })
+  const answer = showModal({ title: '离开？' })
+
+  const goBackAsUser = () => repeatNavigation({ kind: 'back', count: 1, origin: 'user' })
+  expect(await goBackAsUser()).toEqual({ ok: false, reason: 'intercepted' })
+  expect({ answer: await answer, hasNotice }).toEqual({ answer: 'cancelled', hasNotice: true })
+  expect(await goBackAsUser()).toEqual({ ok: false, reason: 'intercepted' })
+  expect({ hasNotice, page: topPage() }).toEqual({ hasNotice: false, page })
+  expect(await goBackAsUser()).toEqual({ ok: true })
+
+  forgetPresenter()
+  removeGate()
+  messageLayer.unmount()
+})

@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import { markSigningOut } from '@/features/account/sign-out-flag'
+import { addNavigationInterceptor, relaunchPage, startPageHost } from '@/platform/page-host'
+import { signInAs } from '../../tests/support/account-app'
+import { neighbours } from './neighbours'
+import { leadOnFromEndedSessions } from './session-invalidation'
+
+const seen: string[] = []
+let stopRecording = (): void => undefined
+let stopLeading = (): void => undefined
+
+beforeEach(() => {
+  neighbours.promoUploads = {
+    pauseActive: async () => void seen.push('uploads paused'),
+    restoreForCurrentOwner: async () => undefined,
+  }
+  startPageHost({ pages: () => () => Promise.resolve({ default: {} }), hooks: {} })
+  stopLeading = leadOnFromEndedSessions()
+})
+afterEach(() => {
+  stopRecording()
+  stopLeading()
+  delete neighbours.promoUploads
+  getAccountState().logout()
+  seen.length = 0
+})
+
+/** From here on, the app only says where it wants to go. */
+async function stayOn(url: string): Promise<void> {
+  await relaunchPage(url)
+  stopRecording = addNavigationInterceptor((call) => {
+    if (call.kind !== 'back') seen.push(`${call.kind} ${call.url}`)
+    return 'refuse'
+  })
+}
+
+const endSession = () => getConsumerSession().clearSession()
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+
+it.each([
+  [
+    '/pages/me/withdraw?from=a%2Bb',
+    ['uploads paused', 'relaunch /pages/auth/login?expired=1&redirect=%2Fpages%2Fme%2Fwithdraw%3Ffrom%3Da%252Bb'],
+  ],
+  ['/pages/auth/ai-consent', ['uploads paused', 'switchTab /pages/consume/home']],
+  ['/pages/trailer/promo-creation', ['uploads paused']],
+  ['/pages/auth/login', []],
+])('leads on from %s, once, when the session ends', async (url, steps) => {
+  await stayOn(url)
+  signInAs('ana')
+  endSession()
+  endSession()
+  await settled()
+  expect(seen).toEqual(steps)
+})
+
+it('leaves the way on to the page where somebody signs out', async () => {
+  await stayOn('/pages/me/settings')
+  signInAs('ana')
+  markSigningOut(endSession)
+  await settled()
+  expect(seen).toEqual(['uploads paused'])
+})
+
+it('does nothing when a stored session is refused at the start', async () => {
+  await stayOn('/pages/me/settings')
+  getConsumerSession().setSession({ accessToken: '', refreshToken: 'refused' })
+  endSession()
+  await settled()
+  expect(seen).toEqual([])
+})
