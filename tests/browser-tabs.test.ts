@@ -1,5 +1,14 @@
-import { expect, it } from 'vitest'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { createServer } from 'vite'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { samplePeople } from '../service/people'
+import { findFreePort } from '../tools/production-preview'
 import { openApp, type OpenedApp } from './support/app'
+
+const AUTHOR = samplePeople[0]?.userId
 
 /** A guest who opens it is asked to sign in first. */
 const TASKS = '/pages/me/points-tasks'
@@ -21,4 +30,54 @@ it('leads a tab to the sign-in page when somebody else signs in in another', asy
   await signIn(other, '13900002222')
   await expect.poll(() => one.page.url()).toContain('/pages/auth/login?expired=1')
   expect(other.page.url()).toContain(`#${TASKS}`)
+})
+
+/** The development server gives the app's own modules by name, so a test can ask what no page asks yet. */
+const development = { origin: '', close: async () => {} }
+
+beforeAll(async () => {
+  const port = await findFreePort()
+  process.env.PORT = String(port)
+  // A folder of its own, so that it takes nothing from a server that somebody works with.
+  const cacheDir = await mkdtemp(join(tmpdir(), 'tavlo-vite-'))
+  const server = await createServer({ mode: 'web', logLevel: 'warn', cacheDir })
+  await server.listen()
+  development.origin = `http://localhost:${port}`
+  development.close = async () => {
+    await server.close()
+    await rm(cacheDir, { recursive: true, force: true })
+  }
+})
+
+afterAll(() => development.close())
+
+/** The status of the reply, or why there was none. */
+async function ask(page: Page, path: string): Promise<unknown> {
+  await page.locator('[data-route]').first().waitFor()
+  return page.evaluate(`import('/src/api/consumer-auth.ts')
+    .then(({ getConsumerApiClient }) => getConsumerApiClient().request('${path}'))
+    .then((reply) => 200, (error) => error.status ?? error.code)`)
+}
+
+it('shares one sign-in and its refreshes among tabs, until one of them signs out', async () => {
+  const one = await openApp({ build: 'web', origin: development.origin, path: TASKS })
+  await signIn(one, '13900003333')
+  const { page: two } = await openApp({ path: TASKS, build: 'web', sameAs: one })
+  const { page: guest } = await openApp({ build: 'web', sameAs: one })
+  const refreshes: string[] = []
+  one.context.on('request', (request) => request.url().endsWith('/auth/refresh') && refreshes.push(request.url()))
+  expect(await ask(two, '/api/v1/auth/me')).toBe(200)
+  expect(refreshes).toEqual([])
+
+  await one.service.call('POST', '/dev/access-tokens', { lifetimeSeconds: 900 })
+  expect(await Promise.all([one.page, two].map((page) => ask(page, '/api/v1/auth/me')))).toEqual([200, 200])
+  expect(refreshes).toHaveLength(1)
+
+  await one.page.evaluate(
+    `import('/src/features/account/complete-sign-in.ts').then((account) => account.logoutAndResetAccount())`,
+  )
+  const readToken = "import('/src/api/consumer-auth.ts').then((auth) => auth.getConsumerSession().getAccessToken())"
+  await expect.poll(() => two.evaluate(readToken)).toBeFalsy()
+  expect(await ask(two, '/api/v1/auth/me')).toBe(401)
+  expect(await ask(guest, `/api/v1/profiles/${AUTHOR}`)).toBe(200)
 })

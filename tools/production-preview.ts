@@ -47,7 +47,7 @@ export function buildProduction(name: BuildName, folder: string, settings: Recor
   })
 }
 
-function findFreePort(): Promise<number> {
+export function findFreePort(): Promise<number> {
   return new Promise((resolve, reject) => {
     const server = createServer()
     server.on('error', reject)

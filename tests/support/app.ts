@@ -25,6 +25,8 @@ export interface OpenAppOptions {
   /** The phone build posed as this phone (Android when nothing is said), or the web build. */
   phone?: 'android' | 'ios' | 'harmony'
   build?: 'phone' | 'web'
+  /** Another server than that of the production build. */
+  origin?: string
   /** More about the phone, as in the address: `{ keyboard: 'touch', 'secure-store': 'fails' }` (`dev/posed-phone/pose.ts`). */
   pose?: Record<string, string>
   /** Starts signed in as this sample person (`service/people.ts`), phone build only. */
@@ -56,8 +58,7 @@ export interface ServiceSwitches {
 let browser: Promise<Browser> | undefined
 
 export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> {
-  const { build = 'phone', size, sameAs } = options
-  const origin = originOf(build)
+  const { build = 'phone', size, sameAs, origin = sameAs?.origin ?? originOf(build) } = options
   const context = sameAs?.context ?? (await openContext(size))
   const service = sameAs?.service ?? (await connectService(context, origin))
   const page = await context.newPage()
