@@ -4,8 +4,8 @@ export interface BrowserTabs {
   write(key: string, text: string): void
   /** Posts records to the other tabs, never to this one. */
   openChannel(name: string, listener: (message: unknown) => void): { post(message: object): void; close(): void }
-  /** Runs the action while no other tab runs one under this name. */
-  withLock<T>(name: string, action: () => Promise<T>): Promise<T>
+  /** Runs the action while no other tab runs one under this name, and says whether one had to end first. */
+  withLock<T>(name: string, action: (hasWaited: boolean) => Promise<T>): Promise<T>
 }
 
 /** Nothing where one of the three is missing. Locks exist on secure pages only. */
@@ -18,7 +18,11 @@ export function findBrowserTabs(): BrowserTabs | undefined {
     return {
       read: (key) => localStorage.getItem(key),
       write: (key, text) => localStorage.setItem(key, text),
-      withLock: async (name, action) => locks.request(name, action),
+      async withLock(name, action) {
+        const run = async (lock: Lock | null) => (lock ? { result: await action(false) } : undefined)
+        const atOnce = await locks.request(name, { ifAvailable: true }, run)
+        return atOnce ? atOnce.result : locks.request(name, () => action(true))
+      },
       openChannel(name, listener) {
         const channel = new BroadcastChannel(name)
         channel.onmessage = ({ data }) => listener(data)

@@ -17,6 +17,7 @@ function openBrowser() {
   const stored = new Map<string, string>()
   const listeners = new Set<(message: unknown) => void>()
   let lock: Promise<unknown> = Promise.resolve()
+  let waiting = 0
   const service = { refreshes: 0, userId: 'ana', validToken: '', reads: [] as string[] }
   const storage = {
     isFull: false,
@@ -33,8 +34,10 @@ function openBrowser() {
       stored.set(key, text)
     },
     withLock(_name, action) {
-      const run = lock.then(action)
-      lock = run.catch(() => undefined)
+      const hasWaited = waiting > 0
+      waiting += 1
+      const run = lock.then(() => action(hasWaited))
+      lock = run.catch(() => undefined).finally(() => (waiting -= 1))
       return run
     },
     openChannel(_name, listener) {
@@ -96,8 +99,10 @@ it('lets a second tab join the sign-in of the first', async () => {
 })
 
 it('refreshes once for two tabs whose token has run out', async () => {
-  const { one, other, service } = await openTwoSignedInTabs()
+  const { one, other, service, storage } = await openTwoSignedInTabs()
   service.validToken = 'none any more'
+  storage.fallBehind()
+  setTimeout(() => (storage.old = undefined), 50)
   expect(await Promise.all([one.read(), other.read()])).toEqual(['ok', 'ok'])
   expect(service.refreshes).toBe(1)
 })

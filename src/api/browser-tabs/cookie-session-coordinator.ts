@@ -6,7 +6,7 @@ import { readAccessTokenClaims } from './access-token-claims'
 import { activeMarker, clearedMarker, isTokenOf, parseMarker, type CookieSessionMarker } from './session-marker'
 import { createTokenExchange, type TabMessage } from './token-exchange'
 
-/** A message can outrun what its tab has stored before it. */
+/** What one tab stores reaches the others a little later than its messages and locks do. */
 const STORAGE_DELAY_MS = 100
 
 const sessionChanged = () => new ApiClientError('aborted', '登录状态已改变，请重新登录当前窗口。')
@@ -76,6 +76,14 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
       return readMarker()
     } catch {
       return undefined
+    }
+  }
+
+  /** After another tab's turn: the marker that it left behind, if it left one. */
+  async function awaitNews(oldRevision?: string): Promise<void> {
+    const end = Date.now() + STORAGE_DELAY_MS
+    while (peekMarker()?.revision === oldRevision && Date.now() < end) {
+      await new Promise((resolve) => setTimeout(resolve, 10))
     }
   }
 
@@ -185,9 +193,11 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
       })
     },
 
-    refresh: ({ lease, signal, rejectedAccessToken, perform }) =>
-      tabs.withLock(key, async () => {
+    refresh({ lease, signal, rejectedAccessToken, perform }) {
+      const oldRevision = known?.revision
+      return tabs.withLock(key, async (hasWaited) => {
         const operation = begin(lease, signal)
+        if (hasWaited) await awaitNews(oldRevision)
         check(operation)
         const marker = readMarker()
         const offered = marker && (await askOtherTabs(marker))
@@ -204,7 +214,8 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
         } finally {
           isRefreshing = false
         }
-      }),
+      })
+    },
 
     beforeCommit({ accessToken }) {
       const ownerId = readAccessTokenClaims(accessToken)?.sub
