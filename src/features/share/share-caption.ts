@@ -1,0 +1,48 @@
+const MAX_LENGTH = 30
+const SUFFIXES: Readonly<Record<string, string>> = {
+  视频: '真实故事改编视频，精彩推荐给你！',
+  故事: '真实故事，值得分享给你！',
+}
+
+export const PROMO_SHARE_CAPTION = '真实故事改编，邀请你一起观看宣发视频。'
+
+export interface ShareStat {
+  label: string
+  value: string
+}
+
+/** Counts whole characters, so that no emoji is cut in two. */
+const cut = (text: string, length: number): string => [...text].slice(0, length).join('')
+
+export function clampShareText(text: string): string {
+  // eslint-disable-next-line no-control-regex
+  return cut(text.replace(/[\u0000-\u001f\u007f]/g, ' ').trim(), MAX_LENGTH)
+}
+
+/** The sharer's own words win; else the title and a recommendation that fits the kind of work. */
+export function buildShareCaption(title: string, kindLabel: string, ownText = ''): string {
+  if (ownText.trim()) return cut(ownText.trim(), MAX_LENGTH)
+  const name = title.trim().replace(/^《([^》]*)》$/, '$1')
+  const suffix = SUFFIXES[kindLabel]
+  if (!suffix) return cut(name, MAX_LENGTH)
+  const room = MAX_LENGTH - [...suffix].length - '《》'.length
+  const shown = [...name].length > room ? `${cut(name, room - 1)}…` : name
+  return `《${shown}》${suffix}`
+}
+
+export function formatShareCount(value: unknown): string {
+  if (!Number.isSafeInteger(value) || (value as number) < 0) return '—'
+  const count = value as number
+  if (count >= 10_000) return `${roundToTenth(count / 10_000)}w`
+  return count >= 1000 ? `${roundToTenth(count / 1000)}k` : String(count)
+}
+
+const roundToTenth = (value: number): string => value.toFixed(1).replace(/\.0$/, '')
+
+export function defaultShareStats(likeCount: unknown, favoriteCount: unknown): ShareStat[] {
+  return [
+    { label: '获赞', value: formatShareCount(likeCount) },
+    { label: '收藏', value: formatShareCount(favoriteCount) },
+    { label: '分享', value: '—' },
+  ]
+}
