@@ -13,15 +13,19 @@ export interface Pose {
   secureStore: 'works' | 'fails' | 'hangs'
   /** What the system has been told already. A test may change it. */
   permissions: Partial<Record<PermissionName, 'authorized' | 'denied' | 'restricted'>>
+  /** What becomes of a link that is handed to another app. */
+  share: (typeof SHARE_OUTCOMES)[number]
+  shared: object[]
   /** How late everything arrives that a component and its view module tell each other. */
   viewDelayMs: number
 }
 
+const SHARE_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs', 'no-wechat'] as const
 const STATUS_BAR_HEIGHTS: Record<PosedSystem, number> = { android: 32, ios: 54, harmony: 36 }
 const BOTTOM_INSETS: Record<PosedSystem, number> = { android: 20, ios: 34, harmony: 28 }
 
 /** Keys of the address that choose the device. The app never sees them. */
-const ADDRESS_KEYS = ['phone', 'as', 'top', 'bottom', 'keyboard', 'secure-store', 'view-delay']
+const ADDRESS_KEYS = ['phone', 'as', 'top', 'bottom', 'keyboard', 'secure-store', 'share', 'view-delay']
 
 /** `?phone=ios&keyboard=touch&top=0`: what is missing is as on a common phone of that system. */
 export function poseFromQuery(query: URLSearchParams): Pose {
@@ -36,6 +40,8 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     keyboardHeight: 300,
     secureStore: oneOf(query.get('secure-store'), ['works', 'fails', 'hangs']),
     permissions: {},
+    share: oneOf(query.get('share'), SHARE_OUTCOMES),
+    shared: [],
     viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }
 }
