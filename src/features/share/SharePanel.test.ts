@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
-import { nextTick, type Component } from 'vue'
+import { h, nextTick, type Component } from 'vue'
 import SharePanel from './SharePanel.vue'
 
 const LINK = 'https://share.tavlo.example/pages/h5/share-page?id=1'
@@ -11,7 +11,7 @@ const PopupHost: Component = {
   setup:
     (_props, { slots }) =>
     () =>
-      slots.default?.(),
+      h('div', slots.default?.()),
 }
 
 async function openPanel(changes: Partial<InstanceType<typeof SharePanel>['$props']> = {}) {
