@@ -9,6 +9,7 @@ import { minorModeRoutes, minorModeTools } from './minor-mode'
 import { pointsRoutes } from './points'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
+import { supportRoutes } from './support'
 import { uploadRoutes, uploadTools } from './uploads'
 import { createWorld, type World } from './world'
 
@@ -23,6 +24,7 @@ const routeApp = createRouter({
   ...pointsRoutes,
   ...mediaRoutes,
   ...uploadRoutes,
+  ...supportRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,

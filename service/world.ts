@@ -1,5 +1,6 @@
 import type { Fault } from './fault-orders'
 import { samplePeople, type Person } from './people'
+import type { KeptTicket } from './support'
 
 export interface Session {
   id: string
@@ -59,6 +60,8 @@ export interface UploadGrant {
 
 /** Everything that the local back end remembers. */
 export interface World {
+  /** By their numbers, from 1. */
+  tickets: KeptTicket[]
   accounts: Map<string, Person>
   sessions: Map<string, Session>
   challenges: Map<string, Challenge>
@@ -79,6 +82,7 @@ export interface World {
 
 export function createWorld(announce: (text: string) => void = () => {}): World {
   return {
+    tickets: [],
     accounts: new Map(
       samplePeople.map(({ look: _look, signInName, ...person }) => [
         person.userId,
