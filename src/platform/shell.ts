@@ -19,6 +19,7 @@ export interface ShellModules {
   files: FileModule
   nativeFiles: NativeFileModule
   swipeBack: SwipeBackModule
+  pictures: Partial<PictureModule>
   share: Partial<ShareModule>
   permissions: PermissionModule
   alert: AlertModule
@@ -149,6 +150,31 @@ export interface ShareModule {
   providers(): Promise<string[]>
   share(card: ShareCard & { provider: 'weixin'; scene: 'WXSceneSession' | 'WXSceneTimeline'; type: 0 }): Promise<void>
   shareWithSystem(card: ShareCard & { type: 'text' }): Promise<void>
+}
+
+export interface PictureChoice {
+  count: number
+  sources: readonly ('album' | 'camera')[]
+  quality: 'original' | 'compressed'
+}
+
+export interface ChosenPicture {
+  path: string
+  /** In bytes. */
+  size?: number
+}
+
+/** The phone's pickers. They hide the app while they are open. Whoever chooses nothing fails with "… cancel". */
+export interface PictureModule {
+  choose(choice: PictureChoice): Promise<ChosenPicture[]>
+  chooseMedia(choice: PictureChoice): Promise<ChosenPicture[]>
+  /** Android only: any file that the system offers. Copies it for the app until it is cancelled or discarded. */
+  openDocuments(choice: { count: number; maxBytes: number }, onResult: (json: string) => void): PictureDocuments
+}
+
+export interface PictureDocuments {
+  cancel(): void
+  discard(path: string): void
 }
 
 export type PermissionName = 'camera' | 'microphone' | 'photo' | 'photo-add'

@@ -1,0 +1,142 @@
+import { promptPermissionSettings } from '@/components/permission/permission-prompts'
+import { readBuildSetting } from '@/lib/build-settings'
+import { isObjectRecord } from '@/lib/object-record'
+import { permissionBlock } from '@/platform/permissions'
+import {
+  chooseMediaPictures,
+  choosePictures,
+  openPictureDocuments,
+  readPictureInfo,
+  type ChosenPicture,
+  type PictureChoice,
+  type PictureDocuments,
+} from '@/platform/pictures'
+import { readSystemInfo } from '@/platform/system-info'
+import { imageMaxBytes, type ImagePurpose } from './image-purposes'
+import {
+  defaultImagePickerMode,
+  resolveAlbumPickerMode,
+  resolveImagePickerMode,
+  type PickerMode,
+  type PictureSource,
+} from './picker-modes'
+import { validatePickedImages, type ImagePickFailure, type ImagePickRequest } from './validate-picked-images'
+
+export interface ImageChoosers {
+  choose(choice: PictureChoice): Promise<ChosenPicture[]>
+  chooseMedia(choice: PictureChoice): Promise<ChosenPicture[]>
+  readInfo?: (path: string) => Promise<{ width: number; height: number }>
+}
+
+const PHONE: ImageChoosers = { choose: choosePictures, chooseMedia: chooseMediaPictures, readInfo: readPictureInfo }
+const CANCELLED: ImagePickFailure = { errMsg: 'chooseImage:fail cancel' }
+const UNAVAILABLE = '暂时无法打开图片选择，请稍后重试或拍照。'
+
+/** Opens a chooser and checks what comes back. Answers through the request; never rejects. */
+export async function chooseImages(
+  mode: PickerMode,
+  request: ImagePickRequest,
+  sources: readonly PictureSource[] = ['album', 'camera'],
+  platformMode: PickerMode = mode,
+  choosers: ImageChoosers = PHONE,
+): Promise<void> {
+  const onlySource = sources.length === 1 ? sources[0] : undefined
+  const keepsOriginal = request.purpose === 'promo-local-reference' && platformMode !== 'system-media'
+  const quality = keepsOriginal ? 'original' : 'compressed'
+  const choice: PictureChoice = { count: Math.max(1, Math.trunc(request.count)), sources, quality }
+  const cameraBlock = mode === 'legacy-image' && onlySource === 'camera' ? permissionBlock('camera') : undefined
+  if (cameraBlock) {
+    await promptPermissionSettings(cameraBlock, 'camera-photo', request.isCurrent)
+    return request.fail(CANCELLED)
+  }
+  let files: ChosenPicture[]
+  try {
+    files = await (mode === 'system-media' ? choosers.chooseMedia(choice) : choosers.choose(choice))
+  } catch (error) {
+    const failure = failureOf(error)
+    const mayBeBlocked = mode === 'legacy-image' && onlySource === 'album'
+    return request.fail((mayBeBlocked && explainPhotoBlock(failure)) || failure)
+  }
+  await validatePickedImages(files, choosers.readInfo, request)
+}
+
+function failureOf(error: unknown): ImagePickFailure {
+  if (isObjectRecord(error) && typeof error.errMsg === 'string') return error as unknown as ImagePickFailure
+  return { errMsg: error instanceof Error ? error.message : String(error) }
+}
+
+function explainPhotoBlock({ errMsg }: ImagePickFailure): ImagePickFailure | undefined {
+  const namesPermission = /permission|denied|auth.*deny|权限|无权/is.test(errMsg) && !/cancel|取消/i.test(errMsg)
+  const block = namesPermission ? permissionBlock('photo') : undefined
+  if (!block) return undefined
+  const userMessage =
+    block === 'restricted' ? '照片访问受设备限制。' : '请在Tavlo的照片权限中允许访问需要使用的照片，再返回选择。'
+  return { errMsg: 'chooseImage:fail photo access', userMessage }
+}
+
+/** Lets the user pick from one place. Gives what ends the pick, where the phone keeps files for it. */
+export function pickFrom(source: PictureSource, request: ImagePickRequest): PictureDocuments | undefined {
+  const setting = readBuildSetting('LUMO_ANDROID_IMAGE_PICKER')
+  const platformMode = defaultImagePickerMode(readSystemInfo())
+  if (resolveAlbumPickerMode(source, platformMode === 'system-media', setting) !== 'document' || !request.purpose) {
+    void chooseImages(resolveImagePickerMode(platformMode, setting), request, [source], platformMode)
+    return undefined
+  }
+  let documents: PictureDocuments | undefined
+  const { purpose } = request
+  const chooseMedia = ({ count }: PictureChoice): Promise<ChosenPicture[]> =>
+    new Promise((resolve, reject) => {
+      documents = pickImagesWithDocumentPicker(count, purpose, resolve, reject)
+    })
+  void chooseImages('system-media', request, ['album'], platformMode, { ...PHONE, chooseMedia })
+  return documents
+}
+
+const DOCUMENT_PROBLEMS: Readonly<Record<string, (count: number) => string>> = {
+  size: () => '图片文件过大，请压缩后重新选择。',
+  type: () => '请选择图片文件。',
+  count: (count) => `最多选择 ${count} 张图片。`,
+  unavailable: () => UNAVAILABLE,
+}
+
+export function pickImagesWithDocumentPicker(
+  count: number,
+  purpose: ImagePurpose,
+  success: (files: ChosenPicture[]) => void,
+  fail: (failure: ImagePickFailure) => void,
+): PictureDocuments | undefined {
+  const open = openPictureDocuments()
+  if (!open) {
+    fail({ errMsg: 'chooseImage:fail unavailable' })
+    return undefined
+  }
+  try {
+    return open({ count, maxBytes: imageMaxBytes(purpose) }, (json) => {
+      const result = readResult(json)
+      if (Array.isArray(result.files)) return success(result.files as ChosenPicture[])
+      const reason = typeof result.error === 'string' ? result.error : 'invalid_result'
+      fail({ errMsg: `chooseImage:fail ${reason}`, userMessage: DOCUMENT_PROBLEMS[reason]?.(count) })
+    })
+  } catch {
+    fail({ errMsg: 'chooseImage:fail unavailable', userMessage: UNAVAILABLE })
+    return undefined
+  }
+}
+
+function readResult(json: string): { files?: unknown; error?: unknown } {
+  try {
+    const result: unknown = JSON.parse(json)
+    if (!isObjectRecord(result)) return {}
+    const files = Array.isArray(result.files) ? result.files.filter(isObjectRecord).map(toPicture) : undefined
+    return { files, error: result.error }
+  } catch {
+    return {}
+  }
+}
+
+function toPicture({ tempFilePath, size }: Record<string, unknown>): ChosenPicture {
+  return {
+    path: typeof tempFilePath === 'string' ? tempFilePath : '',
+    size: typeof size === 'number' ? size : undefined,
+  }
+}
