@@ -1,0 +1,158 @@
+import { computed, onScopeDispose, reactive, watch } from 'vue'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import type { ImagePickFailure } from '@/features/images/validate-picked-images'
+import { decodeQueryComponent } from '@/lib/query'
+import { randomHex } from '@/platform/random'
+import { findPendingReport, keepPendingReport } from './pending-reports'
+import { buildReportDescription } from './report-description'
+import { submitTicket, type SupportTicketRequest } from './support-client'
+import type { ReportSource } from './support-records'
+import { uploadTicketScreenshot } from './upload-ticket-screenshot'
+
+export const REPORT_REASONS = ['色情低俗', '违法有害', '骚扰辱骂', '侵犯隐私或权益', '其他'] as const
+export const MAX_EXPLANATION_LENGTH = 2000
+
+export interface ReportTarget {
+  open: boolean
+  source: ReportSource
+  conversationId: string
+}
+
+function emptyForm() {
+  return {
+    reasonIndex: 0,
+    explanation: '',
+    screenshotPath: '',
+    mediaId: null as string | null,
+    message: '',
+    ticketId: '',
+    ticketNumber: null as number | null,
+    /** Built once; from then on only this one is sent, again and again if need be. */
+    request: null as SupportTicketRequest | null,
+  }
+}
+
+export interface ContentReportOptions {
+  target: () => ReportTarget
+  /** The session has ended. */
+  close: () => void
+  submit?: typeof submitTicket
+  upload?: typeof uploadTicketScreenshot
+}
+
+/** One report on a conversation or a piece of content, from the form to the ticket. */
+export function useContentReport(options: ContentReportOptions) {
+  const { target, close, submit = submitTicket, upload = uploadTicketScreenshot } = options
+  const form = reactive({ ...emptyForm(), source: target().source, isUploading: false, isSubmitting: false })
+  let targetKey = ''
+  /** Moves when the answers under way no longer matter. */
+  let generation = 0
+
+  const isBusy = computed(() => form.isSubmitting || form.isUploading)
+  const isLocked = computed(() => isBusy.value || form.request !== null || form.ticketId !== '')
+
+  function abandonAnswers(): void {
+    generation += 1
+    form.isUploading = false
+    form.isSubmitting = false
+  }
+
+  function openTarget({ open, source, conversationId }: ReportTarget): void {
+    if (!open) return
+    const key = `${source}:${conversationId}`
+    const hasChanged = key !== targetKey
+    if (hasChanged) abandonAnswers()
+    if (!getAccountState().getAccountId()) return
+    const pending = findPendingReport(key)
+    if (pending) {
+      const { request, ...typed } = pending
+      const message = '上次举报的提交结果尚未确认，请重试确认原举报。'
+      Object.assign(form, emptyForm(), typed, { request, mediaId: request.mediaId ?? null, message, source })
+    } else if (hasChanged || form.ticketId) {
+      Object.assign(form, emptyForm(), { source })
+    }
+    targetKey = key
+  }
+
+  async function attachScreenshot(path: string): Promise<void> {
+    const current = generation
+    Object.assign(form, { isUploading: true, message: '', screenshotPath: path, mediaId: null })
+    const name = decodeQueryComponent(path.split('/').at(-1) ?? '') || 'screenshot.jpg'
+    const result = await upload(path, name).catch(() => undefined)
+    if (current !== generation) return
+    form.isUploading = false
+    if (result?.ok) form.mediaId = result.mediaId
+    else form.message = result?.message ?? '截图上传失败，请重新选择或移除截图'
+  }
+
+  function explainPickFailure({ errMsg, userMessage }: ImagePickFailure): void {
+    if (!errMsg.includes('cancel')) form.message = userMessage || '无法选择截图'
+  }
+
+  function removeScreenshot(): void {
+    Object.assign(form, { screenshotPath: '', mediaId: null, message: '' })
+  }
+
+  function buildRequest(): SupportTicketRequest {
+    const { explanation, mediaId } = form
+    const { source, conversationId } = target()
+    const reason = REPORT_REASONS[form.reasonIndex]
+    if (!conversationId.trim() || /[\r\n]/.test(conversationId)) {
+      throw new Error('举报对象尚未就绪，请加载内容后再举报')
+    }
+    if (!reason) throw new Error('请选择举报原因')
+    if (!explanation.trim()) throw new Error('请填写举报说明，指出需要核实的内容')
+    if (explanation.length > MAX_EXPLANATION_LENGTH) throw new Error('举报说明不能超过 2000 字')
+    return Object.freeze({
+      category: 'other',
+      description: buildReportDescription({ source, targetId: conversationId, reason, explanation }),
+      contact: '',
+      mediaId,
+      idempotencyKey: `report-${Date.now().toString(36)}-${randomHex(12)}`,
+    })
+  }
+
+  async function send(): Promise<void> {
+    if (isBusy.value || form.ticketId) return
+    if (form.screenshotPath && !form.mediaId) {
+      form.message ||= '截图尚未上传成功，请重新选择或移除截图'
+      return
+    }
+    form.message = ''
+    const current = generation
+    try {
+      form.request ??= buildRequest()
+      const { request, reasonIndex, explanation, screenshotPath } = form
+      const settle = keepPendingReport(targetKey, { request, reasonIndex, explanation, screenshotPath })
+      form.isSubmitting = true
+      const result = await submit(request)
+      const isRefused = !result.ok && (result.kind === 'invalid' || result.kind === 'forbidden')
+      if (result.ok || isRefused) settle()
+      if (current !== generation) return
+      if (result.ok) Object.assign(form, { ticketId: result.data.ticketId, ticketNumber: result.data.ticketNumber })
+      else if (isRefused) Object.assign(form, { request: null, message: result.message })
+      else form.message = `${result.message}。请重试确认原举报，或在“我的举报”中核对。`
+    } catch (error) {
+      if (current === generation) {
+        form.message = (error instanceof Error && error.message) || '提交结果未知，请重试确认原举报'
+      }
+    } finally {
+      if (current === generation) form.isSubmitting = false
+    }
+  }
+
+  watch(target, openTarget, { immediate: true })
+  const stopListening = getConsumerSession().subscribe(({ type }) => {
+    if (type !== 'session_invalidated') return
+    abandonAnswers()
+    Object.assign(form, emptyForm())
+    close()
+  })
+  onScopeDispose(() => {
+    abandonAnswers()
+    stopListening()
+  })
+
+  return { form, isBusy, isLocked, attachScreenshot, explainPickFailure, removeScreenshot, send }
+}
