@@ -25,6 +25,8 @@ export interface ShownToast extends Required<ToastOptions> {
 
 export interface ShownModal extends Required<ModalOptions> {
   id: number
+  /** The things to do, one of which is the answer. Empty for a plain question. */
+  choices: readonly { label: string; choose(): void }[]
   answer(answer: ModalAnswer): void
 }
 
@@ -60,7 +62,7 @@ export function createMessages() {
     return withdraw
   }
 
-  function showModal(options: ModalOptions): Promise<ModalAnswer> {
+  function showModal(options: ModalOptions, choices: ShownModal['choices'] = []): Promise<ModalAnswer> {
     if (!state.isDrawn) return Promise.resolve('unavailable')
     const id = ++lastId
     return new Promise((resolve) => {
@@ -69,8 +71,15 @@ export function createMessages() {
         resolve(given)
       }
       const texts = { content: '', showCancel: true, cancelText: '取消', confirmText: '确定' }
-      state.modals = [...state.modals, { ...texts, ...withoutAbsent(options), id, answer }]
+      state.modals = [...state.modals, { ...texts, ...withoutAbsent(options), id, choices, answer }]
     })
+  }
+
+  /** Gives the place of the chosen label; nothing when the user wants none of them. */
+  async function showActionSheet(labels: readonly string[]): Promise<number | undefined> {
+    let chosen: number | undefined
+    const choices = labels.map((label, place) => ({ label, choose: () => void (chosen = place) }))
+    return (await showModal({ title: '更多操作' }, choices)) === 'confirmed' ? chosen : undefined
   }
 
   /** The user's way back answers an open question with no. True: there was one, and the page stays. */
@@ -86,7 +95,15 @@ export function createMessages() {
     if (!isDrawn) for (const modal of state.modals) modal.answer('unavailable')
   }
 
-  return { state: state as Readonly<MessageState>, showToast, hideToast, showModal, cancelOpenModal, setDrawn }
+  return {
+    state: state as Readonly<MessageState>,
+    showToast,
+    hideToast,
+    showModal: (options: ModalOptions) => showModal(options),
+    showActionSheet,
+    cancelOpenModal,
+    setDrawn,
+  }
 }
 
 function withoutAbsent(options: ModalOptions): ModalOptions {

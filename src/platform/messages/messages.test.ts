@@ -32,6 +32,18 @@ it('asks one question after the other, and says when one could not be shown', as
   expect([await first, await second]).toEqual(['confirmed', 'unavailable'])
 })
 
+it('gives the place of what was chosen', async () => {
+  const { state, showActionSheet, cancelOpenModal, setDrawn } = createMessages()
+  setDrawn(true)
+  const first = showActionSheet(['举报', '拉黑用户'])
+  state.modals[0]?.choices[1]?.choose()
+  state.modals[0]?.answer('confirmed')
+  expect(await first).toBe(1)
+  const second = showActionSheet(['举报'])
+  cancelOpenModal()
+  expect(await second).toBeUndefined()
+})
+
 it('holds the focus while it asks, and gives it back', async () => {
   const frame = mount(() => h('div', [h('button', '页面'), h(MessageLayer)]), { attachTo: document.body })
   const pageButton = frame.get('button').element
