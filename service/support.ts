@@ -93,5 +93,12 @@ export const supportRoutes: Routes = {
     return success(ticket)
   }),
 
+  'PUT /api/v1/privacy/blacklist/:userId': signedIn(({ world, account, params }) => {
+    const userId = params.userId ?? ''
+    if (!world.accounts.has(userId) || userId === account.userId) throw new Refusal(404, 'not_found')
+    world.blocks.add(`${account.userId} ${userId}`)
+    return success({ userId, blocked: true })
+  }),
+
   'GET /api/v1/mobile/operation-capabilities/:operation': signedIn(() => success({ readiness: 'live' })),
 }

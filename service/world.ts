@@ -62,6 +62,8 @@ export interface UploadGrant {
 export interface World {
   /** By their numbers, from 1. */
   tickets: KeptTicket[]
+  /** Who has blocked whom: "ID ID". */
+  blocks: Set<string>
   accounts: Map<string, Person>
   sessions: Map<string, Session>
   challenges: Map<string, Challenge>
@@ -83,6 +85,7 @@ export interface World {
 export function createWorld(announce: (text: string) => void = () => {}): World {
   return {
     tickets: [],
+    blocks: new Set(),
     accounts: new Map(
       samplePeople.map(({ look: _look, signInName, ...person }) => [
         person.userId,

@@ -1,0 +1,88 @@
+import { effectScope, nextTick, reactive } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import { messages } from '@/platform/messages/message-state'
+import { blockUser } from './block-user'
+import { safetyConnections } from './safety-connections'
+import { useSafetyActions, type SafetyTarget } from './use-safety-actions'
+
+vi.mock('./block-user', () => ({ blockUser: vi.fn(async () => undefined) }))
+
+const scope = effectScope()
+
+function open(changes: Partial<SafetyTarget>) {
+  const base: SafetyTarget = { source: 'release', targetId: 'r1', ownerConfirmed: false, active: true, inline: true }
+  const target = reactive({ ...base, ...changes })
+  const blocked: string[] = []
+  const actions = scope.run(() =>
+    useSafetyActions(
+      () => ({ ...target }),
+      () => void blocked.push(target.targetId),
+    ),
+  )
+  if (!actions) throw new Error('no scope')
+  return { ...actions, target, blocked }
+}
+
+const question = () => messages.state.modals[0]
+
+beforeEach(() => {
+  getAccountState().login('ana')
+  getConsumerSession().setSession({ accessToken: 'a' })
+  messages.setDrawn(true)
+})
+afterEach(() => {
+  messages.setDrawn(false)
+  delete safetyConnections.fetchReleaseOwner
+  delete safetyConnections.fetchParticipants
+  vi.clearAllMocks()
+})
+
+it("offers nothing for one's own work, nor before its owner is known", async () => {
+  const unknown = open({ userId: 'anon:1' })
+  expect([unknown.canReport.value, unknown.canBlock.value]).toEqual([false, false])
+  safetyConnections.fetchReleaseOwner = async () => ({ ownerUserId: 'ana', isOwn: true })
+  const own = open({ userId: null })
+  await vi.waitFor(() => expect(own.isSelf.value).toBe(true))
+  expect([own.canReport.value, own.canBlock.value]).toEqual([false, false])
+})
+
+it('blocks after a question, once', async () => {
+  const { block, blocked, state } = open({ userId: 'bo' })
+  void block()
+  await vi.waitFor(() => expect(question()?.title).toBe('拉黑该用户？'))
+  question()?.answer('confirmed')
+  await vi.waitFor(() => expect(state.isBlocked).toBe(true))
+  await block()
+  expect([blocked, vi.mocked(blockUser).mock.calls.length]).toEqual([['r1'], 1])
+})
+
+it('does nothing for a question that is answered after signing out', async () => {
+  const { block } = open({ userId: 'bo' })
+  void block()
+  await vi.waitFor(() => expect(question()).toBeDefined())
+  getAccountState().logout()
+  question()?.answer('confirmed')
+  await nextTick()
+  expect(blockUser).not.toHaveBeenCalled()
+})
+
+it('says so when the server has not confirmed a block', async () => {
+  vi.mocked(blockUser).mockRejectedValueOnce(new Error('offline'))
+  const { block, state } = open({ userId: 'bo' })
+  void block()
+  await vi.waitFor(() => expect(question()).toBeDefined())
+  question()?.answer('confirmed')
+  await vi.waitFor(() => expect(question()?.title).toBe('拉黑未确认'))
+  expect(state.isBlocked).toBe(false)
+})
+
+it.each([
+  [['ana', 'bo'], 'bo'],
+  [['ana', 'bo', 'cy'], ''],
+])('finds whom a conversation of %j is with', async (people, userId) => {
+  safetyConnections.fetchParticipants = async () => people
+  const { state } = open({ source: 'private', targetId: 'c1' })
+  await vi.waitFor(() => expect(state.userId).toBe(userId))
+})
