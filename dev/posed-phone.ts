@@ -5,6 +5,7 @@ import { poseLinks } from './posed-phone/links'
 import { startMediaWorker } from './posed-phone/media-host'
 import { addressForPose, poseFromQuery, type Pose } from './posed-phone/pose'
 import { createSecureStore, poseSecureSession, signInAs } from './posed-phone/secure-store'
+import { posePictures } from './posed-phone/pictures'
 import { poseShare } from './posed-phone/share'
 import { drawStage } from './posed-phone/stage'
 import { poseStatusBar } from './posed-phone/status-bar'
@@ -57,6 +58,7 @@ function posePhone(): void {
       files: canKeepFiles ? poseFiles(pose) : undefined,
       nativeFiles: canKeepFiles ? poseNativeFiles(pose) : undefined,
       permissions: { status: (name) => pose.permissions[name] ?? 'undecided', openSettings: async () => undefined },
+      pictures: posePictures(pose),
       share: poseShare(pose),
       viewDelivery: { delayMs: pose.viewDelayMs },
       'lumo-secure-session': poseSecureSession(secureStore, pose),

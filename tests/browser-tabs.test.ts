@@ -1,12 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { createServer } from 'vite'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { expect, it } from 'vitest'
 import { samplePeople } from '../service/people'
-import { findFreePort } from '../tools/production-preview'
 import { openApp, type OpenedApp } from './support/app'
+import { startDevelopmentServer } from './support/development-server'
 
 const AUTHOR = samplePeople[0]?.userId
 
@@ -32,25 +28,6 @@ it('leads a tab to the sign-in page when somebody else signs in in another', asy
   expect(other.page.url()).toContain(`#${TASKS}`)
 })
 
-/** The development server gives the app's own modules by name, so a test can ask what no page asks yet. */
-const development = { origin: '', close: async () => {} }
-
-beforeAll(async () => {
-  const port = await findFreePort()
-  process.env.PORT = String(port)
-  // A folder of its own, so that it takes nothing from a server that somebody works with.
-  const cacheDir = await mkdtemp(join(tmpdir(), 'tavlo-vite-'))
-  const server = await createServer({ mode: 'web', logLevel: 'warn', cacheDir })
-  await server.listen()
-  development.origin = `http://localhost:${port}`
-  development.close = async () => {
-    await server.close()
-    await rm(cacheDir, { recursive: true, force: true })
-  }
-})
-
-afterAll(() => development.close())
-
 /** The status of the reply, or why there was none. */
 async function ask(page: Page, path: string): Promise<unknown> {
   await page.locator('[data-route]').first().waitFor()
@@ -60,7 +37,7 @@ async function ask(page: Page, path: string): Promise<unknown> {
 }
 
 it('shares one sign-in and its refreshes among tabs, until one of them signs out', async () => {
-  const one = await openApp({ build: 'web', origin: development.origin, path: TASKS })
+  const one = await openApp({ build: 'web', origin: await startDevelopmentServer('web'), path: TASKS })
   await signIn(one, '13900003333')
   const { page: two } = await openApp({ path: TASKS, build: 'web', sameAs: one })
   const { page: guest } = await openApp({ build: 'web', sameAs: one })

@@ -16,6 +16,7 @@ export interface Pose {
   /** What becomes of a link that is handed to another app. */
   share: (typeof SHARE_OUTCOMES)[number]
   shared: object[]
+  album: string[]
   /** How late everything arrives that a component and its view module tell each other. */
   viewDelayMs: number
 }
@@ -42,6 +43,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     permissions: {},
     share: oneOf(query.get('share'), SHARE_OUTCOMES),
     shared: [],
+    album: [],
     viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }
 }

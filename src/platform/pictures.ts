@@ -14,6 +14,16 @@ export async function chooseMediaPictures(choice: PictureChoice): Promise<Chosen
 
 export const openPictureDocuments = () => shellModule('pictures')?.openDocuments
 
+/** To the album of the phone; a browser puts it with the other downloads. */
+export async function savePicture(path: string, filename: string): Promise<void> {
+  const save = shellModule('pictures')?.saveToAlbum
+  if (save) return save(path)
+  const link = document.createElement('a')
+  link.href = path
+  link.download = filename
+  link.click()
+}
+
 export async function readPictureInfo(path: string): Promise<{ width: number; height: number }> {
   const picture = new Image()
   picture.src = path

@@ -168,6 +168,7 @@ export interface ChosenPicture {
 export interface PictureModule {
   choose(choice: PictureChoice): Promise<ChosenPicture[]>
   chooseMedia(choice: PictureChoice): Promise<ChosenPicture[]>
+  saveToAlbum(path: string): Promise<void>
   /** Android only: any file that the system offers. Copies it for the app until it is cancelled or discarded. */
   openDocuments(choice: { count: number; maxBytes: number }, onResult: (json: string) => void): PictureDocuments
 }

@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest'
+import { layoutSharePoster, scanHintFor, shareKindTitle } from './poster-layout'
+import { wrapShareText } from './wrap-text'
+
+it('breaks a long title into lines of about equal length', () => {
+  const layoutOf = (title: string) => layoutSharePoster({ title, description: '', kindLabel: '视频', stats: [] })
+  expect(layoutOf('雨'.repeat(17)).title.map((line) => line.length)).toEqual([9, 8])
+  expect(layoutOf('雨夜\n归人').title).toEqual(['雨夜', '归人'])
+  const { captionY, statsY, stubY, height, stats } = layoutOf('雨夜')
+  expect([captionY, statsY, stubY, height]).toEqual([450, 488, 558, 698])
+  expect(stats.map(({ label, value }) => label + value)).toEqual(['获赞—', '收藏—', '分享—'])
+})
+
+it('keeps whole characters and empty lines', () => {
+  expect(wrapShareText('🌧🌧🌧\r\n', 10, 20)).toEqual(['🌧🌧', '🌧', ''])
+})
+
+it.each([
+  ['主页', '创作者名片', '扫码查看个人主页'],
+  ['App邀请', 'App邀请分享', '扫码下载TavloApp'],
+  ['首映礼纪念', '首映礼纪念', '扫码查看首映礼'],
+  ['故事', '故事分享', '扫码阅读完整故事'],
+  ['视频', '视频分享', '扫码观看完整视频'],
+])('invites to scan a poster of %s', (kind, title, hint) => {
+  expect([shareKindTitle(kind), scanHintFor(kind)]).toEqual([title, hint])
+})

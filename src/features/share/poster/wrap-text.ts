@@ -1,0 +1,33 @@
+/** Estimates without asking the fonts, so that a poster has the same lines on every phone. */
+const widthOf = (character: string): number => {
+  if (/\s/.test(character)) return 0.32
+  if (character === '·') return 0.45
+  return character >= '!' && character <= '~' ? 1.15 : 1
+}
+
+export function measureShareText(text: string, fontSize: number): number {
+  return [...text].reduce((width, character) => width + widthOf(character) * fontSize, 0)
+}
+
+/** Never empty: a text without a word is one empty line. */
+export function wrapShareText(text: string, fontSize: number, maxWidth: number): string[] {
+  return text
+    .replaceAll('\r', '')
+    .split('\n')
+    .flatMap((line) => wrapLine(line, fontSize, maxWidth))
+}
+
+function wrapLine(line: string, fontSize: number, maxWidth: number): string[] {
+  const lines = ['']
+  let width = 0
+  for (const character of line) {
+    const wanted = widthOf(character) * fontSize
+    if (lines.at(-1) && width + wanted > maxWidth) {
+      lines.push('')
+      width = 0
+    }
+    lines[lines.length - 1] += character
+    width += wanted
+  }
+  return lines
+}

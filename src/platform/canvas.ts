@@ -1,0 +1,61 @@
+import { shellModule } from './shell'
+
+export type Drawing = CanvasRenderingContext2D
+
+export interface DrawablePicture {
+  image: CanvasImageSource
+  width: number
+  height: number
+}
+
+export interface CanvasFile {
+  path: string
+  bytes: number
+}
+
+/** Loads a picture for a canvas. One from the web is fetched first, or the canvas could not be exported. */
+export async function loadDrawablePicture(source: string): Promise<DrawablePicture> {
+  const image = new Image()
+  image.src = /^https?:/i.test(source) ? await fetchPicture(source) : source
+  await image.decode()
+  const { naturalWidth: width, naturalHeight: height } = image
+  if (width <= 0 || height <= 0) throw new Error('The picture has no size')
+  return { image, width, height }
+}
+
+async function fetchPicture(address: string): Promise<string> {
+  const files = shellModule('files')
+  if (files) {
+    const { status, temporaryPath } = await files.download(address)
+    if (status !== 200 || !temporaryPath) throw new Error(`The picture answered ${status}`)
+    return temporaryPath
+  }
+  const response = await fetch(address, { credentials: 'omit' })
+  if (!response.ok) throw new Error(`The picture answered ${response.status}`)
+  return URL.createObjectURL(await response.blob())
+}
+
+/** Draws in units of `width` × `height` and gives a file that is `scale` times as large. */
+export async function drawToFile(
+  { width, height, scale = 1, type = 'png', quality }: CanvasFormat,
+  draw: (drawing: Drawing) => void,
+): Promise<CanvasFile> {
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.round(width * scale)
+  canvas.height = Math.round(height * scale)
+  const drawing = canvas.getContext('2d')
+  if (!drawing) throw new Error('No canvas')
+  drawing.scale(scale, scale)
+  draw(drawing)
+  const file = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, `image/${type}`, quality))
+  if (!file) throw new Error('The canvas could not be exported')
+  return { path: URL.createObjectURL(file), bytes: file.size }
+}
+
+export interface CanvasFormat {
+  width: number
+  height: number
+  scale?: number
+  type?: 'png' | 'jpeg'
+  quality?: number
+}
