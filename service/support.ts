@@ -2,13 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { SupportFaq, SupportTicketDetail } from '@/features/support/support-records'
 import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
-import type { World } from './world'
-
-/** A ticket with what only the desk keeps. */
-export interface KeptTicket extends SupportTicketDetail {
-  ownerId: string
-  idempotencyKey: string
-}
+import type { KeptTicket, World } from './world'
 
 const FAQS: SupportFaq[] = [
   ['general', '如何修改昵称和头像？', '在“我的”页点头像，进入资料页即可修改。昵称每 30 天可改一次。'],
@@ -63,7 +57,7 @@ function fileTicket(world: World, ownerId: string, body: Record<string, unknown>
 
 export const supportRoutes: Routes = {
   'GET /api/v1/support/faqs': ({ url }) => {
-    const [q = '', category] = [url.searchParams.get('q') ?? '', url.searchParams.get('category')]
+    const [q, category] = [url.searchParams.get('q') ?? '', url.searchParams.get('category')]
     const isWanted = (faq: SupportFaq) => (!category || faq.category === category) && faq.question.includes(q)
     return success({ items: FAQS.filter(isWanted) })
   },

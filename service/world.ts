@@ -1,6 +1,6 @@
+import type { SupportTicketDetail } from '@/features/support/support-records'
 import type { Fault } from './fault-orders'
 import { samplePeople, type Person } from './people'
-import type { KeptTicket } from './support'
 
 export interface Session {
   id: string
@@ -56,6 +56,12 @@ export interface UploadGrant {
   session: UploadSession
   partNumber: number
   isExpired: boolean
+}
+
+/** A ticket with what only the desk keeps. */
+export interface KeptTicket extends SupportTicketDetail {
+  ownerId: string
+  idempotencyKey: string
 }
 
 /** Everything that the local back end remembers. */

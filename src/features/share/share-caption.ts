@@ -1,3 +1,5 @@
+import { codePointLength, cutToCodePoints } from '@/lib/code-points'
+
 const MAX_LENGTH = 30
 const SUFFIXES: Readonly<Record<string, string>> = {
   视频: '真实故事改编视频，精彩推荐给你！',
@@ -11,22 +13,19 @@ export interface ShareStat {
   value: string
 }
 
-/** Counts whole characters, so that no emoji is cut in two. */
-const cut = (text: string, length: number): string => [...text].slice(0, length).join('')
-
 export function clampShareText(text: string): string {
   // eslint-disable-next-line no-control-regex
-  return cut(text.replace(/[\u0000-\u001f\u007f]/g, ' ').trim(), MAX_LENGTH)
+  return cutToCodePoints(text.replace(/[\u0000-\u001f\u007f]/g, ' ').trim(), MAX_LENGTH)
 }
 
 /** The sharer's own words win; else the title and a recommendation that fits the kind of work. */
 export function buildShareCaption(title: string, kindLabel: string, ownText = ''): string {
-  if (ownText.trim()) return cut(ownText.trim(), MAX_LENGTH)
+  if (ownText.trim()) return cutToCodePoints(ownText.trim(), MAX_LENGTH)
   const name = title.trim().replace(/^《([^》]*)》$/, '$1')
   const suffix = SUFFIXES[kindLabel]
-  if (!suffix) return cut(name, MAX_LENGTH)
-  const room = MAX_LENGTH - [...suffix].length - '《》'.length
-  const shown = [...name].length > room ? `${cut(name, room - 1)}…` : name
+  if (!suffix) return cutToCodePoints(name, MAX_LENGTH)
+  const room = MAX_LENGTH - codePointLength(suffix) - '《》'.length
+  const shown = codePointLength(name) > room ? `${cutToCodePoints(name, room - 1)}…` : name
   return `《${shown}》${suffix}`
 }
 

@@ -1,9 +1,10 @@
 import { computed, ref, watch } from 'vue'
+import { cutToCodePoints } from '@/lib/code-points'
 import { hideKeyboard } from '@/platform/keyboard'
 
 export const MAX_SHARE_TITLE_LENGTH = 30
 
-const cut = (text: string): string => [...text].slice(0, MAX_SHARE_TITLE_LENGTH).join('')
+const cut = (text: string): string => cutToCodePoints(text, MAX_SHARE_TITLE_LENGTH)
 
 export interface ShareTitleOptions {
   title: () => string

@@ -20,9 +20,14 @@ it('names the author by what they wrote, and others by their id', async () => {
 })
 
 it.each([
-  ['a comment without its id', { targetId: 'r1' }, {}],
-  ['a reply that says no', {}, { blocked: false }],
-  ['a reply about somebody else', { source: 'profile', userId: 'u1' } as const, { blocked: true, userId: 'u2' }],
-])('fails for %s', async (_what, changes, data) => {
-  await expect(block(changes, data)).rejects.toThrow()
+  ['a comment without its id', { targetId: 'r1' }, {}, 'block_target_missing'],
+  ['a reply that says no', {}, { blocked: false }, 'received false'],
+  [
+    'a reply about somebody else',
+    { source: 'profile', userId: 'u1' } as const,
+    { blocked: true, userId: 'u2' },
+    'block_not_confirmed',
+  ],
+])('fails for %s', async (_what, changes, data, message) => {
+  await expect(block(changes, data)).rejects.toThrow(message)
 })

@@ -1,6 +1,7 @@
 import type * as v from 'valibot'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
+import { codePointLength } from '@/lib/code-points'
 import { decode, decodeOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { getPageCache, PAGE_CACHE_DOMAIN_SUPPORT_FAQS, type PageCache } from '@/platform/page-cache'
@@ -18,7 +19,6 @@ import {
   type SupportTicketPage,
   type TicketCategory,
 } from './support-records'
-import { codePointLength } from './ticket-texts'
 
 export const SUPPORT_TICKET_TEXT_LIMIT = 500
 export const SUPPORT_REPORT_TEXT_LIMIT = 4000

@@ -36,5 +36,3 @@ export function formatTicketTime(instant: string): string {
   )
   return `${date.getFullYear()}-${month}-${day} ${hours}:${minutes}`
 }
-
-export const codePointLength = (text: string): number => [...text].length

@@ -6,7 +6,7 @@ const widthOf = (character: string): number => {
 }
 
 export function measureShareText(text: string, fontSize: number): number {
-  return [...text].reduce((width, character) => width + widthOf(character) * fontSize, 0)
+  return Array.from(text).reduce((width, character) => width + widthOf(character) * fontSize, 0)
 }
 
 /** Never empty: a text without a word is one empty line. */

@@ -1,0 +1,5 @@
+/** Counting and cutting by code points leaves emoji whole. */
+export const codePointLength = (text: string): number => Array.from(text).length
+
+export const cutToCodePoints = (text: string, maxLength: number): string =>
+  Array.from(text).slice(0, maxLength).join('')
