@@ -1,0 +1,30 @@
+import type { QuickFriend } from '../quick-friend'
+import type { SharedCover } from '../share-connections'
+
+/** What a page shares, as the panel gets it. */
+export interface NativeShareProps {
+  visible: boolean
+  /** Grows with every press on back that the page forwards. */
+  backRequest: number
+  releaseId?: string
+  /** Opens a release that isn't public. */
+  capabilityToken?: string
+  ownerUserId?: string | null
+  title: string
+  subtitle?: string
+  /** The public link as the page has built it. */
+  shareUrl: string
+  kindLabel?: string
+  /** Tried first as the picture of a WeChat card. */
+  posterSource?: string
+  shareCover?: SharedCover
+  alternateCovers?: readonly SharedCover[]
+  /** Asked only when the covers above gave nothing. */
+  loadShareCovers?: () => Promise<readonly SharedCover[]>
+  premiereId?: string
+  /** The page makes the picture itself. */
+  posterAction?: (action: 'save' | 'share') => Promise<void>
+  quickFriends?: readonly QuickFriend[]
+  trackStoryShares?: boolean
+  trackDramaShares?: boolean
+}

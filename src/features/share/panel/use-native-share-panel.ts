@@ -1,0 +1,61 @@
+import { onScopeDispose, readonly, ref, shallowRef } from 'vue'
+import { consumerServiceContext } from '@/api/service-runtime'
+import { getAccountState } from '@/features/account/account-state'
+import { onBackRequest, onHide, onShow } from '@/platform/page-host'
+import { consumePermissionBackPress } from '@/platform/permission-notice'
+import type { NativeShareProps } from './native-share-types'
+
+export type NativeSharePayload = Omit<NativeShareProps, 'visible' | 'backRequest'>
+
+/** Holds what a page shares. It shows `NativeSharePanel` while there is a payload. */
+export function useNativeSharePanel({ manageBackPress = true } = {}) {
+  const payload = shallowRef<NativeSharePayload | null>(null)
+  const backRequest = ref(0)
+  const account = getAccountState()
+  let accountGeneration = account.getSessionGeneration()
+  let generation = 0
+  let isActive = true
+
+  function leave(): void {
+    generation += 1
+    payload.value = null
+  }
+
+  onHide(() => {
+    isActive = false
+    leave()
+  })
+  onShow(() => void (isActive = true))
+  const removers = [
+    account.subscribe(() => {
+      if (account.getSessionGeneration() === accountGeneration) return
+      accountGeneration = account.getSessionGeneration()
+      leave()
+    }),
+    consumerServiceContext?.subscribe(leave),
+  ]
+  onScopeDispose(() => {
+    isActive = false
+    leave()
+    for (const remove of removers) remove?.()
+  })
+  if (manageBackPress) {
+    onBackRequest(() => {
+      if (consumePermissionBackPress()) return true
+      if (!payload.value) return false
+      backRequest.value += 1
+      return true
+    })
+  }
+
+  return {
+    payload: readonly(payload),
+    backRequest: readonly(backRequest),
+    capture: () => generation,
+    isCurrent: (captured: number) => isActive && captured === generation,
+    open(next: NativeSharePayload): void {
+      if (isActive) payload.value = next
+    },
+    close: () => void (payload.value = null),
+  }
+}

@@ -1,0 +1,196 @@
+import { computed, onScopeDispose, reactive } from 'vue'
+import { captureConsumerScope, consumerServiceContext } from '@/api/service-runtime'
+import { getAccountState } from '@/features/account/account-state'
+import { hasConsumerSession } from '@/features/account/session-guard'
+import { withInviteParam } from '@/features/referral/invite-param'
+import { createConversationClientMessageId } from '@/features/social/inbox/client-message-id'
+import { settleWithin } from '@/lib/settle-within'
+import { showToast } from '@/platform/messages'
+import { clampShareText, PROMO_SHARE_CAPTION } from '../share-caption'
+import { resolveShareContent, type ShareCardContent } from '../share-card-content'
+import { shareConnections } from '../share-connections'
+import { buildShareLink, type ShareLinkKind } from '../share-link'
+import { queueStoryShareAction, type StoryShareAction } from '../story-share-actions'
+import type { NativeShareProps } from './native-share-types'
+import { readPublicUserId } from './read-public-user-id'
+
+export type ShareSession = ReturnType<typeof useShareSession>
+
+const LINK_LABELS: Partial<Record<ShareLinkKind, string>> = {
+  profile: '名片',
+  interview: '采访邀请',
+  premiere: '首映礼',
+  premiere_poster: '首映纪念',
+  download: 'App邀请',
+}
+const OWNER_TIMEOUT_MS = 10_000
+
+const isUnknownOwner = (userId: string): boolean => userId === '' || userId.startsWith('anon:')
+
+/**
+ * One opening of the share panel: who shares, whose work it is, and the link with the sharer's invitation. A new one
+ * begins with every change of the link; what still arrives for an earlier one is dropped.
+ */
+export function useShareSession(props: NativeShareProps, close: () => void, onAccountChange: (isNew: boolean) => void) {
+  const account = getAccountState()
+  const state = reactive({
+    isSignedIn: hasConsumerSession(),
+    accountId: account.getAccountId() ?? '',
+    ownerId: '',
+    isOwnerConfirmed: true,
+    isOwnWork: false,
+    publicUserId: '',
+    isLoadingPublicId: false,
+    /** The title that the user has typed. */
+    caption: '',
+    content: undefined as ShareCardContent | undefined,
+  })
+  let generation = 0
+  let contentRequest: Promise<ShareCardContent> | undefined
+  let accountGeneration = account.getSessionGeneration()
+
+  const inviteLink = computed(() => withInviteParam(props.shareUrl, state.publicUserId))
+  const target = computed(() => buildShareLink(inviteLink.value))
+  const plainLink = computed(() => buildShareLink(withInviteParam(props.shareUrl, ''))?.url ?? '')
+  const isCastInvitation = computed(() => props.shareUrl.includes('/pages/cast/cast-accept?'))
+  const isTracking = computed(() => Boolean(props.trackStoryShares || props.trackDramaShares))
+  const kindLabel = computed(() => {
+    if (props.kindLabel) return props.kindLabel
+    if (isCastInvitation.value) return '参演邀请'
+    const contentLabel = state.content?.available && state.content.kindLabel
+    return (target.value && LINK_LABELS[target.value.kind]) || contentLabel || '作品'
+  })
+  const payload = computed(() => {
+    const name = clampShareText(props.title)
+    const defaultTitle = target.value?.kind === 'premiere_live' ? `《${name}》首映礼直播` : name
+    const title = state.caption || defaultTitle
+    const isPromo = kindLabel.value === '宣发视频'
+    const summary = isPromo ? PROMO_SHARE_CAPTION : props.subtitle?.trim() || state.content?.description || title
+    return { title, summary, href: inviteLink.value }
+  })
+
+  /** Whose sharing it is: the account, its session and the service. "" while nobody is signed in. */
+  function readScope(): string {
+    const accountId = account.getAccountId()
+    if (account.getMode() !== 'authenticated' || !accountId) return ''
+    const { origin, generation: serviceGeneration } = captureConsumerScope()
+    return JSON.stringify([accountId, account.getSessionGeneration(), origin, serviceGeneration])
+  }
+
+  function capture(): () => boolean {
+    const captured = generation
+    return () => props.visible && state.isSignedIn && hasConsumerSession() && captured === generation
+  }
+
+  /** Every action asks again: the session may have ended while the panel was open. */
+  function checkSignedIn(): boolean {
+    state.isSignedIn = hasConsumerSession()
+    return state.isSignedIn
+  }
+
+  function begin(): void {
+    generation += 1
+    contentRequest = undefined
+    const ownerId = props.ownerUserId ?? ''
+    const isOwnWork = ownerId !== '' && ownerId === state.accountId
+    Object.assign(state, { caption: '', content: undefined, publicUserId: '', isLoadingPublicId: false })
+    Object.assign(state, { ownerId, isOwnWork, isOwnerConfirmed: true })
+    checkSignedIn()
+  }
+
+  async function loadOwner(): Promise<void> {
+    const { fetchRelease } = shareConnections
+    if (!props.releaseId || !isUnknownOwner(state.ownerId) || !fetchRelease) return
+    state.isOwnerConfirmed = false
+    const isCurrent = capture()
+    const request = fetchRelease(props.releaseId, props.capabilityToken)
+    const card = await settleWithin(request, OWNER_TIMEOUT_MS, () => new Error('timeout')).catch(() => undefined)
+    if (!isCurrent()) return
+    if (!card) {
+      showToast({ text: '分享信息暂不可用，请重试' })
+      return close()
+    }
+    state.ownerId = card.ownerUserId ?? ''
+    state.isOwnWork = card.isOwn || (state.ownerId !== '' && state.ownerId === state.accountId)
+    state.isOwnerConfirmed = true
+  }
+
+  /** Without it the link is shared all the same, and nobody is rewarded. */
+  async function loadPublicId(): Promise<void> {
+    if (!state.accountId) return
+    const isCurrent = capture()
+    const { accountId } = state
+    state.isLoadingPublicId = true
+    const publicUserId = await readPublicUserId(accountId)
+    if (!isCurrent()) return
+    state.publicUserId = publicUserId
+    state.isLoadingPublicId = false
+  }
+
+  /** `isFresh` asks again, also when there is something to show. */
+  function loadContent(isFresh = false): Promise<ShareCardContent> | undefined {
+    if (!target.value) return undefined
+    if (!isFresh && state.content?.available) return Promise.resolve(state.content)
+    if (!isFresh && contentRequest) return contentRequest
+    const isCurrent = capture()
+    const request = resolveShareContent(target.value, isFresh)
+    contentRequest = request
+    void request.then((content) => {
+      if (isCurrent()) state.content = content
+      if (contentRequest === request) contentRequest = undefined
+    })
+    return request
+  }
+
+  /** "" when this share isn't counted. */
+  function createActionId(): string {
+    if (!isTracking.value || !props.releaseId || !props.shareUrl.trim()) return ''
+    return createConversationClientMessageId({ conversationId: 'story-share' })
+  }
+
+  function createRecorder(): (action: StoryShareAction) => void {
+    const { releaseId = '', capabilityToken = '' } = props
+    const scope = readScope()
+    return (action) => {
+      if (scope && scope === readScope() && action.actionId) queueStoryShareAction(releaseId, capabilityToken, action)
+    }
+  }
+
+  function leaveAccount(isNewSession: boolean): void {
+    generation += 1
+    contentRequest = undefined
+    Object.assign(state, { publicUserId: '', isLoadingPublicId: false, content: undefined })
+    onAccountChange(isNewSession)
+    if (props.visible) close()
+  }
+
+  const removers = [
+    account.subscribe(() => {
+      state.accountId = account.getAccountId() ?? ''
+      checkSignedIn()
+      if (account.getSessionGeneration() === accountGeneration) return
+      accountGeneration = account.getSessionGeneration()
+      leaveAccount(true)
+    }),
+    consumerServiceContext?.subscribe(() => leaveAccount(false)),
+  ]
+  onScopeDispose(() => {
+    generation += 1
+    for (const remove of removers) remove?.()
+  })
+
+  return {
+    ...{ state, inviteLink, target, plainLink, kindLabel, payload, isCastInvitation, isTracking },
+    ...{
+      readScope,
+      capture,
+      checkSignedIn,
+      begin,
+      loadOwner,
+      loadPublicId,
+      loadContent,
+      createActionId,
+      createRecorder,
+    },
+  }
+}
