@@ -63,6 +63,8 @@ export interface LinkModule {
   onNewLink(listener: () => void): () => void
   /** The page's own address as it stood at load, where the shell runs in a browser. A phone has none. */
   address?(): WebAddress | undefined
+  /** Opens an address in the system's browser. */
+  openInBrowser?(url: string): Promise<void>
 }
 
 export interface WebAddress {
