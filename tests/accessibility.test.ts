@@ -1,0 +1,59 @@
+import { createRequire } from 'node:module'
+import type { AxeResults } from 'axe-core'
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { openApp, openContext } from './support/app'
+import { startDevelopmentServer } from './support/development-server'
+
+const AXE = createRequire(import.meta.url).resolve('axe-core/axe.min.js')
+
+/**
+ * The colours of a work's status are the product's own and always come with a word; the frame around the app is the posed phone's.
+ * The names of friends are in their labels, but the check also reads the letter that stands for a missing portrait.
+ */
+const RUN = `axe.run({ exclude: ['.work-status', 'posed-phone'] }, { rules: { 'label-content-name-mismatch': { enabled: false } } })`
+
+/** What people who can't see, hear or tap well would stumble over, with the element that causes it. */
+async function findBarriers(page: Page): Promise<string[]> {
+  await page.addScriptTag({ path: AXE })
+  const { violations } = (await page.evaluate(RUN)) as AxeResults
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`))
+}
+
+it('finds nothing serious on the kit page and in its sheets', async () => {
+  const origin = await startDevelopmentServer('phone')
+  const page = await (await openContext()).newPage()
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await page.goto(`${origin}/dev/kit/phone.html`)
+  const open = (name: string) => page.getByRole('button', { name, exact: true }).tap()
+  await page.getByText('sharing', { exact: true }).waitFor()
+  expect(await findBarriers(page)).toEqual([])
+  const barriers: string[] = []
+  for (const sheet of [
+    '分享面板',
+    '选择好友',
+    '分享图准备中',
+    '登录提示',
+    '举报',
+    '选择故事照',
+    '确认弹窗',
+    '键盘输入',
+  ]) {
+    await page.reload()
+    await open(sheet)
+    barriers.push(...(await findBarriers(page)).map((barrier) => `${sheet}: ${barrier}`))
+  }
+  expect(barriers).toEqual([])
+}, 60_000)
+
+it.each(['/pages/auth/login', '/pages/h5/app-download', '/pages/me/privacy-policy'])(
+  'finds nothing serious on %s',
+  async (path) => {
+    const { page } = await openApp({ path })
+    await page.locator(`[data-route="${path.slice(1)}"]`).waitFor()
+    await page.waitForLoadState('networkidle')
+    expect(await findBarriers(page)).toEqual([])
+  },
+)
