@@ -8,4 +8,6 @@ export const LIMITS = {
   openPageRatio: 4.6,
   /** Script heap with 200 opened and closed pages, against 20. */
   heapRatio: 1.1,
+  /** The longest task on the main thread while a sheet opens. */
+  longestTaskMs: 50,
 } as const

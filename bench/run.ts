@@ -8,6 +8,7 @@ import { measureFirstScripts } from './first-scripts'
 import { measureHeap } from './heap'
 import { LIMITS } from './limits'
 import { measureOpening } from './opening'
+import { measureLongestTask } from './sheets'
 import { measureStart } from './start'
 
 // Frames as fast as they come: at 60 a second, most of what is measured here would take exactly one frame.
@@ -28,6 +29,13 @@ await build({
   plugins: [vue()],
   build: { outDir: join(app.folder, 'bare'), emptyOutDir: true, target: 'es2022' },
 })
+await build({
+  mode: 'phone',
+  base: '/kit/',
+  logLevel: 'warn',
+  build: { outDir: join(app.folder, 'kit'), emptyOutDir: true, rolldownOptions: { input: 'bench/kit/index.html' } },
+})
+const kit = `${app.origin}/kit/bench/kit/index.html`
 const bare = `${app.origin}/bare/index.html`
 const options = await findChromium()
 const browser = await chromium.launch({ ...options, args: FLAGS })
@@ -51,6 +59,8 @@ report(
 )
 report('start to first page / bare Vue page', await measureStart(context, app.origin, bare), LIMITS.startRatio)
 report('opening a page / swapping a component', await measureOpening(context, app.origin, bare), LIMITS.openPageRatio)
+report('opening the share sheet', await measureLongestTask(context, kit, '分享面板'), LIMITS.longestTaskMs, ' ms')
+report('opening a confirm dialog', await measureLongestTask(context, kit, '确认弹窗'), LIMITS.longestTaskMs, ' ms')
 report('heap after 200 pages / after 20', await measureHeap(calmContext, app.origin), LIMITS.heapRatio)
 
 await Promise.all([browser.close(), interpreter.close()])

@@ -25,3 +25,26 @@ it('makes a poster whose code leads to the shared link', async () => {
   expect(width).toBe(1128)
   expect(readQrCode(Uint8ClampedArray.from(pixels), 384, 420)?.data).toBe(LINK)
 })
+
+it.each(['android', 'ios'])(
+  'keeps the sheet in place while its title is edited above the keyboard of %s',
+  async (phone) => {
+    const origin = await startDevelopmentServer('phone')
+    const page = await (await openContext()).newPage()
+    await page.emulateMedia({ reducedMotion: 'reduce' })
+    await page.goto(`${origin}/dev/kit/phone.html?phone=${phone}&keyboard=touch`)
+    await page.getByRole('button', { name: '分享面板' }).tap()
+    const sheet = page.getByRole('dialog', { name: '分享至' })
+    const before = await sheet.boundingBox()
+    await page.getByRole('button', { name: '编辑标题' }).tap()
+    const editor = page.getByRole('dialog', { name: '编辑分享标题' })
+    const bottomOf = async (): Promise<number> => {
+      const box = await editor.boundingBox()
+      return Math.round((box?.y ?? 0) + (box?.height ?? 0))
+    }
+    await expect.poll(bottomOf).toBe(844 - 300)
+    await page.getByRole('button', { name: '完成' }).tap()
+    await editor.waitFor({ state: 'detached' })
+    await expect.poll(() => sheet.boundingBox()).toEqual(before)
+  },
+)
