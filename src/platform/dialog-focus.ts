@@ -24,21 +24,30 @@ export interface DialogFocusOptions {
   onEscape(): void
 }
 
+/** In order of opening. */
+const openDialogs = new Set<HTMLElement>()
+
+/** Only the newest dialog hears keys. Those of covered pages are still in the document. */
+const isOnTop = (dialog: HTMLElement): boolean =>
+  [...openDialogs].filter((one) => !one.closest('[inert]')).at(-1) === dialog
+
 /** Brings the focus into a dialog and keeps it there. The result gives it back to where it was. */
 export function holdDialogFocus(dialog: HTMLElement, { first, onEscape }: DialogFocusOptions): () => void {
   const before = document.activeElement
   const onKeydown = (event: KeyboardEvent): void => {
-    // A covered page's dialog is still in the document.
-    if (dialog.closest('[inert]')) return
+    // A field above the dialog may have used the key already.
+    if (event.defaultPrevented || !isOnTop(dialog)) return
     if (event.key === 'Escape') {
       event.preventDefault()
       onEscape()
     }
     trapDialogFocus(event, dialog)
   }
+  openDialogs.add(dialog)
   document.addEventListener('keydown', onKeydown)
   first(dialog)?.focus()
   return () => {
+    openDialogs.delete(dialog)
     document.removeEventListener('keydown', onKeydown)
     if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
   }

@@ -1,3 +1,4 @@
+import { readFrameSize } from '@/platform/frame'
 import type { ViewContext, ViewModule } from '@/platform/view-link'
 
 export interface PopupTicket {
@@ -23,7 +24,7 @@ const KEYBOARD_PX = 80
 
 /** Watches the box of a popup above the keyboard and reports when the keyboard has been put away. */
 export function keyboardPopupView({ page, call }: ViewContext<PopupCalls>): ViewModule<PopupWatched> {
-  let baseline: Size = windowSize()
+  let baseline: Size = readFrameSize()
   let stop: (() => void) | undefined
 
   function update(ticket: PopupTicket): void {
@@ -36,7 +37,7 @@ export function keyboardPopupView({ page, call }: ViewContext<PopupCalls>): View
   }
 
   function follow(element: HTMLElement, revision: number): () => void {
-    const size = windowSize()
+    const size = readFrameSize()
     const isRotated = Math.abs(size.width - baseline.width) > ROTATION_PX
     baseline = { width: size.width, height: isRotated ? size.height : Math.max(baseline.height, size.height) }
     let hasShrunk = false
@@ -80,8 +81,4 @@ export function keyboardPopupView({ page, call }: ViewContext<PopupCalls>): View
   }
 
   return { change: (_name, ticket) => update(ticket), destroy: () => stop?.() }
-}
-
-function windowSize(): Size {
-  return { width: window.innerWidth, height: window.innerHeight }
 }
