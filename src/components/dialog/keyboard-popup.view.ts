@@ -32,7 +32,7 @@ export function keyboardPopupView({ page, call }: ViewContext<PopupCalls>): View
     stop = undefined
     const element = page.find(ticket.id)
     if (!element) return
-    Object.assign(element.style, { visibility: '', pointerEvents: '', maxHeight: '' })
+    Object.assign(element.style, { opacity: '', pointerEvents: '', maxHeight: '' })
     if (ticket.active) stop = follow(element, ticket.revision)
   }
 
@@ -63,7 +63,8 @@ export function keyboardPopupView({ page, call }: ViewContext<PopupCalls>): View
     }
 
     function dismiss(): void {
-      element.style.visibility = 'hidden'
+      // Not by visibility: a popup that is opened again at once must be able to take the focus.
+      element.style.opacity = '0'
       element.style.pointerEvents = 'none'
       end()
       call('viewportDismiss', { revision })
