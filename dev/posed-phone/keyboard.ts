@@ -25,9 +25,12 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
 
   if (pose.keyboard === 'touch') {
     document.addEventListener('focusin', ({ target }) => {
-      if (target instanceof Element && target.matches(TEXT_FIELDS)) show(pose.keyboardHeight)
+      if (isTextField(target)) show(pose.keyboardHeight)
     })
-    document.addEventListener('focusout', () => show(0))
+    // From one text field to the next the keyboard stays open.
+    document.addEventListener('focusout', ({ relatedTarget }) => {
+      if (!isTextField(relatedTarget)) show(0)
+    })
   }
 
   return {
@@ -44,6 +47,10 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
     open: (height = pose.keyboardHeight) => show(height),
     close: () => show(0),
   }
+}
+
+function isTextField(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches(TEXT_FIELDS)
 }
 
 function shrinkWindow(keyboardHeight: number): void {

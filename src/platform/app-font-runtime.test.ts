@@ -1,6 +1,9 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { applyFontStyleInDocument, installAppFontRuntime } from './app-font-runtime'
 import { FONT_SCALE_KEY, FONT_SCALE_OPTIONS, fontScaleStyle, notifyFontScaleChange } from './font-scale'
+import { AppFrame } from './page-host'
 import { storage } from './storage'
 
 const changes = vi.fn()
@@ -39,6 +42,18 @@ it('leaves text alone on a desktop, where pages multiply their own sizes', () =>
   installAppFontRuntime()()
   expect(multiplier()).toBe('1')
   expect(fontScaleStyle()).toEqual({ '--settings-font-scale': '1.2' })
+})
+
+it('multiplies the sizes of every open page as soon as another one is chosen', async () => {
+  touchWith(false)
+  const frame = mount(AppFrame)
+  const scale = (): string => (frame.element as HTMLElement).style.getPropertyValue('--settings-font-scale')
+  expect(scale()).toBe('1')
+  storage.set(FONT_SCALE_KEY, 'large')
+  notifyFontScaleChange(FONT_SCALE_OPTIONS.large)
+  await nextTick()
+  expect(scale()).toBe('1.2')
+  frame.unmount()
 })
 
 it.each([

@@ -16,8 +16,11 @@ export interface CanvasFile {
 /** Loads a picture for a canvas. One from the web is fetched first, or the canvas could not be exported. */
 export async function loadDrawablePicture(source: string): Promise<DrawablePicture> {
   const image = new Image()
-  image.src = /^https?:/i.test(source) ? await fetchPicture(source) : source
+  const address = /^https?:/i.test(source) ? await fetchPicture(source) : source
+  image.src = address
   await image.decode()
+  // What was fetched for this picture alone would stay in memory as long as its address.
+  if (address !== source) URL.revokeObjectURL(address)
   const { naturalWidth: width, naturalHeight: height } = image
   if (width <= 0 || height <= 0) throw new Error('The picture has no size')
   return { image, width, height }

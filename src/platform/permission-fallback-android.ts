@@ -35,7 +35,7 @@ export function installPermissionAlertFallback(): void {
 }
 
 function startAttempt(notice: PermissionNotice, onEnd: () => void): Attempt {
-  const owner = topPage()
+  let owner = topPage()
   let delayMs = FIRST_DELAY_MS
   let failures = 0
   let isShown = false
@@ -52,14 +52,23 @@ function startAttempt(notice: PermissionNotice, onEnd: () => void): Attempt {
   }
 
   function abandon(): void {
-    dismiss?.()
-    finish(notice.fail)
+    finish(() => {
+      dismiss?.()
+      notice.fail()
+    })
+  }
+
+  /** False: the user has gone to another page, and the notice with it. */
+  function isOnItsPage(): boolean {
+    owner ??= topPage()
+    if (topPage() === owner) return true
+    abandon()
+    return false
   }
 
   function attempt(): void {
-    if (isOver || isShown) return
-    if (owner && topPage() !== owner) return abandon()
-    if (!isPermissionForeground()) return
+    if (isOver || !isOnItsPage() || isShown || !isPermissionForeground()) return
+    clearTimeout(timer)
     const page = findPagePresenter()
     if (page) return finish(() => page.present(notice))
     isShown = true
@@ -81,8 +90,7 @@ function startAttempt(notice: PermissionNotice, onEnd: () => void): Attempt {
   }
 
   function answer(isConfirmed: boolean): void {
-    if (owner && topPage() !== owner) abandon()
-    else finish(() => notice.success(isConfirmed))
+    if (isOnItsPage()) finish(() => notice.success(isConfirmed))
   }
 
   function fail(): void {

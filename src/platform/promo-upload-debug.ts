@@ -95,7 +95,13 @@ export function recordPromoUploadDebugEvent(event: string, fields: PromoDebugFie
   } catch {
     // The file below may still take it.
   }
-  void shellModule('files')
-    ?.writeDocument?.(FILE, text)
-    .catch(() => undefined)
+  void writeFile(text)
+}
+
+async function writeFile(text: string): Promise<void> {
+  try {
+    await shellModule('files')?.writeDocument?.(FILE, text)
+  } catch {
+    // An upload goes on without its log.
+  }
 }

@@ -1,5 +1,5 @@
 import { shellModule, type ShareModule } from './shell'
-import { detectAppPlatform, readSystemInfo } from './system-info'
+import { isHarmonyOsApp, readSystemInfo } from './system-info'
 
 export interface ShareRuntime {
   /** "web": a browser has no app to hand a link to. */
@@ -12,6 +12,8 @@ export interface ShareRuntime {
 
 export function createShareRuntime(): ShareRuntime {
   const share = shellModule('share')
+  const system = readSystemInfo()
+  const isApp = system?.family?.trim().toLowerCase() === 'app' || isHarmonyOsApp(system)
 
   async function call<Card>(
     action: ((card: Card) => Promise<void>) | undefined,
@@ -25,7 +27,7 @@ export function createShareRuntime(): ShareRuntime {
   }
 
   return {
-    platform: detectAppPlatform(readSystemInfo()) === 'none' ? 'web' : 'app',
+    platform: isApp ? 'app' : 'web',
     getShareProviders: async () => (await share?.providers?.()) ?? [],
     share: (card, onInvoked) => call(share?.share, card, onInvoked),
     shareWithSystem: (card, onInvoked) => call(share?.shareWithSystem, card, onInvoked),

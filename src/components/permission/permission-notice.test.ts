@@ -1,6 +1,6 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { defineComponent, h } from 'vue'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { MessageLayer } from '@/platform/messages'
 import { messages } from '@/platform/messages/message-state'
 import { goBack, openPage, PageStack, relaunchPage, startPageHost } from '@/platform/page-host'
@@ -56,6 +56,17 @@ it('withdraws the notice when the page is left', async () => {
   expect(await answer).toBe(false)
   await goBack()
   expect(stack.text()).not.toContain('相机')
+})
+
+it('keeps the notice while the app is in the background', async () => {
+  const answer = confirmPermissionNotice('camera-scan')
+  const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  document.dispatchEvent(new Event('visibilitychange'))
+  isHidden.mockRestore()
+  document.dispatchEvent(new Event('visibilitychange'))
+  await nextDrawing()
+  await stack.findAll('button').at(-1)?.trigger('click')
+  expect(await answer).toBe(true)
 })
 
 it('leads to the settings instead when iOS has refused before', async () => {

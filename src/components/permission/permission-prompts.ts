@@ -24,7 +24,7 @@ const isConfirmed = async (question: ModalOptions): Promise<boolean> => (await s
 export function confirmPermissionNotice(kind: PermissionNoticeKind): Promise<boolean> {
   // iOS asks the question itself right after; declining belongs there.
   const choice = isIosApp() ? { showCancel: false } : { cancelText: '暂不使用' }
-  return new Promise((resolve) => {
+  const answer = new Promise<boolean>((resolve) => {
     presentPermissionNotice({
       ...PERMISSION_NOTICE_TEXTS[kind],
       ...choice,
@@ -33,6 +33,7 @@ export function confirmPermissionNotice(kind: PermissionNoticeKind): Promise<boo
       fail: () => resolve(false),
     })
   })
+  return answer.catch(() => false)
 }
 
 /** The system has refused already: explains how to allow it, and leads to the settings. */

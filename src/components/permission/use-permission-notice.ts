@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef, type ShallowRef } from 'vue'
-import { onBackRequest, onHide, onShow, onUnload, usePage } from '@/platform/page-host'
+import { onBackRequest, onHide, onShow, onUnload, usePage, type BackOrigin } from '@/platform/page-host'
 import { consumePermissionBackPress, registerPagePresenter, type PermissionNotice } from '@/platform/permission-notice'
 import { isPermissionForeground } from '@/platform/permissions'
 
@@ -9,7 +9,7 @@ export interface PagePermissionNotice {
 }
 
 /** Lets a page show notices in a dialog of its own. The way back answers an open one with no. */
-export function usePermissionNotice(onBack?: () => boolean): PagePermissionNotice {
+export function usePermissionNotice(onBack?: (origin: BackOrigin) => boolean): PagePermissionNotice {
   const page = usePage()
   const permissionNotice = shallowRef<PermissionNotice>()
   let unregister: (() => void) | undefined
@@ -43,7 +43,7 @@ export function usePermissionNotice(onBack?: () => boolean): PagePermissionNotic
   onHide(() => (isPermissionForeground() ? leave() : unregister?.()))
   onUnload(leave)
   onScopeDispose(leave)
-  onBackRequest((origin) => (origin === 'user' && consumePermissionBackPress()) || (onBack?.() ?? false))
+  onBackRequest((origin) => (origin === 'user' && consumePermissionBackPress()) || (onBack?.(origin) ?? false))
 
   return { permissionNotice, answerPermissionNotice: (isConfirmed) => take()?.success(isConfirmed) }
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { createImagePicker, type UploadImageRequest } from './use-image-picker'
 import type { ImagePickRequest } from './validate-picked-images'
@@ -26,6 +26,7 @@ function openPicker(count = 2) {
 }
 
 beforeEach(() => getAccountState().login('ana'))
+afterEach(() => getAccountState().logout())
 
 it('hands the pictures over only when they are confirmed, and lets the phone keep them', () => {
   const { picker, pick, documents, answers, phase } = openPicker()

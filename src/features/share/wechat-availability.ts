@@ -3,13 +3,6 @@ import { createShareRuntime } from '@/platform/share'
 
 const PROBE_LIMIT_MS = 1000
 
-const isAvailable = ref(false)
-let isKnown = false
-let probe: Promise<void> | undefined
-
-/** Whether share sheets offer WeChat. */
-export const wechatShareAvailable = readonly(isAvailable)
-
 export async function checkWechatShareAvailability(): Promise<'available' | 'unavailable' | 'unknown'> {
   const runtime = createShareRuntime()
   if (runtime.platform !== 'app') return 'unavailable'
@@ -20,19 +13,34 @@ export async function checkWechatShareAvailability(): Promise<'available' | 'una
   }
 }
 
-/** Asks until there is a definite answer, and then never again. A slow phone is asked anew the next time. */
-export function probeWechatShareAvailability(): Promise<void> {
-  if (isKnown) return Promise.resolve()
-  probe ??= run().finally(() => (probe = undefined))
-  return probe
+export function createWechatAvailability(check = checkWechatShareAvailability) {
+  const isAvailable = ref(false)
+  let isKnown = false
+  let running: Promise<void> | undefined
+
+  async function ask(): Promise<void> {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const limit = new Promise<'unknown'>((resolve) => (timer = setTimeout(() => resolve('unknown'), PROBE_LIMIT_MS)))
+    const answer = await Promise.race([check(), limit])
+    clearTimeout(timer)
+    if (answer === 'unknown') return
+    isKnown = true
+    isAvailable.value = answer === 'available'
+  }
+
+  function probe(): Promise<void> {
+    if (isKnown) return Promise.resolve()
+    running ??= ask().finally(() => (running = undefined))
+    return running
+  }
+
+  return { isAvailable: readonly(isAvailable), probe }
 }
 
-async function run(): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const limit = new Promise<'unknown'>((resolve) => (timer = setTimeout(() => resolve('unknown'), PROBE_LIMIT_MS)))
-  const answer = await Promise.race([checkWechatShareAvailability(), limit])
-  clearTimeout(timer)
-  if (answer === 'unknown') return
-  isKnown = true
-  isAvailable.value = answer === 'available'
-}
+const wechat = createWechatAvailability()
+
+/** Whether share sheets offer WeChat. */
+export const wechatShareAvailable = wechat.isAvailable
+
+/** Asks until there is a definite answer, and then never again. A slow phone is asked anew the next time. */
+export const probeWechatShareAvailability = wechat.probe

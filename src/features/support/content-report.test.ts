@@ -1,5 +1,5 @@
 import { effectScope, nextTick, reactive } from 'vue'
-import { beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import type { SupportTicketRequest } from './support-client'
@@ -32,6 +32,7 @@ function openReport(conversationId = `r1/c${++comments}`) {
 }
 
 beforeEach(() => getAccountState().login('ana'))
+afterEach(() => getAccountState().logout())
 
 it('says what is missing, and keeps the form open', async () => {
   const { form, send, server, isLocked } = openReport()

@@ -1,5 +1,5 @@
 import { effectScope, nextTick, reactive } from 'vue'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
@@ -10,6 +10,7 @@ import { useSafetyActions, type SafetyTarget } from './use-safety-actions'
 vi.mock('./block-user', () => ({ blockUser: vi.fn(async () => undefined) }))
 
 const scope = effectScope()
+afterAll(() => scope.stop())
 
 function open(changes: Partial<SafetyTarget>) {
   const base: SafetyTarget = { source: 'release', targetId: 'r1', ownerConfirmed: false, active: true, inline: true }
@@ -34,6 +35,8 @@ beforeEach(() => {
 })
 afterEach(() => {
   messages.setDrawn(false)
+  getConsumerSession().clearSession({ notify: false })
+  getAccountState().logout()
   delete safetyConnections.fetchReleaseOwner
   delete safetyConnections.fetchParticipants
   vi.clearAllMocks()

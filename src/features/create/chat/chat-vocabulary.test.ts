@@ -54,6 +54,7 @@ it('says what keeps a card from being confirmed', () => {
 it.each([
   ['emotion-cause', '情绪原因'],
   ['unheard of', '待补充'],
+  ['constructor', '待补充'],
   ['还差一个地点', '还差一个地点'],
   ['  ', ''],
 ])('shows the reason %o as %s', (reason, shown) => {

@@ -68,7 +68,8 @@ export const ASSESSMENT_REASON_COPY: Readonly<Record<string, string>> = {
 export function localizeAssessmentReason(reason: string, fallback = ''): string {
   const text = reason.trim()
   if (!text) return ''
-  const known = ASSESSMENT_SOURCED_REASONS[text] ?? ASSESSMENT_GAP_LABELS[text] ?? ASSESSMENT_REASON_COPY[text]
+  const tables = [ASSESSMENT_SOURCED_REASONS, ASSESSMENT_GAP_LABELS, ASSESSMENT_REASON_COPY]
+  const known = tables.find((table) => Object.hasOwn(table, text))?.[text]
   return known ?? (/[\u4e00-\u9fff]/.test(text) ? text : fallback)
 }
 

@@ -51,6 +51,7 @@ beforeEach(() => {
 afterEach(() => {
   for (const name of Object.keys(shareConnections) as (keyof typeof shareConnections)[]) delete shareConnections[name]
   invalidateFriendListCache()
+  getConsumerSession().clearSession({ notify: false })
   getAccountState().logout()
   document.body.replaceChildren()
 })

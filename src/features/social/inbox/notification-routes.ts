@@ -5,15 +5,17 @@ export interface NotificationRoute {
 }
 
 /** The page that opens what a notification is about. */
-export const NOTIFICATION_ROUTES: Readonly<Record<string, NotificationRoute>> = {
-  release: { routePath: 'pages/consume/drama-detail', idParam: 'id' },
-  premiere: { routePath: 'pages/launch/conference-lobby', idParam: 'premiereId' },
-  premiere_application: { routePath: 'pages/launch/conference-apply', idParam: 'dramaId' },
-  cast: { routePath: 'pages/me/cast-reupload-detail', idParam: 'invitationId' },
-  conversation: { routePath: 'pages/social/chat-thread', idParam: 'conversationId' },
-  profile: { routePath: 'pages/social/message-following-detail', idParam: 'profileRef' },
-  earnings: { routePath: 'pages/social/message-earning-list' },
-  support: { routePath: 'pages/social/message-service-list' },
-  promo: { routePath: 'pages/trailer/promo-share-center', idParam: 'assetId' },
-  novel: { routePath: 'pages/create/novel-editor', idParam: 'novelId' },
-}
+export const NOTIFICATION_ROUTES: ReadonlyMap<string, NotificationRoute> = new Map(
+  Object.entries({
+    release: { routePath: 'pages/consume/drama-detail', idParam: 'id' },
+    premiere: { routePath: 'pages/launch/conference-lobby', idParam: 'premiereId' },
+    premiere_application: { routePath: 'pages/launch/conference-apply', idParam: 'dramaId' },
+    cast: { routePath: 'pages/me/cast-reupload-detail', idParam: 'invitationId' },
+    conversation: { routePath: 'pages/social/chat-thread', idParam: 'conversationId' },
+    profile: { routePath: 'pages/social/message-following-detail', idParam: 'profileRef' },
+    earnings: { routePath: 'pages/social/message-earning-list' },
+    support: { routePath: 'pages/social/message-service-list' },
+    promo: { routePath: 'pages/trailer/promo-share-center', idParam: 'assetId' },
+    novel: { routePath: 'pages/create/novel-editor', idParam: 'novelId' },
+  }),
+)

@@ -62,27 +62,38 @@ export function beginRelationAction(
 }
 
 export function settleFollowAction(action: RelationAction, result: RelationResult): RelationAction {
-  return settle(action, result, { kind: 'follow', confirmed: 'following', doubt: '关注结果缺少服务端确认' })
+  return settle(action, result, {
+    kind: 'follow',
+    confirmed: 'following',
+    id: 'relationshipId',
+    doubt: '关注结果缺少服务端确认',
+  })
 }
 
 export function settleFriendRequestAction(action: RelationAction, result: RelationResult): RelationAction {
-  return settle(action, result, { kind: 'friend-request', confirmed: 'pending', doubt: '好友申请结果缺少服务端确认' })
+  return settle(action, result, {
+    kind: 'friend-request',
+    confirmed: 'pending',
+    id: 'requestId',
+    doubt: '好友申请结果缺少服务端确认',
+  })
 }
 
 interface Expectation {
   kind: RelationKind
   confirmed: 'following' | 'pending'
+  id: 'relationshipId' | 'requestId'
   doubt: string
 }
 
 function settle(action: RelationAction, result: RelationResult, expected: Expectation): RelationAction {
   if (action.kind !== expected.kind || action.phase !== 'submitting') return action
   if (!result.ok) return rejectRelationAction(action, result)
-  const { serverConfirmed, state, relationshipId, requestId } = result.data
+  const { serverConfirmed, state } = result.data
   if (!serverConfirmed || state !== expected.confirmed) {
     return { ...action, phase: 'unknown', retryable: true, message: expected.doubt }
   }
-  const serverRequestId = relationshipId ?? requestId ?? null
+  const serverRequestId = result.data[expected.id] ?? null
   return { ...action, phase: expected.confirmed, serverRequestId, retryable: false, message: null }
 }
 

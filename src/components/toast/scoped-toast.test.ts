@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
+import { showScopedToast } from './scoped-toast'
+
+const shownText = () => messages.state.toast?.text
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  messages.hideToast()
+  vi.useRealTimers()
+})
+
+it('takes a word back as soon as its page is left', () => {
+  let isRelevant = true
+  showScopedToast('已保存', () => isRelevant)
+  vi.advanceTimersByTime(500)
+  expect(shownText()).toBe('已保存')
+  isRelevant = false
+  vi.advanceTimersByTime(50)
+  expect(shownText()).toBeUndefined()
+})
+
+it('leaves a newer word alone', () => {
+  let isRelevant = true
+  showScopedToast('已保存', () => isRelevant)
+  showScopedToast('稍后再试')
+  isRelevant = false
+  vi.advanceTimersByTime(1750)
+  expect(shownText()).toBe('稍后再试')
+})
+
+it.each([
+  ['blank', ' ', () => true],
+  ['about a page that is gone', '已保存', () => false],
+  [
+    'about something that cannot be told',
+    '已保存',
+    () => {
+      throw new Error('gone')
+    },
+  ],
+])('says nothing that is %s', (_name, text, isRelevant) => {
+  showScopedToast(text, isRelevant)
+  expect(shownText()).toBeUndefined()
+})
