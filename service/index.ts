@@ -1,5 +1,6 @@
 import { accountRoutes } from './account'
 import { aiConsentRoutes } from './ai-consent'
+import { appVersionRoutes } from './app-versions'
 import { authRoutes } from './auth'
 import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
@@ -25,6 +26,7 @@ const routeApp = createRouter({
   ...mediaRoutes,
   ...uploadRoutes,
   ...supportRoutes,
+  ...appVersionRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,

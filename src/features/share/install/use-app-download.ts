@@ -1,5 +1,6 @@
 import { computed, reactive } from 'vue'
 import { captureConsumerScope } from '@/api/service-runtime'
+import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { referralReceipts } from '@/features/referral/referral-receipts'
 import { captureReferralScope, referralScopeOf } from '@/features/referral/referral-scope'
 import { reportReferralClick } from '@/features/referral/report-referral-click'
@@ -25,6 +26,7 @@ export function useAppDownload() {
   let reading = 0
 
   async function findInvite(): Promise<ReferralInviteState> {
+    await getStartupGate().whenFinished()
     const { environment, active } = captureReferralScope()
     if (!environment || !active()) return { status: 'none' }
     const latest = await referralReceipts.waitLatest(environment)
