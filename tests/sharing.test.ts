@@ -35,7 +35,9 @@ it.each(['android', 'ios'])(
     await page.goto(`${origin}/dev/kit/phone.html?phone=${phone}&keyboard=touch`)
     await page.getByRole('button', { name: '分享面板' }).tap()
     const sheet = page.getByRole('dialog', { name: '分享至' })
-    const before = await sheet.boundingBox()
+    // Its height changes by a fraction of a pixel once the friends are there.
+    const topOf = async (): Promise<number> => Math.round((await sheet.boundingBox())?.y ?? 0)
+    const before = await topOf()
     await page.getByRole('button', { name: '编辑标题' }).tap()
     const editor = page.getByRole('dialog', { name: '编辑分享标题' })
     const bottomOf = async (): Promise<number> => {
@@ -45,6 +47,6 @@ it.each(['android', 'ios'])(
     await expect.poll(bottomOf).toBe(844 - 300)
     await page.getByRole('button', { name: '完成' }).tap()
     await editor.waitFor({ state: 'detached' })
-    await expect.poll(() => sheet.boundingBox()).toEqual(before)
+    await expect.poll(topOf).toBe(before)
   },
 )

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import { cutRange } from '../media-range'
+import { poseKeyboard } from './keyboard'
 import { poseLinks } from './links'
-import { addressForPose } from './pose'
+import { addressForPose, poseFromQuery } from './pose'
 
 const locationOf = (url: string): Location => new URL(url, 'http://localhost:5173') as unknown as Location
 
@@ -28,6 +29,17 @@ it('tells the app of a link that arrives while it runs', () => {
   stop()
   open('lumo://pages/me/about')
   expect(received).toEqual(['lumo://pages/me/settings'])
+})
+
+it('keeps the keyboard open from one text field to the next', () => {
+  document.body.innerHTML = '<input><textarea></textarea><button></button>'
+  const pose = poseFromQuery(new URLSearchParams('phone=ios&keyboard=touch'))
+  const stage = { setInk: () => {}, closeSplash: () => {}, showKeyboard: () => {} }
+  const heights: number[] = []
+  poseKeyboard(pose, stage).module.onHeight((height) => heights.push(height))
+  for (const name of ['input', 'textarea', 'button']) document.querySelector<HTMLElement>(name)?.focus()
+  document.body.replaceChildren()
+  expect(heights).toEqual([300, 0])
 })
 
 it.each([
