@@ -35,7 +35,7 @@ it.each(['android', 'ios'])(
     await page.goto(`${origin}/dev/kit/phone.html?phone=${phone}&keyboard=touch`)
     await page.getByRole('button', { name: '分享面板' }).tap()
     const sheet = page.getByRole('dialog', { name: '分享至' })
-    // Its height changes by a fraction of a pixel once the friends are there.
+    // While it rises, the browser puts it on a whole pixel.
     const topOf = async (): Promise<number> => Math.round((await sheet.boundingBox())?.y ?? 0)
     const before = await topOf()
     await page.getByRole('button', { name: '编辑标题' }).tap()

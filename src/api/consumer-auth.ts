@@ -1,4 +1,4 @@
-import { readBuildSetting } from '@/lib/build-settings'
+import { isReleaseBuild } from '@/lib/build-settings'
 import { createMemoryTokenStore, createSecureNativeTokenStore } from '@/platform/native-refresh-token-store'
 import { shellModule } from '@/platform/shell'
 import type { ConsumerLaneClients, ConsumerSession } from './consumer-lane-clients'
@@ -15,7 +15,6 @@ export type { ConsumerAuthHooks } from './create-consumer-auth'
 export type { SessionEvent, SessionLease, SessionRecord } from './session-holder'
 export type { SessionRestoreState } from './session-restore'
 
-const isRelease = /release|^production$/i.test(readBuildSetting('LUMO_BUILD_MODE'))
 const hooks: ConsumerAuthHooks = {}
 let instance: ConsumerAuth | undefined
 
@@ -26,7 +25,7 @@ function auth(): ConsumerAuth {
     backend: __PHONE__
       ? createSecureNativeTokenStore({ usesSandboxSlot: isAlipaySandboxBuild() })
       : createMemoryTokenStore(),
-    isRelease,
+    isRelease: isReleaseBuild(),
     fetcher: createNativeFetcher(),
     captureScope: captureConsumerScope,
     lanes: consumerServiceContext,
@@ -37,7 +36,8 @@ function auth(): ConsumerAuth {
 
 /** The app calls this once, before anything else here. A released app doesn't start where it can't keep a secret. */
 export function connectConsumerAuth(connections: ConsumerAuthHooks): void {
-  if (__PHONE__ && isRelease && !shellModule('lumo-secure-session')) throw new Error('release_secure_store_required')
+  const needsSecureStore = __PHONE__ && isReleaseBuild()
+  if (needsSecureStore && !shellModule('lumo-secure-session')) throw new Error('release_secure_store_required')
   Object.assign(hooks, connections)
 }
 

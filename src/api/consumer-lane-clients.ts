@@ -128,7 +128,7 @@ export function createConsumerLaneClients(options: ConsumerLaneClientsOptions): 
       if (lane !== instances.current().scope.lane) instances.end({ lane })
       await persistence.settled()
     },
-    clearPersisted: persistence.clear,
+    clearPersisted: () => persistence.clear(),
     readStoredRefreshToken: async () => (await readStored())?.refreshToken ?? null,
     restoreSession: createSessionRestore({
       instances,

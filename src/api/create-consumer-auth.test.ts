@@ -86,6 +86,22 @@ describe('after a restart', () => {
     expect(await app.lanes.readStoredRefreshToken()).toBe(state === 'authenticated' ? 'r2' : 'r1')
   })
 
+  it('spends the stored token once, though two links ask for the session', async () => {
+    const answers = [renewed, refusal(401, 'refresh_replay_detected')]
+    const app = openApp({ backend: await phoneWith('r1'), answers: { [REFRESH]: () => answers.shift() ?? {} } })
+    const outcomes = await Promise.all([app.restoreSessionState(), app.restoreSessionState()])
+    expect(outcomes).toEqual([{ state: 'authenticated' }, { state: 'authenticated' }])
+    expect(await app.lanes.readStoredRefreshToken()).toBe('r2')
+  })
+
+  it('is signed out when the renewed session was ended at once', async () => {
+    const app = openApp({ backend: await phoneWith('r1'), answers: { [REFRESH]: () => renewed } })
+    app.session.subscribe(() => {
+      if (app.session.getAccessToken()) queueMicrotask(() => app.session.clearSession())
+    })
+    expect(await app.restoreSessionState()).toEqual({ state: 'retryable', reason: 'unknown' })
+  })
+
   it('keeps the token of a service that this build does not know', async () => {
     const text = JSON.stringify({ version: 1, lane: 'review', refreshToken: 'r1' })
     const app = openApp({ backend: await phoneWith(text) })
@@ -118,6 +134,24 @@ describe('another user signs in', () => {
     await expect(second.commit(ben)).rejects.toThrow('consumer_session_changed')
     expect(app.session.getAccessToken()).toBe('ana')
     expect(await app.lanes.readStoredRefreshToken()).toBe('r-ana')
+  })
+
+  it('keeps the new token though the stored one is refused meanwhile', async () => {
+    const memory = await phoneWith('r1')
+    let refuse = (_answer: Answer): void => undefined
+    const answers = { [REFRESH]: () => new Promise<Answer>((resolve) => (refuse = resolve)) }
+    const write = async (text: string): Promise<void> => {
+      refuse(refusal(401, 'invalid_refresh_token'))
+      await nextTask()
+      await memory.write(text)
+    }
+    const app = openApp({ backend: { ...memory, write }, answers })
+    const restoring = app.restoreSessionState()
+    await nextTask()
+    await app.signIn().commit(ben)
+    await restoring
+    expect(app.session.getAccessToken()).toBe('ben')
+    expect(await app.lanes.readStoredRefreshToken()).toBe('r-ben')
   })
 
   it('keeps the new token though the old session is being refreshed', async () => {

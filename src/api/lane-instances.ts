@@ -63,7 +63,7 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
         }),
     })
     const silence = clients.consumerSession.subscribe((event) => {
-      if (event.type === 'session_invalidated') forgetStored()
+      if (event.type === 'session_invalidated') forgetStored(() => isCurrent(instance))
       announce(event)
     })
     const instance: LaneInstance = { ...clients, scope, coordinator, silence }
@@ -117,8 +117,8 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
     fetchesUnderWay.clear()
   }
 
-  function forgetStored(): void {
-    persistence.clear().catch(() => undefined)
+  function forgetStored(isWanted?: () => boolean): void {
+    persistence.clear(isWanted).catch(() => undefined)
   }
 
   function announce(event: SessionEvent): void {

@@ -12,7 +12,8 @@ export interface RefreshTokenStore {
   /** `isWanted` is asked when the write's turn comes. A write that nobody wants any more fails and changes nothing. */
   writeRefreshToken(text: string, isWanted?: () => boolean): Promise<WriteOutcome>
   readRefreshToken(): Promise<string | null>
-  clear(): Promise<void>
+  /** Here too `isWanted` is asked when its turn comes; without it, the text is cleared in any case. */
+  clear(isWanted?: () => boolean): Promise<void>
 }
 
 export interface RefreshTokenStoreOptions {
@@ -57,8 +58,11 @@ export function createRefreshTokenStore(options: RefreshTokenStoreOptions): Refr
       return typeof text === 'string' && text ? text : null
     },
 
-    async clear() {
-      if (channel !== 'web') await inTurn(() => backend.delete())
+    async clear(isWanted = () => true) {
+      if (channel === 'web') return
+      await inTurn(async () => {
+        if (isWanted()) await backend.delete()
+      })
     },
   }
 }

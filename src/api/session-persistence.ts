@@ -10,7 +10,8 @@ export interface SessionPersistence {
   save(record: SessionRecord, lane: ServiceLane, assertWanted: () => void): Promise<void>
   /** Gives nothing when nothing, or nothing readable, is stored. */
   read(assertWanted: () => void): Promise<StoredSession | undefined>
-  clear(): Promise<void>
+  /** With `isWanted`, only if it still says so when the turn comes: a newer sign-in may have stored its token. */
+  clear(isWanted?: () => boolean): Promise<void>
   /** Settles when everything asked for so far is done. */
   settled(): Promise<void>
 }
@@ -67,7 +68,7 @@ export function createSessionPersistence(options: SessionPersistenceOptions): Se
           return undefined
         }
       }),
-    clear: () => inTurn(store.clear),
+    clear: (isWanted) => inTurn(() => store.clear(isWanted)),
     settled: () => inTurn(async () => undefined),
   }
 }

@@ -14,7 +14,7 @@ type RetryReason = 'secure_store' | 'network' | 'timeout' | 'rate_limited' | 'se
 export interface SessionRestoreOptions {
   instances: LaneInstances
   readStored(): Promise<{ owner: LaneInstance; refreshToken: string } | undefined>
-  clearStored(): Promise<void>
+  clearStored(isWanted: () => boolean): Promise<void>
   hasPendingClosure(client: RequestClient, refreshToken: string): Promise<boolean>
 }
 
@@ -47,17 +47,25 @@ export function createSessionRestore(options: SessionRestoreOptions): () => Prom
     consumerSession.setSession({ accessToken: '', refreshToken })
     try {
       await consumer.refreshSession()
-      return { state: 'authenticated' }
+      // Whoever heard of the new session may have ended it already.
+      return consumerSession.getAccessToken() ? { state: 'authenticated' } : retryable('unknown')
     } catch (error) {
       if (!instances.isCurrent(owner)) return retryable('unknown')
       consumerSession.clearSession({ notify: false })
       if (!isRefreshRejected(error)) return retryable(reasonOf(error))
-      await options.clearStored().catch(() => undefined)
+      await options.clearStored(() => instances.isCurrent(owner)).catch(() => undefined)
       return { state: 'anonymous', reason: 'invalid_credential' }
     }
   }
 
-  return () => restore().catch(() => retryable('unknown'))
+  let running: Promise<SessionRestoreState> | undefined
+  // Two at once would both send the one stored token, and the service takes its second use for theft.
+  return () => {
+    running ??= restore()
+      .catch(() => retryable('unknown'))
+      .finally(() => (running = undefined))
+    return running
+  }
 }
 
 function retryable(reason: RetryReason): SessionRestoreState {

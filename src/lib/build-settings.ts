@@ -11,6 +11,11 @@ export function isProductionBuild(): boolean {
   return readBuildSetting('LUMO_BUILD_MODE') === 'production'
 }
 
+/** A released app keeps its session in the phone's secure store or not at all. */
+export function isReleaseBuild(): boolean {
+  return /release|^production$/i.test(readBuildSetting('LUMO_BUILD_MODE'))
+}
+
 // The local service shares the app's record types and runs outside of any build.
 function readSettings() {
   try {

@@ -1,3 +1,5 @@
+import { isReleaseBuild } from '@/lib/build-settings'
+
 /**
  * The door between the app and the phone that it runs in. The shell sets `window.tavloShell` before the app's script
  * starts. A module that the shell does not offer is absent, and callers treat that as an answer.
@@ -242,15 +244,16 @@ declare global {
   }
 }
 
-/** Settles once the phone's modules can be called. False: the phone build was opened outside its shell. */
+/**
+ * Settles once the phone's modules can be called. False: the phone build was opened outside its shell, or a released one
+ * in a shell that can't keep its session secret. The user has been told.
+ */
 export async function whenShellReady(): Promise<boolean> {
   if (!__PHONE__) return true
-  if (!window.tavloShell) {
-    showNeedsApp()
-    return false
-  }
-  await window.tavloShell.ready
-  return true
+  await window.tavloShell?.ready
+  const canStart = isReleaseBuild() ? shellModule('lumo-secure-session') : window.tavloShell
+  if (!canStart) showNeedsApp()
+  return Boolean(canStart)
 }
 
 function showNeedsApp(): void {
@@ -258,6 +261,8 @@ function showNeedsApp(): void {
   notice.textContent = '请在 Tavlo App 中打开'
   notice.style.cssText = 'display: grid; place-items: center; height: 100%; margin: 0; color: #4d465c'
   document.querySelector('#app')?.replaceChildren(notice)
+  // A shell covers the page until the app says otherwise.
+  shellModule('splash')?.close()
 }
 
 /** A module of the phone's shell, or nothing when the shell or the module is missing. */
