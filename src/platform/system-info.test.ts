@@ -1,7 +1,7 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { readSafeAreaBottom, readSafeInsets, readStatusBarHeight } from './safe-areas'
 import type { SystemInformation } from './shell'
-import { detectAppPlatform } from './system-info'
+import { detectAppPlatform, prefersReducedMotion } from './system-info'
 
 function posePhone(read: () => SystemInformation): void {
   window.tavloShell = { ready: Promise.resolve(), modules: { system: { read } } }
@@ -28,4 +28,12 @@ it('never lets a phone without usable measures break a layout', () => {
     throw new Error('not ready')
   })
   expect([readStatusBarHeight(), readSafeAreaBottom(), readSafeInsets()]).toEqual([0, 0, { top: 0, right: 0 }])
+})
+
+it('takes a phone that cannot be asked for one that moves as usual', () => {
+  vi.stubGlobal('matchMedia', () => {
+    throw new Error('no media queries here')
+  })
+  expect(prefersReducedMotion()).toBe(false)
+  vi.unstubAllGlobals()
 })

@@ -61,8 +61,13 @@ export function readUserAgent(): string {
   return navigator.userAgent
 }
 
+/** Where the phone can't be asked, nothing is reduced. */
 export function prefersReducedMotion(): boolean {
-  return window.matchMedia('(prefers-reduced-motion: reduce)').matches
+  try {
+    return window.matchMedia('(prefers-reduced-motion: reduce)').matches
+  } catch {
+    return false
+  }
 }
 
 /**
