@@ -59,9 +59,19 @@ it.each([
 it('leaves the way on to the page where somebody signs out', async () => {
   await stayOn('/pages/me/settings')
   signInAs('ana')
-  markSigningOut(endSession)
+  await markSigningOut(async () => endSession())
   await settled()
   expect(seen).toEqual(['uploads paused'])
+})
+
+it('leaves somebody alone who has signed in again before the uploads stood still', async () => {
+  await stayOn('/pages/me/settings')
+  neighbours.promoUploads = { pauseActive: async () => signInAs('ana'), restoreForCurrentOwner: async () => undefined }
+  signInAs('ana')
+  endSession()
+  await settled()
+  expect(seen).toEqual([])
+  getConsumerSession().clearSession({ notify: false })
 })
 
 it('does nothing when a stored session is refused at the start', async () => {

@@ -35,10 +35,8 @@ async function leaveForSignIn(): Promise<void> {
   if (route.includes('pages/auth/login')) return
   const redirect = currentRouteForRedirect(page)
   await pausePromoUploads()
-  if (isOwnWish || route === 'pages/trailer/promo-creation') return
-  if (route === 'pages/auth/ai-consent') {
-    if (!getConsumerSession().getAccessToken()) await switchTab('/pages/consume/home')
-    return
-  }
-  await relaunchPage(loginUrlWithRedirect(redirect, { expired: true }))
+  const hasSignedInAgain = Boolean(getConsumerSession().getAccessToken())
+  if (isOwnWish || hasSignedInAgain || route === 'pages/trailer/promo-creation') return
+  if (route === 'pages/auth/ai-consent') await switchTab('/pages/consume/home')
+  else await relaunchPage(loginUrlWithRedirect(redirect, { expired: true }))
 }

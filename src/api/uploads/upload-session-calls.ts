@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { getConsumerSession } from '../consumer-auth'
 import { loadConsumerApiClient } from '../load-consumer-api-client'
 import type { RequestClient } from '../request-client'
 import { throwIfAborted } from './upload-abort'
@@ -31,9 +32,21 @@ const SESSIONS = '/api/v1/upload-sessions'
 const pathOf = (sessionId: string): string => `${SESSIONS}/${encodeURIComponent(sessionId)}`
 
 export async function resolveUploadClient(
-  client: UploadClient | (() => UploadClient | Promise<UploadClient>) = loadConsumerApiClient,
+  client: UploadClient | (() => UploadClient | Promise<UploadClient>) = loadClientOfSession,
 ): Promise<UploadClient> {
   return typeof client === 'function' ? client() : client
+}
+
+/** An upload takes its time. Whoever signs in meanwhile must not get somebody else's file. */
+async function loadClientOfSession(): Promise<UploadClient> {
+  const lease = getConsumerSession().captureSession()
+  const client = await loadConsumerApiClient()
+  return {
+    async request(path, options) {
+      if (!lease.isCurrent()) throw new Error('consumer_session_changed')
+      return client.request(path, options)
+    },
+  }
 }
 
 async function post(client: UploadClient, path: string, body?: object, signal?: AbortSignal): Promise<unknown> {

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { openAccountApp, signInAs } from '../../../tests/support/account-app'
 import { ApiClientError } from '../api-client-error'
 import type { ApiRequestOptions } from '../request-types'
 import { uploadConnections } from './upload-connections'
@@ -98,6 +99,18 @@ it.each([
   const { upload, calls } = openUpload({}, file)
   await expect(upload(changes)).rejects.toThrow(message)
   expect(calls).toEqual([])
+})
+
+it("keeps a file out of the account of whoever signs in while it's read", async () => {
+  const app = openAccountApp()
+  signInAs('ana')
+  const readBytes = async () => {
+    signInAs('ben')
+    return new Uint8Array([1])
+  }
+  await expect(runUploadSession({ readBytes })(voice)).rejects.toThrow('consumer_session_changed')
+  expect(app.sent).toEqual([])
+  app.close()
 })
 
 it('sends no byte of a voice once the consent is gone', async () => {

@@ -3,10 +3,16 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { openAccountApp, signInAs, type AccountApp } from '../../../tests/support/account-app'
 import { accountConnections, type AiConsentConnection } from './account-connections'
 import { getAccountState } from './account-state'
-import { completeSignIn } from './complete-sign-in'
+import { completeSignIn, expireAccountState, logoutAndResetAccount } from './complete-sign-in'
+
+const SESSION = '/api/v1/auth/session'
+let endSession = () => {}
 
 let app: AccountApp
-beforeEach(() => (app = openAccountApp()))
+beforeEach(() => {
+  endSession = () => {}
+  app = openAccountApp({ [SESSION]: () => (endSession(), {}) })
+})
 afterEach(() => app.close())
 
 it('says who has signed in, by phone number when the token does not tell', async () => {
@@ -33,4 +39,25 @@ it('prepares no recommendations without the AI consent', async () => {
   accountConnections.aiConsent = { ensure: async () => false } as Partial<AiConsentConnection> as AiConsentConnection
   await completeSignIn('13900001234', getConsumerSession().captureSession())
   expect(accountConnections.nextDayRecommendation).not.toHaveBeenCalled()
+})
+
+it('leaves a guest behind, not somebody whose session has ended by itself', async () => {
+  const stop = getConsumerSession().subscribe(({ type }) => type === 'session_invalidated' && expireAccountState())
+  signInAs('ana')
+  getAccountState().login('ana')
+  await logoutAndResetAccount()
+  stop()
+  expect(getAccountState().getMode()).toBe('guest')
+})
+
+it('signs nobody out who has signed in while the service was asked', async () => {
+  signInAs('ana')
+  getAccountState().login('ana')
+  endSession = () => {
+    getConsumerSession().clearSession({ notify: false })
+    signInAs('ben')
+    getAccountState().login('ben')
+  }
+  await logoutAndResetAccount()
+  expect(getAccountState().getAccountId()).toBe('ben')
 })

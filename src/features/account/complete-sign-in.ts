@@ -17,7 +17,8 @@ export async function completeSignIn(phone: string, lease: SessionLease): Promis
 
 export async function logoutAndResetAccount(): Promise<void> {
   await logoutConsumer()
-  getAccountState().logout()
+  // Whoever has signed in while the service was asked stays signed in.
+  if (!getConsumerSession().getAccessToken()) getAccountState().logout()
 }
 
 export function expireAccountState(): void {

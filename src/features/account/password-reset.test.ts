@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
+import { enterAccountClosureRecovery, getConsumerSession, hasPendingAccountClosure } from '@/api/consumer-auth'
 import { resetCurrentPassword, resetPassword, sendCurrentPasswordResetCode, verifyResetCode } from './password-reset'
 import { findResetToken, holdResetToken } from './reset-token'
 import { openAccountApp, signInAs, type AccountApp } from '../../../tests/support/account-app'
@@ -29,6 +29,13 @@ describe('a forgotten password', () => {
     expect(getConsumerSession().getAccessToken()).toBeUndefined()
     expect(app.phone.token).toBeUndefined()
     expect(findResetToken(key)).toBe('')
+  })
+
+  it('leaves nobody on the page of a closing account, whose token is gone now', async () => {
+    app = openAccountApp({ [PATH]: () => ({ data: receipt }) })
+    await enterAccountClosureRecovery()
+    expect(await resetPassword(await proveCode(), PASSWORD, PASSWORD)).toMatchObject({ ok: true })
+    expect(hasPendingAccountClosure()).toBe(false)
   })
 
   it.each([

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
-import { consumerLaneClients, getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { clearAccountClosureRecovery, getConsumerApiClient } from '@/api/consumer-auth'
 import { accountFailure, type AccountFailure, type AccountResult } from './account-result'
 import { checkCode, checkCooldown, checkNewPassword, checkPhone, phoneE164Of } from './credential-rules'
 import { forgetResetToken, readResetToken, writeResetToken } from './reset-token'
@@ -71,9 +71,9 @@ function isRefusal(error: unknown): boolean {
 async function finishReset(reply: unknown): Promise<AccountResult<PasswordResetReceipt>> {
   const receipt = v.safeParse(passwordResetReceiptSchema, reply)
   if (!receipt.success) return accountFailure('network', '密码已重设，但未获得可核验回执')
-  getConsumerSession().clearSession({ notify: false })
+  // Clears session and token, and leaves the recovery of a closing account, which can't go on without that token.
   // The service has ended the session anyway; a token that stays behind is refused at the next start.
-  await consumerLaneClients.clearPersisted().catch(() => undefined)
+  await clearAccountClosureRecovery().catch(() => undefined)
   return { ok: true, data: receipt.output }
 }
 

@@ -1,18 +1,19 @@
-let isClearing = false
+let signOutsUnderWay = 0
 
 /**
- * True while the user's own sign-out clears the session. The page where they did it leads on, so those who hear the
- * session end must not send them to the sign-in page.
+ * True while the user signs out. The page where they do it leads on, so those who hear the session end must not send
+ * them to the sign-in page.
  */
 export function isSigningOut(): boolean {
-  return isClearing
+  return signOutsUnderWay > 0
 }
 
-export function markSigningOut(clearSession: () => void): void {
-  isClearing = true
+/** All of it counts: once the service has ended the session, any other request may find that out before its answer comes. */
+export async function markSigningOut(signOut: () => Promise<void>): Promise<void> {
+  signOutsUnderWay += 1
   try {
-    clearSession()
+    await signOut()
   } finally {
-    isClearing = false
+    signOutsUnderWay -= 1
   }
 }

@@ -33,6 +33,21 @@ it('signs out while offline, and those who hear of it know that the user wanted 
   expect(app.phone.token).toBeUndefined()
 })
 
+it('is no expired session, though another request finds it ended before the answer comes', async () => {
+  app = openAccountApp({
+    '/api/v1/auth/session': () => {
+      getConsumerSession().emitInvalidated('refresh_token_expired')
+      return {}
+    },
+  })
+  signInAs('ana')
+  const heard: boolean[] = []
+  const stop = getConsumerSession().subscribe(() => heard.push(isSigningOut()))
+  await logoutConsumer()
+  stop()
+  expect(heard).toEqual([true])
+})
+
 it('leaves the account alone that has signed in while the service was asked', async () => {
   app = openAccountApp({
     '/api/v1/auth/session': () => {

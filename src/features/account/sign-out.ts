@@ -17,11 +17,13 @@ import { markSigningOut } from './sign-out-flag'
  */
 export async function logoutConsumer(): Promise<void> {
   accountConnections.aiConsent?.forgetReturnUrl()
-  await consumerLaneClients.withCookieSessionChange(async () => {
-    const handle = consumerLaneClients.capture(beginSignInAttempt())
-    await endServerSession(handle)
-    if (isCurrent(handle)) await endLocalSession()
-  }, 'logout')
+  await markSigningOut(() => consumerLaneClients.withCookieSessionChange(signOut, 'logout'))
+}
+
+async function signOut(): Promise<void> {
+  const handle = consumerLaneClients.capture(beginSignInAttempt())
+  await endServerSession(handle)
+  if (isCurrent(handle)) await endLocalSession()
 }
 
 async function endServerSession(handle: SignInHandle): Promise<void> {
@@ -48,7 +50,7 @@ function isCurrent(handle: SignInHandle): boolean {
 
 async function endLocalSession(): Promise<void> {
   writeMinorModeSubject('')
-  markSigningOut(() => getConsumerSession().clearSession())
+  getConsumerSession().clearSession()
   rememberConsumerLoginIdentity(undefined)
   if (hasPendingAccountClosure()) await clearAccountClosureRecovery()
   else await consumerLaneClients.clearPersisted()

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { applyMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
 import { createMinorModeState, minorMode } from '@/features/minor-mode/minor-mode-state'
 import { parseDeepLink } from '@/lib/routes/deep-link'
@@ -64,4 +64,10 @@ it.each([
   applyMinorModeStatus({ enabled: true, roundStartedAtMs: 1, remainingMs: 60_000, serverTimeMs: 2 }, 'ana')
   await navigateAfterSignIn(redirect)
   expect(app.opened).toEqual([opened])
+})
+
+it('then asks whether the legal documents have to be confirmed again', async () => {
+  getAccountState().login('ana')
+  await navigateAfterSignIn(SETTINGS)
+  await vi.waitFor(() => expect(app.sent.map(({ path }) => path)).toContain('/api/v1/auth/legal-consent'))
 })
