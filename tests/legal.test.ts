@@ -29,7 +29,11 @@ it('signs out whoever does not agree', async () => {
   const { page, service } = await openApp({ as: 'linwan', path: DRAMA })
   await service.call('POST', '/dev/new-agreement')
   await reloadLater(page)
+  const signOut = page.waitForRequest(
+    (request) => request.method() === 'DELETE' && /auth\/session$/.test(request.url()),
+  )
   await page.getByRole('button', { name: '暂不同意' }).click()
+  await signOut
   await expect.poll(() => page.url()).toContain('#/pages/consume/home')
 })
 

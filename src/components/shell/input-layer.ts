@@ -3,7 +3,8 @@ import { createKeyboardViewport, injectKeyboardViewport, type KeyboardViewport }
 
 /**
  * Keeps a sheet with a text field right above the keyboard, and the page behind it as it was. The result is the style
- * of the sheet's outermost element, which is placed from the top of the page.
+ * of the sheet's outermost element, which must have `position: fixed`: the page is held at its old height, and on Android
+ * only the window ends at the keyboard.
  */
 export function useInputLayer(
   isActive: () => boolean,

@@ -6,6 +6,7 @@ import { createLegalDocumentStore, LEGAL_CACHE_KEY } from './legal-document-stor
 
 const FOLDER = 'https://texts.example/legal/'
 const AGREEMENT = 'documents/user_agreement/2.json'
+const [policy, agreement, ...others] = BUILTIN_LEGAL_MANIFEST.documents
 const now = () => Date.parse('2026-12-01T00:00:00Z')
 const openStore = () => createLegalDocumentStore({ manifestUrl: `${FOLDER}manifest.json`, now })
 
@@ -14,12 +15,7 @@ let files: Record<string, unknown>
 let asked: string[]
 
 beforeEach(() => {
-  const [policy, agreement, ...others] = BUILTIN_LEGAL_MANIFEST.documents
-  const text = { ...(BUILTIN_LEGAL_DOCUMENTS[agreement?.documentPath ?? ''] as object), version: '2' }
-  const entry = { ...agreement, version: '2', documentPath: AGREEMENT, sha256: legalDocumentDigest(text) }
-  const consent = { version: 'm2', requiresConfirmation: true }
-  const manifest = { schemaVersion: 1, documents: [policy, entry, ...others], consent }
-  files = { 'manifest.json': manifest, [AGREEMENT]: text }
+  publishAgreement({ ...(BUILTIN_LEGAL_DOCUMENTS[agreement?.documentPath ?? ''] as object), version: '2' })
   asked = []
   vi.stubGlobal('fetch', async (url: string) => {
     const name = url.slice(FOLDER.length).split('?')[0] ?? ''
@@ -29,6 +25,13 @@ beforeEach(() => {
 })
 
 afterEach(() => storage.remove(LEGAL_CACHE_KEY))
+
+function publishAgreement(text: object): void {
+  const entry = { ...agreement, version: '2', documentPath: AGREEMENT, sha256: legalDocumentDigest(text) }
+  const consent = { version: 'm2', requiresConfirmation: true }
+  const manifest = { schemaVersion: 1, documents: [policy, entry, ...others], consent }
+  files = { 'manifest.json': manifest, [AGREEMENT]: text }
+}
 
 it('fetches only the document that has changed, and still has it after a restart', async () => {
   const store = openStore()
@@ -46,6 +49,7 @@ describe('keeps the documents in force', () => {
   it.each<[string, () => void]>([
     ['one character was altered on the way', () => alterOneCharacter(AGREEMENT)],
     ['a document is missing', () => delete files[AGREEMENT]],
+    ['a document has no text, as its digest says too', () => publishAgreement({ schemaVersion: 1, blocks: [] })],
     ['the manifest is no manifest', () => (files['manifest.json'] = { schemaVersion: 1 })],
     ['nothing answers', () => vi.stubGlobal('fetch', () => Promise.reject(new TypeError('offline')))],
   ])('when %s', async (_name, spoil) => {

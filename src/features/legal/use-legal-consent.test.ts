@@ -98,6 +98,15 @@ it.each([
   expect(consent.isReady.value).toBe(!isStillDue)
 })
 
+it('takes no other answer for a record of the consent', async () => {
+  const consent = openConsent()
+  await consent.load()
+  confirm = () => ({ data: { consentVersion: 'm1' } })
+  await consent.accept()
+  expect(consent.leave).not.toHaveBeenCalled()
+  expect(messages.state.toast?.text).toBe('请稍后重试')
+})
+
 it('drops an answer that comes after the page was hidden', async () => {
   const consent = openConsent()
   const loading = consent.load()
