@@ -6,6 +6,8 @@ export interface DrawablePicture {
   image: CanvasImageSource
   width: number
   height: number
+  /** The file that it was read from. */
+  path: string
 }
 
 export interface CanvasFile {
@@ -16,14 +18,22 @@ export interface CanvasFile {
 /** Loads a picture for a canvas. One from the web is fetched first, or the canvas could not be exported. */
 export async function loadDrawablePicture(source: string): Promise<DrawablePicture> {
   const image = new Image()
-  const address = /^https?:/i.test(source) ? await fetchPicture(source) : source
-  image.src = address
-  await image.decode()
-  // What was fetched for this picture alone would stay in memory as long as its address.
-  if (address !== source) URL.revokeObjectURL(address)
+  const path = /^https?:/i.test(source) ? await fetchPicture(source) : source
+  try {
+    image.src = path
+    await image.decode()
+  } finally {
+    // What was fetched for this picture alone would stay in memory as long as its address.
+    if (path !== source) URL.revokeObjectURL(path)
+  }
   const { naturalWidth: width, naturalHeight: height } = image
   if (width <= 0 || height <= 0) throw new Error('The picture has no size')
-  return { image, width, height }
+  return { image, width, height, path }
+}
+
+/** The picture as it came. Only a phone keeps it as a file. */
+export async function readPictureFile({ path }: DrawablePicture): Promise<CanvasFile> {
+  return { path, bytes: (await shellModule('files')?.size(path)) ?? 0 }
 }
 
 async function fetchPicture(address: string): Promise<string> {

@@ -10,6 +10,10 @@ export interface ShareRuntime {
   shareWithSystem(card: Parameters<ShareModule['shareWithSystem']>[0], onInvoked?: () => void): Promise<void>
 }
 
+/** Not every phone has a share sheet of its own. */
+export const canShareWithSystem = (): boolean =>
+  createShareRuntime().platform === 'app' && shellModule('share')?.shareWithSystem !== undefined
+
 export function createShareRuntime(): ShareRuntime {
   const share = shellModule('share')
   const system = readSystemInfo()

@@ -21,9 +21,10 @@ export function clampShareText(text: string): string {
 /** The sharer's own words win; else the title and a recommendation that fits the kind of work. */
 export function buildShareCaption(title: string, kindLabel: string, ownText = ''): string {
   if (ownText.trim()) return cutToCodePoints(ownText.trim(), MAX_LENGTH)
-  const name = title.trim().replace(/^《([^》]*)》$/, '$1')
   const suffix = SUFFIXES[kindLabel]
-  if (!suffix) return cutToCodePoints(name, MAX_LENGTH)
+  if (!suffix) return cutToCodePoints(title.trim().replace(/^《([^》]*)》$/, '$1'), MAX_LENGTH)
+  // The outer marks come back below, also when they belong to two names.
+  const name = title.trim().replace(/^《(.*)》$/s, '$1')
   const room = MAX_LENGTH - codePointLength(suffix) - '《》'.length
   const shown = codePointLength(name) > room ? `${cutToCodePoints(name, room - 1)}…` : name
   return `《${shown}》${suffix}`

@@ -46,6 +46,7 @@ export interface ShareConnections {
   fetchPromoPoster?(releaseId: string): Promise<string | undefined>
   fetchPremiere?(premiereId: string): Promise<SharedPremiere | undefined>
   fetchProfile?(userId: string, options: { isFresh: boolean }): Promise<SharedProfile | undefined>
+  /** Nothing for an invitation that can't be answered any more. */
   fetchInterviewTitle?(inviteId: string): Promise<string | undefined>
   fetchFriends?: FetchFriends
   directMessages?: Pick<DirectShareOperations, 'openConversation' | 'createMessageId' | 'send'>

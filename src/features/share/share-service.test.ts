@@ -66,6 +66,27 @@ it('shares nothing for somebody who has signed out while the phone was asked', a
   expect(cards).toEqual([])
 })
 
+it('counts what another app has taken, but reports it to nobody who has signed in since', async () => {
+  let isCurrent = true
+  const counted: string[] = []
+  const { runtime } = phone({
+    async shareWithSystem(_card, onInvoked) {
+      onInvoked?.()
+      isCurrent = false
+    },
+  })
+  const hooks = {
+    onInvoked() {
+      counted.push('invoked')
+      throw new Error('a counter that fails')
+    },
+    onHandedOff: () => void counted.push('handed off'),
+  }
+  const outcome = await dispatchNativeShare({ ...card, channel: 'system' }, runtime, () => isCurrent, hooks)
+  expect(outcome).toMatchObject({ reasonCode: 'context_changed' })
+  expect(counted).toEqual(['invoked', 'handed off'])
+})
+
 it.each([
   ['share:fail cancel', 'cancelled'],
   [{ errMsg: '用户取消了操作' }, 'cancelled'],

@@ -28,6 +28,7 @@ it('counts a share once, and tells the page of that release', async () => {
   shares.onStoryShareRecorded(() => {
     throw new Error('a broken page')
   })
+  shares.onStoryShareRecorded(() => Promise.reject(new Error('a page that is offline')))
   shares.onStoryShareRecorded((releaseId) => told.push(releaseId))
   shares.queueStoryShareAction('r/1', 'secret+', share('a'))
   shares.queueStoryShareAction('r/1', 'secret+', share('a'))

@@ -85,11 +85,8 @@ export function createStoryShares(options: StoryShareOptions = {}) {
 
   function tellListeners(releaseId: string): void {
     for (const listener of [...listeners]) {
-      try {
-        listener(releaseId)
-      } catch {
-        // A page that fails to reload has its own way of saying so.
-      }
+      // A page that fails to reload has its own way of saying so.
+      void (async () => listener(releaseId))().catch(() => undefined)
     }
   }
 

@@ -1,6 +1,13 @@
 import { settleWithin } from '@/lib/settle-within'
 import { DEFAULT_WECHAT_SHARE_IMAGE_URL } from '@/lib/share-url'
-import { drawToFile, loadDrawablePicture, type CanvasFile, type DrawablePicture } from '@/platform/canvas'
+import {
+  drawToFile,
+  loadDrawablePicture,
+  readPictureFile,
+  type CanvasFile,
+  type DrawablePicture,
+  type Drawing,
+} from '@/platform/canvas'
 
 const STEP_TIMEOUT_MS = 10_000
 const SIDE = 144
@@ -23,25 +30,35 @@ export async function prepareWechatThumbnail(source: string, isCurrent: () => bo
   if (source === DEFAULT_WECHAT_SHARE_IMAGE_URL) return source
   const picture = await runShareMediaTask(isCurrent, () => loadDrawablePicture(source))
   if (!picture) return undefined
-  for (const draw of [drawSquare, drawCompressed]) {
-    const file = await runShareMediaTask(isCurrent, () => draw(picture))
-    if (file && file.bytes > 0 && file.bytes < MAX_BYTES) return file.path
-  }
-  return undefined
+  const square = await runShareMediaTask(isCurrent, () => drawSquare(picture))
+  if (isSmall(square)) return square.path
+  // A phone that is short of memory can't draw. The picture itself may be small enough then.
+  const file =
+    (await runShareMediaTask(isCurrent, () => drawCompressed(picture))) ??
+    (await runShareMediaTask(isCurrent, () => readPictureFile(picture)))
+  return isSmall(file) ? file.path : undefined
 }
+
+const isSmall = (file: CanvasFile | undefined): file is CanvasFile =>
+  file !== undefined && file.bytes > 0 && file.bytes < MAX_BYTES
 
 function drawSquare({ image, width, height }: DrawablePicture): Promise<CanvasFile> {
   const cut = Math.min(width, height)
-  return drawToFile({ width: SIDE, height: SIDE, type: 'jpeg', quality: 0.6 }, (drawing) => {
-    drawing.fillStyle = '#ffffff'
-    drawing.fillRect(0, 0, SIDE, SIDE)
-    drawing.drawImage(image, (width - cut) / 2, (height - cut) / 2, cut, cut, 0, 0, SIDE, SIDE)
-  })
+  return drawOnWhite(SIDE, 0.6, (drawing) =>
+    drawing.drawImage(image, (width - cut) / 2, (height - cut) / 2, cut, cut, 0, 0, SIDE, SIDE),
+  )
 }
 
 function drawCompressed({ image, width, height }: DrawablePicture): Promise<CanvasFile> {
   const shownHeight = Math.max(1, Math.round((height * SIDE) / width))
-  return drawToFile({ width: SIDE, height: shownHeight, type: 'jpeg', quality: 0.55 }, (drawing) =>
-    drawing.drawImage(image, 0, 0, SIDE, shownHeight),
-  )
+  return drawOnWhite(shownHeight, 0.55, (drawing) => drawing.drawImage(image, 0, 0, SIDE, shownHeight))
+}
+
+/** What is transparent would turn black in a JPEG. */
+function drawOnWhite(height: number, quality: number, draw: (drawing: Drawing) => void): Promise<CanvasFile> {
+  return drawToFile({ width: SIDE, height, type: 'jpeg', quality }, (drawing) => {
+    drawing.fillStyle = '#ffffff'
+    drawing.fillRect(0, 0, SIDE, height)
+    draw(drawing)
+  })
 }
