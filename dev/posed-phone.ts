@@ -3,6 +3,8 @@ import { poseFiles, poseNativeFiles, removeTemporaryFiles } from './posed-phone/
 import { poseKeyboard } from './posed-phone/keyboard'
 import { poseLinks } from './posed-phone/links'
 import { startMediaWorker } from './posed-phone/media-host'
+import { poseSurroundings, type PosedSurroundings } from './posed-phone/network'
+import { poseOrientation } from './posed-phone/orientation'
 import { addressForPose, poseFromQuery, type Pose } from './posed-phone/pose'
 import { createSecureStore, poseSecureSession, signInAs } from './posed-phone/secure-store'
 import { posePictures } from './posed-phone/pictures'
@@ -19,6 +21,8 @@ export interface PosedPhone extends Pose {
   openLink(link: string): void
   openKeyboard(height?: number): void
   closeKeyboard(): void
+  setNetwork: PosedSurroundings['setNetwork']
+  warnOfMemory: PosedSurroundings['warnOfMemory']
 }
 
 declare global {
@@ -35,6 +39,7 @@ function posePhone(): void {
   const stage = drawStage(pose)
   const links = poseLinks(location, history.state)
   const keyboard = poseKeyboard(pose, stage)
+  const surroundings = poseSurroundings()
   const secureStore = createSecureStore()
   const canKeepFiles = window.isSecureContext
 
@@ -42,6 +47,8 @@ function posePhone(): void {
     openLink: links.open,
     openKeyboard: keyboard.open,
     closeKeyboard: keyboard.close,
+    setNetwork: surroundings.setNetwork,
+    warnOfMemory: surroundings.warnOfMemory,
   })
   const shell: TavloShell = {
     ready: prepare([
@@ -55,6 +62,10 @@ function posePhone(): void {
       links: links.module,
       statusBar: poseStatusBar(stage),
       keyboard: keyboard.module,
+      network: surroundings.network,
+      memory: surroundings.memory,
+      orientation: pose.turning === 'missing' ? undefined : poseOrientation(pose, stage),
+      privacy: pose.system === 'android' ? { hasAgreed: () => pose.hasAgreedToPrivacyPolicy } : undefined,
       files: canKeepFiles ? poseFiles(pose) : undefined,
       nativeFiles: canKeepFiles ? poseNativeFiles(pose) : undefined,
       permissions: { status: (name) => pose.permissions[name] ?? 'undecided', openSettings: async () => undefined },

@@ -1,7 +1,36 @@
+import { choosePicturesInBrowser, type ChosenPicture, type PictureChoice } from '@/platform/pictures'
 import type { PictureModule } from '@/platform/shell'
+import { coverApp } from './cover-app'
 import type { Pose } from './pose'
 
-/** Pictures are chosen with the browser's own picker. What went to the album can be read from `window.posedPhone.album`. */
-export const posePictures = (pose: Pose): Partial<PictureModule> => ({
-  saveToAlbum: async (path) => void pose.album.push(path),
-})
+/**
+ * The album is this computer: pictures are chosen with the browser's picker. What the app has saved there can be read
+ * from `window.posedPhone.album`.
+ */
+export function posePictures(pose: Pose): Partial<PictureModule> {
+  const choose = (choice: PictureChoice) => coverApp(() => choosePicturesInBrowser(choice))
+  return {
+    choose,
+    chooseMedia: choose,
+    saveToAlbum: async (path) => void pose.album.push(path),
+    openDocuments: pose.system === 'android' ? openDocuments : undefined,
+  }
+}
+
+/** Android's way to any file that another app offers. What it hands over can be read until it is given back. */
+const openDocuments: PictureModule['openDocuments'] = ({ count, maxBytes }, onResult) => {
+  let files: ChosenPicture[] = []
+  const answer = async (): Promise<object> => {
+    files = await coverApp(() => choosePicturesInBrowser({ count, sources: ['album'], quality: 'original' }))
+    if (files.length === 0) return { error: 'type' }
+    if (files.length > count) return { error: 'count' }
+    if (files.some(({ size = 0 }) => size > maxBytes)) return { error: 'size' }
+    return { files: files.map(({ path, size }) => ({ tempFilePath: path, size })) }
+  }
+  void answer()
+    .catch(() => ({ error: 'cancel' }))
+    .then((result) => onResult(JSON.stringify(result)))
+  return { cancel: () => files.forEach(({ path }) => giveBack(path)), discard: giveBack }
+}
+
+const giveBack = (path: string): void => URL.revokeObjectURL(path.replace(/#.*/, ''))

@@ -16,17 +16,22 @@ export interface Pose {
   /** What becomes of a link that is handed to another app. */
   share: (typeof SHARE_OUTCOMES)[number]
   shared: object[]
+  /** What happens when the app turns the screen. "stays": nothing, and the phone says that it has. */
+  turning: (typeof TURNING_OUTCOMES)[number]
+  /** Android: whether the privacy policy was agreed to. */
+  hasAgreedToPrivacyPolicy: boolean
   album: string[]
   /** How late everything arrives that a component and its view module tell each other. */
   viewDelayMs: number
 }
 
 const SHARE_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs', 'no-wechat'] as const
+const TURNING_OUTCOMES = ['works', 'stays', 'fails', 'missing'] as const
 const STATUS_BAR_HEIGHTS: Record<PosedSystem, number> = { android: 32, ios: 54, harmony: 36 }
 const BOTTOM_INSETS: Record<PosedSystem, number> = { android: 20, ios: 34, harmony: 28 }
 
 /** Keys of the address that choose the device. The app never sees them. */
-const ADDRESS_KEYS = ['phone', 'as', 'top', 'bottom', 'keyboard', 'secure-store', 'share', 'view-delay']
+const ADDRESS_KEYS = ['phone', 'as', 'top', 'bottom', 'keyboard', 'secure-store', 'share', 'view-delay', 'turning']
 
 /** `?phone=ios&keyboard=touch&top=0`: what is missing is as on a common phone of that system. */
 export function poseFromQuery(query: URLSearchParams): Pose {
@@ -43,6 +48,8 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     permissions: {},
     share: oneOf(query.get('share'), SHARE_OUTCOMES),
     shared: [],
+    turning: oneOf(query.get('turning'), TURNING_OUTCOMES),
+    hasAgreedToPrivacyPolicy: true,
     album: [],
     viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }

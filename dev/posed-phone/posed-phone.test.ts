@@ -34,7 +34,7 @@ it('tells the app of a link that arrives while it runs', () => {
 it('keeps the keyboard open from one text field to the next', () => {
   document.body.innerHTML = '<input><textarea></textarea><button></button>'
   const pose = poseFromQuery(new URLSearchParams('phone=ios&keyboard=touch'))
-  const stage = { setInk: () => {}, closeSplash: () => {}, showKeyboard: () => {} }
+  const stage = { setInk: () => {}, closeSplash: () => {}, showBars: () => {}, showKeyboard: () => {} }
   const heights: number[] = []
   poseKeyboard(pose, stage).module.onHeight((height) => heights.push(height))
   for (const name of ['input', 'textarea', 'button']) document.querySelector<HTMLElement>(name)?.focus()

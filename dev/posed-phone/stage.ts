@@ -5,6 +5,8 @@ import stageStyle from './stage.css?inline'
 export interface Stage {
   setInk(color: string): void
   closeSplash(): void
+  /** The status bar and the line at the bottom. Full screen hides them. */
+  showBars(isShown: boolean): void
   /** 0 closes it. */
   showKeyboard(height: number): void
 }
@@ -52,6 +54,7 @@ export function drawStage(pose: Pose): Stage {
       splash?.classList.add('closing')
       setTimeout(() => splash?.remove(), 260)
     },
+    showBars: (isShown) => host.classList.toggle('full-screen', !isShown),
     showKeyboard(height) {
       const keyboard = find('.keyboard')
       if (height > 0) keyboard?.style.setProperty('height', `${height}px`)

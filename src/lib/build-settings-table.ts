@@ -31,6 +31,15 @@ export const BUILD_SETTING_DEFAULTS = {
   LUMO_PAYMENT_SANDBOX_ORIGIN: '',
   /** "1" shows run-time errors in a dialog and writes measuring lines to the log. */
   LUMO_DIAGNOSTICS: '',
+  /** "off", "0" and "off" keep the neighbours of a playing video from being prepared; one of them is enough. */
+  LUMO_PRELOAD_POLICY: '',
+  LUMO_NEXT_VIDEO_PREPARE: '',
+  LUMO_MEDIA_PREFIX_PREFETCH: '',
+  /** How much of the next video the home feed loads ahead. */
+  LUMO_NEXT_VIDEO_PRELOAD_SECONDS: '5',
+  /** "1" lets a development web build play and read whole works. A released build never does. */
+  LUMO_H5_FULL_PLAYER: '',
+  LUMO_H5_FULL_READER: '',
   LUMO_STAGE0_AUTORUN: '',
   LUMO_STITCH_SPIKE: '',
   /** The build mode that the app's own rules read; it is not Vite's mode, which only names the build. */

@@ -6,3 +6,8 @@ export function formatDateTimeSlash(instant: string | number | Date): string {
   const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map((part) => String(part).padStart(2, '0'))
   return `${day} ${time.join(':')}`
 }
+
+/** A moment that means the same everywhere: a date with a time and its zone. */
+export function isZonedInstant(value: unknown): value is string {
+  return typeof value === 'string' && /t.*(?:z|[+-]\d{2}:\d{2})$/i.test(value) && !Number.isNaN(Date.parse(value))
+}

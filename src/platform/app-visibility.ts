@@ -12,3 +12,6 @@ export function onAppVisibility(listener: (visibility: AppVisibility) => void): 
 export function emitAppVisibility(visibility: AppVisibility): void {
   for (const listener of [...listeners]) listener(visibility)
 }
+
+/** Whether the browser says that nobody sees the page. */
+export const isDocumentHidden = (): boolean => typeof document !== 'undefined' && document.hidden

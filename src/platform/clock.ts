@@ -1,3 +1,5 @@
+import { shellModule } from './shell'
+
 /** Milliseconds that only grow, whatever happens to the wall clock. Only the difference of two readings means anything. */
 export function monotonicNowMs(): number {
   const now = globalThis.performance?.now()
@@ -16,4 +18,20 @@ export function setUnrefTimeout(action: () => void, delayMs: number): () => void
   const timer: ReturnType<typeof setTimeout> | number = setTimeout(action, delayMs)
   if (typeof timer === 'object') timer.unref?.()
   return () => clearTimeout(timer)
+}
+
+/** The wall-clock moment at which `monotonicNowMs` reads 0; 0 when unknown. */
+export function readTimeOriginMs(): number {
+  const origin = globalThis.performance?.timeOrigin
+  return Number.isFinite(origin) && origin >= 0 ? origin : 0
+}
+
+/** A clock that the user can't set. NaN when the phone has none. */
+export function readMonotonicClockMs(): number {
+  try {
+    const now = globalThis.performance?.now() ?? shellModule('clock')?.uptimeMs()
+    return typeof now === 'number' ? now : Number.NaN
+  } catch {
+    return Number.NaN
+  }
 }

@@ -10,6 +10,7 @@ interface ConnectionInformation extends EventTarget {
 export interface PageScope {
   find(id: string): HTMLElement | null
   visible(): boolean
+  /** Called when the page is shown or hidden. */
   onVisible(listener: () => void): () => void
   connection(): { saveData?: boolean; effectiveType?: string }
   onConnection(listener: () => void): () => void
@@ -34,7 +35,10 @@ export function createPageScope(page: PageRecord): PageScope & { dispose(): void
   return {
     find: (id) => pageElement(page)?.querySelector<HTMLElement>(`#${CSS.escape(id)}`) ?? null,
     visible: () => topPage() === page && !document.hidden,
-    onVisible: (listener) => keep(pageEvents.on(page, 'show', listener)),
+    onVisible(listener) {
+      const stops = [pageEvents.on(page, 'show', listener), pageEvents.on(page, 'hide', listener)]
+      return keep(() => stops.forEach((stop) => stop()))
+    },
     connection: () => ({ saveData: connection?.saveData, effectiveType: connection?.effectiveType }),
     onConnection(listener) {
       connection?.addEventListener('change', listener)

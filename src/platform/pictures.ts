@@ -4,7 +4,7 @@ export type { ChosenPicture, PictureChoice, PictureDocuments }
 
 /** Opens the phone's picker, or the browser's where the shell has none of its own. */
 export async function choosePictures(choice: PictureChoice): Promise<ChosenPicture[]> {
-  return (shellModule('pictures')?.choose ?? chooseInBrowser)(choice)
+  return (shellModule('pictures')?.choose ?? choosePicturesInBrowser)(choice)
 }
 
 /** The newer picker of some phones; absent on others. */
@@ -31,20 +31,35 @@ export async function readPictureInfo(path: string): Promise<{ width: number; he
   return { width: picture.naturalWidth, height: picture.naturalHeight }
 }
 
-function chooseInBrowser({ count, sources }: PictureChoice): Promise<ChosenPicture[]> {
+/** A browser's picker takes any file, whatever it is asked for. What is no picture is left out. */
+export async function choosePicturesInBrowser({ count, sources }: PictureChoice): Promise<ChosenPicture[]> {
   const input = document.createElement('input')
   input.type = 'file'
   input.accept = 'image/*'
   input.multiple = count > 1
+  input.hidden = true
   if (sources.length === 1 && sources[0] === 'camera') input.setAttribute('capture', 'environment')
-  return new Promise((resolve, reject) => {
-    input.addEventListener('change', () => resolve(Array.from(input.files ?? [], nameFile)))
-    input.addEventListener('cancel', () => reject(new Error('chooseImage:fail cancel')))
-    input.click()
-  })
+  // Outside the document it could be cleared away while the camera is open, and nobody would hear of the picture.
+  document.body.append(input)
+  try {
+    await new Promise((resolve, reject) => {
+      input.addEventListener('change', resolve)
+      input.addEventListener('cancel', () => reject(new Error('chooseImage:fail cancel')))
+      input.click()
+    })
+    return Array.from(input.files ?? [])
+      .filter(isPicture)
+      .map(nameFile)
+  } finally {
+    input.remove()
+  }
 }
 
+/** Some systems don't know the type of newer kinds of pictures. */
+const isPicture = ({ type }: File): boolean => !type || type.startsWith('image/')
+
 /** A "blob:" address says nothing of its file, but uploads need the name; what follows the "#" changes no content. */
-function nameFile(file: File): ChosenPicture {
-  return { path: `${URL.createObjectURL(file)}#/${encodeURIComponent(file.name)}`, size: file.size }
-}
+const nameFile = (file: File): ChosenPicture => ({
+  path: `${URL.createObjectURL(file)}#/${file.name}`,
+  size: file.size,
+})

@@ -10,6 +10,11 @@ export function randomHex(length: number): string {
     .slice(0, length)
 }
 
+/** Digits and lower-case letters, for ids that only have to differ. */
+export function randomBase36(length: number): string {
+  return Array.from(randomBytes(length), (byte) => (byte % 36).toString(36)).join('')
+}
+
 export function createUuid(): string {
   // Browsers offer their own only on secure origins, not on a phone that opens a computer's plain http address.
   if (typeof crypto.randomUUID === 'function') return crypto.randomUUID()

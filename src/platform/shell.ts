@@ -18,6 +18,12 @@ export interface ShellModules {
   tabBar: TabBarModule
   textZoom: TextZoomModule
   keyboard: KeyboardModule
+  clock: ClockModule
+  network: NetworkModule
+  memory: MemoryModule
+  systemLog: SystemLogModule
+  orientation: OrientationModule
+  privacy: PrivacyModule
   files: FileModule
   nativeFiles: NativeFileModule
   swipeBack: SwipeBackModule
@@ -28,6 +34,8 @@ export interface ShellModules {
   viewDelivery: ViewDeliveryModule
   'lumo-secure-session': SecureSessionModule
   lumoStreamingRecorder: StreamingRecorderModule
+  lumoEpisodeEntryVideo: EpisodeEntryVideoModule
+  lumoDanmakuInput: DanmakuInputModule
 }
 
 export interface EdgeInsets {
@@ -96,6 +104,41 @@ export interface KeyboardModule {
   /** Reports the keyboard's height in px, 0 when it is closed. */
   onHeight(listener: (height: number) => void): () => void
   hide(): void
+}
+
+/** Time since the phone started. Only shells whose page has no clock of its own need it. May throw. */
+export interface ClockModule {
+  uptimeMs(): number
+}
+
+export type NetworkType = 'wifi' | 'ethernet' | '2g' | '3g' | '4g' | '5g' | 'none' | 'unknown'
+
+export interface NetworkModule {
+  type(): Promise<NetworkType>
+  onChange(listener: (type: NetworkType) => void): () => void
+  /** Whether the user lets this app use data in the background. May throw. */
+  isDataRestricted?(): boolean
+}
+
+export interface MemoryModule {
+  onWarning(listener: () => void): () => void
+}
+
+/** Turns the screen. Every call may fail or throw. */
+export interface OrientationModule {
+  lock(orientation: 'landscape-primary' | 'portrait-primary'): Promise<void>
+  isFullScreen(): boolean
+  setFullScreen(isFullScreen: boolean): void
+}
+
+/** Android only: whether the user has agreed to the privacy policy that the system shows before the first start. */
+export interface PrivacyModule {
+  hasAgreed(): boolean
+}
+
+/** Android only. May throw. */
+export interface SystemLogModule {
+  write(tag: string, text: string): void
 }
 
 export interface FileModule {
@@ -236,6 +279,55 @@ export interface StreamingRecorderModule {
   readRecordingBase64(ownerId: string, path: string): string
   readRecordingRangeBase64(ownerId: string, path: string, offset: number, length: number): string
   deleteRecording(ownerId: string, path: string): void
+}
+
+export type DanmakuInputAction = 'draft' | 'send' | 'enable' | 'disable' | 'close' | 'unavailable'
+
+/**
+ * Android only: a text field of the system's own for danmaku. It belongs to one screen at a time, the owner, and each
+ * opening is a session. Every call may throw.
+ */
+export interface DanmakuInputModule {
+  supportsDanmakuInput(): boolean
+  /** The listener stays registered until the owner is released. */
+  prepareDanmakuInput(
+    owner: string,
+    listener: (session: string, action: DanmakuInputAction, value?: string) => void,
+  ): void
+  showDanmakuInput(
+    owner: string,
+    session: string,
+    draft: string,
+    enabled: boolean,
+    busy: boolean,
+    fontMultiplier: number,
+  ): void
+  updateDanmakuInput(owner: string, session: string, enabled: boolean, busy: boolean, fontMultiplier: number): void
+  hideDanmakuInput(owner: string, session: string, immediate: boolean): void
+  releaseDanmakuInput(owner: string): void
+}
+
+/**
+ * Plays an episode behind the page, ready before the player page is. Every player has a token; a call for one that is gone
+ * may throw.
+ */
+export interface EpisodeEntryVideoModule {
+  /** True when a player was made and loads the source. */
+  warmEntryVideo(token: string, sourceUrl: string, isDiagnosing: boolean): Promise<unknown>
+  stageEntryVideoHost(token: string): void
+  attachEntryVideo(token: string, webViewId: string): void
+  /** JSON with what happened since the last call; nothing when the player is gone. */
+  pollEntryVideo(token: string): Promise<string | undefined>
+  setEntryVideoFit(token: string, isCover: boolean): void
+  setEntryVideoFastPlayback(token: string, isFast: boolean): void
+  layoutEntryVideo(token: string, left: number, top: number, width: number, height: number, viewportWidth: number): void
+  commandEntryVideo(
+    token: string,
+    command: 'play' | 'pause' | 'stop' | 'seek',
+    positionMs: number,
+    sequence: number,
+  ): void
+  dropEntryVideo(token: string): void
 }
 
 declare global {

@@ -1,0 +1,89 @@
+import type Hls from 'hls.js'
+
+export interface VideoFailure {
+  readonly code?: number
+  readonly message?: string
+  /** The HTTP status that the address was answered with, when somebody knows. */
+  readonly status?: number
+}
+
+interface StreamPlayer {
+  stop(): void
+  failure?: VideoFailure
+}
+
+const HLS_TYPE = 'application/vnd.apple.mpegurl'
+const CAUSE_TIMEOUT_MS = 4000
+const NETWORK_FAILURE = 2
+
+/** Videos whose stream a library plays, because their browser can't. */
+const streamPlayers = new WeakMap<HTMLVideoElement, StreamPlayer>()
+
+export function setVideoSource(video: HTMLVideoElement, url: string): void {
+  stopStreamPlayer(video)
+  const isStream = /\.m3u8(?:[?#]|$)/i.test(url)
+  if (isStream && !video.canPlayType(HLS_TYPE)) return playStream(video, url)
+  video.src = url
+  video.load()
+}
+
+/** Frees what the browser holds for the video; taking it out of the page alone doesn't. */
+export function clearVideoSource(video: HTMLVideoElement): void {
+  stopStreamPlayer(video)
+  video.removeAttribute('src')
+  video.load()
+}
+
+export const hasVideoSource = (video: HTMLVideoElement): boolean =>
+  video.hasAttribute('src') || streamPlayers.has(video)
+
+export function videoFailureOf(video: HTMLVideoElement): VideoFailure | null {
+  return streamPlayers.get(video)?.failure ?? video.error
+}
+
+/** Browsers hide a refused address and a lost network behind one code. Asks the address once what it was. */
+export async function findFailureCause(url: string, failure: VideoFailure): Promise<VideoFailure> {
+  if (failure.status !== undefined) return failure
+  try {
+    const signal = AbortSignal.timeout(CAUSE_TIMEOUT_MS)
+    const { status } = await fetch(url, { headers: { Range: 'bytes=0-0' }, cache: 'no-store', signal })
+    return status >= 400 ? { ...failure, status } : failure
+  } catch {
+    return { code: NETWORK_FAILURE }
+  }
+}
+
+function stopStreamPlayer(video: HTMLVideoElement): void {
+  streamPlayers.get(video)?.stop()
+  streamPlayers.delete(video)
+}
+
+function playStream(video: HTMLVideoElement, url: string): void {
+  let library: Hls | undefined
+  let isStopped = false
+  const player: StreamPlayer = {
+    stop() {
+      isStopped = true
+      library?.destroy()
+    },
+  }
+  const fail = (failure: VideoFailure): void => {
+    if (isStopped) return
+    player.failure = failure
+    video.dispatchEvent(new Event('error'))
+  }
+  streamPlayers.set(video, player)
+  import('hls.js/light').then(
+    ({ default: HlsPlayer }) => {
+      if (isStopped) return
+      const stream = new HlsPlayer()
+      library = stream
+      stream.on(HlsPlayer.Events.ERROR, (_type, { fatal, response, error }) => {
+        if (fatal) fail({ code: NETWORK_FAILURE, status: response?.code || undefined, message: error.message })
+      })
+      stream.loadSource(url)
+      stream.attachMedia(video)
+    },
+    () => fail({ code: NETWORK_FAILURE }),
+  )
+}
