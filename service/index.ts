@@ -2,16 +2,20 @@ import { accountRoutes } from './account'
 import { aiConsentRoutes } from './ai-consent'
 import { appVersionRoutes } from './app-versions'
 import { authRoutes } from './auth'
+import { danmakuRoutes, danmakuTools } from './danmaku'
 import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
 import { legalRoutes, legalToolRoutes } from './legal'
 import { mediaRoutes } from './media'
 import { minorModeRoutes, minorModeTools } from './minor-mode'
+import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { pointsRoutes } from './points'
+import { readingProgressRoutes, readingProgressTools } from './reading-progress'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
-import { supportRoutes } from './support'
+import { supportRoutes, supportTools } from './support'
 import { uploadRoutes, uploadTools } from './uploads'
+import { watchRewardRoutes, watchRewardTools } from './watch-reward'
 import { createWorld, type World } from './world'
 
 export { samplePeople } from './people'
@@ -27,12 +31,21 @@ const routeApp = createRouter({
   ...uploadRoutes,
   ...supportRoutes,
   ...appVersionRoutes,
+  ...danmakuRoutes,
+  ...playbackAnalyticsRoutes,
+  ...watchRewardRoutes,
+  ...readingProgressRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,
   ...legalToolRoutes,
   ...minorModeTools,
   ...uploadTools,
+  ...danmakuTools,
+  ...supportTools,
+  ...playbackAnalyticsTools,
+  ...watchRewardTools,
+  ...readingProgressTools,
   ...faultRoutes,
 })
 

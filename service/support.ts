@@ -55,6 +55,14 @@ function fileTicket(world: World, ownerId: string, body: Record<string, unknown>
   return ticket
 }
 
+const hasUploaded = (world: World, userId: string, id: unknown): boolean =>
+  [...world.uploads.values()].some(({ ownerId, mediaId }) => ownerId === userId && mediaId === id)
+
+function block(world: World, userId: string, blockedId = ''): void {
+  if (!world.accounts.has(blockedId) || blockedId === userId) throw new Refusal(404, 'not_found')
+  world.blocks.add(`${userId} ${blockedId}`)
+}
+
 export const supportRoutes: Routes = {
   'GET /api/v1/support/faqs': ({ url }) => {
     const [q, category] = [url.searchParams.get('q') ?? '', url.searchParams.get('category')]
@@ -67,6 +75,7 @@ export const supportRoutes: Routes = {
     const known = world.tickets.find(({ idempotencyKey }) => idempotencyKey === body.idempotencyKey)
     if (!textOf(body.description)) throw new Refusal(400, 'description_required')
     if (known && known.description !== body.description) throw new Refusal(409, 'ticket_idempotency_conflict')
+    if (body.mediaId && !hasUploaded(world, account.userId, body.mediaId)) throw new Refusal(400, 'invalid_media')
     return success(known ?? fileTicket(world, account.userId, body))
   }),
 
@@ -88,11 +97,21 @@ export const supportRoutes: Routes = {
   }),
 
   'PUT /api/v1/privacy/blacklist/:userId': signedIn(({ world, account, params }) => {
-    const userId = params.userId ?? ''
-    if (!world.accounts.has(userId) || userId === account.userId) throw new Refusal(404, 'not_found')
-    world.blocks.add(`${account.userId} ${userId}`)
-    return success({ userId, blocked: true })
+    block(world, account.userId, params.userId)
+    return success({ userId: params.userId, blocked: true })
+  }),
+
+  /** Readers need not know who wrote something to be rid of them, and are not told either. */
+  'PUT /api/v1/comments/block-author/:releaseId': signedIn(({ world, account, params, url }) => {
+    const work = [params.releaseId, url.searchParams.get('comment_id')].filter(Boolean).join('/')
+    block(world, account.userId, world.authors.get(work))
+    return success({ blocked: true })
   }),
 
   'GET /api/v1/mobile/operation-capabilities/:operation': signedIn(() => success({ readiness: 'live' })),
+}
+
+export const supportTools: Routes = {
+  /** Who has blocked whom. */
+  'GET /dev/blocks': ({ world }) => success([...world.blocks].map((pair) => pair.split(' '))),
 }

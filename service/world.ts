@@ -1,6 +1,9 @@
+import type { AnalyticsSnapshot } from '@/features/consume/playback/analytics/analytics-snapshot'
+import type { DanmakuItem, DanmakuPreference } from '@/features/consume/danmaku/danmaku-records'
 import type { SupportTicketDetail } from '@/features/support/support-records'
+import type { WatchInterval, WatchRewardReport } from '@/features/wallet/watch-reward/watch-reward-records'
 import type { Fault } from './fault-orders'
-import { samplePeople, type Person } from './people'
+import { findSamplePerson, samplePeople, type Person } from './people'
 
 export interface Session {
   id: string
@@ -64,12 +67,46 @@ export interface KeptTicket extends SupportTicketDetail {
   idempotencyKey: string
 }
 
+/** A video that earns points while it is watched. */
+export interface GrantedVideo extends Pick<WatchRewardReport, 'episodeId' | 'mediaId'> {
+  issuedAtMs: number
+  expiresAtMs: number
+}
+
+export interface WatchedInterval extends Omit<WatchRewardReport, 'grant' | 'intervals'> {
+  userId: string
+  interval: WatchInterval
+}
+
+/** How far somebody has come in an episode or a chapter. */
+export interface ReadingProgress {
+  userId: string
+  releaseId: string
+  componentId: string
+  lastPosition: number
+  updatedAt: string
+  clientSequence: number
+  /** Grows with every report. */
+  revision: number
+}
+
+/** The danmaku of one video. */
+export interface DanmakuTimeline {
+  items: DanmakuItem[]
+  /** Those that were sent here, in their order, by who sent them and the id of the message. */
+  sent: Map<string, DanmakuItem>
+  /** Open streams, which want to know of the next one. */
+  listeners: Set<() => void>
+}
+
 /** Everything that the local back end remembers. */
 export interface World {
   /** By their numbers, from 1. */
   tickets: KeptTicket[]
   /** Who has blocked whom: "ID ID". */
   blocks: Set<string>
+  /** Who wrote what: by a release's id, or by that, "/" and a comment's id. */
+  authors: Map<string, string>
   accounts: Map<string, Person>
   sessions: Map<string, Session>
   challenges: Map<string, Challenge>
@@ -85,6 +122,15 @@ export interface World {
   uploadGrants: Map<string, UploadGrant>
   /** How many of the next grants have run out before they reach the app. */
   expiredGrantsToCome: number
+  /** By their ids. */
+  playbackSessions: Map<string, AnalyticsSnapshot>
+  /** By their tokens. */
+  watchGrants: Map<string, GrantedVideo>
+  watchedIntervals: WatchedInterval[]
+  readingProgress: Map<string, ReadingProgress>
+  /** By their videos. */
+  danmaku: Map<string, DanmakuTimeline>
+  danmakuPreferences: Map<string, DanmakuPreference>
   announce(text: string): void
 }
 
@@ -92,6 +138,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
   return {
     tickets: [],
     blocks: new Set(),
+    authors: new Map([authorship('r1', 'chenmo'), authorship('r1/c1', 'xiaoman')]),
     accounts: new Map(
       samplePeople.map(({ look: _look, signInName, ...person }) => [
         person.userId,
@@ -109,6 +156,16 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     uploads: new Map(),
     uploadGrants: new Map(),
     expiredGrantsToCome: 0,
+    playbackSessions: new Map(),
+    watchGrants: new Map(),
+    watchedIntervals: [],
+    readingProgress: new Map(),
+    danmaku: new Map(),
+    danmakuPreferences: new Map(),
     announce,
   }
+}
+
+function authorship(work: string, signInName: string): [string, string] {
+  return [work, findSamplePerson(signInName)?.userId ?? '']
 }

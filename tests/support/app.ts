@@ -27,6 +27,8 @@ export interface OpenAppOptions {
   build?: 'phone' | 'web'
   /** Another server than that of the production build. */
   origin?: string
+  /** Another document than the app, such as "dev/kit/phone.html" of a development server. */
+  file?: string
   /** More about the phone, as in the address: `{ keyboard: 'touch', 'secure-store': 'fails' }` (`dev/posed-phone/pose.ts`). */
   pose?: Record<string, string>
   /** Starts signed in as this sample person (`service/people.ts`), phone build only. */
@@ -112,7 +114,8 @@ function failOnErrors(page: Page): void {
   })
 }
 
-function addressOf(origin: string, { build, phone = 'android', pose, as, path }: OpenAppOptions): string {
+function addressOf(origin: string, options: OpenAppOptions): string {
+  const { build, file = '', phone = 'android', pose, as, path } = options
   const query = new URLSearchParams(build === 'web' ? {} : { phone, ...pose, ...(as && { as }) })
-  return `${origin}/${query.size ? `?${query}` : ''}${path ? `#${path}` : ''}`
+  return `${origin}/${file}${query.size ? `?${query}` : ''}${path ? `#${path}` : ''}`
 }

@@ -14,7 +14,7 @@ export async function startDevelopmentServer(mode: 'phone' | 'web'): Promise<str
   process.env.PORT = String(port)
   // A folder of its own, so that it takes nothing from a server that somebody works with.
   const cacheDir = await mkdtemp(join(tmpdir(), 'tavlo-vite-'))
-  const server = await createServer({ mode, logLevel: 'warn', cacheDir })
+  const server = await createServer({ mode, logLevel: 'warn', cacheDir, server: { hmr: false, watch: null } })
   await server.listen()
   onTestFinished(async () => {
     await server.close()

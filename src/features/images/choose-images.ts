@@ -1,5 +1,7 @@
+import * as v from 'valibot'
 import { promptPermissionSettings } from '@/components/permission/permission-prompts'
 import { readBuildSetting } from '@/lib/build-settings'
+import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { permissionBlock } from '@/platform/permissions'
 import {
@@ -99,6 +101,16 @@ const DOCUMENT_PROBLEMS: Readonly<Record<string, (count: number) => string>> = {
   unavailable: () => UNAVAILABLE,
 }
 
+const documentSchema = v.pipe(
+  v.object({ tempFilePath: v.string(), size: v.fallback(v.optional(v.number()), undefined) }),
+  v.transform(({ tempFilePath, size }): ChosenPicture => ({ path: tempFilePath, size })),
+)
+const documentsSchema = v.pipe(
+  v.string(),
+  v.parseJson(),
+  v.union([v.object({ error: v.string() }), v.object({ files: v.array(documentSchema) })]),
+)
+
 export function pickImagesWithDocumentPicker(
   count: number,
   purpose: ImagePurpose,
@@ -112,31 +124,13 @@ export function pickImagesWithDocumentPicker(
   }
   try {
     return open({ count, maxBytes: imageMaxBytes(purpose) }, (json) => {
-      const result = readResult(json)
-      if (Array.isArray(result.files)) return success(result.files as ChosenPicture[])
-      const reason = typeof result.error === 'string' ? result.error : 'invalid_result'
+      const result = decodeOrNull(documentsSchema, json)
+      if (result && 'files' in result) return success(result.files)
+      const reason = result?.error ?? 'invalid_result'
       fail({ errMsg: `chooseImage:fail ${reason}`, userMessage: DOCUMENT_PROBLEMS[reason]?.(count) })
     })
   } catch {
     fail({ errMsg: 'chooseImage:fail unavailable', userMessage: UNAVAILABLE })
     return undefined
-  }
-}
-
-function readResult(json: string): { files?: unknown; error?: unknown } {
-  try {
-    const result: unknown = JSON.parse(json)
-    if (!isObjectRecord(result)) return {}
-    const files = Array.isArray(result.files) ? result.files.filter(isObjectRecord).map(toPicture) : undefined
-    return { files, error: result.error }
-  } catch {
-    return {}
-  }
-}
-
-function toPicture({ tempFilePath, size }: Record<string, unknown>): ChosenPicture {
-  return {
-    path: typeof tempFilePath === 'string' ? tempFilePath : '',
-    size: typeof size === 'number' ? size : undefined,
   }
 }

@@ -65,6 +65,15 @@ it('sends the very same report again after a lost answer, also when the dialog w
   expect(openReport('r1/lost').form).toMatchObject({ explanation: '', request: null })
 })
 
+it('offers a report again whose answer nobody was there to see', async () => {
+  const { form, send, leave } = openReport('r1/left')
+  form.explanation = '辱骂'
+  const answer = send()
+  leave()
+  await answer
+  expect(openReport('r1/left').form.message).toBe('上次举报的提交结果尚未确认，请重试确认原举报。')
+})
+
 it('lets a refused report be changed', async () => {
   const { form, send, server, isLocked } = openReport()
   server.answer = supportFailure('invalid', '提交内容不合法，请检查后重试')

@@ -2,7 +2,6 @@ import { computed, onScopeDispose, reactive, watch } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import type { ImagePickFailure } from '@/features/images/validate-picked-images'
-import { decodeQueryComponent } from '@/lib/query'
 import { randomHex } from '@/platform/random'
 import { findPendingReport, keepPendingReport } from './pending-reports'
 import { buildReportDescription } from './report-description'
@@ -78,7 +77,7 @@ export function useContentReport(options: ContentReportOptions) {
   async function attachScreenshot(path: string): Promise<void> {
     const current = generation
     Object.assign(form, { isUploading: true, message: '', screenshotPath: path, mediaId: null })
-    const name = decodeQueryComponent(path.split('/').at(-1) ?? '') || 'screenshot.jpg'
+    const name = path.split('/').at(-1) || 'screenshot.jpg'
     const result = await upload(path, name).catch(() => undefined)
     if (current !== generation) return
     form.isUploading = false
@@ -127,9 +126,10 @@ export function useContentReport(options: ContentReportOptions) {
       const settle = keepPendingReport(targetKey, { request, reasonIndex, explanation, screenshotPath })
       form.isSubmitting = true
       const result = await submit(request)
+      // Nobody has seen this answer, so the same report is offered once more when its target is opened again.
+      if (current !== generation) return
       const isRefused = !result.ok && (result.kind === 'invalid' || result.kind === 'forbidden')
       if (result.ok || isRefused) settle()
-      if (current !== generation) return
       if (result.ok) Object.assign(form, { ticketId: result.data.ticketId, ticketNumber: result.data.ticketNumber })
       else if (isRefused) Object.assign(form, { request: null, message: result.message })
       else form.message = `${result.message}。请重试确认原举报，或在“我的举报”中核对。`

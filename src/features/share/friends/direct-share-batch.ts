@@ -32,10 +32,14 @@ export interface DirectShareEntry extends ShareRecipient {
 export interface DirectShareBatch {
   readonly entries: readonly Readonly<DirectShareEntry>[]
   readonly storyShareActionId: string
-  isBusy(): boolean
-  /** Sends to everybody who still needs it. `report` hears of the first message that arrived. */
-  submit(report?: (actionId: string, messageId: string) => void): Promise<void>
+  /**
+   * Sends to everybody who still needs it. `report` hears of the first message that arrived. While it goes on, also for
+   * a panel that was closed, another call only waits for it.
+   */
+  submit(report?: Report): Promise<void>
 }
+
+type Report = (actionId: string, messageId: string) => void
 
 const UNKNOWN = '发送结果未确认，请重试原操作'
 
@@ -55,7 +59,7 @@ export function createDirectShareBatch(
     phase: 'ready',
     message: '',
   }))
-  let isBusy = false
+  let running: Promise<void> | undefined
   let isReported = false
 
   /** Gives the id of the message that has arrived; nothing when it has not, or the batch may not go on. */
@@ -63,8 +67,9 @@ export function createDirectShareBatch(
     // What may have arrived once can't be called refused any more.
     const wasUnknown = entry.phase === 'unknown'
     const fail = (message: string, definitive: boolean): undefined => {
-      entry.phase = definitive && !wasUnknown ? 'rejected' : 'unknown'
-      entry.message = message || UNKNOWN
+      const isRefused = definitive && !wasUnknown
+      entry.phase = isRefused ? 'rejected' : 'unknown'
+      entry.message = message || (isRefused ? '' : UNKNOWN)
     }
     entry.phase = 'sending'
     entry.message = ''
@@ -87,30 +92,28 @@ export function createDirectShareBatch(
     }
   }
 
+  async function deliverAll(report?: Report): Promise<void> {
+    for (const entry of entries) {
+      if (!operations.isCurrent()) return
+      if (entry.phase === 'sent' || entry.phase === 'rejected') continue
+      const messageId = await deliver(entry)
+      if (!messageId || !storyShareActionId || !report || isReported) continue
+      isReported = true
+      tell(report, storyShareActionId, messageId)
+    }
+  }
+
   return {
     entries,
     storyShareActionId,
-    isBusy: () => isBusy,
-    async submit(report) {
-      if (isBusy || !operations.isCurrent()) return
-      isBusy = true
-      try {
-        for (const entry of entries) {
-          if (!operations.isCurrent()) return
-          if (entry.phase === 'sent' || entry.phase === 'rejected') continue
-          const messageId = await deliver(entry)
-          if (!messageId || !storyShareActionId || !report || isReported) continue
-          isReported = true
-          tell(report, storyShareActionId, messageId)
-        }
-      } finally {
-        isBusy = false
-      }
+    submit(report) {
+      running ??= deliverAll(report).finally(() => (running = undefined))
+      return running
     },
   }
 }
 
-function tell(report: (actionId: string, messageId: string) => void, actionId: string, messageId: string): void {
+function tell(report: Report, actionId: string, messageId: string): void {
   try {
     report(actionId, messageId)
   } catch {

@@ -28,7 +28,8 @@ it('never sends twice to whom it has reached, and keeps the id of what may have 
   const { batch, sent, answers, phases } = prepare(['a', 'b', 'c', 'a'], { 'open b': refused, 'with-c': lost })
   const reports: string[] = []
   const report = (actionId: string, messageId: string) => void reports.push(`${actionId} ${messageId}`)
-  await Promise.all([batch.submit(report), batch.submit(report)])
+  void batch.submit(report)
+  await batch.submit(report)
   expect(phases()).toEqual(['sent', 'rejected', 'unknown'])
 
   answers['with-c'] = refused

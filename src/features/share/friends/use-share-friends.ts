@@ -82,6 +82,7 @@ export function useShareFriends(props: NativeShareProps, session: ShareSession, 
       state.sentIds = sentIdsOf(left.batch)
     }
     if (isOffered.value) void load()
+    // Loading begins with a clean message.
     if (left) state.message = '上次分享待核对，请继续原操作'
   }
 
@@ -104,7 +105,7 @@ export function useShareFriends(props: NativeShareProps, session: ShareSession, 
     if (kept) apply(kept.page, isMore)
     state.isLoading = !kept
     if (kept?.isFresh) return
-    state.message = batch.value ? state.message : ''
+    state.message = ''
     try {
       const page = await friendPages.load(scope, wanted, fetchFriends)
       if (isCurrent()) apply(page, isMore)

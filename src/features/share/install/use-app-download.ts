@@ -72,8 +72,9 @@ export function useAppDownload() {
 
   const openApp = (): Promise<void> =>
     act(async () => {
-      if (state.invite.status === 'ready') await openPage('/pages/auth/login')
-      else await switchTab('/pages/consume/home')
+      const isInvited = state.invite.status === 'ready'
+      const opened = await (isInvited ? openPage('/pages/auth/login') : switchTab('/pages/consume/home'))
+      if (!opened.ok && opened.reason === 'failed') throw new Error('The page did not open')
     })
 
   const download = (): Promise<void> =>
@@ -83,6 +84,7 @@ export function useAppDownload() {
       if (!isCurrent()) return
       if ('message' in target) return void (state.feedback = target.message)
       const outcome = await openExternalUrl(target.link.startsWith('/') ? origin + target.link : target.link)
+      if (!isCurrent()) return
       if (outcome === 'failed') state.feedback = '请在浏览器中打开下载页面'
       if (outcome === 'absent') state.feedback = '请从手机浏览器打开下载页面'
     })

@@ -22,14 +22,17 @@ export interface ThumbnailSearch {
 }
 
 /** Tries one picture after the other until a small one can be made. Nothing found: WeChat shows the app's logo. */
-export async function findWechatThumbnail(search: ThumbnailSearch): Promise<string | undefined> {
+export async function findWechatThumbnail(
+  search: ThumbnailSearch,
+  prepare = prepareWechatThumbnail,
+): Promise<string | undefined> {
   const tried = new Set<string>()
 
   async function tryPicture(source: string | null | undefined): Promise<string | undefined> {
     const picture = source?.trim()
     if (!picture || tried.has(picture) || !search.isCurrent()) return undefined
     tried.add(picture)
-    return orNothing(prepareWechatThumbnail(picture, search.isCurrent), TRY_MS)
+    return orNothing(prepare(picture, search.isCurrent), TRY_MS)
   }
 
   async function tryCover({ coverUrl, coverMediaId }: SharedCover): Promise<string | undefined> {
@@ -40,9 +43,9 @@ export async function findWechatThumbnail(search: ThumbnailSearch): Promise<stri
   }
 
   for await (const cover of listCovers(search)) {
-    if (!search.isCurrent()) return undefined
     const found = await (typeof cover === 'string' ? tryPicture(cover) : tryCover(cover))
-    if (found) return found
+    // Asked before the next cover is fetched.
+    if (found || !search.isCurrent()) return found
   }
   return undefined
 }

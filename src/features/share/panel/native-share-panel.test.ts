@@ -53,6 +53,7 @@ afterEach(() => {
   invalidateFriendListCache()
   getConsumerSession().clearSession({ notify: false })
   getAccountState().logout()
+  delete window.tavloShell
   document.body.replaceChildren()
 })
 
@@ -89,6 +90,22 @@ it('sends a link to three friends, and on retry only to whom it may not have rea
   expect(again.panel.text()).toContain('已发送2项，1项未发送：对方拒绝了私信，可调整接收人')
   again.panel.unmount()
   expect((await openPanel()).panel.text()).not.toContain('待核对')
+})
+
+it("shares the work's own words and the sharer's own invitation", async () => {
+  const taken: unknown[] = []
+  const system = { read: () => ({ family: 'app', osName: 'Android' }) }
+  const share = { shareWithSystem: async (card: object) => void taken.push(card) }
+  window.tavloShell = { ready: Promise.resolve(), modules: { system, share } }
+  vi.stubGlobal('fetch', async () => new Response('{"data":{}}'))
+  vi.spyOn(navigator.clipboard, 'writeText').mockImplementation(async (text) => void taken.push(text))
+  // Nobody can tell now what the link leads to.
+  const { panel, tap } = await openPanel({ shareUrl: `${LINK}&inv=123456789`, trackStoryShares: true })
+  await tap('复制链接')
+  await tap('系统分享')
+  const href = `${LINK}&inv=218604913`
+  expect(taken).toEqual([href, { type: 'text', summary: '雨夜', href }])
+  expect(panel.emitted('close')).toHaveLength(1)
 })
 
 it('asks a guest to sign in first', async () => {

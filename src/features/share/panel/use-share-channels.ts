@@ -52,18 +52,23 @@ export function useShareChannels(props: NativeShareProps, session: ShareSession,
     }
   }
 
-  function findThumbnail(isCurrent: () => boolean): Promise<string | undefined> {
+  async function findThumbnail(isCurrent: () => boolean): Promise<string | undefined> {
     const { target, kindLabel, loadContent } = session
-    const search = { props, target: target.value, kindLabel: kindLabel.value, loadContent, isCurrent }
-    return runShareMediaTask(isCurrent, () => findWechatThumbnail(search))
+    let hasEnded = false
+    const isSearching = (): boolean => !hasEnded && isCurrent()
+    const search = { props, target: target.value, kindLabel: kindLabel.value, loadContent, isCurrent: isSearching }
+    const picture = await runShareMediaTask(isCurrent, () => findWechatThumbnail(search))
+    hasEnded = true
+    return picture
   }
 
-  async function copyLink(): Promise<void> {
+  async function copyLink(onCopy: () => void): Promise<void> {
     if (!session.checkSignedIn() || session.state.isLoadingPublicId) return
     const link = session.inviteLink.value
     if (!link) return void showToast({ text: '分享链接暂不可用' })
     const record = session.createRecorder()
     const actionId = session.createActionId()
+    onCopy()
     const isCopied = await writeClipboard(link)
     if (isCopied) record({ actionId, channel: 'copy_link' })
     showToast({ text: isCopied ? '链接已复制' : '复制失败，请重试' })

@@ -20,12 +20,13 @@ const LINK_LABELS: Partial<Record<ShareLinkKind, string>> = {
   profile: '名片',
   interview: '采访邀请',
   premiere: '首映礼',
+  premiere_live: '首映礼直播',
   premiere_poster: '首映纪念',
   download: 'App邀请',
 }
 const OWNER_TIMEOUT_MS = 10_000
 
-const isUnknownOwner = (userId: string): boolean => userId === '' || userId.startsWith('anon:')
+export const isUnknownOwner = (userId: string): boolean => userId === '' || userId.startsWith('anon:')
 
 /**
  * One opening of the share panel: who shares, whose work it is, and the link with the sharer's invitation. A new one
@@ -43,6 +44,7 @@ export function useShareSession(props: NativeShareProps, close: () => void, onAc
     isLoadingPublicId: false,
     /** The title that the user has typed. */
     caption: '',
+    /** What can't be shown now is none: its words would go out with the link. */
     content: undefined as ShareCardContent | undefined,
   })
   let generation = 0
@@ -57,8 +59,7 @@ export function useShareSession(props: NativeShareProps, close: () => void, onAc
   const kindLabel = computed(() => {
     if (props.kindLabel) return props.kindLabel
     if (isCastInvitation.value) return '参演邀请'
-    const contentLabel = state.content?.available && state.content.kindLabel
-    return (target.value && LINK_LABELS[target.value.kind]) || contentLabel || '作品'
+    return (target.value && LINK_LABELS[target.value.kind]) || state.content?.kindLabel || '作品'
   })
   const payload = computed(() => {
     const name = clampShareText(props.title)
@@ -130,13 +131,13 @@ export function useShareSession(props: NativeShareProps, close: () => void, onAc
   /** `isFresh` asks again, also when there is something to show. */
   function loadContent(isFresh = false): Promise<ShareCardContent> | undefined {
     if (!target.value) return undefined
-    if (!isFresh && state.content?.available) return Promise.resolve(state.content)
+    if (!isFresh && state.content) return Promise.resolve(state.content)
     if (!isFresh && contentRequest) return contentRequest
     const isCurrent = capture()
     const request = resolveShareContent(target.value, isFresh)
     contentRequest = request
     void request.then((content) => {
-      if (isCurrent()) state.content = content
+      if (isCurrent()) state.content = content.available ? content : undefined
       if (contentRequest === request) contentRequest = undefined
     })
     return request

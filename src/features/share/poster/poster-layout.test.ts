@@ -11,6 +11,12 @@ it('breaks a long title into lines of about equal length', () => {
   expect(stats.map(({ label, value }) => label + value)).toEqual(['获赞—', '收藏—', '分享—'])
 })
 
+it('does not break a count in two', () => {
+  const stats = ['12.3w', 'TavloAPP', '一个很长的笔名'].map((value) => ({ label: '作者', value }))
+  const { statLines } = layoutSharePoster({ title: '雨夜', description: '', kindLabel: '故事', stats })
+  expect(statLines.map(({ value }) => value)).toEqual([['12.3w'], ['TavloAPP'], ['一个很长的', '笔名']])
+})
+
 it('keeps whole characters and empty lines', () => {
   expect(wrapShareText('🌧🌧🌧\r\n', 10, 20)).toEqual(['🌧🌧', '🌧', ''])
 })

@@ -30,6 +30,8 @@ export const POSTER_MARGIN = 16
 export const CONTENT_WIDTH = POSTER_WIDTH - 2 * POSTER_MARGIN
 export const STUB_HEIGHT = 140
 const STAT_LABELS = ['获赞', '收藏', '分享']
+/** Counts and short names. The estimate takes Latin letters for twice as wide as they are: "12.3w" would be two lines. */
+const SHORT_WORD = /^[!-~]{1,10}$/
 
 export function layoutSharePoster({ title, description, stats }: SharePosterContent): SharePosterLayout {
   const titleLines = title.replaceAll('\r', '').split('\n').flatMap(balanceLine)
@@ -38,7 +40,7 @@ export function layoutSharePoster({ title, description, stats }: SharePosterCont
   const columnWidth = CONTENT_WIDTH / 3 - 16
   const statLines = shownStats.map(({ label, value }) => ({
     label: wrapShareText(label, 14, columnWidth),
-    value: wrapShareText(value, 18, columnWidth),
+    value: SHORT_WORD.test(value) ? [value] : wrapShareText(value, 18, columnWidth),
   }))
   const titleY = 418
   const captionY = titleY + 26 * titleLines.length + 6
