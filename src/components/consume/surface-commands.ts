@@ -1,9 +1,37 @@
-/** What a video surface is told to do. */
+/** What a surface is told to do that a view module or a native player shows. */
 export interface SurfaceCommand {
-  surfaceId: string
-  type: 'play' | 'pause' | 'stop' | 'seek'
+  readonly surfaceId: string
+  readonly type: 'play' | 'pause' | 'stop' | 'seek'
   /** With "seek" always; with "play" it starts there. */
-  positionSeconds?: number
+  readonly positionSeconds?: number
+}
+
+/** The owner counts its commands; a view obeys each number once, and none that is older. */
+export interface NumberedSurfaceCommand extends SurfaceCommand {
+  readonly sequence: number
+  /** The last few before it. Rendering shows only the newest of several commands that are given in one turn. */
+  readonly earlier?: readonly NumberedSurfaceCommand[]
+}
+
+const MAX_EARLIER = 4
+
+export function numberCommand(
+  command: SurfaceCommand,
+  sequence: number,
+  previous: NumberedSurfaceCommand | null,
+): NumberedSurfaceCommand {
+  const { earlier: before = [], ...last } = previous ?? {}
+  const earlier = previous ? [...before, last as NumberedSurfaceCommand].slice(-MAX_EARLIER) : []
+  return Object.freeze({ ...command, sequence, earlier })
+}
+
+/** All commands that a view has not passed on yet, in their order. A view that is new begins with the latest. */
+export function commandsSince(
+  { earlier = [], ...latest }: NumberedSurfaceCommand,
+  lastSequence: number | undefined,
+): NumberedSurfaceCommand[] {
+  if (lastSequence === undefined) return [latest]
+  return [...earlier, latest].filter(({ sequence }) => sequence > lastSequence)
 }
 
 export function surfaceCommandSender(surfaceId: string, send: (command: SurfaceCommand) => void) {

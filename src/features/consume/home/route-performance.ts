@@ -39,9 +39,12 @@ const NO_PRELOAD: PreloadMetrics = { policy: 'off', hits: 0, cancels: 0, failure
 
 let readPreloadMetrics = (): PreloadMetrics => NO_PRELOAD
 
-/** The home playback knows how its preloading went; it may be loaded later than this. */
-export function providePreloadMetrics(read: () => PreloadMetrics): void {
+/** The home playback knows how its preloading went; it may be loaded later than this. Gives the call that ends it. */
+export function providePreloadMetrics(read: () => PreloadMetrics): () => void {
   readPreloadMetrics = read
+  return () => {
+    if (readPreloadMetrics === read) readPreloadMetrics = () => NO_PRELOAD
+  }
 }
 
 /** Measures how long the home page takes until its first card can be played. */

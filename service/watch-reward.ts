@@ -1,0 +1,39 @@
+import { randomUUID } from 'node:crypto'
+import * as v from 'valibot'
+import type { WatchGrant } from '@/features/consume/content/playback-descriptor'
+import { watchRewardReportSchema, type watchClockSchema } from '@/features/wallet/watch-reward/watch-reward-records'
+import { Refusal, success, type Reply } from './replies'
+import { signedIn, type Routes } from './router'
+import type { GrantedVideo, World } from './world'
+
+/** Lets a video earn points until its addresses end. Whoever hands out its descriptor puts the grant into it. */
+export function grantWatching(world: World, video: Omit<GrantedVideo, 'issuedAtMs'>): WatchGrant {
+  const [token, issuedAtMs] = [randomUUID(), Date.now()]
+  world.watchGrants.set(token, { ...video, issuedAtMs })
+  return { token, issuedAtMs }
+}
+
+export const watchRewardRoutes: Routes = {
+  'GET /api/v1/points/rewards/watch-clock': signedIn(() => {
+    const nowMs = Date.now()
+    return success<Reply<typeof watchClockSchema>>({ receivedAtMs: nowMs, sentAtMs: nowMs })
+  }),
+
+  'POST /api/v1/points/rewards/watch': signedIn(({ world, account, body }) => {
+    const report = v.safeParse(watchRewardReportSchema, body)
+    if (!report.success) throw new Refusal(400, 'validation_error', report.issues[0].message)
+    const { grant, intervals, ...video } = report.output
+    const granted = world.watchGrants.get(grant)
+    const isMeant = granted?.episodeId === video.episodeId && granted.mediaId === video.mediaId
+    if (!isMeant) throw new Refusal(403, 'watch_grant_invalid')
+    const isWithin = intervals.every(([from, to]) => from >= granted.issuedAtMs && to <= granted.expiresAtMs)
+    if (!isWithin) throw new Refusal(400, 'watch_interval_invalid')
+    world.watchedIntervals.push(...intervals.map((interval) => ({ userId: account.userId, ...video, interval })))
+    return success({})
+  }),
+}
+
+/** What was watched for points. */
+export const watchRewardTools: Routes = {
+  'GET /dev/watched-intervals': ({ world }) => success(world.watchedIntervals),
+}

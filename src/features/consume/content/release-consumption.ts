@@ -1,0 +1,91 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { isObjectRecord } from '@/lib/object-record'
+import { withQuery } from '@/lib/query'
+import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
+import { isWholeNumber, type RawRecord } from './field-checks'
+import {
+  decodeContentCardState,
+  decodePublicContentCard,
+  type ContentCardState,
+  type PublicContentCard,
+} from './public-content-card'
+
+const CAPABILITY_STATES = ['ready', 'unavailable', 'invalid'] as const
+
+/** What a viewer may watch or read of a release. */
+export interface ConsumptionCapability {
+  kind: string
+  state: (typeof CAPABILITY_STATES)[number]
+  reasonCode: string | null
+  /** The ids of its parts, such as its episodes, in their order. */
+  componentIds: string[]
+  episodeCount: number
+}
+
+export interface ReleaseConsumption {
+  card: PublicContentCard
+  capability: ConsumptionCapability
+  likeCount: number | null
+  commentCount: number | null
+  playCount: number | null
+  shareCount: number | null
+  favoriteCount: number | null
+  /** The viewer's own state; missing for guests. */
+  viewerLiked?: boolean
+  viewerFavorited?: boolean
+  originalStory?: ContentCardState
+  publishedAt: string | null
+}
+
+/** `shareToken` comes with a shared link, and opens what only its readers may see. */
+export async function fetchReleaseConsumption(
+  releaseId: string,
+  shareToken?: string | null,
+): Promise<ContentResult<ReleaseConsumption>> {
+  if (!releaseId.trim()) return contentFailure('invalid', '缺少合法作品 ID')
+  try {
+    const path = withQuery(`/api/v1/releases/${encodeURIComponent(releaseId)}`, { t: shareToken?.trim() })
+    return decodeConsumption((await getConsumerApiClient().request(path, { method: 'GET' })).data)
+  } catch (error) {
+    return contentFailureOf(error, 'network', '作品不存在或不可访问')
+  }
+}
+
+function decodeConsumption(reply: unknown): ContentResult<ReleaseConsumption> {
+  if (!isObjectRecord(reply) || !isObjectRecord(reply.consumptionCapability) || !reply.publicContentCard) {
+    return contentFailure('decode', '作品详情缺少消费能力声明')
+  }
+  const capability = decodeCapability(reply.consumptionCapability)
+  if (!capability) return contentFailure('decode', '作品消费能力状态无效')
+  const { viewerLiked, viewerFavorited, publishedAt } = reply
+  const isDate = typeof publishedAt === 'string' && !Number.isNaN(Date.parse(publishedAt))
+  const data: ReleaseConsumption = {
+    card: decodePublicContentCard(reply.publicContentCard),
+    capability,
+    likeCount: Number.isInteger(reply.likeCount) ? Number(reply.likeCount) : null,
+    commentCount: Number.isInteger(reply.commentCount) ? Number(reply.commentCount) : null,
+    playCount: countOrNull(reply.playCount),
+    shareCount: countOrNull(reply.shareCount),
+    favoriteCount: countOrNull(reply.favoriteCount),
+    ...(typeof viewerLiked === 'boolean' && { viewerLiked }),
+    ...(typeof viewerFavorited === 'boolean' && { viewerFavorited }),
+    ...('originalStory' in reply && { originalStory: decodeContentCardState(reply.originalStory) }),
+    publishedAt: isDate ? publishedAt : null,
+  }
+  return { ok: true, data }
+}
+
+function decodeCapability(raw: RawRecord): ConsumptionCapability | undefined {
+  const state = CAPABILITY_STATES.find((known) => known === raw.state)
+  if (!state) return undefined
+  return {
+    kind: typeof raw.kind === 'string' ? raw.kind : 'unknown',
+    state,
+    reasonCode: typeof raw.reasonCode === 'string' ? raw.reasonCode : null,
+    componentIds: Array.isArray(raw.componentIds) ? raw.componentIds.map(String) : [],
+    episodeCount: Number(raw.episodeCount ?? 0),
+  }
+}
+
+const countOrNull = (value: unknown): number | null =>
+  isWholeNumber(value, 0) && Number.isSafeInteger(value) ? value : null

@@ -1,0 +1,31 @@
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { mayRecordPlayback } from './analytics-actor'
+import type { AnalyticsSnapshot } from './analytics-snapshot'
+
+/** "discard": the server will never take them. */
+export type UploadOutcome = 'sent' | 'retry' | 'discard'
+
+const TIMEOUT_MS = 6000
+
+export async function sendAnalyticsSnapshots(
+  snapshots: readonly AnalyticsSnapshot[],
+  authenticated: boolean,
+): Promise<UploadOutcome> {
+  if (snapshots.some(({ platform }) => platform === 'android') && !mayRecordPlayback()) return 'discard'
+  try {
+    await getConsumerApiClient().request('/api/v1/playback-analytics/sessions', {
+      method: 'POST',
+      body: JSON.stringify({ snapshots }),
+      auth: authenticated ? 'session' : 'anonymous',
+      credentials: 'omit',
+      skipAuthRefresh: true,
+      timeoutMs: TIMEOUT_MS,
+    })
+    return 'sent'
+  } catch (error) {
+    const status = error instanceof ApiClientError ? (error.status ?? 0) : 0
+    const mayPass = status === 0 || status === 401 || status === 408 || status === 429 || status >= 500
+    return mayPass ? 'retry' : 'discard'
+  }
+}

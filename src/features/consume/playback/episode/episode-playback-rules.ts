@@ -1,0 +1,80 @@
+import type { PlayerSnapshot } from '@/components/consume/player-types'
+import { eligibilityMessage, type DescriptorState, type PlaybackEligibility } from '../playback-eligibility'
+import type { EpisodePlaybackSnapshot, EpisodePlaybackState } from './episode-playback-types'
+
+const SEEKABLE_STATES = ['ready', 'playing', 'paused', 'buffering', 'ended']
+
+export const canSeekEpisode = ({ state }: PlayerSnapshot): boolean => SEEKABLE_STATES.includes(state)
+
+const posterOf = (state: DescriptorState): string | null =>
+  state.status === 'available' ? state.descriptor.posterUrl : null
+
+/** What a screen shows before there is an episode, and after the player has ended for good. */
+export function idleEpisodePlaybackSnapshot(
+  eligibility: PlaybackEligibility,
+  descriptorState: DescriptorState,
+  player: PlayerSnapshot,
+): EpisodePlaybackSnapshot {
+  const isRefreshing = descriptorState.status === 'refreshing' && !player.firstFrameObserved
+  return Object.freeze({
+    autoplay: true,
+    playbackRequested: true,
+    eligibility,
+    descriptorState,
+    player,
+    message: eligibilityMessage(eligibility, descriptorState),
+    canRetry: descriptorState.status === 'unavailable',
+    canSeek: canSeekEpisode(player),
+    showLoading: descriptorState.status === 'loading' || isRefreshing || player.state === 'preparing',
+    showLoadingFeedback: false,
+    posterUrl: posterOf(descriptorState),
+    seekGestureActive: false,
+  })
+}
+
+export function describeEpisodePlayback(
+  state: EpisodePlaybackState,
+  isWaitingSeen: boolean,
+  showLoadingFeedback: boolean,
+): EpisodePlaybackSnapshot {
+  const { player, descriptorState } = state
+  return Object.freeze({
+    autoplay: state.carriedOver !== 'cancelled',
+    playbackRequested: state.playbackRequested,
+    eligibility: state.eligibility,
+    descriptorState,
+    player,
+    message: isWaitingSeen ? null : messageOf(state),
+    canRetry: state.canRetry,
+    canSeek: canSeekEpisode(player),
+    showLoading: isWaitingForEpisode(state),
+    showLoadingFeedback,
+    posterUrl: posterOf(descriptorState),
+    seekGestureActive: state.seekGestureActive,
+  })
+}
+
+/** A weak network is nothing to tell: the player steps down by itself. */
+function messageOf({ eligibility, descriptorState }: EpisodePlaybackState): string | null {
+  if (descriptorState.status === 'unavailable' && descriptorState.reasonCode === 'forbidden') return '当前剧集无法观看'
+  const network = eligibility.network === 'weak' ? 'online' : eligibility.network
+  const isUnderWay = ['loading', 'refreshing'].includes(descriptorState.status)
+  return eligibilityMessage({ ...eligibility, network }, isUnderWay ? undefined : descriptorState)
+}
+
+function isWaitingForEpisode({ descriptorState, player, playbackRequested }: EpisodePlaybackState): boolean {
+  if (descriptorState.status === 'loading') return true
+  const isWithoutPicture = !player.firstFrameObserved || player.state === 'failed'
+  if (descriptorState.status === 'refreshing' && isWithoutPicture) return true
+  if (!playbackRequested) return false
+  if (['preparing', 'buffering'].includes(player.state)) return true
+  return ['ready', 'playing'].includes(player.state) && !player.firstFrameObserved
+}
+
+/** Whether the viewer waits for a video that they want to see now. */
+export function isWaitingSeen(state: EpisodePlaybackState, isVisible: boolean): boolean {
+  const { eligibility, playbackRequested, seekGestureActive, player } = state
+  const isWaiting = isWaitingForEpisode(state) || player.isSeeking
+  const isWanted = playbackRequested && isVisible && !seekGestureActive
+  return isWaiting && isWanted && eligibility.network !== 'offline' && eligibility.capability === 'full-player'
+}

@@ -1,0 +1,254 @@
+import { PlayerController } from '@/components/consume/player-controller'
+import type { PlayerSnapshot } from '@/components/consume/player-types'
+import type { FeedItem } from '../../content/feed-item'
+import { isSameContentItem } from '../../content/feed-item-identity'
+import { previewPosterUrlOf } from '../feed-item-preview'
+import { createLoadingDelay } from '../loading-delay'
+import { createPlaybackEligibility, type PlaybackNetwork } from '../playback-eligibility'
+import { systemTimers } from '../playback-timers'
+import { createActivation } from './activation'
+import { createDescriptorRefresh } from './descriptor-refresh'
+import {
+  activeContentItem,
+  canSeekNow,
+  canToggleWhileWaiting,
+  isNetworkFailure,
+  isOfflineResumable,
+  isRefusedAddress,
+  isWaitingForPicture,
+} from './home-playback-rules'
+import type {
+  HomePlaybackCore,
+  HomePlaybackOptions,
+  HomePlaybackSnapshot,
+  HomePlaybackState,
+  ResumeProgress,
+} from './home-playback-types'
+import { createPlaybackRecovery } from './playback-recovery'
+import { createPlaybackVisibility } from './playback-visibility'
+import { createResourceWindow, type PreloadPoster } from './resource-window'
+import { createSeekGesture } from './seek-gesture'
+import { createWatchRenewal } from './watch-renewal'
+
+const TOGGLEABLE_STATES = ['preparing', 'ready', 'playing', 'paused', 'buffering', 'ended']
+const withoutPosters: PreloadPoster = (_url, onDone) => {
+  onDone(true)
+  return { cancel: () => {} }
+}
+
+export type HomePlaybackController = ReturnType<typeof createHomePlaybackController>
+
+/** Plays one entry of the home feed at a time, and tells listeners of every change in one record. */
+export function createHomePlaybackController(options: HomePlaybackOptions) {
+  const { adapter, host, autoplay = true, now = Date.now } = options
+  const timers = {
+    schedule: options.schedule ?? systemTimers.schedule,
+    cancelScheduled: options.cancelScheduled ?? systemTimers.cancelScheduled,
+  }
+  const player = new PlayerController(adapter)
+  const state: HomePlaybackState = {
+    items: [],
+    activeIndex: 0,
+    activeFeedItemId: null,
+    activeQuality: null,
+    eligibility: createPlaybackEligibility({ host }),
+    descriptorState: Object.freeze({ status: 'unrequested' }),
+    player: player.getSnapshot(),
+    resumeProgress: null,
+    pendingSeekSeconds: null,
+    playbackRequested: false,
+    seekGestureActive: false,
+    resumeAfterSeek: false,
+    message: null,
+    canRetry: false,
+    network: 'online',
+    pendingRecovery: null,
+    activationGeneration: 0,
+    isVisible: true,
+    isDisposed: false,
+  }
+  const listeners = new Set<(snapshot: HomePlaybackSnapshot) => void>()
+  const loading = createLoadingDelay(publish, timers)
+
+  const core: HomePlaybackCore = {
+    state,
+    options,
+    timers,
+    player,
+    publish,
+    clockFor: (descriptor) => (descriptor.watchGrant && options.watchTime?.()) || now(),
+    currentProgress,
+    unbindPlayer() {
+      state.activeQuality = null
+      player.unbind()
+      state.player = player.getSnapshot()
+    },
+    bindActiveDescriptor: (...binding) => activation.bind(...binding),
+    activateAt: (...target) => activation.activateAt(...target),
+    get recovery() {
+      return recovery
+    },
+    get refresh() {
+      return refresh
+    },
+  }
+  const recovery = createPlaybackRecovery(core)
+  const refresh = createDescriptorRefresh(core)
+  const syncWatchRenewal = createWatchRenewal(core)
+  const resourceWindow = createResourceWindow({
+    policy: options.preloadPolicy ?? 'resource-window',
+    ensureDescriptor: refresh.ensureDescriptor,
+    preloadPoster: options.preloadPoster ?? withoutPosters,
+    posterUrlFor: previewPosterUrlOf,
+    isBudgetConstrained: options.isPreloadBudgetConstrained,
+  })
+  const activation = createActivation(core, { resourceWindow, loading })
+  const gesture = createSeekGesture(core)
+  const visibility = createPlaybackVisibility(core, { resourceWindow, loading, activate })
+  const stopListening = [resourceWindow.subscribe(publish), player.subscribe(takePlayerSnapshot)]
+
+  function publish(): void {
+    loading.update(isWaitingForPicture(state))
+    syncWatchRenewal()
+    const snapshot = getSnapshot()
+    for (const listener of [...listeners]) listener(snapshot)
+  }
+
+  function getSnapshot(): HomePlaybackSnapshot {
+    return Object.freeze({
+      autoplay,
+      activeIndex: state.activeIndex,
+      activeFeedItemId: state.activeFeedItemId,
+      activeQuality: state.activeQuality,
+      eligibility: state.eligibility,
+      descriptorState: state.descriptorState,
+      player: state.player,
+      resumeProgress: state.resumeProgress,
+      canSeek: canSeekNow(state, state.player) && state.player.durationSeconds > 0,
+      canToggleWhileWaiting: canToggleWhileWaiting(state),
+      playbackRequested: state.playbackRequested,
+      showLoading: loading.isShown,
+      message: state.message,
+      canRetry: state.canRetry,
+      seekGestureActive: state.seekGestureActive,
+      resourceWindow: resourceWindow.getSnapshot(),
+    })
+  }
+
+  function currentProgress(): ResumeProgress {
+    const { positionSeconds, durationSeconds } = player.getSnapshot()
+    const { pendingSeekSeconds, resumeProgress } = state
+    return {
+      positionSeconds: pendingSeekSeconds ?? resumeProgress?.positionSeconds ?? positionSeconds,
+      durationSeconds: durationSeconds || (resumeProgress?.durationSeconds ?? 0),
+    }
+  }
+
+  function takePlayerSnapshot(snapshot: PlayerSnapshot): void {
+    const hasJustEnded = snapshot.state === 'ended' && state.player.state !== 'ended'
+    state.player = snapshot
+    if (snapshot.firstFrameObserved && state.pendingSeekSeconds === null) state.resumeProgress = null
+    if (gesture.applyPendingSeek(snapshot)) return
+    if (snapshot.state === 'failed') takeFailure(snapshot)
+    publish()
+    if (hasJustEnded) endPreview(snapshot)
+  }
+
+  function takeFailure(snapshot: PlayerSnapshot): void {
+    if (isRefusedAddress(snapshot)) return refresh.refreshActive('automatic')
+    if (isOfflineResumable(state) || (isNetworkFailure(snapshot) && !recovery.isPlayerAttempted)) {
+      state.pendingRecovery = { kind: 'player' }
+      return recovery.schedule()
+    }
+    state.resumeProgress = null
+    state.canRetry = true
+    state.message = '播放失败，请重试'
+  }
+
+  function endPreview(snapshot: PlayerSnapshot): void {
+    const isStillThere = (): boolean => state.player === snapshot && state.isVisible
+    if (!isStillThere() || !state.playbackRequested || state.seekGestureActive) return
+    const decision = options.onPreviewEnded?.(getSnapshot()) ?? 'replay'
+    if (!isStillThere()) return
+    if (decision === 'replay') player.seek(0, true)
+    if (decision !== 'stay') return
+    state.playbackRequested = false
+    publish()
+  }
+
+  /** Only what belongs to changed or missing entries is forgotten. The player isn't touched. */
+  function setItems(items: readonly FeedItem[]): void {
+    if (state.isDisposed) return
+    const byId = new Map(items.map((item) => [item.feedItemId, item]))
+    for (const old of state.items) {
+      const next = byId.get(old.feedItemId)
+      if (next && (old.itemType === 'ad' || isSameContentItem(old, next))) continue
+      refresh.forget(old.feedItemId)
+      if (old.feedItemId === state.activeFeedItemId) forgetActiveProgress()
+    }
+    state.items = items
+    if (state.isVisible) resourceWindow.syncWindow(state.activeIndex, items)
+  }
+
+  function forgetActiveProgress(): void {
+    recovery.clear()
+    refresh.forgetSource()
+    state.resumeProgress = null
+    state.pendingSeekSeconds = null
+  }
+
+  function activate(index: number, isRequested = autoplay): void {
+    recovery.isPlayerAttempted = false
+    refresh.forgetSource()
+    activation.activateAt(index, isRequested)
+  }
+
+  function togglePlayback(): boolean {
+    if (state.isDisposed || !state.isVisible || !state.activeFeedItemId || state.seekGestureActive) return false
+    const isWaiting = canToggleWhileWaiting(state)
+    if (!isWaiting && !TOGGLEABLE_STATES.includes(state.player.state)) return false
+    state.playbackRequested = !state.playbackRequested
+    const isAccepted = isWaiting || (state.playbackRequested ? player.play() : player.pause())
+    publish()
+    return isAccepted
+  }
+
+  function dispose(): void {
+    if (state.isDisposed) return
+    state.isDisposed = true
+    recovery.clear()
+    state.activationGeneration += 1
+    loading.stop()
+    for (const stop of stopListening) stop()
+    resourceWindow.dispose()
+    player.dispose()
+    state.player = player.getSnapshot()
+    publish()
+    listeners.clear()
+  }
+
+  return {
+    getSnapshot,
+    subscribe(listener: (snapshot: HomePlaybackSnapshot) => void): () => void {
+      if (state.isDisposed) {
+        listener(getSnapshot())
+        return () => {}
+      }
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    setItems,
+    setNetwork: (network: PlaybackNetwork) => recovery.setNetwork(network),
+    activate,
+    retry() {
+      if (!state.isDisposed && activeContentItem(state)) refresh.refreshActive('manual')
+    },
+    togglePlayback,
+    beginSeekGesture: gesture.begin,
+    seekActiveTo: gesture.move,
+    endSeekGesture: gesture.end,
+    hide: visibility.hide,
+    show: visibility.show,
+    dispose,
+  }
+}

@@ -1,0 +1,1 @@
+export { useVideoPresentation } from './player/video-presentation'

@@ -1,0 +1,25 @@
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { decode } from '@/lib/decode'
+import { watchClockSchema, type WatchRewardReport } from './watch-reward-records'
+
+export const CLOCK_TIMEOUT_MS = 1200
+const REPORT_TIMEOUT_MS = 6000
+
+export async function fetchWatchClock() {
+  const options = { timeoutMs: CLOCK_TIMEOUT_MS }
+  const { data } = await getConsumerApiClient().request('/api/v1/points/rewards/watch-clock', options)
+  return decode(watchClockSchema, data)
+}
+
+/** "rejected": the server will never take this report. */
+export async function sendWatchReward(report: WatchRewardReport): Promise<'accepted' | 'rejected' | 'retry'> {
+  try {
+    const options = { method: 'POST', body: JSON.stringify(report), timeoutMs: REPORT_TIMEOUT_MS }
+    await getConsumerApiClient().request('/api/v1/points/rewards/watch', options)
+    return 'accepted'
+  } catch (error) {
+    const status = error instanceof ApiClientError ? (error.status ?? 0) : 0
+    return status > 0 && status < 500 && status !== 408 && status !== 429 ? 'rejected' : 'retry'
+  }
+}

@@ -1,0 +1,26 @@
+import * as v from 'valibot'
+import { filledText } from '@/lib/decode'
+
+const serverTimeMs = v.pipe(v.number(), v.safeInteger())
+
+/** When the server got the question and when it answered. */
+export const watchClockSchema = v.pipe(
+  v.object({ receivedAtMs: v.pipe(serverTimeMs, v.minValue(1)), sentAtMs: serverTimeMs }),
+  v.check(({ receivedAtMs, sentAtMs }) => sentAtMs >= receivedAtMs, 'The answer was sent before the question came'),
+)
+
+/** Start and end in server time, then the positions in the video there, all in milliseconds. */
+const intervalSchema = v.strictTuple([serverTimeMs, serverTimeMs, serverTimeMs, serverTimeMs])
+
+export const watchRewardReportSchema = v.strictObject({
+  releaseId: filledText('releaseId'),
+  episodeId: filledText('episodeId'),
+  mediaId: filledText('mediaId'),
+  generation: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  /** The token that came with the video. */
+  grant: filledText('grant'),
+  intervals: v.pipe(v.array(intervalSchema), v.minLength(1), v.maxLength(64)),
+})
+
+export type WatchInterval = v.InferOutput<typeof intervalSchema>
+export type WatchRewardReport = v.InferOutput<typeof watchRewardReportSchema>
