@@ -1,0 +1,49 @@
+import { mount } from '@vue/test-utils'
+import { expect, it } from 'vitest'
+import { createDanmakuLaneAllocator } from './danmaku-lanes'
+import { createDanmakuSpacing } from './danmaku-spacing'
+import DanmakuLayer from './DanmakuLayer.vue'
+
+const item = { danmakuId: 'd', content: '好看', creator: false, pending: false, lane: 0, durationSeconds: 10 }
+
+it('says which danmaku has left the screen, and writes each in one line', async () => {
+  const items = [
+    { ...item, renderId: 'render-1' },
+    { ...item, renderId: 'render-2', content: '一\r\n二\u2028三', creator: true },
+  ]
+  const layer = mount(DanmakuLayer, { props: { items, clockAdvancing: true } })
+  const [, second] = layer.findAll('.danmaku')
+  expect(second?.text()).toBe('主创一 二 三')
+  await second?.trigger('animationend')
+  expect(layer.emitted('expired')).toEqual([['render-2']])
+})
+
+it('lets danmaku of a lane start one after the other, counted in playing time', () => {
+  let now = 0
+  const spacing = createDanmakuSpacing(() => now)
+  const flight = { lane: 0, durationSeconds: 10, pending: false, widthPx: 100 }
+  const waitMs = (change = {}) => spacing.waitMsOf({ ...flight, ...change }, 400)
+  spacing.setAdvancing(true)
+  // 120 px at 50 px a second.
+  expect([waitMs(), waitMs(), waitMs({ lane: 1 })]).toEqual([0, 2400, 0])
+  now = 1000
+  spacing.setAdvancing(false)
+  now = 60_000
+  expect(waitMs()).toBe(3800)
+  expect(waitMs({ pending: true })).toBe(0)
+  spacing.clear()
+  expect(waitMs()).toBe(0)
+  // A longer one is faster, and must not reach the one before it.
+  const startMs = waitMs({ widthPx: 400 })
+  const headAtEdgeMs = startMs + (400 / 80) * 1000
+  expect(headAtEdgeMs).toBeGreaterThanOrEqual(10_000)
+})
+
+it('gives a premiere five lanes of their own speeds', () => {
+  const lanes = createDanmakuLaneAllocator('premiere')
+  const turns = Array.from({ length: 6 }, () => lanes.next())
+  expect(turns.map(({ lane }) => lane)).toEqual([0, 1, 2, 3, 4, 0])
+  expect(turns.map(({ durationSeconds }) => durationSeconds)).toEqual([13, 14.8, 16.6, 18.4, 13, 13])
+  lanes.reset()
+  expect(lanes.next().lane).toBe(0)
+})

@@ -1,0 +1,47 @@
+import type { ActiveDanmaku } from './danmaku-screen'
+
+interface Flight extends Pick<ActiveDanmaku, 'lane' | 'durationSeconds' | 'pending'> {
+  readonly widthPx: number
+}
+
+const GAP_PX = 20
+/** Where more arrives than fits, danmaku rather overlap than come much too late. */
+const LONGEST_WAIT_MS = 8000
+
+/**
+ * Several danmaku of a lane can come due at once. Tells how long each of them waits beyond the edge, so that it doesn't
+ * run into the one before it. Time stands still while the video does.
+ */
+export function createDanmakuSpacing(nowMs: () => number) {
+  const lastStarts = new Map<number, Flight & { startMs: number }>()
+  let playedMs = 0
+  let runningSince: number | undefined
+
+  const readPlayed = (): number => playedMs + (runningSince === undefined ? 0 : nowMs() - runningSince)
+
+  return {
+    setAdvancing(isAdvancing: boolean): void {
+      playedMs = readPlayed()
+      runningSince = isAdvancing ? nowMs() : undefined
+    },
+    waitMsOf(flight: Flight, layerWidthPx: number): number {
+      const now = readPlayed()
+      const before = lastStarts.get(flight.lane)
+      const freeMs = before ? before.startMs + distanceMs(before, flight, layerWidthPx) : now
+      // The viewer's own one answers a tap.
+      const startMs = flight.pending ? now : Math.min(Math.max(now, freeMs), now + LONGEST_WAIT_MS)
+      if (!before || startMs >= before.startMs) lastStarts.set(flight.lane, { ...flight, startMs })
+      return Math.round(startMs - now)
+    },
+    /** The screen is empty again. */
+    clear: () => lastStarts.clear(),
+  }
+}
+
+/** Time from one start to the next: the first has come in by then, and the second, if it is faster, never reaches it. */
+function distanceMs(first: Flight, second: Flight, layerWidthPx: number): number {
+  const msPerPx = ({ durationSeconds, widthPx }: Flight): number => (durationSeconds * 1000) / (layerWidthPx + widthPx)
+  const comingIn = (first.widthPx + GAP_PX) * msPerPx(first)
+  const catchingUp = first.durationSeconds * 1000 - (layerWidthPx - GAP_PX) * msPerPx(second)
+  return Math.max(comingIn, catchingUp)
+}

@@ -1,0 +1,181 @@
+import { shallowRef } from 'vue'
+import { getAccountState } from '@/features/account/account-state'
+import { hasConsumerSession } from '@/features/account/session-guard'
+import { withQuery } from '@/lib/query'
+import { showToast } from '@/platform/messages'
+import type { PlaybackClock, PlaybackClockSnapshot } from '../playback/playback-clock'
+import { createDanmakuClientMessageId } from './danmaku-client-message-id'
+import { consumeDanmakuLoginIntent, stashDanmakuLoginIntent } from './danmaku-login-intent'
+import { getDanmakuPreferenceStore, type DanmakuPreferenceStore } from './danmaku-preference'
+import { createDanmakuTimeline, type ActiveDanmaku, type DanmakuTimeline } from './danmaku-timeline'
+import { createDanmakuTransport, type DanmakuTransport } from './danmaku-transport'
+
+/** What a screen needs to show danmaku, their button and their composer. */
+export interface DanmakuViewState {
+  /** There is a video to write for. */
+  readonly available: boolean
+  readonly enabled: boolean
+  readonly hydrated: boolean
+  readonly composerOpen: boolean
+  readonly draft: string
+  readonly sending: boolean
+  readonly clockAdvancing: boolean
+  readonly items: readonly ActiveDanmaku[]
+}
+
+export interface EpisodeDanmakuOptions {
+  transport?: DanmakuTransport
+  preference?: DanmakuPreferenceStore
+}
+
+interface Episode {
+  readonly releaseId: string
+  readonly episodeId: string
+}
+
+interface BoundEpisode extends Episode {
+  readonly timeline: DanmakuTimeline
+}
+
+const PLAYER_PAGE = '/pages/consume/player'
+const NOTHING = { composerOpen: false, draft: '', sending: false, clockAdvancing: false, items: [] }
+
+const scopeKeyOf = ({ releaseId, episodeId }: Episode): string => `vod:${releaseId}:${episodeId}`
+
+/** The danmaku of the episode that a player shows, in step with its clock, and the viewer's own. */
+export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanmakuOptions = {}) {
+  const { transport = createDanmakuTransport(), preference = getDanmakuPreferenceStore() } = options
+  const account = getAccountState()
+  const state = shallowRef<DanmakuViewState>({ available: false, enabled: true, hydrated: true, ...NOTHING })
+  let bound: BoundEpisode | undefined
+  /** Asked for while the page is hidden, and bound once it is shown. */
+  let waiting: Episode | undefined
+  let session = account.getSessionGeneration()
+  let isSeeking = false
+  let isHidden = false
+  let isDisposed = false
+
+  function publish(change: Partial<DanmakuViewState> = {}): void {
+    const { enabled, hydrated } = preference.getSnapshot()
+    state.value = { ...state.value, ...change, available: bound !== undefined, enabled, hydrated }
+  }
+
+  function unbind(): void {
+    if (isDisposed) return
+    bound?.timeline.dispose()
+    bound = undefined
+    waiting = undefined
+    isSeeking = false
+    publish(NOTHING)
+  }
+
+  function bind(releaseId: string, episodeId: string): void {
+    if (isDisposed || (bound?.releaseId === releaseId && bound.episodeId === episodeId)) return
+    unbind()
+    if (!releaseId.trim() || !episodeId.trim()) return
+    if (isHidden) return void (waiting = { releaseId, episodeId })
+    const timeline = createDanmakuTimeline({
+      transport,
+      preference,
+      releaseId,
+      episodeId,
+      positionMs: () => playback.getClockSnapshot().positionMs,
+      clockAdvancing: () => playback.getClockSnapshot().advancing,
+      onActiveChange: (items) => bound?.timeline === timeline && publish({ items }),
+    })
+    bound = { releaseId, episodeId, timeline }
+    publish()
+    timeline.start().catch(() => undefined)
+    // A sign-in opens the player anew, and its page is shown before there is an episode.
+    restoreDraft()
+  }
+
+  function restoreDraft(): void {
+    if (!bound || !hasConsumerSession()) return
+    const intent = consumeDanmakuLoginIntent(scopeKeyOf(bound))
+    if (intent) publish({ composerOpen: true, draft: intent.draft })
+  }
+
+  function followClock({ positionMs, advancing, seekGestureActive }: PlaybackClockSnapshot): void {
+    const timeline = bound?.timeline
+    if (seekGestureActive && !isSeeking)
+      timeline?.getActive().forEach(({ renderId }) => timeline.removeActive(renderId))
+    if (!seekGestureActive && isSeeking) timeline?.seek(positionMs)
+    isSeeking = seekGestureActive
+    if (advancing) timeline?.tick(positionMs)
+    if (advancing !== state.value.clockAdvancing) publish({ clockAdvancing: advancing })
+  }
+
+  function followAccount(): void {
+    if (session === account.getSessionGeneration()) return
+    session = account.getSessionGeneration()
+    const episode = bound ?? waiting
+    unbind()
+    if (episode) bind(episode.releaseId, episode.episodeId)
+  }
+
+  async function submit(text: string): Promise<void> {
+    const sender = bound
+    if (!sender || state.value.sending) return
+    if (!hasConsumerSession()) return askToSignIn(sender, text)
+    const { timeline, releaseId, episodeId } = sender
+    const { positionMs: playbackMs } = playback.getClockSnapshot()
+    const own = { clientMessageId: createDanmakuClientMessageId(), content: text }
+    publish({ sending: true, draft: text })
+    timeline.addOwnPending({ ...own, playbackMs })
+    const position = { kind: 'episode', playbackMs } as const
+    const receipt = await transport.sendVod({ ...own, releaseId, episodeId, position }).catch(() => null)
+    if (bound !== sender) return
+    timeline.settleOwnSend(own.clientMessageId, receipt)
+    publish({ sending: false, ...(receipt && { composerOpen: false, draft: '' }) })
+    showToast({ text: receipt ? '弹幕已发送' : '弹幕发送失败' })
+  }
+
+  const removers = [
+    playback.subscribeClock(followClock),
+    preference.subscribe(() => publish()),
+    account.subscribe(followAccount),
+  ]
+
+  return {
+    state,
+    bind,
+    unbind,
+    submit,
+    /** Switches danmaku on. */
+    enable: () => void (bound && preference.setEnabled(true)),
+    disable(): void {
+      if (isDisposed) return
+      preference.setEnabled(false)
+      publish({ composerOpen: false })
+    },
+    compose: () => void (bound && preference.getSnapshot().enabled && publish({ composerOpen: true })),
+    closeComposer: () => void (bound && publish({ composerOpen: false })),
+    updateDraft: (draft: string) => void (bound && !state.value.sending && publish({ draft })),
+    /** A danmaku has left the screen. */
+    expired: (renderId: string) => bound?.timeline.removeActive(renderId),
+    hide(): void {
+      isHidden = true
+      bound?.timeline.hide()
+    },
+    show(): void {
+      if (isDisposed) return
+      isHidden = false
+      void preference.hydrate()
+      if (waiting) return bind(waiting.releaseId, waiting.episodeId)
+      bound?.timeline.show().catch(() => undefined)
+      restoreDraft()
+    },
+    dispose(): void {
+      unbind()
+      isDisposed = true
+      removers.forEach((remove) => remove())
+    },
+  }
+}
+
+function askToSignIn(episode: Episode, draft: string): Promise<void> {
+  const { releaseId, episodeId } = episode
+  const returnRoute = withQuery(PLAYER_PAGE, { releaseId, episodeId })
+  return stashDanmakuLoginIntent({ scopeKey: scopeKeyOf(episode), draft, returnRoute })
+}
