@@ -1,4 +1,6 @@
 import type { accountReplySchema, profileReplySchema } from '@/features/account/profile-decode'
+import { describeCard } from './catalogue/cards'
+import { ownerIdOf, works } from './catalogue/works'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Routes } from './router'
 
@@ -18,6 +20,10 @@ export const accountRoutes: Routes = {
     const account = world.accounts.get(params.userId ?? '')
     if (!account) throw new Refusal(404, 'not_found')
     const { name, phone: _phone, hasPassword: _hasPassword, ...profile } = account
-    return success<Reply<typeof profileReplySchema>>({ ...profile, displayName: name })
+    const releases = works
+      .filter((work) => ownerIdOf(work) === account.userId)
+      .map((work) => ({ publicContentCard: describeCard(world, work), publishedAt: work.publishedAt }))
+    const reply: Reply<typeof profileReplySchema> = { ...profile, displayName: name }
+    return success({ ...reply, releases })
   },
 }

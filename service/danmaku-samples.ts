@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { DanmakuItem } from '@/features/consume/danmaku/danmaku-records'
+import { createDeck, createRandom } from './chance'
 
 const OPENING = ['来了来了', '第一！', '二刷报到', '又是等更新的一天', '终于更了', '关灯，戴耳机，开始', '前排占座']
 
@@ -78,28 +79,4 @@ export function sampleDanmaku(videoKey: string): DanmakuItem[] {
     actorRole,
     createdAt: new Date(Date.UTC(2026, 10, 1) + Math.floor(random() * 30 * 86_400) * 1000).toISOString(),
   }))
-}
-
-/** Numbers in [0, 1) that follow from the seed. */
-function createRandom(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}
-
-/** Gives one after the other in a mixed order, and begins anew when all have been given. */
-function createDeck(texts: readonly string[], random: () => number): () => string {
-  let deck: string[] = []
-  return () => {
-    if (deck.length === 0)
-      deck = texts
-        .map((text) => [random(), text] as const)
-        .sort(([a], [b]) => a - b)
-        .map(([, text]) => text)
-    return deck.pop() ?? ''
-  }
 }

@@ -12,6 +12,10 @@ export const faultSchema = v.variant('does', [
   v.strictObject({ ...where, does: v.literal('refuse'), status: v.number(), code: v.optional(v.string()) }),
   v.strictObject({ ...where, does: v.literal('hang') }),
   v.strictObject({ ...where, does: v.literal('answer-late'), delayMs: v.number() }),
+  /** The answer trickles in. */
+  v.strictObject({ ...where, does: v.literal('slow'), bytesPerSecond: v.pipe(v.number(), v.minValue(1)) }),
+  /** Signed addresses that were given out before this order end now, whatever they say; later ones work. */
+  v.strictObject({ ...where, does: v.literal('expire') }),
   /** The connection breaks before the request has taken effect. */
   v.strictObject({ ...where, does: v.literal('drop-request') }),
   /** The request takes effect, but its answer is lost. */
@@ -19,4 +23,4 @@ export const faultSchema = v.variant('does', [
 ])
 
 export type FaultOrder = v.InferInput<typeof faultSchema>
-export type Fault = v.InferOutput<typeof faultSchema> & { id: string }
+export type Fault = v.InferOutput<typeof faultSchema> & { id: string; orderedAtMs: number }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import * as v from 'valibot'
 import { faultSchema, type Fault } from './fault-orders'
+import { givenAtMs } from './media-addresses'
 import type { Routes } from './router'
 import { Refusal, refused, success } from './replies'
 import type { World } from './world'
@@ -19,6 +20,10 @@ export async function strike(request: Request, world: World, answer: () => Promi
       await pause(fault.delayMs)
       return response
     }
+    case 'slow':
+      return slowDown(await answer(), fault.bytesPerSecond)
+    case 'expire':
+      return refused(new Refusal(403, 'address_expired'))
     case 'drop-request':
       return Response.error()
     case 'drop-answer':
@@ -29,11 +34,25 @@ export async function strike(request: Request, world: World, answer: () => Promi
   }
 }
 
+function slowDown({ body, status, headers }: Response, bytesPerSecond: number): Response {
+  const trickle = new TransformStream<Uint8Array, Uint8Array>({
+    async transform(bytes, controller) {
+      const size = Math.ceil(bytesPerSecond / 10)
+      for (let start = 0; start < bytes.length; start += size) {
+        await pause(100)
+        controller.enqueue(bytes.subarray(start, start + size))
+      }
+    },
+  })
+  return new Response(body?.pipeThrough(trickle), { status, headers })
+}
+
 function takeFault(request: Request, world: World): Fault | undefined {
-  const { pathname } = new URL(request.url)
-  const isMeant = ({ path, method }: Fault): boolean =>
+  const url = new URL(request.url)
+  const isMeant = ({ path, method, does, orderedAtMs }: Fault): boolean =>
     (method ?? request.method) === request.method &&
-    (path.endsWith('*') ? pathname.startsWith(path.slice(0, -1)) : pathname === path)
+    (path.endsWith('*') ? url.pathname.startsWith(path.slice(0, -1)) : url.pathname === path) &&
+    (does !== 'expire' || (givenAtMs(url) ?? Infinity) <= orderedAtMs)
   const fault = world.faults.find(isMeant)
   if (fault?.times) fault.times -= 1
   if (fault?.times === 0) world.faults.splice(world.faults.indexOf(fault), 1)
@@ -45,7 +64,7 @@ export const faultRoutes: Routes = {
   'POST /dev/faults': ({ world, body }) => {
     const order = v.safeParse(faultSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
-    const fault: Fault = { ...order.output, id: randomUUID() }
+    const fault: Fault = { ...order.output, id: randomUUID(), orderedAtMs: Date.now() }
     world.faults.push(fault)
     return success(fault)
   },

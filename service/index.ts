@@ -1,7 +1,13 @@
 import { accountRoutes } from './account'
+import { adRoutes, adTools } from './ads'
 import { aiConsentRoutes } from './ai-consent'
 import { appVersionRoutes } from './app-versions'
 import { authRoutes } from './auth'
+import { feedRoutes } from './catalogue/feed'
+import { releaseRoutes } from './catalogue/releases'
+import { collectionRoutes } from './collections'
+import { commentRoutes, commentTools } from './comments'
+import { consumptionRoutes } from './consumption'
 import { danmakuRoutes, danmakuTools } from './danmaku'
 import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
@@ -10,9 +16,11 @@ import { mediaRoutes } from './media'
 import { minorModeRoutes, minorModeTools } from './minor-mode'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { pointsRoutes } from './points'
+import { premiereRoutes } from './premieres'
 import { readingProgressRoutes, readingProgressTools } from './reading-progress'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
+import { shareRoutes } from './shares'
 import { supportRoutes, supportTools } from './support'
 import { uploadRoutes, uploadTools } from './uploads'
 import { watchRewardRoutes, watchRewardTools } from './watch-reward'
@@ -31,21 +39,31 @@ const routeApp = createRouter({
   ...uploadRoutes,
   ...supportRoutes,
   ...appVersionRoutes,
+  ...feedRoutes,
+  ...releaseRoutes,
+  ...shareRoutes,
+  ...commentRoutes,
   ...danmakuRoutes,
   ...playbackAnalyticsRoutes,
   ...watchRewardRoutes,
   ...readingProgressRoutes,
+  ...consumptionRoutes,
+  ...collectionRoutes,
+  ...adRoutes,
+  ...premiereRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,
   ...legalToolRoutes,
   ...minorModeTools,
   ...uploadTools,
+  ...commentTools,
   ...danmakuTools,
   ...supportTools,
   ...playbackAnalyticsTools,
   ...watchRewardTools,
   ...readingProgressTools,
+  ...adTools,
   ...faultRoutes,
 })
 

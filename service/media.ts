@@ -1,13 +1,71 @@
-import { samplePeople } from './people'
+import { cutRange } from '../dev/media-range'
+import { everybody } from './audience'
+import { findVideo, type Video } from './catalogue/videos'
+import { cutPiece, joinPieces, piecesOf, readHead } from './films/cut'
+import { PIECE_SECONDS, QUALITIES, readStill, type Quality } from './films/films'
+import { checkAddress, signedQuery } from './media-addresses'
 import { drawPortrait } from './portraits'
 import { Refusal } from './replies'
-import type { Routes } from './router'
+import type { Call, Handler, Routes } from './router'
+
+const answerFile = (body: BodyInit | undefined, type: string): Response => {
+  if (!body) throw new Refusal(404, 'not_found')
+  return new Response(body, { headers: { 'Access-Control-Allow-Origin': '*', 'Content-Type': type } })
+}
+
+/** Wraps what answers for a video: its address must be signed, and parts of the file can be asked for. */
+const withVideo =
+  (answer: (video: Video, quality: Quality, call: Call) => Response): Handler =>
+  (call) => {
+    checkAddress(call.url)
+    const video = findVideo(call.params.mediaId ?? '')
+    const quality = QUALITIES.find((known) => known === call.params.quality)
+    if (!video || !quality) throw new Refusal(404, 'not_found')
+    const file = answer(video, quality, call)
+    // Nothing is kept, so that a fault reaches whoever asks again.
+    file.headers.set('Cache-Control', 'no-store')
+    return cutRange(file, call.request.headers.get('Range'))
+  }
+
+/** The pieces end when the list does. */
+function writePlaylist({ mediaId, shots }: Video, quality: Quality, { url }: Call): string {
+  const untilMs = Number(url.searchParams.get('until'))
+  const addressOf = (file: string): string =>
+    `${quality}/${file}${signedQuery(`/media/videos/${mediaId}/${quality}/${file}`, untilMs)}`
+  return [
+    '#EXTM3U',
+    '#EXT-X-VERSION:7',
+    `#EXT-X-TARGETDURATION:${PIECE_SECONDS}`,
+    '#EXT-X-PLAYLIST-TYPE:VOD',
+    '#EXT-X-INDEPENDENT-SEGMENTS',
+    `#EXT-X-MAP:URI="${addressOf('head.mp4')}"`,
+    ...piecesOf(shots).flatMap((_, index) => [`#EXTINF:${PIECE_SECONDS},`, addressOf(`${index}.m4s`)]),
+    '#EXT-X-ENDLIST',
+  ].join('\n')
+}
 
 export const mediaRoutes: Routes = {
   'GET /media/portraits/:name.svg': ({ params }) => {
-    const person = samplePeople.find(({ signInName }) => signInName === params.name)
-    if (!person) throw new Refusal(404, 'not_found')
-    const headers = { 'Content-Type': 'image/svg+xml', 'Access-Control-Allow-Origin': '*' }
-    return new Response(drawPortrait(person.look), { headers })
+    const person = everybody.find(({ signInName }) => signInName === params.name)
+    return answerFile(person && drawPortrait(person.look), 'image/svg+xml')
+  },
+  'GET /media/stills/:name.jpg': ({ params }) => answerFile(readStill(params.name ?? ''), 'image/jpeg'),
+
+  'GET /media/videos/:mediaId/:quality.mp4': withVideo(({ shots }, quality) =>
+    answerFile(joinPieces(shots, quality), 'video/mp4'),
+  ),
+  'GET /media/videos/:mediaId/:quality.m3u8': withVideo((video, quality, call) =>
+    answerFile(writePlaylist(video, quality, call), 'application/vnd.apple.mpegurl'),
+  ),
+  'GET /media/videos/:mediaId/:quality/head.mp4': withVideo(({ shots }, quality) =>
+    answerFile(readHead(shots, quality), 'video/mp4'),
+  ),
+  'GET /media/videos/:mediaId/:quality/:piece.m4s': withVideo(({ shots }, quality, { params }) =>
+    answerFile(cutPiece(shots, quality, Number(params.piece)), 'video/mp4'),
+  ),
+
+  'GET /api/v1/media/opening-frames/:mediaId/:generation': ({ url, params }) => {
+    checkAddress(url)
+    return answerFile(readStill(findVideo(params.mediaId ?? '')?.shots[0] ?? ''), 'image/jpeg')
   },
 }

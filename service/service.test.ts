@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { accountReplySchema, profileReplySchema } from '@/features/account/profile-decode'
 import { authReplySchema, smsChallengeSchema } from '@/features/account/sign-in-decode'
+import { decodeProfilePage } from '@/features/consume/content/profile-page'
 import { minorModeReplySchema } from '@/features/minor-mode/minor-mode-decode'
 import { decode } from '@/lib/decode'
 import type { FaultOrder } from './fault-orders'
@@ -39,10 +40,11 @@ it('gives every sample person complete replies and a portrait', async () => {
     const { accessToken } = await signInAs(signInName)
     const read = (path: string) => ask('GET', path, undefined, { Authorization: `Bearer ${accessToken}` })
 
-    // The app forgives a profile much: what it had to forgive is missing in the decoded one.
+    // The app forgives a profile much: what it had to forgive is missing in the decoded one. Other pages read the works.
     const profile = await read(`/api/v1/profiles/${userId}`)
     const decoded = decode(profileReplySchema, profile)
-    expect(decoded).toEqual(profile)
+    expect({ releases: expect.any(Array), ...decoded }).toEqual(profile)
+    decodeProfilePage(profile, userId)
     const me = await read('/api/v1/auth/me')
     expect(decode(accountReplySchema, me)).toEqual(me)
     decode(minorModeReplySchema, await read('/api/v1/minor-mode'))

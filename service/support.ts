@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { SupportFaq, SupportTicketDetail } from '@/features/support/support-records'
+import { commentsOf } from './kept-comments'
 import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
 import type { KeptTicket, World } from './world'
@@ -104,6 +105,7 @@ export const supportRoutes: Routes = {
   /** Readers need not know who wrote something to be rid of them, and are not told either. */
   'PUT /api/v1/comments/block-author/:releaseId': signedIn(({ world, account, params, url }) => {
     const work = [params.releaseId, url.searchParams.get('comment_id')].filter(Boolean).join('/')
+    commentsOf(world, params.releaseId ?? '')
     block(world, account.userId, world.authors.get(work))
     return success({ blocked: true })
   }),

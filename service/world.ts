@@ -2,6 +2,8 @@ import type { AnalyticsSnapshot } from '@/features/consume/playback/analytics/an
 import type { DanmakuItem, DanmakuPreference } from '@/features/consume/danmaku/danmaku-records'
 import type { SupportTicketDetail } from '@/features/support/support-records'
 import type { WatchInterval, WatchRewardReport } from '@/features/wallet/watch-reward/watch-reward-records'
+import { everybody } from './audience'
+import { ownerIdOf, works } from './catalogue/works'
 import type { Fault } from './fault-orders'
 import { findSamplePerson, samplePeople, type Person } from './people'
 
@@ -99,12 +101,34 @@ export interface DanmakuTimeline {
   listeners: Set<() => void>
 }
 
+/** Something that was said of a release. */
+export interface KeptComment {
+  commentId: string
+  releaseId: string
+  authorId: string
+  kind: 'basic' | 'drama_review'
+  body: string
+  rating: number | null
+  /** For a reply: what it answers, and what its thread began with. */
+  parentId?: string
+  rootId?: string
+  createdAt: string
+  state: 'visible' | 'hidden'
+}
+
 /** Everything that the local back end remembers. */
 export interface World {
   /** By their numbers, from 1. */
   tickets: KeptTicket[]
   /** Who has blocked whom: "ID ID". */
   blocks: Set<string>
+  /** Who follows whom: "ID ID". */
+  follows: Set<string>
+  /** What people like and keep: "ID RELEASE". */
+  likes: Set<string>
+  favorites: Set<string>
+  /** What was shared: "ACTION RELEASE". */
+  shares: Set<string>
   /** Who wrote what: by a release's id, or by that, "/" and a comment's id. */
   authors: Map<string, string>
   accounts: Map<string, Person>
@@ -128,6 +152,14 @@ export interface World {
   watchGrants: Map<string, GrantedVideo>
   watchedIntervals: WatchedInterval[]
   readingProgress: Map<string, ReadingProgress>
+  /** What was watched or read for long enough: a release by the id of its event. */
+  qualifiedViews: Map<string, string>
+  /** The ids of the ads that were reported as shown. */
+  adImpressions: Set<string>
+  /** By their releases, in the order in which they are read. */
+  comments: Map<string, KeptComment[]>
+  /** By the ids of the requests that brought them. */
+  commentRequests: Map<string, KeptComment>
   /** By their videos. */
   danmaku: Map<string, DanmakuTimeline>
   danmakuPreferences: Map<string, DanmakuPreference>
@@ -138,9 +170,17 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
   return {
     tickets: [],
     blocks: new Set(),
-    authors: new Map([authorship('r1', 'chenmo'), authorship('r1/c1', 'xiaoman')]),
+    follows: new Set(samplePeople.flatMap(followsOf)),
+    likes: new Set(),
+    favorites: new Set(),
+    shares: new Set(),
+    authors: new Map([
+      ...works.map((work) => [work.releaseId, ownerIdOf(work)] as const),
+      authorship('r1', 'chenmo'),
+      authorship('r1/c1', 'xiaoman'),
+    ]),
     accounts: new Map(
-      samplePeople.map(({ look: _look, signInName, ...person }) => [
+      everybody.map(({ look: _look, signInName, ...person }) => [
         person.userId,
         { ...person, avatarUrl: `https://media.tavlo.test/portraits/${signInName}.svg` },
       ]),
@@ -160,6 +200,10 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     watchGrants: new Map(),
     watchedIntervals: [],
     readingProgress: new Map(),
+    qualifiedViews: new Map(),
+    adImpressions: new Set(),
+    comments: new Map(),
+    commentRequests: new Map(),
     danmaku: new Map(),
     danmakuPreferences: new Map(),
     announce,
@@ -168,4 +212,13 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
 
 function authorship(work: string, signInName: string): [string, string] {
   return [work, findSamplePerson(signInName)?.userId ?? '']
+}
+
+/** At first everybody follows the three creators after them in the list. */
+function followsOf({ userId }: Person, index: number): string[] {
+  const others = [...samplePeople.slice(index + 1), ...samplePeople.slice(0, index)]
+  return others
+    .filter(({ isCreator }) => isCreator)
+    .slice(0, 3)
+    .map((creator) => `${userId} ${creator.userId}`)
 }

@@ -1,0 +1,42 @@
+import type { PortraitFilm, WideFilm } from '../films/films'
+
+interface Release {
+  releaseId: string
+  title: string
+  subtitle: string
+  tags: string[]
+  /** The sign-in name of whoever published it. */
+  owner: string
+  publishedAt: string
+  /** How often it was watched or read. All other counts follow from it. */
+  views: number
+  /** The cover: one of the two best pictures of a film. */
+  cover: `${PortraitFilm | WideFilm}-cover-${1 | 2}`
+}
+
+export interface Drama extends Release {
+  kind: 'drama'
+  /** What its episodes are cut of. Wide and tall films don't mix. */
+  films: PortraitFilm[] | WideFilm[]
+  episodeCount: number
+  /** The episode that the feed shows a part of, as a file or as a stream. */
+  preview: { episode: number; title: string; summary: string; isStreamed?: true }
+  /** The story that it was made from, which may have been withdrawn. */
+  storyId?: string
+  filingNumber?: string
+}
+
+export interface Story extends Release {
+  kind: 'novel'
+  chapterCount: number
+  wordCount: number
+}
+
+/** A short trailer that the maker of a story had drawn. */
+export interface PromoVideo extends Release {
+  kind: 'promo_video'
+  films: PortraitFilm[] | WideFilm[]
+  storyId: string
+}
+
+export type Work = Drama | Story | PromoVideo

@@ -1,0 +1,18 @@
+import { findSamplePerson } from '../people'
+import { Refusal } from '../replies'
+import { dramas } from './dramas'
+import { promoVideos } from './promo-videos'
+import { stories } from './stories'
+import type { Work } from './work'
+
+export const works: readonly Work[] = [...dramas, ...stories, ...promoVideos]
+
+export const findWork = (releaseId: string): Work | undefined => works.find((work) => work.releaseId === releaseId)
+
+export function requireWork(releaseId = ''): Work {
+  const work = findWork(releaseId)
+  if (!work) throw new Refusal(404, 'release_not_found', '作品不存在或已下架')
+  return work
+}
+
+export const ownerIdOf = ({ owner }: Work): string => findSamplePerson(owner)?.userId ?? ''

@@ -1,0 +1,166 @@
+import { randomUUID } from 'node:crypto'
+import * as v from 'valibot'
+import type { commentItemSchema, commentsPageSchema } from '@/features/consume/comments/comment-records'
+import type { ownCommentsSchema } from '@/features/consume/comments/comment-sender'
+import { describeCard } from './catalogue/cards'
+import { findWork, works } from './catalogue/works'
+import { commentsOf, isPlain } from './kept-comments'
+import { findSamplePerson } from './people'
+import { Refusal, success, type Reply } from './replies'
+import { signedIn, type Call, type Routes } from './router'
+import { findSession } from './sessions'
+import type { KeptComment, World } from './world'
+
+const nameOf = (world: World, userId?: string): string => world.accounts.get(userId ?? '')?.name ?? '已注销用户'
+
+function describe(world: World, all: KeptComment[], comment: KeptComment, viewerId = '') {
+  const { commentId, releaseId, authorId, rootId, parentId, body, kind, rating, createdAt } = comment
+  const follows = (one: string, other: string): boolean => world.follows.has(`${one} ${other}`)
+  const answered = parentId === rootId ? undefined : all.find((other) => other.commentId === parentId)
+  return {
+    ...{ commentId, releaseId, body, kind, rating, createdAt, parentId },
+    authorLabel: nameOf(world, authorId),
+    authorUserId: authorId,
+    authorAvatarUrl: world.accounts.get(authorId)?.avatarUrl ?? null,
+    isOwn: authorId === viewerId,
+    isWorkAuthor: authorId === world.authors.get(releaseId),
+    isFriend: follows(authorId, viewerId) && follows(viewerId, authorId),
+    replyCount: all.filter((other) => other.rootId === commentId).length,
+    replyToLabel: answered ? nameOf(world, answered.authorId) : null,
+  } satisfies Reply<typeof commentItemSchema>
+}
+
+function statisticsOf(reviews: KeptComment[]) {
+  const ratings = reviews.flatMap(({ rating }) => rating ?? [])
+  const share = (count: number): number | null => (ratings.length > 0 ? count / ratings.length : null)
+  const recommended = share(ratings.filter((rating) => rating >= 4).length)
+  return {
+    averageRating: share(ratings.reduce((sum, rating) => sum + rating, 0)),
+    ratingCount: ratings.length,
+    recommendPct: recommended && recommended * 100,
+    reviewCount: reviews.length,
+  }
+}
+
+/** The thread's first comment, then the one that was asked for unless that is the same. */
+function findFocus(comments: KeptComment[], focusId: string): KeptComment[] {
+  const focus = comments.find(({ commentId }) => commentId === focusId)
+  const root = focus && comments.find(({ commentId }) => commentId === focus.rootId)
+  return [root, focus].flatMap((comment) => comment ?? [])
+}
+
+/** The cursor is how many were given before. Whoever comments meanwhile moves the others on, and some come twice. */
+function cutPage<Entry>(entries: Entry[], url: URL) {
+  const start = Number(url.searchParams.get('cursor') ?? 0)
+  const end = start + Number(url.searchParams.get('limit') ?? 20)
+  const nextCursor = end < entries.length ? String(end) : null
+  return { items: entries.slice(start, end), nextCursor, asOf: new Date().toISOString() }
+}
+
+function answerList({ world, url, request }: Call): Response {
+  const viewerId = findSession(world, request)?.userId
+  const read = (name: string): string => url.searchParams.get(name) ?? ''
+  const isShown = ({ state, authorId }: KeptComment): boolean =>
+    state === 'visible' && !world.blocks.has(`${viewerId} ${authorId}`)
+  const all = commentsOf(world, read('release_id')).filter(isShown)
+  const rootId = read('thread_root_id')
+  if (rootId && !all.some(({ commentId }) => commentId === rootId)) throw new Refusal(404, 'invalid_comment_thread')
+
+  const reviews = all.filter(({ kind }) => kind === 'drama_review')
+  const wanted = (): KeptComment[] => {
+    if (read('focus_comment_id')) return findFocus(all, read('focus_comment_id'))
+    if (rootId) return all.filter((comment) => comment.rootId === rootId)
+    if (read('kind') === 'drama_review') return reviews
+    return all.filter((comment) => isPlain(comment) && !(read('root_only') && comment.rootId))
+  }
+  const list = wanted()
+  const page = cutPage(list, url)
+  return success<Reply<typeof commentsPageSchema>>({
+    ...page,
+    items: page.items.map((comment) => describe(world, all, comment, viewerId)),
+    // The count of a work's comments is that of everything that was said.
+    total: read('root_only') ? all.filter(isPlain).length : list.length,
+    reviewStats: read('kind') === 'drama_review' ? statisticsOf(reviews) : null,
+  })
+}
+
+const newCommentSchema = v.object({
+  release_id: v.pipe(v.string(), v.minLength(1)),
+  body: v.pipe(v.string(), v.regex(/\S/), v.maxLength(500)),
+  kind: v.picklist(['basic', 'drama_review']),
+  rating: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(5))),
+  parent_id: v.optional(v.string()),
+})
+
+/** Advertising waits for somebody who looks at it. */
+const ADVERTISING = /加微信|https?:/i
+
+function keepComment(world: World, authorId: string, order: unknown): KeptComment {
+  const wanted = v.safeParse(newCommentSchema, order)
+  if (!wanted.success) throw new Refusal(400, 'validation_error', wanted.issues[0].message)
+  const { release_id: releaseId, parent_id: parentId, body, kind, rating = null } = wanted.output
+  const comments = commentsOf(world, releaseId)
+  const parent = comments.find(({ commentId }) => commentId === parentId)
+  if (parentId && !parent) throw new Refusal(404, 'invalid_comment_thread')
+  const comment: KeptComment = {
+    commentId: randomUUID(),
+    ...{ releaseId, authorId, body, kind, rating, parentId },
+    rootId: parent?.rootId ?? parentId,
+    createdAt: new Date().toISOString(),
+    state: ADVERTISING.test(body) ? 'hidden' : 'visible',
+  }
+  // What is new comes first, whatever it answers.
+  comments.unshift(comment)
+  world.authors.set(`${releaseId}/${comment.commentId}`, authorId)
+  return comment
+}
+
+function describeOwn(world: World, comment: KeptComment) {
+  const { commentId, releaseId, kind, rating, createdAt, parentId, state, body } = comment
+  const work = findWork(releaseId)
+  const { title, subtitle, coverUrl, contentKind } = work ? describeCard(world, work) : {}
+  const category = parentId ? 'reply' : kind === 'basic' ? 'comment' : 'review'
+  return {
+    ...{ commentId, releaseId, kind, rating, createdAt, parentId, state, category },
+    body: state === 'visible' ? body : null,
+    resource: {
+      ...{ releaseId, title, subtitle, coverUrl, availability: work ? 'available' : 'unavailable' },
+      contentKind: contentKind === 'novel' ? contentKind : 'drama',
+    },
+  }
+}
+
+export const commentRoutes: Routes = {
+  'GET /api/v1/comments': answerList,
+
+  'POST /api/v1/comments': signedIn(({ world, account, body, request }) => {
+    // A browser sends a request again by itself when an old connection breaks. It is still the same one.
+    const requestId = request.headers.get('x-request-id') ?? randomUUID()
+    const known = world.commentRequests.get(requestId)
+    const comment = known ?? keepComment(world, account.userId, body)
+    world.commentRequests.set(requestId, comment)
+    return success({ commentId: comment.commentId, state: comment.state, rating: comment.rating })
+  }),
+
+  'GET /api/v1/comments/mine': signedIn(({ world, account, url }) => {
+    for (const { releaseId } of works) commentsOf(world, releaseId)
+    const wanted = url.searchParams.get('category')
+    const mine = [...world.comments.values()]
+      .flat()
+      .filter(({ authorId }) => authorId === account.userId)
+      .map((comment) => describeOwn(world, comment))
+      .filter(({ category }) => !wanted || category === wanted)
+      .sort((one, other) => other.createdAt.localeCompare(one.createdAt))
+    const page = { ...cutPage(mine, url), total: mine.length }
+    return success<Reply<typeof ownCommentsSchema>>(page)
+  }),
+}
+
+/** Lets somebody else say something: `{ as, release_id, body, parent_id }`. */
+export const commentTools: Routes = {
+  'POST /dev/comments': ({ world, body }) => {
+    const author = findSamplePerson(String(body.as))
+    if (!author) throw new Refusal(404, 'not_found')
+    return success(keepComment(world, author.userId, { kind: 'basic', ...body }))
+  },
+}

@@ -1,0 +1,18 @@
+import { makeComments } from './comment-samples'
+import type { KeptComment, World } from './world'
+
+/** Any release has comments, whether or not anybody knows it otherwise. */
+export function commentsOf(world: World, releaseId: string): KeptComment[] {
+  const known = world.comments.get(releaseId)
+  if (known) return known
+  const comments = makeComments(releaseId, world.authors.get(releaseId))
+  for (const { commentId, authorId } of comments) world.authors.set(`${releaseId}/${commentId}`, authorId)
+  world.comments.set(releaseId, comments)
+  return comments
+}
+
+/** No review of a drama. */
+export const isPlain = ({ kind }: KeptComment): boolean => kind === 'basic'
+
+export const countComments = (world: World, releaseId: string): number =>
+  commentsOf(world, releaseId).filter((comment) => isPlain(comment) && comment.state === 'visible').length

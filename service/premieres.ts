@@ -1,0 +1,41 @@
+import type { PremiereLiveShareStatus } from '@/features/share/premiere-live-share'
+import { findWork } from './catalogue/works'
+import { ADDRESS_MS, signMediaAddress } from './media-addresses'
+import { Refusal, success } from './replies'
+import type { Routes } from './router'
+
+const MINUTE_MS = 60_000
+const LENGTH_MS = 4 * MINUTE_MS
+const WAITING_MS = MINUTE_MS
+const SHOWING_MS = 2 * MINUTE_MS
+
+/** The premiere of a drama, by its release's id. It begins anew every four minutes: a minute to wait, two to watch. */
+function findShowing(premiereId = '', nowMs: number): PremiereLiveShareStatus {
+  const work = findWork(premiereId)
+  if (work?.kind !== 'drama') throw new Refusal(404, 'premiere_not_found')
+  const roundStartMs = nowMs - (nowMs % LENGTH_MS)
+  const passedMs = nowMs - roundStartMs
+  const common = { premiereId, title: work.title, serverNow: new Date(nowMs).toISOString() }
+  const changeAfter = (ms: number): string => new Date(roundStartMs + ms).toISOString()
+  if (passedMs < WAITING_MS) {
+    return { ...common, state: 'waiting', streamKey: null, nextChangeAt: changeAfter(WAITING_MS) }
+  }
+  if (passedMs < WAITING_MS + SHOWING_MS) {
+    const nextChangeAt = changeAfter(WAITING_MS + SHOWING_MS)
+    return { ...common, state: 'live', streamKey: `${premiereId}-${roundStartMs}`, nextChangeAt }
+  }
+  return { ...common, state: 'ended', streamKey: null, nextChangeAt: null }
+}
+
+export const premiereRoutes: Routes = {
+  'GET /api/v1/premieres/:premiereId/live-share': ({ params }) => success(findShowing(params.premiereId, Date.now())),
+
+  'GET /api/v1/premieres/:premiereId/live-share/stitched.m3u8': ({ params }) => {
+    const nowMs = Date.now()
+    const { premiereId, state } = findShowing(params.premiereId, nowMs)
+    if (state !== 'live') throw new Refusal(404, 'not_live')
+    const stream = signMediaAddress(`/videos/${premiereId}-e1/720p.m3u8`, nowMs + ADDRESS_MS)
+    const playlist = `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=900000\n${stream}\n`
+    return new Response(playlist, { headers: { 'Content-Type': 'application/vnd.apple.mpegurl' } })
+  },
+}

@@ -1,0 +1,37 @@
+import { mount } from '@vue/test-utils'
+import { defineComponent, h } from 'vue'
+import { pageEvents } from '@/platform/page-host/host'
+import { providePage } from '@/platform/page-host/use-page'
+
+const closers: (() => void)[] = []
+
+/** Call it after each test, before anybody is signed out: an open page would load anew. */
+export function closePageSetups(): void {
+  for (const close of closers.splice(0)) close()
+}
+
+/** Runs the setup of a page that is loaded and shown, without drawing anything. */
+export function openPageSetup<Result>(setup: () => Result, options: Record<string, string> = {}) {
+  const route = 'pages/consume/sample'
+  const page = { id: 7, route, fullPath: route, options }
+  const results: Result[] = []
+  const Page = defineComponent(() => {
+    results.push(setup())
+    return () => null
+  })
+  const view = mount(
+    defineComponent(() => {
+      providePage(page)
+      return () => h(Page)
+    }),
+  )
+  const [result] = results
+  if (result === undefined) throw new Error('the page was not set up')
+  closers.push(() => {
+    pageEvents.emit('unload', page)
+    view.unmount()
+  })
+  pageEvents.emit('load', page)
+  pageEvents.emit('show', page)
+  return { result, show: () => pageEvents.emit('show', page), hide: () => pageEvents.emit('hide', page) }
+}
