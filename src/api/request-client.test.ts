@@ -81,12 +81,16 @@ describe('a refused access token', () => {
     expect(session.getAccessToken()).toBe('old')
   })
 
-  it('keeps a browser that nobody is signed in to quiet', async () => {
+  it('is told to a guest as it was, in a browser and on a phone', async () => {
     const answer = strictService(() => refusal(401, 'refresh_token_required'))
-    const { client, events, sentTo } = openClient(answer, { channel: 'web' })
-    await expect(client.request('/items')).rejects.toMatchObject({ code: 'refresh_failed' })
-    expect(events).toEqual([])
-    expect(sentTo(REFRESH)[0]).toMatchObject({ credentials: 'include', body: '{"clientChannel":"web"}' })
+    const browser = openClient(answer, { channel: 'web' })
+    await expect(browser.client.request('/items')).rejects.toMatchObject({ code: 'unauthorized', status: 401 })
+    expect(browser.events).toEqual([])
+    expect(browser.sentTo(REFRESH)[0]).toMatchObject({ credentials: 'include', body: '{"clientChannel":"web"}' })
+
+    const phone = openClient(answer, { session: createSessionHolder('consumer') })
+    await expect(phone.client.request('/items')).rejects.toMatchObject({ code: 'unauthorized', status: 401 })
+    expect(phone.sentTo(REFRESH)).toEqual([])
   })
 
   it('is not refreshed a second time', async () => {

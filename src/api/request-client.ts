@@ -5,7 +5,7 @@ import { createNativeFetcher } from './native-fetcher'
 import type { ApiRequestOptions, ApiResponse } from './request-types'
 import { envelopeData, sendRequest, type Sending, type ServerReply } from './send-request'
 import type { Realm, SessionHolder, SessionLease } from './session-holder'
-import { createSessionRefresh, type RefreshSettings } from './session-refresh'
+import { createSessionRefresh, isGuestRefusal, type RefreshSettings } from './session-refresh'
 
 export type { ApiRequestOptions, ApiResponse, Channel, RequestFetcher, SessionCoordination } from './request-types'
 
@@ -74,7 +74,19 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
     await synchronize()
     const held = session.getAccessToken()
     const isRenewed = Boolean(held) && held !== accessToken
-    return send(isRenewed ? held : await inSession(refresh.run(signal, accessToken)))
+    const fresh = isRenewed ? held : await inSession(renew(accessToken, signal))
+    return fresh === undefined ? reply : send(fresh)
+  }
+
+  /** Nothing when nobody is signed in: then the server's first refusal is the answer. */
+  async function renew(rejectedAccessToken?: string, signal?: AbortSignal): Promise<string | undefined> {
+    if (settings.channel === 'native' && !session.getRefreshToken()) return undefined
+    try {
+      return await refresh.run(signal, rejectedAccessToken)
+    } catch (error) {
+      if (isGuestRefusal(settings, error)) return undefined
+      throw error
+    }
   }
 
   return { realm: session.realm, request, refreshSession: (signal) => refresh.run(signal) }

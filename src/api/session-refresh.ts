@@ -109,12 +109,15 @@ function buildBody({ channel, session, nativeDevicePlatform }: RefreshSettings, 
 }
 
 /** Only a refresh token that the server has given up ends the session; everything else may pass. */
-function refuse({ channel, session }: RefreshSettings, reply: ServerReply, requestId: string): ApiClientError {
+function refuse(settings: RefreshSettings, reply: ServerReply, requestId: string): ApiClientError {
   const error = mapFailedResponse(reply, requestId)
-  // In a browser this code only says that nobody was signed in.
-  const isGuest = channel === 'web' && error.serverCode === 'refresh_token_required'
-  if (isRefreshRejected(error) && !isGuest) session.emitInvalidated(error.code)
+  if (isRefreshRejected(error) && !isGuestRefusal(settings, error)) settings.session.emitInvalidated(error.code)
   return error
+}
+
+/** In a browser this code only says that nobody was signed in. */
+export function isGuestRefusal({ channel }: RefreshSettings, error: unknown): boolean {
+  return channel === 'web' && error instanceof ApiClientError && error.serverCode === 'refresh_token_required'
 }
 
 function readSession({ body }: ServerReply, heldRefreshToken?: string): SessionRecord | undefined {

@@ -15,12 +15,15 @@ export function contentFailure(kind: string, message: string): ContentFailure {
   return { ok: false, kind, message, status: null }
 }
 
+/** The server's own code for works that were taken down. The client's codes don't tell them from others. */
+const DELISTED = 'release_delisted'
+
 /** Tells what the client or a decoder threw; the call's own words stand in for what is missing. */
 export function contentFailureOf(error: unknown, kind: string, message: string): ContentFailure {
-  const { code, status } = isObjectRecord(error) ? error : {}
+  const { code, status, serverCode } = isObjectRecord(error) ? error : {}
   return {
     ok: false,
-    kind: typeof code === 'string' ? code : kind,
+    kind: serverCode === DELISTED ? DELISTED : typeof code === 'string' ? code : kind,
     message: (error instanceof Error && error.message) || message,
     status: Number.isInteger(status) ? Number(status) : null,
   }

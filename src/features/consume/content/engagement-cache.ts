@@ -49,6 +49,7 @@ export function createEngagementCache() {
       const key = keyOf(releaseId, kind)
       const entry = entries.get(key)
       if (entry && (entry.isPending || entry.value === null || entry.revision > revision)) return
+      ownerCheck ??= isCurrent
       entries.set(key, { value, isPending: false, revision })
       if (entry?.value !== value) notify(changeListeners, releaseId, kind, value)
     }

@@ -19,12 +19,12 @@ export async function fetchPlaybackDescriptor(
 ): Promise<ContentResult<PlaybackDescriptor>> {
   if (!releaseId.trim() || !episodeId.trim()) return contentFailure('invalid', '缺少合法作品或分集 ID')
   const { previousExpiry, watchContinuation, shareToken } = options
-  const release = `/api/v1/releases/${encodeURIComponent(releaseId)}`
-  const path = withQuery(`${release}/episodes/${encodeURIComponent(episodeId)}/playback-descriptor`, {
-    previousUntil: secondsOf(previousExpiry),
-    t: shareToken,
-  })
   try {
+    const episode = `/api/v1/releases/${encodeURIComponent(releaseId)}/episodes/${encodeURIComponent(episodeId)}`
+    const path = withQuery(`${episode}/playback-descriptor`, {
+      previousUntil: secondsOf(previousExpiry),
+      t: shareToken,
+    })
     const headers = watchContinuation ? { 'X-LUMO-Watch-Continuation': watchContinuation } : undefined
     const reply = await getConsumerApiClient().request(path, { method: 'GET', headers })
     const descriptor = decodePlaybackDescriptor(reply.data, 'full_episode', ['hls'])

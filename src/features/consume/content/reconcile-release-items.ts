@@ -25,8 +25,7 @@ export function reconcileDuplicateReleaseItems(item: FeedItem, rows: readonly Fe
   if (!first) return item
   const hidden = releaseRows.find((row) => !isPreviewable(row))
   const agrees = releaseRows.every((row) => isSameContentItem(row, first))
-  if (hidden) return takePlace(item, withoutPreview(hidden))
-  if (!agrees) return withoutPreview(item)
+  if (hidden || !agrees) return takePlace(item, withoutPreview(hidden ?? item))
   return takePlace(item, settle(item, first, releaseRows))
 }
 

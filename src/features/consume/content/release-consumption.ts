@@ -1,14 +1,15 @@
-import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
-import { withQuery } from '@/lib/query'
 import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
-import { isWholeNumber, type RawRecord } from './field-checks'
+import type { RawRecord } from './field-checks'
+import { decodeNovelReleaseDetail, type NovelReleaseDetail } from './novel-release-detail'
+import { nonNegativeSafeIntOrNull } from './public-counts'
 import {
   decodeContentCardState,
   decodePublicContentCard,
   type ContentCardState,
   type PublicContentCard,
 } from './public-content-card'
+import { requestRelease } from './request-release'
 
 const CAPABILITY_STATES = ['ready', 'unavailable', 'invalid'] as const
 
@@ -24,6 +25,8 @@ export interface ConsumptionCapability {
 
 export interface ReleaseConsumption {
   card: PublicContentCard
+  /** Missing when the work is no story, or when the server told too little of it. */
+  novelDetail?: NovelReleaseDetail
   capability: ConsumptionCapability
   likeCount: number | null
   commentCount: number | null
@@ -44,8 +47,7 @@ export async function fetchReleaseConsumption(
 ): Promise<ContentResult<ReleaseConsumption>> {
   if (!releaseId.trim()) return contentFailure('invalid', '缺少合法作品 ID')
   try {
-    const path = withQuery(`/api/v1/releases/${encodeURIComponent(releaseId)}`, { t: shareToken?.trim() })
-    return decodeConsumption((await getConsumerApiClient().request(path, { method: 'GET' })).data)
+    return decodeConsumption(await requestRelease(releaseId, { t: shareToken?.trim() }))
   } catch (error) {
     return contentFailureOf(error, 'network', '作品不存在或不可访问')
   }
@@ -59,20 +61,31 @@ function decodeConsumption(reply: unknown): ContentResult<ReleaseConsumption> {
   if (!capability) return contentFailure('decode', '作品消费能力状态无效')
   const { viewerLiked, viewerFavorited, publishedAt } = reply
   const isDate = typeof publishedAt === 'string' && !Number.isNaN(Date.parse(publishedAt))
+  const card = decodePublicContentCard(reply.publicContentCard)
+  const novelDetail = card.contentKind === 'novel' ? novelDetailOf(reply) : undefined
   const data: ReleaseConsumption = {
-    card: decodePublicContentCard(reply.publicContentCard),
+    card,
+    ...(novelDetail && { novelDetail }),
     capability,
     likeCount: Number.isInteger(reply.likeCount) ? Number(reply.likeCount) : null,
     commentCount: Number.isInteger(reply.commentCount) ? Number(reply.commentCount) : null,
-    playCount: countOrNull(reply.playCount),
-    shareCount: countOrNull(reply.shareCount),
-    favoriteCount: countOrNull(reply.favoriteCount),
+    playCount: nonNegativeSafeIntOrNull(reply.playCount),
+    shareCount: nonNegativeSafeIntOrNull(reply.shareCount),
+    favoriteCount: nonNegativeSafeIntOrNull(reply.favoriteCount),
     ...(typeof viewerLiked === 'boolean' && { viewerLiked }),
     ...(typeof viewerFavorited === 'boolean' && { viewerFavorited }),
     ...('originalStory' in reply && { originalStory: decodeContentCardState(reply.originalStory) }),
     publishedAt: isDate ? publishedAt : null,
   }
   return { ok: true, data }
+}
+
+function novelDetailOf(reply: RawRecord): NovelReleaseDetail | undefined {
+  try {
+    return decodeNovelReleaseDetail(reply)
+  } catch {
+    return undefined
+  }
 }
 
 function decodeCapability(raw: RawRecord): ConsumptionCapability | undefined {
@@ -83,9 +96,6 @@ function decodeCapability(raw: RawRecord): ConsumptionCapability | undefined {
     state,
     reasonCode: typeof raw.reasonCode === 'string' ? raw.reasonCode : null,
     componentIds: Array.isArray(raw.componentIds) ? raw.componentIds.map(String) : [],
-    episodeCount: Number(raw.episodeCount ?? 0),
+    episodeCount: Number(raw.episodeCount) || 0,
   }
 }
-
-const countOrNull = (value: unknown): number | null =>
-  isWholeNumber(value, 0) && Number.isSafeInteger(value) ? value : null

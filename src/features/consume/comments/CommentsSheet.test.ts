@@ -1,0 +1,165 @@
+import { flushPromises } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
+import {
+  commentsPage,
+  openCommentServer,
+  openCommentsSheet,
+  sampleComment,
+  signIn,
+  signOut,
+  type CommentCall,
+  type CommentReply,
+} from '../../../../tests/support/comments'
+import CommentsSheet from './CommentsSheet.vue'
+
+const a = sampleComment('a', { replyCount: 1, authorUserId: 'u1' })
+const b = sampleComment('b')
+const answerToA = sampleComment('a1', { parentId: 'a' })
+const sent: CommentReply = { data: { commentId: 'new', state: 'visible' } }
+
+let server: ReturnType<typeof openCommentServer>
+let sheet: Awaited<ReturnType<typeof openCommentsSheet>>
+
+const usual = ({ method, query }: CommentCall): CommentReply => {
+  if (method === 'POST') return sent
+  return query.thread_root_id ? commentsPage([answerToA]) : commentsPage([a, b], { total: 3 })
+}
+
+async function open(props: Record<string, unknown> = {}): Promise<void> {
+  sheet = await openCommentsSheet(CommentsSheet, props)
+  await flushPromises()
+}
+
+beforeEach(() => {
+  signIn()
+  server = openCommentServer(usual)
+})
+afterEach(() => {
+  sheet.close()
+  signOut()
+})
+
+it('reads the comments anew each time it opens, and drops what comes too late', async () => {
+  let answer: (reply: CommentReply) => void = () => undefined
+  await open()
+  expect([sheet.shown(), sheet.has('评论 · 3条')]).toEqual([['说a', '说b'], true])
+  server.answer = () => new Promise((resolve) => (answer = resolve))
+  await sheet.set({ visible: false })
+  await sheet.set({ visible: true })
+  await flushPromises()
+  expect(server.calls).toHaveLength(2)
+  await sheet.set({ visible: false })
+  answer(commentsPage([]))
+  server.answer = () => ({ error: 'overloaded' })
+  await sheet.set({ visible: true, landscape: true })
+  await flushPromises()
+  expect([sheet.shown(), sheet.has('3 条评论')]).toEqual([['说a', '说b'], true])
+})
+
+it('shows a comment that comes again with the next page once, with what was said of it last', async () => {
+  server.answer = ({ query }) =>
+    query.cursor
+      ? commentsPage([{ ...b, body: '改了' }, sampleComment('c')])
+      : commentsPage([a, b], { nextCursor: 'next' })
+  await open()
+  server.answer = () => 'lost'
+  await sheet.tap('加载更多评论')
+  await flushPromises()
+  expect(sheet.has('这页评论暂时加载失败，请重试')).toBe(true)
+  server.answer = () => commentsPage([{ ...b, body: '改了' }, sampleComment('c')])
+  await sheet.tap('重试')
+  await flushPromises()
+  expect(sheet.shown()).toEqual(['说a', '改了', '说c'])
+})
+
+it('keeps a draft for each person who is answered', async () => {
+  await open()
+  await sheet.tap('写评论')
+  await sheet.write('给大家')
+  await sheet.tap('关闭输入')
+  await sheet.tap('回复人a')
+  await sheet.write('给 A')
+  await sheet.tap('关闭输入')
+  await sheet.tap('回复人b')
+  expect(sheet.page.get('textarea').element.value).toBe('')
+  await sheet.tap('关闭输入')
+  await sheet.tap('回复人a')
+  expect(sheet.page.get('textarea').element.value).toBe('给 A')
+  await sheet.page.get('form').trigger('submit')
+  await flushPromises()
+  expect(server.calls.find(({ method }) => method === 'POST')?.body).toMatchObject({ body: '给 A', parent_id: 'a' })
+  expect([sheet.composer(), sheet.has('评论 · 4条'), sheet.shown()]).toEqual(['给大家', true, ['说a', '说a1', '说b']])
+  await sheet.tap('回复人a')
+  expect(sheet.page.get('textarea').element.value).toBe('')
+})
+
+it('keeps the text when it can not be sent, and asks guests to sign in first', async () => {
+  await open({ homeGuestLogin: true })
+  await sheet.tap('写评论')
+  await sheet.write('好看')
+  server.answer = () => ({ error: 'invalid_words' })
+  await sheet.page.get('form').trigger('submit')
+  await flushPromises()
+  expect([messages.state.toast?.text, sheet.composer()]).toEqual(['评论内容不合法', '好看'])
+  signOut()
+  await flushPromises()
+  server.answer = usual
+  await sheet.tap('写评论')
+  await sheet.write('好看')
+  const before = server.calls.length
+  await sheet.page.get('form').trigger('submit')
+  expect([sheet.heard, server.calls.length, sheet.composer()]).toEqual([['login'], before, '好看'])
+})
+
+it('brings a reply into view that is on no page yet', async () => {
+  const [root, reply] = [sampleComment('x', { replyCount: 9 }), sampleComment('x9', { parentId: 'x' })]
+  server.answer = (call) => {
+    if (call.query.focus_comment_id) return commentsPage([root, reply])
+    return call.query.thread_root_id ? commentsPage([sampleComment('x1', { parentId: 'x' })]) : usual(call)
+  }
+  await open({ focusCommentId: 'x9' })
+  expect(sheet.shown()).toEqual(['说x', '说x9', '说x1', '说a', '说b'])
+  expect(document.activeElement?.textContent).toContain('说x9')
+  expect(server.calls.find(({ query }) => query.thread_root_id)?.query.kind).toBeUndefined()
+})
+
+it.each([
+  ['这条评论已不可见', commentsPage([]), false],
+  ['暂时无法定位评论，请重试', commentsPage([a, b]), true],
+  ['暂时无法定位评论，请重试', commentsPage([b]), true],
+  ['评论请求未成功，请重试', 'lost', true],
+] as const)('says "%s" of a comment that it can not find', async (message, reply, canRetry) => {
+  server.answer = (call) => (call.query.focus_comment_id ? reply : usual(call))
+  await open({ focusCommentId: 'a' })
+  expect([sheet.has(message), sheet.has('重试定位评论'), sheet.shown()]).toEqual([true, canRetry, ['说a', '说b']])
+})
+
+it('empties itself when the work is gone, and a thread when its first comment is', async () => {
+  await open()
+  server.answer = () => ({ error: 'invalid_comment_thread' })
+  await sheet.tap('展开1条回复')
+  await flushPromises()
+  expect(sheet.shown()).toEqual(['说b'])
+  server.answer = () => ({ error: 'release_not_found' })
+  await sheet.set({ visible: false })
+  await sheet.set({ visible: true })
+  await flushPromises()
+  expect([sheet.shown(), sheet.has('作品已不可用'), sheet.has('重试加载评论')]).toEqual([[], true, false])
+})
+
+it('goes back one thing at a time, and stays while a comment is on its way', async () => {
+  await open()
+  await sheet.tap('展开评论')
+  await sheet.tap('写评论')
+  await sheet.write('好看')
+  server.answer = () => new Promise(() => undefined)
+  await sheet.page.get('form').trigger('submit')
+  await sheet.back()
+  expect(sheet.page.find('textarea').exists()).toBe(true)
+  signIn('bo')
+  await flushPromises()
+  await sheet.back()
+  expect([sheet.page.find('textarea').exists(), sheet.has('缩小评论')]).toEqual([false, false])
+  expect(sheet.heard).toEqual([])
+})

@@ -1,0 +1,85 @@
+import * as v from 'valibot'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import { commentFailure } from './comment-failures'
+import { postComment, type NewComment, type PostCommentResult, type PostedComment } from './comment-service'
+
+const LOOK_UP_TIMEOUT_MS = 6000
+/** The server may cut its times to whole seconds. */
+const ROUNDING_MS = 1000
+
+interface Attempt extends NewComment {
+  sentAtMs: number
+  session: number
+}
+
+/** Only what is needed to recognise a comment. */
+export const ownCommentsSchema = v.object({
+  asOf: v.string(),
+  items: v.array(
+    v.object({
+      commentId: v.string(),
+      releaseId: v.string(),
+      state: v.string(),
+      createdAt: v.string(),
+      body: v.nullish(v.string()),
+      parentId: v.nullish(v.string()),
+    }),
+  ),
+})
+
+/**
+ * Sends comments so that none arrives twice. While it isn't known whether one has arrived, the viewer's own comments tell:
+ * they are read at once, and again before the same text is sent another time.
+ */
+export function createCommentSender(): (comment: NewComment) => Promise<PostCommentResult> {
+  let unconfirmed: Attempt | undefined
+  const confirmedIds = new Set<string>()
+
+  function confirm(posted: PostedComment): PostedComment {
+    unconfirmed = undefined
+    confirmedIds.add(posted.commentId)
+    return posted
+  }
+
+  /** Undefined: not there. Throws when the server can't be asked. */
+  async function findArrived({ releaseId, body, parentId, sentAtMs }: Attempt): Promise<PostedComment | undefined> {
+    const client = getConsumerApiClient()
+    const { data } = await client.request('/api/v1/comments/mine?limit=100', { timeoutMs: LOOK_UP_TIMEOUT_MS })
+    const { asOf, items } = v.parse(ownCommentsSchema, data)
+    // The server's clock may differ from the phone's, but time passes equally on both.
+    const earliest = Date.parse(asOf) - (Date.now() - sentAtMs) - ROUNDING_MS
+    const arrived = items.find(
+      (own) =>
+        own.releaseId === releaseId.trim() &&
+        own.body?.trim() === body.trim() &&
+        (own.parentId || null) === (parentId || null) &&
+        Date.parse(own.createdAt) >= earliest &&
+        !confirmedIds.has(own.commentId),
+    )
+    return arrived && { ok: true, commentId: arrived.commentId, state: arrived.state, rating: null }
+  }
+
+  return async (comment) => {
+    const attempt = { ...comment, sentAtMs: Date.now(), session: getAccountState().getSessionGeneration() }
+    const earlier = unconfirmed && isSame(unconfirmed, attempt) ? unconfirmed : undefined
+    try {
+      const arrived = earlier && (await findArrived(earlier))
+      if (arrived) return confirm(arrived)
+    } catch {
+      return commentFailure('unknown', '评论发布未成功，请重试', true)
+    }
+    const result = await postComment(comment)
+    if (result.ok) return confirm(result)
+    if (!result.error.retryable) return result
+    unconfirmed = earlier ?? attempt
+    const arrived = await findArrived(unconfirmed).catch(() => undefined)
+    return arrived ? confirm(arrived) : result
+  }
+}
+
+const isSame = (one: Attempt, other: Attempt): boolean =>
+  one.session === other.session &&
+  one.releaseId === other.releaseId &&
+  one.body === other.body &&
+  one.parentId === other.parentId

@@ -1,0 +1,113 @@
+import { shallowRef } from 'vue'
+import { isBlocking, type CommentError } from './comment-failures'
+import { mergeComments } from './comment-lists'
+import type { CommentItem } from './comment-records'
+import { listComments } from './comment-service'
+
+export const COMMENT_PAGE_SIZE = 20
+
+/** The replies to one comment, as far as they are loaded. A change makes a new record. */
+export interface CommentThread {
+  readonly items: readonly CommentItem[]
+  readonly cursor: string | null
+  readonly isExpanded: boolean
+  readonly isLoaded: boolean
+  readonly isLoading: boolean
+  /** What the last load asked for: the next page, or the first one. */
+  readonly hasAskedForMore: boolean
+  readonly error: string
+  /** The list around it has been read again since. */
+  readonly isStale: boolean
+}
+
+const NEW_THREAD: CommentThread = {
+  items: [],
+  cursor: null,
+  isExpanded: true,
+  isLoaded: false,
+  isLoading: false,
+  hasAskedForMore: false,
+  error: '',
+  isStale: false,
+}
+
+export interface ThreadLoad {
+  more?: boolean
+  /** Replaces a load that is under way. */
+  force?: boolean
+  /** Replies that are shown stay, without a word, when this load fails. */
+  quiet?: boolean
+}
+
+export interface ThreadOwner {
+  releaseId(): string
+  /** The thread of a comment that somebody was notified of may hold other kinds of comments. */
+  isFocusRoot(rootId: string): boolean
+  onCount(rootId: string, count: number): void
+  /** The work, or all its comments, can't be seen any more. */
+  onBlocked(message: string): void
+  /** The comment that the thread began with is gone, and the thread with it. */
+  onGone(rootId: string, message: string): void
+}
+
+export function createCommentThreads(owner: ThreadOwner) {
+  const threads = shallowRef<ReadonlyMap<string, CommentThread>>(new Map())
+  /** The load that each thread waits for. All others answer in vain. */
+  const loads = new Map<string, symbol>()
+
+  function change(rootId: string, part: Partial<CommentThread>): void {
+    const thread = { ...(threads.value.get(rootId) ?? NEW_THREAD), ...part }
+    threads.value = new Map(threads.value).set(rootId, thread)
+  }
+
+  async function load(rootId: string, { more = false, force = false, quiet = false }: ThreadLoad = {}): Promise<void> {
+    const { isLoading, cursor, items, isStale } = threads.value.get(rootId) ?? NEW_THREAD
+    if ((isLoading && !force) || (more && !cursor)) return
+    const own = Symbol(rootId)
+    loads.set(rootId, own)
+    change(rootId, { isLoading: true, isExpanded: true, error: '', hasAskedForMore: more })
+    const answer = await listComments(owner.releaseId(), {
+      limit: COMMENT_PAGE_SIZE,
+      cursor: more ? cursor : null,
+      threadRootId: rootId,
+      kind: owner.isFocusRoot(rootId) ? undefined : 'basic',
+    })
+    if (loads.get(rootId) !== own) return
+    if (!answer.ok) return fail(rootId, answer.error, quiet)
+    change(rootId, {
+      items: mergeComments(more ? items : [], answer.data.items),
+      cursor: answer.data.nextCursor,
+      isLoaded: true,
+      isLoading: false,
+      isStale: more && isStale,
+    })
+    owner.onCount(rootId, answer.data.total)
+  }
+
+  function fail(rootId: string, error: CommentError, quiet: boolean): void {
+    if (isBlocking(error)) return owner.onBlocked(error.message)
+    if (error.kind === 'thread_unavailable') {
+      keepOnly((id) => id !== rootId)
+      return owner.onGone(rootId, error.message)
+    }
+    const isSilent = quiet && threads.value.get(rootId)?.isLoaded
+    change(rootId, { isLoading: false, error: isSilent ? '' : '回复暂时无法加载，请重试' })
+  }
+
+  function keepOnly(isKept: (rootId: string) => boolean): void {
+    threads.value = new Map([...threads.value].filter(([rootId]) => isKept(rootId)))
+  }
+
+  /** Nobody waits for what is under way any more. */
+  function interrupt(): void {
+    loads.clear()
+    for (const [rootId, { isLoading }] of threads.value) if (isLoading) change(rootId, { isLoading: false })
+  }
+
+  function clear(): void {
+    loads.clear()
+    threads.value = new Map()
+  }
+
+  return { threads, load, change, keepOnly, interrupt, clear }
+}

@@ -1,0 +1,162 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { showToast } from '@/platform/messages'
+import type { ClearedDraft } from './comment-drafts'
+import { isBlocking, type CommentError } from './comment-failures'
+import { mergeComments, prependFocusItem } from './comment-lists'
+import type { CommentItem } from './comment-records'
+import type { ReplyTarget } from './comment-row'
+import { createCommentSender } from './comment-sender'
+import { listComments } from './comment-service'
+import { COMMENT_PAGE_SIZE, createCommentThreads } from './comment-threads'
+import { useFocusCommentLocator } from './focus-comment-locator'
+
+export interface BoardSubject {
+  readonly visible: boolean
+  readonly releaseId: string
+  /** The comment to bring into view. */
+  readonly focusCommentId?: string
+}
+
+const NO_REPLIES: readonly CommentItem[] = []
+
+/**
+ * The comments of one work with their threads, the comment that somebody was notified of, and sending. When anything is
+ * loaded, and what is said when that fails, is up to the sheet.
+ */
+export function useCommentBoard(subject: () => BoardSubject) {
+  const roots = shallowRef<readonly CommentItem[]>([])
+  /** Unknown until a page has come. */
+  const total = ref<number | null>(null)
+  const nextCursor = ref<string | null>(null)
+  const isLoading = ref(false)
+  const isSending = ref(false)
+  const errorMessage = ref('')
+  const canRetry = ref(false)
+  const replyTarget = shallowRef<ReplyTarget | null>(null)
+  const resetRevision = ref(0)
+  const clearedDraft = shallowRef<ClearedDraft | null>(null)
+  const focus = useFocusCommentLocator(block)
+  const sendComment = createCommentSender()
+  /** Moves with every new beginning. */
+  let scope = 0
+  let pageRequest = 0
+
+  const releaseId = (): string => subject().releaseId.trim()
+  const focusId = (): string => (subject().visible && subject().focusCommentId) || ''
+  const isFocusRoot = (rootId: string): boolean => focus.thread.value?.root.commentId === rootId
+  const threadIdOf = ({ id, rootId = id }: ReplyTarget): string => rootId
+
+  const replies = createCommentThreads({
+    ...{ releaseId, isFocusRoot, onBlocked: block },
+    onCount(rootId, replyCount) {
+      roots.value = roots.value.map((root) => (root.commentId === rootId ? { ...root, replyCount } : root))
+    },
+    onGone(rootId, message) {
+      roots.value = roots.value.filter(({ commentId }) => commentId !== rootId)
+      if (isFocusRoot(rootId)) focus.dismiss(message)
+      if (replyTarget.value && threadIdOf(replyTarget.value) === rootId) finishDraft()
+    },
+  })
+  const { threads } = replies
+  const shownRoots = computed(() => prependFocusItem(roots.value, focus.thread.value?.root))
+
+  function empty(): void {
+    scope += 1
+    abandonPage()
+    roots.value = []
+    replies.clear()
+    total.value = null
+    nextCursor.value = null
+    errorMessage.value = ''
+    canRetry.value = false
+    focus.clear()
+    replyTarget.value = null
+    resetRevision.value += 1
+  }
+
+  function block(message: string): void {
+    empty()
+    errorMessage.value = message
+  }
+
+  /** What is under way may answer in vain. */
+  function abandonPage(): void {
+    pageRequest += 1
+    isLoading.value = false
+  }
+
+  /** The text for this target has been sent, or has nobody to answer any more. */
+  function finishDraft(): void {
+    resetRevision.value += 1
+    clearedDraft.value = { revision: resetRevision.value, target: replyTarget.value?.id ?? '' }
+    replyTarget.value = null
+  }
+
+  /** Gives nothing when the answer isn't wanted any more, or has emptied the list. */
+  async function loadRoots(isMore: boolean): Promise<{ error?: CommentError } | undefined> {
+    const own = ++pageRequest
+    isLoading.value = true
+    errorMessage.value = ''
+    const answer = await listComments(releaseId(), {
+      limit: COMMENT_PAGE_SIZE,
+      cursor: isMore ? nextCursor.value : null,
+      kind: 'basic',
+      rootOnly: true,
+    })
+    if (own !== pageRequest) return undefined
+    isLoading.value = false
+    if (!answer.ok) return isBlocking(answer.error) ? void block(answer.error.message) : answer
+    roots.value = mergeComments(isMore ? roots.value : [], answer.data.items)
+    total.value = answer.data.total
+    nextCursor.value = answer.data.nextCursor
+    return {}
+  }
+
+  /** Gives what was answered once the text has been sent, and null for a comment of its own. */
+  async function send(text: string): Promise<{ target: ReplyTarget | null } | undefined> {
+    const started = scope
+    const target = replyTarget.value
+    isSending.value = true
+    const result = await sendComment({ releaseId: releaseId(), body: text.trim(), kind: 'basic', parentId: target?.id })
+    isSending.value = false
+    if (started !== scope) return undefined
+    if (!result.ok) return void showToast({ text: result.error.message })
+    finishDraft()
+    if (target && subject().visible && result.state === 'visible' && total.value !== null) total.value += 1
+    return { target }
+  }
+
+  async function locateFocus(): Promise<void> {
+    const found = await focus.locate(releaseId(), focusId())
+    const isCurrent = found !== null && found === focus.thread.value && subject().visible
+    if (isCurrent && found.target !== found.root) await replies.load(found.root.commentId)
+  }
+
+  /** The comment to scroll to, once it is there. */
+  const focusRowId = computed(() => {
+    const found = focus.thread.value
+    if (!found || (isLoading.value && total.value === null)) return undefined
+    const thread = threads.value.get(found.root.commentId)
+    const isShown = found.target === found.root || (thread?.isExpanded && (!thread.isLoading || thread.isLoaded))
+    return isShown ? found.target.commentId : undefined
+  })
+
+  /** The replies that are shown. The one that somebody was notified of is there before its page has come. */
+  function repliesOf(rootId: string): readonly CommentItem[] {
+    const thread = threads.value.get(rootId)
+    if (!thread?.isExpanded) return NO_REPLIES
+    const { root, target } = focus.thread.value ?? {}
+    const isTargetHere = root?.commentId === rootId && target !== root
+    return prependFocusItem(thread.items, isTargetHere ? target : undefined)
+  }
+
+  onScopeDispose(empty)
+
+  return {
+    ...{ shownRoots, total, nextCursor, isLoading, isSending, errorMessage, canRetry, replyTarget },
+    ...{ resetRevision, clearedDraft, focus, focusRowId, focusId, releaseId, replies, threads, repliesOf, threadIdOf },
+    ...{ empty, block, abandonPage, loadRoots, send, locateFocus },
+    loadMoreReplies: (rootId: string) => replies.load(rootId, { more: true }),
+    retryReplies: (rootId: string) => replies.load(rootId, { more: threads.value.get(rootId)?.hasAskedForMore }),
+  }
+}

@@ -1,0 +1,93 @@
+import { computed, ref, watch } from 'vue'
+import { hasConsumerSession } from '@/features/account/session-guard'
+import { showToast } from '@/platform/messages'
+import { createRowMaker, type CommentRow } from './comment-row'
+import { useCommentBoard, type BoardSubject } from './use-comment-board'
+import { useSessionGeneration } from './use-session-generation'
+
+interface SheetSubject extends BoardSubject {
+  /** Asks for a sign-in before anything is sent. */
+  readonly homeGuestLogin: boolean
+}
+
+type PageLoad = 'first' | 'more' | 'after-send'
+
+/** The comments of one work, read anew each time the sheet opens. */
+export function useSheetComments(subject: () => SheetSubject, onLoginRequired: () => void) {
+  const board = useCommentBoard(subject)
+  const { total, nextCursor, isLoading, isSending, errorMessage, canRetry, replyTarget, replies, threads } = board
+  const pageError = ref('')
+  const session = useSessionGeneration()
+  const isVisible = (): boolean => subject().visible
+
+  async function loadPage(load: PageLoad): Promise<void> {
+    const isMore = load === 'more'
+    if (!board.releaseId() || (isMore && (!nextCursor.value || isLoading.value))) return
+    const hadPage = total.value !== null
+    pageError.value = ''
+    const answer = await board.loadRoots(isMore)
+    if (answer?.error) explain(load, hadPage)
+    else if (answer && !isMore) refreshThreads()
+  }
+
+  function explain(load: PageLoad, hadPage: boolean): void {
+    canRetry.value = !hadPage
+    if (!hadPage) errorMessage.value = '评论暂时无法加载，请重试'
+    else if (load === 'more') pageError.value = '这页评论暂时加载失败，请重试'
+    else if (load === 'after-send') showToast({ text: '评论已提交，暂未刷新，请重新打开评论查看' })
+  }
+
+  function refreshThreads(): void {
+    const shown = new Set(board.shownRoots.value.map(({ commentId }) => commentId))
+    replies.keepOnly((rootId) => shown.has(rootId))
+    for (const [rootId, { isExpanded }] of threads.value) {
+      if (isExpanded) void replies.load(rootId, { force: true, quiet: true })
+    }
+  }
+
+  async function send(text: string): Promise<void> {
+    if (isSending.value || !board.releaseId() || !text.trim()) return
+    if (subject().homeGuestLogin && !hasConsumerSession()) return onLoginRequired()
+    const sent = await board.send(text)
+    if (!sent || !isVisible()) return
+    if (sent.target) await replies.load(board.threadIdOf(sent.target), { force: true })
+    else await loadPage('after-send')
+  }
+
+  function toggleReplies(rootId: string): void {
+    const thread = threads.value.get(rootId)
+    if (thread?.isExpanded) replies.change(rootId, { isExpanded: false })
+    else if (thread?.isLoading) replies.change(rootId, { isExpanded: true })
+    else void replies.load(rootId, { quiet: true })
+  }
+
+  const rowOf = createRowMaker()
+  const rows = computed<readonly CommentRow[]>(() =>
+    board.shownRoots.value.flatMap((root) => {
+      const rootId = root.commentId
+      const row = rowOf(root, { thread: threads.value.get(rootId) })
+      return [row, ...board.repliesOf(rootId).map((reply) => rowOf(reply, { rootId }))]
+    }),
+  )
+
+  function leave(): void {
+    board.abandonPage()
+    replies.interrupt()
+    replyTarget.value = null
+    board.focus.clear()
+  }
+
+  watch(
+    [board.releaseId, session, isVisible, board.focusId],
+    ([release, generation, visible], [lastRelease, lastGeneration, wasVisible]) => {
+      const isNew = release !== lastRelease || generation !== lastGeneration
+      if (isNew) board.empty()
+      if (!visible) leave()
+      else if (isNew || !wasVisible) void loadPage('first')
+      void board.locateFocus()
+    },
+    { immediate: true },
+  )
+
+  return { ...board, pageError, rows, loadPage, send, toggleReplies }
+}

@@ -1,0 +1,74 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
+import { decodeProfilePage, type PublicProfilePage } from './profile-page'
+
+/** "anonymous-preview" shows people how strangers see them. */
+export type ProfileMode = 'session' | 'anonymous-preview'
+
+const FRESH_MS = 30_000
+const MODES: readonly ProfileMode[] = ['session', 'anonymous-preview']
+
+const pages = new Map<string, { writtenAt: number; page: PublicProfilePage }>()
+const running = new Map<string, Promise<ContentResult<PublicProfilePage>>>()
+
+function keyOf(userId: string, mode: ProfileMode): string {
+  const account = getAccountState()
+  return JSON.stringify([account.getAccountId(), account.getSessionGeneration(), userId, mode])
+}
+
+export function readCachedProfilePage(userId: string, mode: ProfileMode = 'session'): PublicProfilePage | null {
+  const key = keyOf(userId, mode)
+  const entry = pages.get(key)
+  if (entry && Date.now() - entry.writtenAt < FRESH_MS) return entry.page
+  pages.delete(key)
+  return null
+}
+
+export const isProfileFetchInFlight = (userId: string, mode: ProfileMode = 'session'): boolean =>
+  running.has(keyOf(userId, mode))
+
+/** Whoever still waits for an answer is told that it is out of date. */
+export function invalidateProfileCache(userId: string): void {
+  for (const mode of MODES) {
+    pages.delete(keyOf(userId, mode))
+    running.delete(keyOf(userId, mode))
+  }
+}
+
+/** All who ask for the same person at the same time share one request. */
+export async function fetchPublicProfile(
+  userId: string,
+  mode: ProfileMode = 'session',
+): Promise<ContentResult<PublicProfilePage>> {
+  const cached = readCachedProfilePage(userId, mode)
+  if (cached) return { ok: true, data: cached }
+  const key = keyOf(userId, mode)
+  const shared = running.get(key)
+  if (shared) return shared
+  const isCurrent = (): boolean => running.get(key) === request && keyOf(userId, mode) === key
+  const request = fetchFresh(userId, mode).then((result) => {
+    const isUpToDate = isCurrent()
+    if (running.get(key) === request) running.delete(key)
+    if (!result.ok) return result
+    if (!isUpToDate) return contentFailure('stale', '资料或会话已变化')
+    pages.set(key, { writtenAt: Date.now(), page: result.data })
+    return result
+  })
+  running.set(key, request)
+  return request
+}
+
+async function fetchFresh(userId: string, mode: ProfileMode): Promise<ContentResult<PublicProfilePage>> {
+  const isAnonymous = mode === 'anonymous-preview'
+  try {
+    const { data } = await getConsumerApiClient().request(`/api/v1/profiles/${encodeURIComponent(userId)}`, {
+      method: 'GET',
+      headers: { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' },
+      ...(isAnonymous && { auth: 'anonymous', credentials: 'omit' }),
+    })
+    return { ok: true, data: decodeProfilePage(data, userId) }
+  } catch (error) {
+    return contentFailureOf(error, 'decode', 'profile_decode_failed')
+  }
+}

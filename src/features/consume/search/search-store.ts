@@ -1,0 +1,151 @@
+import type { FeedItem } from '../content/feed-item'
+import type { ProfileSearchItem } from '../content/profile-search'
+import type { PublicContentCard } from '../content/public-content-card'
+
+export const SEARCH_TABS = [
+  { key: 'story', label: '全部' },
+  { key: 'drama', label: '视频' },
+  { key: 'novel', label: '故事' },
+  { key: 'user', label: '用户' },
+] as const
+
+export type SearchTabKey = (typeof SEARCH_TABS)[number]['key']
+export type SearchResultItem = PublicContentCard | ProfileSearchItem
+
+export interface SearchTabState {
+  readonly items: readonly SearchResultItem[]
+  readonly nextCursor: string | null
+  readonly phase: 'idle' | 'loading' | 'loading-more' | 'ready' | 'empty' | 'error'
+  readonly error: string | null
+  readonly requestGeneration: number
+}
+
+/** One of the two, or nothing. `typed` is what stands in the field. */
+export interface SearchTerm {
+  readonly query: string
+  readonly tag: string | null
+  readonly typed: string
+}
+
+export interface SearchSnapshot {
+  readonly activeTab: SearchTabKey
+  readonly term: SearchTerm
+  readonly tabs: Readonly<Record<SearchTabKey, SearchTabState>>
+}
+
+export interface SearchRequest {
+  query?: string
+  tag?: string
+  cursor?: string
+  limit: number
+  contentKind?: 'drama' | 'novel'
+}
+
+type SearchAnswer<Item> =
+  | { ok: true; items: readonly Item[]; nextCursor: string | null }
+  | { ok: false; message: string }
+
+export interface SearchFetchers {
+  fetchContent: (request: SearchRequest) => Promise<SearchAnswer<FeedItem>>
+  fetchProfiles: (request: SearchRequest) => Promise<SearchAnswer<ProfileSearchItem>>
+}
+
+const PAGE_SIZE = 20
+const CONTENT_KINDS: readonly string[] = ['drama', 'novel']
+
+export const isProfile = (item: SearchResultItem): item is ProfileSearchItem => 'publicUserId' in item
+export const isWork = (item: SearchResultItem): item is PublicContentCard => !isProfile(item)
+export const keyOfResult = (item: SearchResultItem): string => (isProfile(item) ? item.userId : item.releaseId)
+
+/** Four lists for one search. Each is asked for when somebody first looks at it. */
+export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetchers) {
+  const listeners = new Set<(snapshot: SearchSnapshot) => void>()
+  let termGeneration = 0
+  let snapshot: SearchSnapshot = {
+    activeTab: 'story',
+    term: { query: '', tag: null, typed: '' },
+    tabs: emptyTabs(0),
+  }
+
+  function change(changes: Partial<SearchSnapshot>): void {
+    snapshot = { ...snapshot, ...changes }
+    for (const listener of [...listeners]) listener(snapshot)
+  }
+
+  function changeTab(key: SearchTabKey, changes: Partial<SearchTabState>): void {
+    change({ tabs: { ...snapshot.tabs, [key]: { ...snapshot.tabs[key], ...changes } } })
+  }
+
+  function setTerm(term: SearchTerm): void {
+    termGeneration += 1
+    change({ term, tabs: emptyTabs(termGeneration) })
+  }
+
+  async function load(key: SearchTabKey, isMore = false): Promise<void> {
+    const { query, tag } = snapshot.term
+    const { phase, nextCursor, requestGeneration } = snapshot.tabs[key]
+    const term = tag ? { tag } : { query }
+    if ((!tag && !query) || (isMore && !nextCursor) || phase === 'loading' || phase === 'loading-more') return
+    const own = { term: termGeneration, request: requestGeneration + 1 }
+    changeTab(key, { phase: isMore ? 'loading-more' : 'loading', error: null, requestGeneration: own.request })
+    const answer = await ask(key, { ...term, ...(isMore && nextCursor && { cursor: nextCursor }), limit: PAGE_SIZE })
+    if (own.term !== termGeneration || snapshot.tabs[key].requestGeneration !== own.request) return
+    if (!answer.ok) return changeTab(key, { phase: 'error', error: answer.message })
+    const items = withoutRepeats([...(isMore ? snapshot.tabs[key].items : []), ...answer.items])
+    const isEmpty = items.length === 0
+    changeTab(key, { items, nextCursor: answer.nextCursor, phase: isEmpty ? 'empty' : 'ready', error: null })
+  }
+
+  async function ask(key: SearchTabKey, request: SearchRequest): Promise<SearchAnswer<SearchResultItem>> {
+    if (key === 'user') return fetchProfiles(request)
+    const answer = await fetchContent({ ...request, ...(key !== 'story' && { contentKind: key }) })
+    return answer.ok ? { ...answer, items: answer.items.flatMap(worksOf) } : answer
+  }
+
+  const active = (): SearchTabState => snapshot.tabs[snapshot.activeTab]
+
+  return {
+    getSnapshot: () => snapshot,
+    subscribe(listener: (next: SearchSnapshot) => void): () => void {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    setQuery: (typed: string) => setTerm({ query: typed.trim(), tag: null, typed }),
+    setTag: (text: string) => setTerm({ query: '', tag: text.trim() || null, typed: text.trim() }),
+    /** Another viewer may find other things. */
+    resetViewer: () => setTerm(snapshot.term),
+    setActiveTab(key: SearchTabKey): void {
+      if (!(key in snapshot.tabs)) return
+      if (key !== snapshot.activeTab) change({ activeTab: key })
+      if (active().phase === 'idle') void load(key)
+    },
+    loadActive: () => load(snapshot.activeTab),
+    loadMore: () => load(snapshot.activeTab, true),
+    retry: () => load(snapshot.activeTab, active().items.length > 0 && active().nextCursor !== null),
+    destinationFor(item: SearchResultItem): string {
+      if (isProfile(item)) return `/pages/consume/user-profile?userId=${encodeURIComponent(item.userId)}`
+      const page = item.contentKind === 'novel' ? 'novel-detail' : 'drama-detail'
+      return `/pages/consume/${page}?releaseId=${encodeURIComponent(item.releaseId)}`
+    },
+  }
+}
+
+function emptyTabs(requestGeneration: number): SearchSnapshot['tabs'] {
+  const fresh: SearchTabState = { items: [], nextCursor: null, phase: 'idle', error: null, requestGeneration }
+  return { story: fresh, drama: fresh, novel: fresh, user: fresh }
+}
+
+/** Promo videos are part of the feed, but no answer to a search. */
+function worksOf(item: FeedItem): PublicContentCard[] {
+  if (item.itemType !== 'content' || !CONTENT_KINDS.includes(item.publicContentCard.contentKind)) return []
+  return [item.publicContentCard]
+}
+
+function withoutRepeats(items: readonly SearchResultItem[]): SearchResultItem[] {
+  const known = new Set<string>()
+  return items.filter((item) => {
+    const isNew = !known.has(keyOfResult(item))
+    known.add(keyOfResult(item))
+    return isNew
+  })
+}

@@ -1,0 +1,156 @@
+import { mount } from '@vue/test-utils'
+import { defineComponent, h } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { pageEvents } from '@/platform/page-host/host'
+import { providePage } from '@/platform/page-host/use-page'
+import { sampleEntry } from '../../../../tests/support/home-feed'
+import { feedPage, openFeedApp, type FeedApp } from '../../../../tests/support/home-page'
+import { invalidateProfileCache } from '../content/public-profile'
+import { keyOfResult } from './search-store'
+import { useSearchPage } from './use-search-page'
+
+const entryOf = (name: string, contentKind = 'drama') =>
+  sampleEntry(name, { publicContentCard: { ...sampleEntry(name).publicContentCard, contentKind } })
+const people = ['u1', 'u2', 'u3', 'u4'].map((userId) => ({
+  ...{ userId, publicUserId: '123456789', displayName: userId, bio: '', tags: [], avatarUrl: null },
+}))
+
+let app: FeedApp
+const closers: (() => void)[] = []
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openFeedApp()
+  const first = feedPage([entryOf('a'), entryOf('trailer', 'promo_video'), entryOf('n', 'novel')], '2')
+  app.server.pages = { '': first, '2': feedPage([entryOf('a'), entryOf('b')]) }
+  app.server.answers['GET /api/v1/profiles/search'] = () => ({ data: { ...feedPage([]), items: people } })
+})
+afterEach(() => {
+  for (const close of closers.splice(0)) close()
+  for (const { userId } of people) invalidateProfileCache(userId)
+  app.close()
+  vi.useRealTimers()
+})
+
+const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
+
+function openSearch(options: Record<string, string> = {}) {
+  const route = 'pages/consume/search'
+  const page = { id: 2, route, fullPath: route, options }
+  let search: ReturnType<typeof useSearchPage> | undefined
+  const Search = defineComponent(() => {
+    search = useSearchPage()
+    return () => null
+  })
+  const view = mount(
+    defineComponent(() => {
+      providePage(page)
+      return () => h(Search)
+    }),
+  )
+  if (!search) throw new Error('the search was not set up')
+  closers.push(() => {
+    pageEvents.emit('unload', page)
+    view.unmount()
+  })
+  pageEvents.emit('load', page)
+  const { activeStore } = search
+  return { ...search, found: () => [activeStore.value.phase, ...activeStore.value.items.map(keyOfResult)] }
+}
+const queries = () => app.server.calls.map(({ query }) => query)
+
+it('asks for each list once, and only when somebody looks at it', async () => {
+  const search = openSearch({ q: 'old', tag: '悬疑' })
+  await pass()
+  expect(search.found()).toEqual(['ready', 'a', 'n'])
+  search.onTab('novel')
+  await pass()
+  search.onTab('story')
+  search.onLoadMore()
+  search.onLoadMore()
+  await pass()
+  expect([search.found(), search.activeStore.value.nextCursor]).toEqual([['ready', 'a', 'n', 'b'], null])
+  expect(queries()).toEqual([
+    { tag: '悬疑', limit: '20' },
+    { tag: '悬疑', limit: '20', content_kind: 'novel' },
+    { tag: '悬疑', limit: '20', cursor: '2' },
+  ])
+})
+
+it('drops what was found for another text, and keeps the text as it was typed', async () => {
+  const search = openSearch({ q: '雨' })
+  await pass(50)
+  search.onInput('雨 夜 ')
+  await pass()
+  expect([search.found(), search.snapshot.value.term]).toEqual([
+    ['idle'],
+    { query: '雨 夜', tag: null, typed: '雨 夜 ' },
+  ])
+  expect(queries()).toHaveLength(1)
+  search.onSearch()
+  await pass()
+  expect(queries()[1]).toEqual({ query: '雨 夜', limit: '20' })
+})
+
+it('tries the next page again after it failed, not the first', async () => {
+  const search = openSearch({ q: '雨' })
+  await pass()
+  const next = app.server.pages['2']
+  app.server.pages['2'] = { status: 500, error: 'busy' }
+  search.onLoadMore()
+  await pass()
+  expect(search.found()).toEqual(['error', 'a', 'n'])
+  if (next) app.server.pages['2'] = next
+  search.onRetry()
+  await pass()
+  expect([search.found(), queries().map(({ cursor }) => cursor)]).toEqual([
+    ['ready', 'a', 'n', 'b'],
+    [undefined, '2', '2'],
+  ])
+})
+
+it('tells results that can not be read from no results', async () => {
+  app.server.pages[''] = feedPage([{ ...entryOf('a'), releaseId: 'other' }])
+  const search = openSearch({ q: '雨' })
+  await pass()
+  expect(search.found()).toEqual(['error'])
+  app.server.pages[''] = feedPage([entryOf('trailer', 'promo_video')], '2')
+  search.onRetry()
+  await pass()
+  // There may be something on the next page.
+  expect([search.found(), search.activeStore.value.nextCursor]).toEqual([['empty'], '2'])
+  search.onLoadMore()
+  await pass()
+  expect(search.found()).toEqual(['ready', 'a', 'b'])
+})
+
+it('searches once more for somebody who signs in, and has the first people ready', async () => {
+  const search = openSearch({ q: '林' })
+  search.onTab('user')
+  await pass()
+  app.server.calls.length = 0
+  app.signIn('ana')
+  expect(search.found()).toEqual(['idle'])
+  await pass()
+  expect(search.found()).toEqual(['ready', 'u1', 'u2', 'u3', 'u4'])
+  const paths = app.server.calls.map(({ path }) => path.replace('/api/v1/', ''))
+  expect(paths).toEqual(['profiles/search', 'profiles/u1', 'profiles/u2', 'profiles/u3'])
+})
+
+it('leads to the works and people that it found, and back to the home tab when nothing is below', async () => {
+  const search = openSearch({ q: '林' })
+  await pass()
+  search.activeStore.value.items.forEach(search.open)
+  search.onTab('user')
+  await pass()
+  search.activeStore.value.items.slice(0, 1).forEach(search.open)
+  expect(app.opened).toEqual([
+    '/pages/consume/drama-detail?releaseId=a',
+    '/pages/consume/novel-detail?releaseId=n',
+    '/pages/consume/user-profile?userId=u1',
+  ])
+  app.navigation.outcome = { ok: false, reason: 'failed' }
+  search.back()
+  await pass()
+  expect(app.opened.slice(3)).toEqual(['back', '/pages/consume/home'])
+})
