@@ -1,4 +1,5 @@
 import type { TavloShell } from '@/platform/shell'
+import { poseCommentInput } from './posed-phone/comment-input'
 import { poseFiles, poseNativeFiles, removeTemporaryFiles } from './posed-phone/files'
 import { poseKeyboard } from './posed-phone/keyboard'
 import { poseLinks } from './posed-phone/links'
@@ -9,9 +10,11 @@ import { addressForPose, poseFromQuery, type Pose } from './posed-phone/pose'
 import { createSecureStore, poseSecureSession, signInAs } from './posed-phone/secure-store'
 import { posePictures } from './posed-phone/pictures'
 import { poseShare } from './posed-phone/share'
+import { defineSampleAd } from './posed-phone/sample-ad'
 import { drawStage } from './posed-phone/stage'
 import { poseStatusBar } from './posed-phone/status-bar'
 import { describeSystem } from './posed-phone/system'
+import { findGivenShell, poseWindows } from './posed-phone/windows'
 
 /**
  * What tests say to the phone. The device is read anew on every call, so it can change while the app runs; a test that
@@ -71,6 +74,9 @@ function posePhone(): void {
       permissions: { status: (name) => pose.permissions[name] ?? 'undecided', openSettings: async () => undefined },
       pictures: posePictures(pose),
       share: poseShare(pose),
+      lumoHomeCommentInput: pose.hasCommentInput ? poseCommentInput() : undefined,
+      ...(pose.system === 'android' && poseWindows(() => shell.modules)),
+      'lumo-ad-runtime': pose.system === 'android' ? { prepare: () => void (pose.isAdRuntimeWarm = true) } : undefined,
       viewDelivery: { delayMs: pose.viewDelayMs },
       'lumo-secure-session': poseSecureSession(secureStore, pose),
     },
@@ -85,4 +91,8 @@ async function prepare(steps: Array<Promise<void> | undefined>): Promise<void> {
   }
 }
 
-posePhone()
+const givenShell = findGivenShell()
+if (givenShell) {
+  window.tavloShell = givenShell
+  defineSampleAd(() => window.parent.posedPhone)
+} else posePhone()

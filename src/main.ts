@@ -4,6 +4,7 @@ import { readBuildSetting } from '@/lib/build-settings'
 import { installAppFontRuntime } from '@/platform/app-font-runtime'
 import { writeLog } from '@/platform/log'
 import { showModal } from '@/platform/messages'
+import { readOwnWindowPage } from '@/platform/native-windows'
 import { startPageHost } from '@/platform/page-host'
 import { installPermissionAlertFallback } from '@/platform/permission-fallback-android'
 import { whenShellReady } from '@/platform/shell'
@@ -39,6 +40,8 @@ export function createApp(): { app: VueApp } {
 
 async function start(): Promise<void> {
   if (!(await whenShellReady())) return
+  const onlyPage = __PHONE__ && readOwnWindowPage()
+  if (onlyPage) return (await import('@/runtime/window-page')).openWindowPage(onlyPage)
   const { app } = createApp()
   startPageHost({ pages: pageLoader, hooks: appHooks })
   app.mount('#app')

@@ -15,23 +15,42 @@ export interface Pose {
   permissions: Partial<Record<PermissionName, 'authorized' | 'denied' | 'restricted'>>
   /** What becomes of a link that is handed to another app. */
   share: (typeof SHARE_OUTCOMES)[number]
+  /** Android: what becomes of the ad in the home feed, where the build has one. */
+  ad: (typeof AD_OUTCOMES)[number]
+  /** The advertising network was started ahead, and its ads come sooner. */
+  isAdRuntimeWarm: boolean
   shared: object[]
   /** What happens when the app turns the screen. "stays": nothing, and the phone says that it has. */
   turning: (typeof TURNING_OUTCOMES)[number]
   /** Android: whether the privacy policy was agreed to. */
   hasAgreedToPrivacyPolicy: boolean
+  /** Android: whether the phone draws the text fields for comments itself. */
+  hasCommentInput: boolean
   album: string[]
   /** How late everything arrives that a component and its view module tell each other. */
   viewDelayMs: number
 }
 
+const AD_OUTCOMES = ['works', 'fails', 'hangs'] as const
 const SHARE_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs', 'no-wechat'] as const
 const TURNING_OUTCOMES = ['works', 'stays', 'fails', 'missing'] as const
 const STATUS_BAR_HEIGHTS: Record<PosedSystem, number> = { android: 32, ios: 54, harmony: 36 }
 const BOTTOM_INSETS: Record<PosedSystem, number> = { android: 20, ios: 34, harmony: 28 }
 
 /** Keys of the address that choose the device. The app never sees them. */
-const ADDRESS_KEYS = ['phone', 'as', 'top', 'bottom', 'keyboard', 'secure-store', 'share', 'view-delay', 'turning']
+const ADDRESS_KEYS = [
+  'phone',
+  'as',
+  'top',
+  'bottom',
+  'keyboard',
+  'secure-store',
+  'share',
+  'view-delay',
+  'turning',
+  'comment-input',
+  'ad',
+]
 
 /** `?phone=ios&keyboard=touch&top=0`: what is missing is as on a common phone of that system. */
 export function poseFromQuery(query: URLSearchParams): Pose {
@@ -47,9 +66,12 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     secureStore: oneOf(query.get('secure-store'), ['works', 'fails', 'hangs']),
     permissions: {},
     share: oneOf(query.get('share'), SHARE_OUTCOMES),
+    ad: oneOf(query.get('ad'), AD_OUTCOMES),
+    isAdRuntimeWarm: false,
     shared: [],
     turning: oneOf(query.get('turning'), TURNING_OUTCOMES),
     hasAgreedToPrivacyPolicy: true,
+    hasCommentInput: query.get('comment-input') === 'native',
     album: [],
     viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }

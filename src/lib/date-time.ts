@@ -7,7 +7,27 @@ export function formatDateTimeSlash(instant: string | number | Date): string {
   return `${day} ${time.join(':')}`
 }
 
+/** A place in a video as "1:05". Minutes go on counting: an hour reads "60:00". */
+export function formatPlayTime(seconds: number): string {
+  const whole = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`
+}
+
 /** A moment that means the same everywhere: a date with a time and its zone. */
 export function isZonedInstant(value: unknown): value is string {
   return typeof value === 'string' && /t.*(?:z|[+-]\d{2}:\d{2})$/i.test(value) && !Number.isNaN(Date.parse(value))
+}
+
+const STRICT_INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d{1,9})?)?(?:Z|[+-]\d{2}:\d{2})$/
+/** Without daylight saving time, so no phone needs to know the zone. */
+const SHANGHAI_OFFSET_MS = 8 * 3_600_000
+
+/** "2026-03-05 20:30" as clocks in Shanghai show it; null for anything that isn't a strict instant. */
+export function formatPremiereTime(instant: unknown): string | null {
+  if (typeof instant !== 'string' || !STRICT_INSTANT.test(instant)) return null
+  const timeMs = Date.parse(instant)
+  // "02-30" would be read as a day in March.
+  const isRealDay = new Date(instant.slice(0, 10)).getUTCDate() === Number(instant.slice(8, 10))
+  if (!isRealDay || Number.isNaN(timeMs)) return null
+  return new Date(timeMs + SHANGHAI_OFFSET_MS).toISOString().slice(0, 16).replace('T', ' ')
 }

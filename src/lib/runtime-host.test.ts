@@ -12,3 +12,12 @@ it.each([
   const input = { runtimePlatform, userAgent, networkOnline: true, secureStorageAdapter: 'memory' as const }
   expect(describeRuntimeHost(input)).toMatchObject({ platform, host, secureStorageReady: false })
 })
+
+it.each([
+  ['app', 'keychain-keystore', true],
+  ['app', 'memory', false],
+  ['h5', 'keychain-keystore', false],
+] as const)('in the %s build with "%s", can keep a secret: %s', (runtimePlatform, secureStorageAdapter, expected) => {
+  const input = { runtimePlatform, userAgent: '', networkOnline: true, secureStorageAdapter }
+  expect(describeRuntimeHost(input).secureStorageReady).toBe(expected)
+})

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { avatarFallback, DEFAULT_AVATAR_PATH } from './avatar-fallback'
 import { aiCoverNotice } from './cover-credit'
-import { formatDateTimeSlash } from './date-time'
+import { formatDateTimeSlash, formatPremiereTime } from './date-time'
 
 it.each([
   [' /a.png ', '小雨', { src: '/a.png', initial: '' }],
@@ -23,4 +23,15 @@ it('says that a cover is made by AI once it is revealed', () => {
 it('writes a local time, or that there is none', () => {
   expect(formatDateTimeSlash(new Date(2024, 2, 5, 8, 4, 9))).toBe('2024/3/5 08:04:09')
   expect(formatDateTimeSlash('yesterday')).toBe('时间未记录')
+})
+
+it.each([
+  ['2026-03-05T12:30Z', '2026-03-05 20:30'],
+  ['2026-12-31T20:00:59.123456789+01:00', '2027-01-01 03:00'],
+  ['2026-02-29T12:00:00Z', null],
+  ['2026-03-05T12:30:00', null],
+  [' 2026-03-05T12:30:00Z', null],
+  [1_772_000_000_000, null],
+])('the clocks of a premiere show %s as %s', (instant, shown) => {
+  expect(formatPremiereTime(instant)).toBe(shown)
 })

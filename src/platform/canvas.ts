@@ -65,6 +65,9 @@ export async function drawToFile(
   return { path: URL.createObjectURL(file), bytes: file.size }
 }
 
+/** A drawn picture stays in memory until it is released. */
+export const releaseDrawnFile = (path: string): void => URL.revokeObjectURL(path)
+
 export interface CanvasFormat {
   width: number
   height: number

@@ -28,15 +28,16 @@ export interface DialogFocusOptions {
 const openDialogs = new Set<HTMLElement>()
 
 /** Only the newest dialog hears keys. Those of covered pages are still in the document. */
-const isOnTop = (dialog: HTMLElement): boolean =>
-  [...openDialogs].filter((one) => !one.closest('[inert]')).at(-1) === dialog
+const topDialog = (): HTMLElement | undefined => [...openDialogs].filter((one) => !one.closest('[inert]')).at(-1)
+
+export const isDialogOpen = (): boolean => topDialog() !== undefined
 
 /** Brings the focus into a dialog and keeps it there. The result gives it back to where it was. */
 export function holdDialogFocus(dialog: HTMLElement, { first, onEscape }: DialogFocusOptions): () => void {
   const before = document.activeElement
   const onKeydown = (event: KeyboardEvent): void => {
     // A field above the dialog may have used the key already.
-    if (event.defaultPrevented || !isOnTop(dialog)) return
+    if (event.defaultPrevented || topDialog() !== dialog) return
     if (event.key === 'Escape') {
       event.preventDefault()
       onEscape()

@@ -71,8 +71,11 @@ function warn(message: string): void {
   writeLog({ level: 'warning', source: 'platform/page-pop-gesture', message })
 }
 
-/** Keeps the swipe off while the condition holds and the page is shown: a sheet is open, say. */
-export function usePagePopGestureLock(isLocked: () => boolean): void {
+/**
+ * Keeps the swipe off while the condition holds and the page is shown: a sheet is open, say. `isHeld` tells whether there
+ * was a swipe to switch off.
+ */
+export function usePagePopGestureLock(isLocked: () => boolean): { isHeld(): boolean } {
   let isShown = false
   let release: (() => void) | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
@@ -99,4 +102,5 @@ export function usePagePopGestureLock(isLocked: () => boolean): void {
   onUnload(() => setShown(false))
   onScopeDispose(() => setShown(false))
   watch(isLocked, () => synchronise(), { flush: 'sync' })
+  return { isHeld: () => release !== undefined }
 }

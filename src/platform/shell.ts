@@ -36,6 +36,10 @@ export interface ShellModules {
   lumoStreamingRecorder: StreamingRecorderModule
   lumoEpisodeEntryVideo: EpisodeEntryVideoModule
   lumoDanmakuInput: DanmakuInputModule
+  lumoHomeCommentInput: CommentInputModule
+  windows: WindowModule
+  appEvents: AppEventModule
+  'lumo-ad-runtime': AdRuntimeModule
 }
 
 export interface EdgeInsets {
@@ -50,6 +54,9 @@ export interface SystemInformation {
   family?: string
   osName?: string
   platform?: string
+  /** The system's name and version in one text, and the maker's own name for it. */
+  system?: string
+  romName?: string
   model?: string
   deviceModel?: string
   brand?: string
@@ -308,6 +315,34 @@ export interface DanmakuInputModule {
 }
 
 /**
+ * Android only: text fields of the system's own for comments. Each lies over the element of the page whose id it has. Every
+ * call may throw.
+ */
+export interface CommentInputModule {
+  supportsHomeCommentInput(): boolean
+  /** The listener stays registered until the field is released. */
+  mountHomeCommentInput(id: string, webViewId: string, draft: string, listener: CommentInputListener): void
+  updateHomeCommentInput(
+    id: string,
+    target: string,
+    replyLabel: string,
+    busy: boolean,
+    draft: string,
+    revision: string,
+    fontMultiplier: number,
+  ): void
+  setHomeCommentDraft(id: string, draft: string): void
+  focusHomeCommentInput(id: string, isFocused: boolean, ticket: string): void
+  releaseHomeCommentInput(id: string): void
+}
+
+/** "draft" and "send" tell the text, its target and revision; "focus" and "blur" the ticket that asked for it. */
+export type CommentInputListener = (
+  event: 'ready' | 'draft' | 'focus' | 'blur' | 'send' | 'unavailable',
+  ...texts: readonly string[]
+) => void
+
+/**
  * Plays an episode behind the page, ready before the player page is. Every player has a token; a call for one that is gone
  * may throw.
  */
@@ -328,6 +363,59 @@ export interface EpisodeEntryVideoModule {
     sequence: number,
   ): void
   dropEntryVideo(token: string): void
+}
+
+/** Windows of the phone's own. They lie above each other, and each has a view of its own. Every call may throw. */
+export interface WindowModule {
+  /** The one that this script runs in. */
+  readonly own: NativeWindow
+  find(id: string): NativeWindow | undefined
+  create(id: string, style: WindowStyle, page: WindowPage): NativeWindow
+}
+
+export interface NativeWindow {
+  readonly id: string
+  /** The window that it belongs to. */
+  readonly parentId?: string
+  /** The one page that it shows. The app's own window has none, because it shows them all. */
+  readonly page?: Partial<WindowPage>
+  /** At once, without an animation. */
+  show(onShown: () => void): void
+  hide(): void
+  close(): void
+}
+
+export interface WindowStyle {
+  position: 'absolute'
+  left: string
+  top: string
+  width: string
+  height: string
+  background: string
+}
+
+/** How a window draws its page. What belongs to the phone's page host is only handed on. */
+export interface WindowPage {
+  /** The route. */
+  path: string
+  defaultFontSize: number
+  viewport: number
+  host: string
+  origin: string
+  originId?: string
+  originType?: string
+}
+
+/** Messages that reach every window of the app, the sender's own too. */
+export interface AppEventModule {
+  emit(name: string, message: object): void
+  on(name: string, listener: (message: unknown) => void): () => void
+}
+
+/** The outside advertising network, in test builds only. May throw. */
+export interface AdRuntimeModule {
+  /** Starts it before its first ad is wanted. */
+  prepare(): void
 }
 
 declare global {

@@ -7,6 +7,7 @@ import { rememberConsumerLoginIdentity } from '@/features/account/login-identity
 import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
 import { connectAiConsent } from './connect-ai-consent'
+import { connectConsume } from './connect-consume'
 import { connectLegal } from './connect-legal'
 import { connectReferrals } from './connect-referrals'
 import { connectWelcomeReward } from './connect-welcome-reward'
@@ -24,6 +25,7 @@ export function connectFeatures(): void {
   const isLimited = computed(() => minorModeEnabled.value || minorModeBlock.value === 'verify')
   tabBarConnections.visibleTabs = computed(() => ROOT_TABS.filter((tab) => !isLimited.value || tab.tabId === 'home'))
   connectAiConsent()
+  connectConsume()
   connectLegal()
   connectReferrals()
   connectWelcomeReward()

@@ -20,9 +20,9 @@ export function numberCommand(
   sequence: number,
   previous: NumberedSurfaceCommand | null,
 ): NumberedSurfaceCommand {
-  const { earlier: before = [], ...last } = previous ?? {}
-  const earlier = previous ? [...before, last as NumberedSurfaceCommand].slice(-MAX_EARLIER) : []
-  return Object.freeze({ ...command, sequence, earlier })
+  if (!previous) return Object.freeze({ ...command, sequence })
+  const { earlier = [], ...last } = previous
+  return Object.freeze({ ...command, sequence, earlier: [...earlier, last].slice(-MAX_EARLIER) })
 }
 
 /** All commands that a view has not passed on yet, in their order. A view that is new begins with the latest. */

@@ -190,7 +190,8 @@ export function useHomePlayback(options: HomePlaybackFacadeOptions) {
   }
 
   function hide(keepsPosition = false): void {
-    if (isAppVisible) analytics.finish('exit')
+    // A page is hidden before the app says that it went to the background.
+    if (isAppVisible && !isDocumentHidden()) analytics.finish('exit')
     else analytics.suspend()
     log.writePhase('hide')
     leave(keepsPosition)

@@ -53,11 +53,18 @@ function showTitleAndColors({ route }: PageRecord): void {
   if (style) setNavigationBarColors({ foreground: style.titleColor, background: style.backgroundColor })
 }
 
+interface HostSetup {
+  pages: PageLoader
+  hooks: AppHooks
+  /** The page that opens first. */
+  entryPage?: string
+}
+
 /** Tells the app that it was launched, and opens home by itself: past the interceptors, and unseen for now. */
-export function startPageHost({ pages, hooks }: { pages: PageLoader; hooks: AppHooks }): void {
+export function startPageHost({ pages, hooks, entryPage = APP_CONFIGURATION.entryPagePath }: HostSetup): void {
   findPage = pages
   address = createPageAddress(window, (entry) => void followUser(entry))
-  void openHome()
+  void openEntryPage(entryPage)
   void hooks.launch?.()
   hooks.show?.()
   document.addEventListener('visibilitychange', () =>
@@ -71,12 +78,12 @@ export function finishHostStart(): void {
   updateAddress()
 }
 
-async function openHome(): Promise<void> {
+async function openEntryPage(route: string): Promise<void> {
   const isEmpty = () => pageNavigator.stack().length === 0
   if (!isEmpty()) return
-  await pageNavigator.open({ kind: 'relaunch', url: `/${APP_CONFIGURATION.entryPagePath}` })
+  await pageNavigator.open({ kind: 'relaunch', url: `/${route}` })
   // Without a connection there is no page to fall back on.
-  if (isEmpty()) setTimeout(openHome, HOME_RETRY_MS)
+  if (isEmpty()) setTimeout(() => void openEntryPage(route), HOME_RETRY_MS)
 }
 
 function leaveForeground(hooks: AppHooks): void {

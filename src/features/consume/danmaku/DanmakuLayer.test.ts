@@ -39,6 +39,14 @@ it('lets danmaku of a lane start one after the other, counted in playing time', 
   expect(headAtEdgeMs).toBeGreaterThanOrEqual(10_000)
 })
 
+it('spreads what was on its way when the layer is drawn anew', () => {
+  const spacing = createDanmakuSpacing(() => 0)
+  const flight = { durationSeconds: 10, pending: false, widthPx: 100 }
+  const lanes = [0, 1, 0, 0].map((lane) => ({ ...flight, lane }))
+  expect(spacing.waitsOfFlying(lanes, 400)).toEqual([-4800, 0, -2400, 0])
+  expect(spacing.waitMsOf({ ...flight, lane: 0 }, 400)).toBe(2400)
+})
+
 it('gives a premiere five lanes of their own speeds', () => {
   const lanes = createDanmakuLaneAllocator('premiere')
   const turns = Array.from({ length: 6 }, () => lanes.next())

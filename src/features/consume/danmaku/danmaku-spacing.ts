@@ -33,6 +33,19 @@ export function createDanmakuSpacing(nowMs: () => number) {
       if (!before || startMs >= before.startMs) lastStarts.set(flight.lane, { ...flight, startMs })
       return Math.round(startMs - now)
     },
+    /** For danmaku that have set off before: the last of each lane comes in now, those before it are further on. */
+    waitsOfFlying(flights: readonly Flight[], layerWidthPx: number): number[] {
+      const now = readPlayed()
+      const next = new Map<number, Flight & { startMs: number }>()
+      const starts = flights.toReversed().map((flight) => {
+        const behind = next.get(flight.lane)
+        const startMs = behind ? behind.startMs - distanceMs(flight, behind, layerWidthPx) : now
+        if (!behind) lastStarts.set(flight.lane, { ...flight, startMs })
+        next.set(flight.lane, { ...flight, startMs })
+        return Math.round(startMs - now)
+      })
+      return starts.toReversed()
+    },
     /** The screen is empty again. */
     clear: () => lastStarts.clear(),
   }

@@ -1,3 +1,4 @@
+import { httpUrlOrNull } from '@/lib/http-url'
 import { getPageCache } from '@/platform/page-cache'
 
 export interface CoverSource {
@@ -13,6 +14,30 @@ export function takeDetailPrefetch(releaseId: string): CoverSource | null {
   const cover = DETAIL_PREFETCH.get(id) ?? null
   DETAIL_PREFETCH.delete(id)
   return cover
+}
+
+// The lists that show the cover know both by these names.
+export { DETAIL_PREFETCH as rememberedAssetCovers, takeDetailPrefetch as takeRememberedCover }
+
+interface CardCover {
+  coverMediaId: string | null
+  coverUrl: string | null
+}
+
+/** Lends a card the cover that was tapped as long as its own has no address. Address and media id stay a pair. */
+export function mergeRememberedCover<Card extends CardCover>(
+  card: Card | null,
+  remembered: CoverSource | null,
+): Card | null {
+  if (!card || !remembered) return card
+  const ownUrl = httpUrlOrNull(card.coverUrl)
+  const lentUrl = ownUrl ? null : httpUrlOrNull(remembered.coverUrl)
+  const ownId = card.coverMediaId?.trim() || null
+  const lentId = remembered.coverMediaId?.trim() || null
+  const coverUrl = ownUrl ?? lentUrl ?? card.coverUrl
+  const coverMediaId = lentUrl ? lentId : (ownId ?? (ownUrl ? null : lentId))
+  if (coverUrl === card.coverUrl && coverMediaId === ownId) return card
+  return { ...card, coverUrl, coverMediaId }
 }
 
 /** A share picture can be drawn from the cover that is on screen already, when it is the same one. */

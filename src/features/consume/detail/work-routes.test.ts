@@ -1,6 +1,11 @@
 import { expect, it } from 'vitest'
-import { coverReplacementCandidates, DETAIL_PREFETCH, takeDetailPrefetch } from './detail-prefetch'
-import { dramaPlayerRoute, novelPromoRoute, novelReadRoute, type WorkCard } from './work-routes'
+import {
+  coverReplacementCandidates,
+  DETAIL_PREFETCH,
+  mergeRememberedCover,
+  takeDetailPrefetch,
+} from './detail-prefetch'
+import { assetCardRoute, dramaPlayerRoute, novelPromoRoute, novelReadRoute, type WorkCard } from './work-routes'
 
 const novel: WorkCard = { kind: 'novel', assetId: 'n 1' }
 const PROMO = '/pages/trailer/promo-creation?workId=n%201&novelVersionId='
@@ -46,4 +51,34 @@ it.each([
   [null, { coverUrl: 'u' }, 0],
 ])('offers for %o the cover %o only when it is the same: %i', (shared, alternate, count) => {
   expect(coverReplacementCandidates(shared, alternate)).toHaveLength(count)
+})
+
+it.each([
+  ['a drama', 'drama', 'r1', '/pages/me/drama-publish-detail?dramaId=a%201', null],
+  [
+    'a published story',
+    'novel',
+    ' r1 ',
+    '/pages/consume/novel-detail?releaseId=r1',
+    { coverMediaId: 'm1', coverUrl: null },
+  ],
+  ['a story that is not out yet', 'novel', ' ', '/pages/create/novel-editor?novelId=a%201', null],
+])('opens %s from its creator’s list, with the cover shown there', (_name, kind, publishedReleaseId, route, cover) => {
+  const card = { kind, assetId: 'a 1', publishedReleaseId, coverMediaId: ' m1 ', coverUrl: ' ' }
+  expect(assetCardRoute(card)).toBe(route)
+  expect(takeDetailPrefetch('r1')).toEqual(cover)
+  expect(assetCardRoute(card, true)).toBe(`${route}&visualSeed=1`)
+  DETAIL_PREFETCH.clear()
+})
+
+const WEB = 'https://media.tavlo.test/own.jpg'
+const LENT = 'https://media.tavlo.test/lent.jpg'
+
+it.each([
+  ['its own cover', { coverUrl: WEB, coverMediaId: null }, { coverUrl: LENT, coverMediaId: 'm2' }, WEB, null],
+  ['the lent cover, not with the old id', { coverUrl: '/a.jpg', coverMediaId: 'm1' }, { coverUrl: LENT }, LENT, null],
+  ['its own id when no address was lent', { coverUrl: null, coverMediaId: 'm1' }, { coverMediaId: 'm2' }, null, 'm1'],
+  ['a lent id alone', { coverUrl: null, coverMediaId: ' ' }, { coverMediaId: ' m2 ' }, null, 'm2'],
+])('shows on a card %s', (_name, card, remembered, coverUrl, coverMediaId) => {
+  expect(mergeRememberedCover(card, remembered)).toEqual({ coverUrl, coverMediaId })
 })

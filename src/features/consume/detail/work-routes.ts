@@ -1,5 +1,6 @@
 import { withQuery } from '@/lib/query'
 import { createUuid } from '@/platform/random'
+import { rememberedAssetCovers, type CoverSource } from './detail-prefetch'
 
 /** A work as the lists of its creator show it. */
 export interface WorkCard {
@@ -16,8 +17,30 @@ export function withVisualSeed(url: string, isSeeded: boolean): string {
   return isSeeded ? `${url}&visualSeed=1` : url
 }
 
-export function publishedReleaseIdOf(card: WorkCard): string | null {
+export function publishedReleaseIdOf(card: Pick<WorkCard, 'publishedReleaseId'>): string | null {
   return card.publishedReleaseId?.trim() || null
+}
+
+export interface AssetCard extends Pick<WorkCard, 'assetId' | 'publishedReleaseId'>, CoverSource {
+  /** Everything but a "drama" opens as a story. */
+  kind: string
+}
+
+/** Where a creator's own work opens. The page of a published story gets the cover that the list shows. */
+export function assetCardRoute(card: AssetCard, isSeeded = false): string {
+  const { kind, assetId } = card
+  if (kind === 'drama')
+    return withVisualSeed(withQuery('/pages/me/drama-publish-detail', { dramaId: assetId }), isSeeded)
+  const releaseId = publishedReleaseIdOf(card)
+  if (!releaseId) return withVisualSeed(withQuery('/pages/create/novel-editor', { novelId: assetId }), isSeeded)
+  rememberCover(releaseId, card)
+  return withVisualSeed(withQuery('/pages/consume/novel-detail', { releaseId }), isSeeded)
+}
+
+function rememberCover(releaseId: string, cover: CoverSource): void {
+  const coverMediaId = cover.coverMediaId?.trim() || null
+  const coverUrl = cover.coverUrl?.trim() || null
+  if (coverMediaId || coverUrl) rememberedAssetCovers.set(releaseId, { coverMediaId, coverUrl })
 }
 
 export function novelReadRoute(card: WorkCard, isSeeded = false): string | null {

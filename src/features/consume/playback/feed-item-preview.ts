@@ -5,7 +5,7 @@ export function previewPosterUrlOf(item: FeedItem): string | null {
   if (item.itemType !== 'content' || item.previewAvailability === 'available') return null
   const { availability, lifecycle, accessPolicy, coverUrl } = item.publicContentCard
   if (availability !== 'available' || lifecycle !== 'published' || accessPolicy === 'private') return null
-  return (item.previewPlayback?.posterUrl || item.previewPosterUrl || coverUrl) ?? null
+  return item.previewPlayback?.posterUrl || item.previewPosterUrl || coverUrl || null
 }
 
 export function previewEpisodeIdOf(item: FeedItem): string | null {

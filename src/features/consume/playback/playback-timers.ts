@@ -6,7 +6,10 @@ export interface PlaybackTimers {
   cancelScheduled(handle: TimerHandle): void
 }
 
+/** A timer that is set for longer fires at once. */
+const LONGEST_DELAY_MS = 2 ** 31 - 1
+
 export const systemTimers: PlaybackTimers = {
-  schedule: (action, delayMs) => setTimeout(action, delayMs),
+  schedule: (action, delayMs) => setTimeout(action, Math.min(delayMs, LONGEST_DELAY_MS)),
   cancelScheduled: (handle) => clearTimeout(handle),
 }

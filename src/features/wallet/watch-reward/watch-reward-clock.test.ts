@@ -19,6 +19,7 @@ let scope: EffectScope
 let clock: WatchRewardClock
 /** What the server answers to the next reports; then it takes them all. */
 let refusals: number[]
+let answerDelayMs: number
 let phoneAheadMs: number
 
 const serverNow = () => Date.now() - phoneAheadMs + SERVER_AHEAD_MS
@@ -26,10 +27,12 @@ const serverNow = () => Date.now() - phoneAheadMs + SERVER_AHEAD_MS
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_700_000_000_000 })
   refusals = []
+  answerDelayMs = 0
   phoneAheadMs = 0
   app = openAccountApp({
     [CLOCK]: () => ({ data: { receivedAtMs: serverNow(), sentAtMs: serverNow() } }),
-    [REPORT]: () => {
+    [REPORT]: async () => {
+      if (answerDelayMs) await new Promise((resolve) => setTimeout(resolve, answerDelayMs))
       const status = refusals.shift()
       return status ? { status, error: 'refused' } : { data: {} }
     },
@@ -48,6 +51,11 @@ afterEach(() => {
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 const reports = () =>
   app.sent.filter(({ path }) => path === REPORT).map(({ body }) => decode(watchRewardReportSchema, body))
+/** How much watching the server has been told of. */
+const reportedMs = () =>
+  reports()
+    .flatMap(({ intervals }) => intervals)
+    .reduce((total, [from, to]) => total + to - from, 0)
 
 function grantVideo(token = 'first'): WatchRewardSample {
   const issuedAtMs = serverNow()
@@ -144,20 +152,44 @@ it('stops for good when the user signs out', async () => {
   expect(reports()).toHaveLength(1)
 })
 
-it('measures anew after somebody has set the clock of the phone, and loses nothing', async () => {
+it.each<[string, () => unknown]>([
+  [
+    'somebody has set the clock of the phone',
+    () => {
+      phoneAheadMs = 7_200_000
+      vi.setSystemTime(Date.now() + phoneAheadMs)
+    },
+  ],
+  [
+    'the app was in the background',
+    () => {
+      emitAppVisibility('hidden')
+      emitAppVisibility('visible')
+    },
+  ],
+  ['nothing was heard of the video for long', () => pass(30_000)],
+])('measures anew after %s, and loses nothing', async (_name, happen) => {
   const video = grantVideo()
   const watched = await play(video, 3)
-  const questions = app.sent.length
-  phoneAheadMs = 7_200_000
-  vi.setSystemTime(Date.now() + phoneAheadMs)
+  const questions = () => app.sent.filter(({ path }) => path === CLOCK).length
+  const asked = questions()
+  await happen()
   await play(watched, 6)
-  expect(app.sent.filter(({ path }) => path === CLOCK).length).toBeGreaterThan(questions)
+  expect(questions()).toBeGreaterThan(asked)
   clock.observe(null)
   await pass(0)
-  const intervals = reports().flatMap((report) => report.intervals)
-  expect(intervals.reduce((total, [from, to]) => total + to - from, 0)).toBe(9000)
+  expect(reportedMs()).toBe(9000)
   const { issuedAtMs } = video.grant
-  expect(intervals.every(([from, to]) => from >= issuedAtMs && to <= issuedAtMs + 9100)).toBe(true)
+  const intervals = reports().flatMap((report) => report.intervals)
+  expect(intervals.every(([from, to]) => from >= issuedAtMs && to <= issuedAtMs + 39_100)).toBe(true)
+})
+
+it('reports the last seconds too when the viewer leaves during a report', async () => {
+  answerDelayMs = 3000
+  await play(grantVideo(), 7)
+  scope.stop()
+  await pass(10_000)
+  expect(reportedMs()).toBe(7000)
 })
 
 it('reports each stretch under the grant that it was watched with', async () => {

@@ -101,7 +101,13 @@ it.each<[string, (video: ReturnType<typeof watch>) => void]>([
   ['a seek', ({ report }) => report({ isSeeking: true, positionSeconds: 40 })],
   ['a jump that nobody announced', ({ progress }) => progress(40)],
   ['a held seek bar', ({ progress }) => progress(2.25, true)],
-  ['a picture that stands still', ({ progress }) => progress(2)],
+  [
+    'a picture that stands still',
+    ({ progress, report }) => {
+      progress(2)
+      report({ state: 'buffering' })
+    },
+  ],
   ['a pause', ({ report }) => report({ state: 'paused' })],
   ['a hidden page', ({ report }) => report({}, false)],
   ['a long silence of the player', () => vi.advanceTimersByTime(5000)],
@@ -113,7 +119,7 @@ it.each<[string, (video: ReturnType<typeof watch>) => void]>([
   interrupt(video)
   vi.advanceTimersByTime(250)
   video.report({ state: 'playing', isSeeking: false })
-  video.progress(50)
+  video.progress(2.5)
   video.analytics.dispose()
   expect(video.last()?.watched_ms).toBe(2000)
 })

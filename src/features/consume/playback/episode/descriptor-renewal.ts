@@ -1,7 +1,7 @@
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import { toDescriptorState } from '../playback-eligibility'
+import { chooseSource } from './episode-playback-rules'
 import type { EpisodePlaybackCore } from './episode-playback-types'
-import { selectEpisodeSource } from './episode-source'
 
 const LEAD_MS = 60_000
 const LAST_MOMENT_MS = 1000
@@ -17,7 +17,8 @@ export type DescriptorRenewal = ReturnType<typeof createDescriptorRenewal>
 export function createDescriptorRenewal(core: EpisodePlaybackCore) {
   const { state, options } = core
   let timer: ReturnType<typeof setTimeout> | undefined
-  let running: { readonly previous: PlaybackDescriptor; trigger: RenewalTrigger } | undefined
+  /** The descriptor that an answer is on its way for. */
+  let renewing: PlaybackDescriptor | undefined
 
   function cancel(): void {
     clearTimeout(timer)
@@ -36,20 +37,17 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
   /** True when fresh addresses came. */
   async function renew(trigger: RenewalTrigger = 'timer'): Promise<boolean> {
     const previous = state.descriptor
-    if (state.isDisposed || !previous || !options.refreshDescriptor) return false
-    if (running?.previous === previous) {
-      // The answer that is on its way is needed more than when it was asked for.
-      if (trigger === 'failure') running.trigger = trigger
-      return false
-    }
-    const renewal = { previous, trigger }
-    running = renewal
+    if (!previous || !options.refreshDescriptor || renewing === previous) return false
+    cancel()
+    renewing = previous
     state.descriptorState = Object.freeze({ status: 'refreshing', previous })
     core.publish()
     const fresh = await ask(previous)
-    if (running === renewal) running = undefined
-    if (state.isDisposed || state.descriptor !== previous) return false
-    return adopt(fresh, previous, renewal.trigger) || fail(previous, renewal.trigger)
+    if (renewing === previous) renewing = undefined
+    if (state.descriptor !== previous) return false
+    // The video may have failed while the answer was on its way.
+    const isNeeded = trigger === 'failure' || state.player.state === 'failed'
+    return adopt(fresh, previous, isNeeded) || fail(previous, isNeeded)
   }
 
   async function ask(previous: PlaybackDescriptor): Promise<PlaybackDescriptor | null | undefined> {
@@ -63,11 +61,10 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
   function adopt(
     fresh: PlaybackDescriptor | null | undefined,
     previous: PlaybackDescriptor,
-    trigger: RenewalTrigger,
+    isNeeded: boolean,
   ): boolean {
     if (!fresh || !isSameEpisode(fresh, previous) || !core.canPlay(fresh)) return false
-    const { network } = state.eligibility
-    const source = selectEpisodeSource(fresh, { network, preferredQuality: state.source?.quality })
+    const source = chooseSource(state, fresh)
     if (!source) return false
     const { mediaId, mediaGeneration, state: playerState } = state.player
     const isOnVideo = mediaId === previous.mediaId && mediaGeneration === previous.generation
@@ -78,15 +75,15 @@ export function createDescriptorRenewal(core: EpisodePlaybackCore) {
     state.canRetry = false
     schedule()
     // A video that plays is left alone: what it has loaded stays good.
-    if (trigger === 'failure' && isOnVideo && holdsVideo) core.bindSource(fresh, source, positionSeconds)
+    if (isNeeded && isOnVideo && holdsVideo) core.bindSource(fresh, source, positionSeconds)
     // It may have been held back because its old addresses had ended.
-    else if (playerState === 'paused') core.synchronize()
+    else if (['ready', 'paused'].includes(playerState)) core.synchronize()
     else core.publish()
     return true
   }
 
-  function fail(previous: PlaybackDescriptor, trigger: RenewalTrigger): false {
-    if (trigger === 'failure') {
+  function fail(previous: PlaybackDescriptor, isNeeded: boolean): false {
+    if (isNeeded) {
       state.descriptorState = toDescriptorState(null, 'playback_refresh_failed')
       state.canRetry = true
     } else {

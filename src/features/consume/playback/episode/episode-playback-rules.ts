@@ -1,10 +1,19 @@
 import type { PlayerSnapshot } from '@/components/consume/player-types'
+import type { PlaybackDescriptor, PlaybackSource } from '../../content/playback-descriptor'
 import { eligibilityMessage, type DescriptorState, type PlaybackEligibility } from '../playback-eligibility'
 import type { EpisodePlaybackSnapshot, EpisodePlaybackState } from './episode-playback-types'
+import { selectEpisodeSource } from './episode-source'
 
 const SEEKABLE_STATES = ['ready', 'playing', 'paused', 'buffering', 'ended']
 
 export const canSeekEpisode = ({ state }: PlayerSnapshot): boolean => SEEKABLE_STATES.includes(state)
+
+/** What the network allows now, in the quality that plays already where it can. */
+export const chooseSource = (
+  { eligibility, connection, source }: EpisodePlaybackState,
+  descriptor: PlaybackDescriptor,
+): PlaybackSource | undefined =>
+  selectEpisodeSource(descriptor, { network: eligibility.network, connection, preferredQuality: source?.quality })
 
 const posterOf = (state: DescriptorState): string | null =>
   state.status === 'available' ? state.descriptor.posterUrl : null

@@ -4,7 +4,7 @@ import { createVideoSurfaceBinding } from '@/components/consume/video-surface-bi
 import { onAppVisibility } from '@/platform/app-visibility'
 import type { PlaybackDescriptor, PlaybackSource } from '../../content/playback-descriptor'
 import { createLoadingDelay } from '../loading-delay'
-import type { PlaybackClock, PlaybackClockSnapshot } from '../playback-clock'
+import type { PlaybackClock } from '../playback-clock'
 import {
   canPlayDescriptor,
   createPlaybackEligibility,
@@ -13,7 +13,13 @@ import {
   type ResourceAvailability,
 } from '../playback-eligibility'
 import { createDescriptorRenewal } from './descriptor-renewal'
-import { describeEpisodePlayback, idleEpisodePlaybackSnapshot, isWaitingSeen } from './episode-playback-rules'
+import { createEpisodeClock } from './episode-clock'
+import {
+  chooseSource,
+  describeEpisodePlayback,
+  idleEpisodePlaybackSnapshot,
+  isWaitingSeen,
+} from './episode-playback-rules'
 import type {
   EpisodePlaybackCore,
   EpisodePlaybackOptions,
@@ -21,7 +27,7 @@ import type {
   EpisodePlaybackState,
 } from './episode-playback-types'
 import { createEpisodeSeeking } from './episode-seeking'
-import { selectEpisodeSource, type ConnectionClass } from './episode-source'
+import type { ConnectionClass } from './episode-source'
 import { createEpisodeVideoLog } from './episode-video-log'
 import { createPlaybackRequest } from './playback-request'
 import { createPlayerReaction } from './player-reaction'
@@ -42,7 +48,6 @@ export type EpisodePlayback = ReturnType<typeof useEpisodePlayback>
 /** Plays full episodes for a page that knows which. It keeps them going through bad networks and used-up addresses. */
 export function useEpisodePlayback(options: EpisodePlaybackOptions) {
   const visibleFrameGeneration = shallowRef(0)
-  const clockListeners = new Set<(snapshot: PlaybackClockSnapshot) => void>()
   let bindCount = 0
 
   const { adapter, surface, command } = createVideoSurfaceBinding('episode-player-video', {
@@ -73,6 +78,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     isDisposed: false,
   }
   const log = createEpisodeVideoLog(() => state)
+  const clock = createEpisodeClock(state)
   const snapshot = shallowRef<EpisodePlaybackSnapshot>(
     idleEpisodePlaybackSnapshot(state.eligibility, state.descriptorState, state.player),
   )
@@ -102,21 +108,12 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
   const stopListening = [player.subscribe(takePlayerSnapshot), onAppVisibility(request.takeAppVisibility)]
 
   function publish(): void {
+    if (state.isDisposed) return
     watchdog.update()
     const isWaiting = isWaitingSeen(state, isVisible())
     loading.update(isWaiting)
     snapshot.value = describeEpisodePlayback(state, isWaiting, loading.isShown)
-    const clock = getClockSnapshot()
-    for (const listener of [...clockListeners]) listener(clock)
-  }
-
-  function getClockSnapshot(): PlaybackClockSnapshot {
-    const { player: current, seekGestureActive } = state
-    return {
-      positionMs: Math.max(0, Math.round(current.positionSeconds * 1000)),
-      advancing: current.state === 'playing' && !seekGestureActive && !current.isSeeking,
-      seekGestureActive,
-    }
+    clock.tell()
   }
 
   function readPlayingPlace(): PlayingPlace | null {
@@ -217,8 +214,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     leaveEpisode()
     state.eligibility = Object.freeze({ ...state.eligibility, resourceAvailability: 'available' })
     state.canRetry = false
-    const { network } = state.eligibility
-    const source = canPlay(descriptor) ? selectEpisodeSource(descriptor, { network }) : undefined
+    const source = canPlay(descriptor) ? chooseSource(state, descriptor) : undefined
     if (!source) {
       state.descriptorState = toDescriptorState(null)
       state.canRetry = state.eligibility.capability === 'full-player'
@@ -233,11 +229,10 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
   }
 
   function rebindSurface(surfaceId: string, positionSeconds: number): void {
-    const { descriptor, source, eligibility, connection } = state
-    if (state.isDisposed || !descriptor || surfaceId !== state.surfaceId) return
-    const choice = { network: eligibility.network, connection, preferredQuality: source?.quality }
-    const next = selectEpisodeSource(descriptor, choice)
-    if (next) bindSource(descriptor, next, positionSeconds)
+    const { descriptor } = state
+    if (!descriptor || surfaceId !== state.surfaceId) return
+    const source = chooseSource(state, descriptor)
+    if (source) bindSource(descriptor, source, positionSeconds)
   }
 
   function setNetwork(network: PlaybackNetwork): void {
@@ -266,9 +261,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     state.player = player.getSnapshot()
     state.descriptorState = Object.freeze({ status: 'unrequested' })
     snapshot.value = idleEpisodePlaybackSnapshot(state.eligibility, state.descriptorState, state.player)
-    const clock = getClockSnapshot()
-    for (const listener of [...clockListeners]) listener(clock)
-    clockListeners.clear()
+    clock.tell()
   }
 
   return {
@@ -291,11 +284,8 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     seekMove: seeking.move,
     seekEnd: seeking.end,
     clearSurface,
-    getClockSnapshot,
-    subscribeClock(listener: (snapshot: PlaybackClockSnapshot) => void): () => void {
-      clockListeners.add(listener)
-      return () => void clockListeners.delete(listener)
-    },
+    getClockSnapshot: clock.getClockSnapshot,
+    subscribeClock: clock.subscribeClock,
     dispose,
   } satisfies PlaybackClock & Record<string, unknown>
 }

@@ -17,10 +17,11 @@ export function createPlaybackRequest(core: EpisodePlaybackCore, { adapter, seek
 
   function synchronize(): void {
     if (state.isDisposed) return
-    const { descriptor, descriptorState, playbackRequested, pendingResumeSeconds } = state
+    const { descriptor, descriptorState, playbackRequested, pendingResumeSeconds, seekGestureActive } = state
     // While fresh addresses are on their way, the old ones still play.
     const isReady = descriptor !== null && descriptorState.status !== 'unavailable' && core.canPlay(descriptor)
-    if (core.isVisible() && playbackRequested && pendingResumeSeconds === null && isReady) player.play()
+    const isWanted = core.isVisible() && playbackRequested && !seekGestureActive
+    if (isWanted && pendingResumeSeconds === null && isReady) player.play()
     else pausePlayer()
     core.publish()
   }

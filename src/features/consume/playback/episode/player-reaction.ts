@@ -45,6 +45,8 @@ export function createPlayerReaction(core: EpisodePlaybackCore, { renewal, quali
       state.hasRefreshedAfterFailure = true
       void renewal.renew('failure')
     } else if (state.descriptorState.status === 'available') {
+      // From here on the viewer decides: fresh addresses would only take the button away.
+      renewal.cancel()
       state.descriptorState = toDescriptorState(null, failureCode ?? 'playback_failed')
     }
   }

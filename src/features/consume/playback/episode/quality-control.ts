@@ -1,6 +1,7 @@
 import type { PlaybackSource } from '../../content/playback-descriptor'
+import { chooseSource } from './episode-playback-rules'
 import type { EpisodePlaybackCore } from './episode-playback-types'
-import { nextLowerSource, selectEpisodeSource } from './episode-source'
+import { nextLowerSource } from './episode-source'
 
 const SUSTAINED_BUFFERING_MS = 1500
 
@@ -34,14 +35,9 @@ export function createQualityControl(core: EpisodePlaybackCore) {
   }
 
   function reselect(): void {
-    const { descriptor, source, player, eligibility, connection } = state
-    if (state.isDisposed || !descriptor || !source) return
-    if (!['preparing', 'playing', 'buffering'].includes(player.state)) return
-    const next = selectEpisodeSource(descriptor, {
-      network: eligibility.network,
-      connection,
-      preferredQuality: source.quality,
-    })
+    const { descriptor, source, player } = state
+    if (!descriptor || !source || !['preparing', 'playing', 'buffering'].includes(player.state)) return
+    const next = chooseSource(state, descriptor)
     if (!next || next.quality === source.quality) return
     moveTo(next, 'network-change', 'network-change', core.resumePosition())
   }

@@ -82,7 +82,7 @@ export function createActivation(core: HomePlaybackCore, { resourceWindow, loadi
     state.message = playbackUnavailableMessage(state.eligibility, state.descriptorState)
     if (!descriptor) {
       if (isPreviewExpired && !isOffline && isAvailable) return core.refresh.refreshActive('automatic')
-      state.canRetry = isPreviewThere
+      state.canRetry = isAvailable
       return core.publish()
     }
     if (isOffline || !isAvailable) return core.publish()

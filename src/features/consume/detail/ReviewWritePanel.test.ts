@@ -1,0 +1,40 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, expect, it } from 'vitest'
+import ReviewWritePanel from './ReviewWritePanel.vue'
+
+const opened: { unmount(): void }[] = []
+afterEach(() => opened.splice(0).forEach((panel) => panel.unmount()))
+
+async function openPanel(text: string) {
+  const panel = mount(ReviewWritePanel, { props: { visible: true, submitting: false }, attachTo: document.body })
+  opened.push(panel)
+  await panel.get('textarea').setValue(text)
+  return { panel, publish: () => panel.get('form').trigger('submit') }
+}
+
+it('sends a review once, however fast it is tapped, and keeps its text until it is hidden', async () => {
+  const { panel, publish } = await openPanel('  好看 ')
+  await panel.get('[aria-label="4 星"]').trigger('click')
+  await Promise.all([publish(), publish()])
+  expect(panel.emitted('submit')).toEqual([[{ rating: 4, body: '好看' }]])
+
+  await panel.setProps({ submitting: true })
+  expect(panel.findAll('button:enabled, textarea:enabled')).toEqual([])
+  await panel.get('.sheet').trigger('click')
+  expect(panel.emitted('close')).toBeUndefined()
+  await panel.setProps({ submitting: false })
+  expect(panel.get('textarea').element.value).toBe('  好看 ')
+
+  await panel.setProps({ visible: false })
+  await panel.setProps({ visible: true })
+  expect([panel.get('textarea').element.value, panel.find('[aria-pressed="true"]').exists()]).toEqual(['', false])
+})
+
+it('sends no review without words, but one without stars', async () => {
+  const empty = await openPanel('  \n')
+  await empty.publish()
+  expect(empty.panel.emitted('submit')).toBeUndefined()
+  const plain = await openPanel('好')
+  await plain.publish()
+  expect(plain.panel.emitted('submit')).toEqual([[{ rating: null, body: '好' }]])
+})

@@ -1,0 +1,65 @@
+import { ref, shallowRef } from 'vue'
+import { showToast } from '@/platform/messages'
+import type { CommentItem, CommentStatistics } from '../comments/comment-records'
+import { listComments, postComment } from '../comments/comment-service'
+import type { NewReview } from '../detail/new-review'
+import { createRequestGate } from './request-gate'
+
+const SHOWN_REVIEWS = 3
+
+interface LoadedReviews {
+  items: readonly CommentItem[]
+  statistics: CommentStatistics | null
+  isLoaded: boolean
+}
+
+const NONE: LoadedReviews = { items: [], statistics: null, isLoaded: false }
+
+/** What people say of a drama, and the review that the viewer is writing. */
+export function createDramaReviews(releaseId: () => string, scope: () => string) {
+  const reviews = shallowRef(NONE)
+  const isLoading = ref(false)
+  const message = ref('')
+  const isWriting = ref(false)
+  const isSubmitting = ref(false)
+  const requests = createRequestGate(scope)
+  const submissions = createRequestGate(scope)
+
+  async function load(): Promise<void> {
+    if (!releaseId() || isLoading.value) return
+    const isCurrent = requests.begin()
+    isLoading.value = true
+    const result = await listComments(releaseId(), { kind: 'drama_review', limit: SHOWN_REVIEWS })
+    if (!isCurrent()) return
+    isLoading.value = false
+    message.value = result.ok ? '' : '剧评暂时无法加载'
+    if (!result.ok) return
+    reviews.value = { items: result.data.items, statistics: result.data.reviewStats, isLoaded: true }
+  }
+
+  async function submit({ rating, body }: NewReview): Promise<void> {
+    if (isSubmitting.value) return
+    const isCurrent = submissions.begin()
+    isSubmitting.value = true
+    const result = await postComment({ releaseId: releaseId(), body, kind: 'drama_review', rating })
+    if (!isCurrent()) return
+    isSubmitting.value = false
+    // What was written stays until it has arrived.
+    if (!result.ok) return void showToast({ text: result.error.message })
+    isWriting.value = false
+    showToast({ text: '剧评已发布' })
+    void load()
+  }
+
+  return {
+    ...{ reviews, isLoading, message, isWriting, isSubmitting, load, submit },
+    /** Also drops what is on its way. */
+    clear(): void {
+      requests.cancel()
+      submissions.cancel()
+      reviews.value = NONE
+      isLoading.value = isWriting.value = isSubmitting.value = false
+      message.value = ''
+    },
+  }
+}

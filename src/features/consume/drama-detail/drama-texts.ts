@@ -1,0 +1,15 @@
+/** "1.2w" for 12345; "—" for a count that nobody knows. */
+export function formatViewerCount(count: number | null | undefined): string {
+  if (count == null) return '—'
+  return count < 10_000 ? String(count) : `${(count / 10_000).toFixed(1).replace(/\.0$/, '')}w`
+}
+
+/** People rate with five stars and read a score of ten: "9.0". */
+export const formatScore = (averageRating: number): string => (averageRating * 2).toFixed(1)
+
+export const formatEpisodes = (count: number | null | undefined): string =>
+  count && count > 0 ? `全${count}集` : '集数未知'
+
+/** The platform registers dramas under its own name; viewers know the app's. */
+export const normalizeFilingLabel = (filingNumber: string): string =>
+  filingNumber.replace(/^Orlenta(?=网微剧备字[（(])/, 'Tavlo')

@@ -1,0 +1,99 @@
+import { getAccountState } from '@/features/account/account-state'
+import { hasConsumerSession } from '@/features/account/session-guard'
+import { showToast } from '@/platform/messages'
+import { ref } from 'vue'
+import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
+import { readEngagement, writeEngagement } from '../../content/engagement-state'
+import type { FeedItem } from '../../content/feed-item'
+import type { PublicContentCard } from '../../content/public-content-card'
+import type { HomeFeedCore } from './home-feed-core'
+
+const NAMES: Record<EngagementKind, string> = { like: '点赞', favorite: '收藏' }
+const TOASTS: Record<EngagementKind, { on: string; off: string; foundOff: string }> = {
+  like: { on: '已点赞', off: '已取消点赞', foundOff: '当前未点赞' },
+  favorite: { on: '已收藏', off: '已取消收藏', foundOff: '当前未收藏' },
+}
+
+type ToggleResult =
+  | { ok: true; state: boolean; isRecovered: boolean }
+  /** "ignored" tells nobody: the viewer tapped twice, or is somebody else by now. */
+  | { ok: false; message: string; isIgnored: boolean }
+
+/** Likes and favourites. What the server doesn't confirm is looked up before anything else is claimed. */
+export function createFeedEngagement(core: HomeFeedCore) {
+  const { view, memory } = core
+  const revision = ref(0)
+
+  function project(item: FeedItem): FeedItem {
+    if (item.itemType !== 'content') return item
+    const viewerLiked = engagementCache.get(item.releaseId, 'like') ?? item.viewerLiked
+    const viewerFavorited = engagementCache.get(item.releaseId, 'favorite') ?? item.viewerFavorited
+    if (viewerLiked === item.viewerLiked && viewerFavorited === item.viewerFavorited) return item
+    const step = viewerLiked === item.viewerLiked ? 0 : viewerLiked ? 1 : -1
+    const likeCount = item.likeCount === null ? null : Math.max(0, item.likeCount + step)
+    return { ...item, viewerLiked, viewerFavorited, likeCount }
+  }
+
+  const stopListening = engagementCache.subscribe(() => {
+    if (getAccountState().getSessionGeneration() !== memory.sessionGeneration || !hasConsumerSession()) return
+    revision.value += 1
+    view.items.value = view.items.value.map(project)
+  })
+
+  async function toggle({ releaseId }: PublicContentCard, kind: EngagementKind): Promise<ToggleResult> {
+    const item = view.items.value.find((shown) => shown.itemType === 'content' && shown.releaseId === releaseId)
+    if (item?.itemType !== 'content') return { ok: false, message: '作品不在当前列表中', isIgnored: false }
+    const account = getAccountState()
+    const generation = account.getSessionGeneration()
+    const isCurrent = (): boolean => account.getSessionGeneration() === generation
+    const commit = engagementCache.begin(releaseId, kind, isCurrent)
+    if (!commit) return { ok: false, message: '操作处理中', isIgnored: true }
+    const unconfirmed = (isIgnored = false): ToggleResult => ({
+      ok: false,
+      message: `暂时无法确认${NAMES[kind]}状态，请重试`,
+      isIgnored,
+    })
+    try {
+      const known = engagementCache.get(releaseId, kind)
+      if (known === null) {
+        const found = await readEngagement(releaseId, kind)
+        if (!isCurrent()) return unconfirmed(true)
+        if (found === null) return unconfirmed()
+        commit(found)
+        return { ok: true, state: found, isRecovered: true }
+      }
+      const isOn = known ?? (kind === 'like' ? item.viewerLiked : item.viewerFavorited)
+      const written = await writeEngagement(releaseId, kind, !isOn)
+      if (!isCurrent()) return unconfirmed(true)
+      const state = written.state ?? (await readEngagement(releaseId, kind))
+      if (!isCurrent()) return unconfirmed(true)
+      commit(state)
+      if (state === !isOn) return { ok: true, state, isRecovered: false }
+      return written.message ? { ok: false, message: written.message, isIgnored: false } : unconfirmed()
+    } finally {
+      commit()
+    }
+  }
+
+  async function toggleAndTell(card: PublicContentCard, kind: EngagementKind): Promise<void> {
+    if (!core.requireSession(NAMES[kind])) return
+    const result = await toggle(card, kind)
+    if (!result.ok) {
+      if (!result.isIgnored) showToast({ text: result.message })
+      return
+    }
+    const { on, off, foundOff } = TOASTS[kind]
+    showToast({ text: result.state ? on : result.isRecovered ? foundOff : off })
+  }
+
+  return {
+    project,
+    like: (card: PublicContentCard) => toggleAndTell(card, 'like'),
+    favorite: (card: PublicContentCard) => toggleAndTell(card, 'favorite'),
+    interactionUnconfirmed(releaseId: string, kind: EngagementKind): boolean {
+      // Read, so that whoever shows it is drawn again with every change.
+      return revision.value >= 0 && engagementCache.get(releaseId, kind) === null
+    },
+    dispose: stopListening,
+  }
+}

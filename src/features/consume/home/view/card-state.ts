@@ -1,0 +1,54 @@
+import { classifyAspect } from '@/lib/aspect'
+import type { FeedContentItem } from '../../content/feed-item'
+import type { VideoFit } from '../../player/poster-fits'
+import type { AdjacentVideoTask } from '../../playback/home/adjacent-task'
+import { pickPlaybackSource } from '../../playback/playback-source'
+import type { HomeScreenProps } from './home-screen-types'
+
+/** Whether the card at this place is the one whose video the player holds. */
+export function isOnStage({ activeIndex, playback }: HomeScreenProps, { feedItemId }: FeedContentItem, index: number) {
+  return index === activeIndex && playback.activeFeedItemId === feedItemId
+}
+
+export function hasFailed(props: HomeScreenProps, item: FeedContentItem, index: number): boolean {
+  const { message, showLoading } = props.playback
+  return isOnStage(props, item, index) && Boolean(message) && !showLoading
+}
+
+/** The large button on a video that somebody has stopped. A video that only takes its time shows none. */
+export function isPausedPlayVisible(props: HomeScreenProps, item: FeedContentItem, index: number): boolean {
+  if (!isOnStage(props, item, index)) return false
+  const { canToggleWhileWaiting, playbackRequested, autoplay, showLoading, message, seekGestureActive, player } =
+    props.playback
+  if (canToggleWhileWaiting) return !playbackRequested
+  if (autoplay && playbackRequested && !player.firstFrameObserved) return false
+  if (showLoading || message || seekGestureActive) return false
+  if (player.state === 'ended') return !playbackRequested
+  if (player.isSeeking) return false
+  return player.state === 'paused' || (player.state === 'ready' && !playbackRequested)
+}
+
+export function fitOf(props: HomeScreenProps, item: FeedContentItem, index: number): VideoFit {
+  if (!props.reserveVideoBottom) return 'contain'
+  if (isOnStage(props, item, index) && props.surface) return props.videoFit ?? 'contain'
+  const remembered = props.posterFitFor(item.feedItemId)
+  if (remembered) return remembered
+  const source = item.previewPlayback ? pickPlaybackSource(item.previewPlayback) : undefined
+  return classifyAspect(source).orientation === 'portrait' ? 'cover' : 'contain'
+}
+
+/** Cards further away hold no texts and buttons. */
+export function isWithinReach(index: number, activeIndex: number, count: number, isCircular: boolean, reach: number) {
+  const distance = Math.abs(index - activeIndex)
+  return distance <= reach || (isCircular && count - distance <= reach)
+}
+
+/** The picture that a neighbouring card shows before its video. The one whose video is prepared has it from there. */
+export function frameTaskOf(
+  { previousFrameTask, nextFrameTask }: HomeScreenProps,
+  { feedItemId }: FeedContentItem,
+  preparedId: string | undefined,
+): AdjacentVideoTask | null {
+  if (preparedId === feedItemId) return null
+  return [previousFrameTask, nextFrameTask].find((task) => task?.feedItemId === feedItemId) ?? null
+}

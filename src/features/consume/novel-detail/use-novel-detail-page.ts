@@ -1,0 +1,111 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { navigateToLogin } from '@/features/account/session-guard'
+import { onStoryShareRecorded, recordStoryShare } from '@/features/share/story-share-actions'
+import { withQuery } from '@/lib/query'
+import { goBackOrSwitchTab, onHide, onLoad, onShow } from '@/platform/page-host'
+import { novelViewQualifiedListeners } from '../content/consumption-qualification'
+import { mergeRememberedCover, takeRememberedCover, type CoverSource } from '../detail/detail-prefetch'
+import { getHomeFeedStore } from '../home/feed/home-feed-store'
+import { novelDetailConnections } from './novel-detail-connections'
+import { sampleNovelDetail } from './sample-novel-detail'
+import { useStoryDetail } from './story-detail'
+
+const HOME = '/pages/consume/home'
+const NOVEL_DETAIL = '/pages/consume/novel-detail'
+
+/** The page of one published story. Call it in the page's setup. */
+export function useNovelDetailPage() {
+  const source = { releaseId: '', shareToken: '' }
+  const isSample = ref(false)
+  const focusCommentId = ref('')
+  const rememberedCover = shallowRef<CoverSource | null>(null)
+  const isShareOpen = ref(false)
+  const shareBackRequest = ref(0)
+  const commentsBackRequest = ref(0)
+  let isShown = false
+  let isRefreshOwed = false
+
+  const detail = useStoryDetail(() => source)
+  const { story, phase } = detail
+  const isCommentsOpen = computed(() => focusCommentId.value !== '' && phase.value === 'ready')
+  const shownCard = computed(() => mergeRememberedCover(story.value.card, rememberedCover.value))
+
+  onLoad((query) => {
+    const read = (key: string): string => query[key]?.trim() ?? ''
+    const releaseId = read('releaseId')
+    Object.assign(source, { releaseId, shareToken: read('t') })
+    focusCommentId.value = read('commentId')
+    isSample.value = read('visualSeed') === '1'
+    rememberedCover.value = takeRememberedCover(releaseId)
+    const known = getHomeFeedStore()
+      .getSnapshot()
+      .cards.find((card) => card.releaseId === releaseId)
+    if (known) detail.showCard(known)
+    if (isSample.value) showSample()
+    else if (releaseId) void detail.load()
+    else detail.change({ availability: 'unavailable', message: '缺少作品标识' })
+  })
+
+  function showSample(): void {
+    const sample = sampleNovelDetail(source.releaseId)
+    const card = sample?.card ?? null
+    detail.change({ detail: sample, card, availability: card?.availability ?? 'empty', interactionState: 'guest' })
+  }
+
+  /** More people have read or shared the story. */
+  function takeNewCounts(releaseId: string): void {
+    if (releaseId !== source.releaseId || isSample.value) return
+    if (isShown) detail.refresh()
+    else isRefreshOwed = true
+  }
+
+  novelViewQualifiedListeners.add(takeNewCounts)
+  const stopShares = onStoryShareRecorded(takeNewCounts)
+  onScopeDispose(() => {
+    novelViewQualifiedListeners.delete(takeNewCounts)
+    stopShares()
+  })
+
+  onShow(() => {
+    isShown = true
+    if (isRefreshOwed) detail.refresh()
+    isRefreshOwed = false
+    // Shares that could not be counted yet are sent now.
+    if (source.releaseId && !isSample.value) void recordStoryShare(source.releaseId)
+  })
+  onHide(() => void (isShown = false))
+
+  async function read(): Promise<void> {
+    const { releaseId } = story.value.card ?? {}
+    if (!releaseId) return
+    const visualSeed = isSample.value ? '1' : ''
+    const outcome = await novelDetailConnections.openReader?.({ releaseId, t: source.shareToken, visualSeed })
+    isRefreshOwed ||= outcome?.ok === true && !isSample.value
+  }
+
+  /** Closes one thing at a time. */
+  function takeBack(): boolean {
+    if (isCommentsOpen.value) commentsBackRequest.value += 1
+    else if (isShareOpen.value) shareBackRequest.value += 1
+    else return false
+    return true
+  }
+
+  return {
+    ...{ source, story, phase, shownCard, rememberedCover, isSample, focusCommentId },
+    ...{ isShareOpen, isCommentsOpen, shareBackRequest, commentsBackRequest },
+    isLoading: detail.isLoading,
+    creatorEdition: detail.creatorEdition,
+    canRead: novelDetailConnections.openReader !== undefined,
+    read,
+    takeBack,
+    goBack: () => void goBackOrSwitchTab(HOME),
+    retry: () => void (isSample.value || detail.load()),
+    share: () => void (isShareOpen.value = Boolean(story.value.card?.releaseId.trim())),
+    askForLogin(): void {
+      const { releaseId } = source
+      const route = withQuery(NOVEL_DETAIL, { releaseId, commentId: focusCommentId.value })
+      void navigateToLogin(route, { gate: true })
+    },
+  }
+}

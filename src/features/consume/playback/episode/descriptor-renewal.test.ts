@@ -1,0 +1,132 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { lastOrder, openEpisodePlayer, playAt, sampleEpisode } from '../../../../../tests/support/episode-playback'
+import type { PlaybackDescriptor } from '../../content/playback-descriptor'
+
+const MINUTE_MS = 60_000
+
+beforeEach(() => void vi.useFakeTimers({ now: Date.parse('2026-12-01T08:00:00Z') }))
+afterEach(() => void vi.useRealTimers())
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+/** An episode that plays at 20 s, and a server that has fresh addresses for it. */
+async function watch(lifetimeMs = 10 * MINUTE_MS) {
+  const server = {
+    asked: 0,
+    delayMs: 0,
+    /** What comes in place of the fresh descriptor. */
+    answer: (fresh: PlaybackDescriptor): PlaybackDescriptor | null => fresh,
+  }
+  const playback = openEpisodePlayer({
+    async refreshDescriptor({ mediaId }) {
+      server.asked += 1
+      const fresh = sampleEpisode({ name: mediaId, version: server.asked + 1 })
+      if (server.delayMs) await pause(server.delayMs)
+      return server.answer(fresh)
+    },
+  })
+  playback.bindDescriptor(sampleEpisode({ lifetimeMs }))
+  await pass(0)
+  playAt(playback, 20)
+  const fail = (errCode: string) => playback.surface.value?.handlers.error({ detail: { errCode } })
+  return { server, playback, fail }
+}
+
+it.each([
+  [600_000, 540_000, 15_000],
+  [30_000, 1000, 15_000],
+  [11_000, 1000, 9000],
+  [500, 1000, 1000],
+])('renews addresses that last %i ms after %i ms, and tries again after %i ms', async (lifetimeMs, ...delays) => {
+  const { server } = await watch(lifetimeMs)
+  server.answer = () => null
+  for (const [count, delayMs] of delays.entries()) {
+    await pass(delayMs - 1)
+    expect(server.asked).toBe(count)
+    await pass(1)
+    expect(server.asked).toBe(count + 1)
+  }
+})
+
+it.each<[string, (fresh: PlaybackDescriptor) => PlaybackDescriptor | null]>([
+  ['fresh addresses', (fresh) => fresh],
+  ['nothing', () => null],
+  ['another version of the video', () => sampleEpisode({ generation: 2 })],
+  ['addresses that have ended', () => sampleEpisode({ lifetimeMs: 0 })],
+])('lets a video play on when the server has %s for it', async (_name, answer) => {
+  const { server, playback } = await watch(30_000)
+  server.answer = answer
+  await pass(1000)
+  expect([server.asked, lastOrder(playback)]).toEqual([1, 'rain-540p-1: play'])
+  expect(playback.snapshot.value).toMatchObject({ descriptorState: { status: 'available' }, canRetry: false })
+})
+
+it('goes on at the same second with a fresh address when the old one is refused, once', async () => {
+  const { server, playback, fail } = await watch()
+  fail('http_403')
+  await pass(0)
+  playback.surface.value?.handlers.ready()
+  expect(lastOrder(playback)).toBe('rain-540p-2: play from 20')
+  fail('http_403')
+  // Nothing that happens later may take the button away.
+  await pass(20 * MINUTE_MS)
+  expect(server.asked).toBe(1)
+  const descriptorState = { status: 'unavailable', reasonCode: 'http_403' }
+  expect(playback.snapshot.value).toMatchObject({ descriptorState, message: '暂不可播放', canRetry: true })
+})
+
+it('offers another try when the server has no fresh address for a refused one', async () => {
+  const { server, playback, fail } = await watch()
+  server.answer = () => null
+  fail('auth_expired')
+  await pass(20 * MINUTE_MS)
+  expect(server.asked).toBe(1)
+  const descriptorState = { status: 'unavailable', reasonCode: 'playback_refresh_failed' }
+  expect(playback.snapshot.value).toMatchObject({ descriptorState, canRetry: true })
+})
+
+it.each(['http_403', '3'])('takes the addresses that are on their way when the video fails with %s', async (code) => {
+  const { server, playback, fail } = await watch(30_000)
+  server.delayMs = 500
+  await pass(1200)
+  fail(code)
+  await pass(500)
+  playback.surface.value?.handlers.ready()
+  expect([server.asked, lastOrder(playback)]).toEqual([1, 'rain-540p-2: play from 20'])
+})
+
+it('plays on as soon as it may again, but never under the finger', async () => {
+  const { server, playback } = await watch()
+  server.answer = () => null
+  playback.setPageVisible(false)
+  playback.surface.value?.handlers.pause()
+  await pass(11 * MINUTE_MS)
+  playback.setPageVisible(true)
+  expect(lastOrder(playback)).toBe('rain-540p-1: pause')
+  server.answer = (fresh) => fresh
+  await pass(1000)
+  expect(lastOrder(playback)).toBe('rain-540p-1: play')
+  playAt(playback, 21)
+  playback.seekStart()
+  playback.surface.value?.handlers.pause()
+  await playback.refreshDescriptor()
+  expect(lastOrder(playback)).toBe('rain-540p-1: pause')
+})
+
+it('drops addresses that come when the next episode plays, which gets its own', async () => {
+  const { server, playback, fail } = await watch()
+  server.delayMs = 500
+  fail('http_403')
+  await pass(100)
+  playback.bindDescriptor(sampleEpisode({ name: 'night' }))
+  await pass(0)
+  fail('http_403')
+  await pass(400)
+  expect(playback.snapshot.value.descriptorState).toMatchObject({
+    status: 'refreshing',
+    previous: { mediaId: 'night' },
+  })
+  await pass(200)
+  expect([server.asked, lastOrder(playback)]).toEqual([2, 'night-540p-3: play'])
+})

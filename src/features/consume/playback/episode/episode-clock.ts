@@ -1,0 +1,33 @@
+import type { PlaybackClock, PlaybackClockSnapshot } from '../playback-clock'
+import type { EpisodePlaybackState } from './episode-playback-types'
+
+interface EpisodeClock extends PlaybackClock {
+  /** Calls every listener with the present moment. */
+  tell(): void
+}
+
+/** Where the episode stands, for everything that runs in step with it. */
+export function createEpisodeClock(state: EpisodePlaybackState): EpisodeClock {
+  const listeners = new Set<(snapshot: PlaybackClockSnapshot) => void>()
+
+  function getClockSnapshot(): PlaybackClockSnapshot {
+    const { player, seekGestureActive } = state
+    return {
+      positionMs: Math.max(0, Math.round(player.positionSeconds * 1000)),
+      advancing: player.state === 'playing' && !seekGestureActive && !player.isSeeking,
+      seekGestureActive,
+    }
+  }
+
+  return {
+    getClockSnapshot,
+    subscribeClock(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    tell(): void {
+      const snapshot = getClockSnapshot()
+      for (const listener of [...listeners]) listener(snapshot)
+    },
+  }
+}

@@ -1,0 +1,150 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
+import {
+  commentsPage,
+  openCommentServer,
+  sampleComment,
+  signIn,
+  signOut,
+  type CommentCall,
+  type CommentReply,
+} from '../../../../tests/support/comments'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { listReviewRows } from './review-rows'
+import { useReviewsPage } from './use-reviews-page'
+
+const review = (id: string, changes: object = {}) => sampleComment(id, { kind: 'drama_review', rating: 4, ...changes })
+const mineOf = (...items: object[]): CommentReply => ({ data: { asOf: '2026-12-22T08:00:00Z', items } })
+
+let answers: Record<string, CommentReply | (() => CommentReply)>
+let server: ReturnType<typeof openCommentServer>
+
+const keyOf = ({ method, path, query }: CommentCall): string => {
+  if (path.endsWith('/mine')) return 'mine'
+  if (method === 'POST') return 'post'
+  return query.focus_comment_id ? 'focus' : `page ${query.cursor ?? ''}`.trim()
+}
+
+beforeEach(() => {
+  answers = {
+    page: commentsPage([review('a'), review('b')], { nextCursor: '2' }),
+    'page 2': commentsPage([review('b', { body: '改过' }), review('c')]),
+    mine: { error: 'unauthorized' },
+  }
+  server = openCommentServer((call) => {
+    const answer = answers[keyOf(call)] ?? { error: 'not_scripted' }
+    return typeof answer === 'function' ? answer() : answer
+  })
+})
+afterEach(() => {
+  closePageSetups()
+  signOut()
+  messages.hideToast()
+  vi.unstubAllGlobals()
+})
+
+const settle = () => new Promise((resolve) => setTimeout(resolve, 20))
+
+async function open(query: Record<string, string> = {}) {
+  const page = openPageSetup(useReviewsPage, { releaseId: 'r1', ...query })
+  await settle()
+  const { own, shownReviews, list } = page.result
+  return {
+    ...page.result,
+    ids: () => listReviewRows(own.review.value, shownReviews.value).map(({ id }) => id),
+    message: () => list.value.message,
+    async loadMore() {
+      page.result.loadNext()
+      await settle()
+    },
+  }
+}
+
+it("lists the viewer's own review first, and every review once", async () => {
+  answers.mine = mineOf({ ...review('b'), state: 'visible' })
+  const page = await open()
+  expect(page.ids()).toEqual(['b', 'a'])
+  await page.loadMore()
+  expect(page.ids()).toEqual(['b', 'a', 'c'])
+})
+
+it('says nothing to guests of a review that they can not have', async () => {
+  const page = await open()
+  expect([page.own.message.value, page.own.review.value]).toEqual(['', null])
+  answers.mine = 'lost'
+  await page.loadOwn()
+  expect([page.own.message.value, page.ids()]).toEqual(['我的剧评暂时无法加载', ['a', 'b']])
+})
+
+it('keeps the review of a notice first when a later page holds it too', async () => {
+  answers.focus = commentsPage([review('c')])
+  const page = await open({ commentId: 'c' })
+  expect(page.ids()).toEqual(['c', 'a', 'b'])
+  await page.loadMore()
+  expect(page.ids()).toEqual(['c', 'a', 'b'])
+})
+
+it('knows no review when the notice was about a plain comment', async () => {
+  answers.focus = commentsPage([sampleComment('x')])
+  const page = await open({ commentId: 'x' })
+  expect([page.focus.message.value, page.focus.retryable.value, page.ids()]).toEqual([
+    '这条剧评已不可见',
+    false,
+    ['a', 'b'],
+  ])
+})
+
+it.each<[string, CommentReply, string]>([
+  ['that leads back to itself', commentsPage([review('z')], { nextCursor: '2' }), '剧评分页未更新，请重试'],
+  ['that does not come', 'lost', '这页剧评暂时加载失败，请重试'],
+])('keeps the list before a page %s, and asks for the same page again', async (_name, answer, message) => {
+  const second = answers['page 2']
+  answers['page 2'] = answer
+  const page = await open()
+  await page.loadMore()
+  expect([page.message(), page.ids()]).toEqual([message, ['a', 'b']])
+  if (second) answers['page 2'] = second
+  page.retry()
+  await settle()
+  expect([page.message(), page.ids()]).toEqual(['', ['a', 'b', 'c']])
+})
+
+it('empties when the drama is gone, and offers no retry', async () => {
+  answers.focus = commentsPage([review('c')])
+  const page = await open({ commentId: 'c' })
+  answers['page 2'] = { error: 'release_not_found' }
+  await page.loadMore()
+  expect(page.list.value).toMatchObject({ isInitialized: false, message: '作品已不可用', isRetryable: false })
+  expect(page.ids()).toEqual([])
+})
+
+it('tells a guest to sign in before writing, and keeps what was written', async () => {
+  answers.post = { error: 'unauthorized' }
+  const page = await open()
+  page.isWriting.value = true
+  await page.submit({ rating: 5, body: '好看' })
+  expect([messages.state.toast?.text, page.isWriting.value]).toEqual(['请先登录再发表评论', true])
+})
+
+it('lists a new review, and sends it once however often it is tapped', async () => {
+  signIn()
+  answers.mine = mineOf()
+  answers.post = { data: { commentId: 'new', state: 'visible' } }
+  const page = await open()
+  answers.mine = mineOf({ ...review('new'), state: 'visible' })
+  await Promise.all([page.submit({ rating: 5, body: '好看' }), page.submit({ rating: 5, body: '好看' })])
+  await settle()
+  expect([messages.state.toast?.text, page.isWriting.value, page.ids()[0]]).toEqual(['剧评已发布', false, 'new'])
+  const sent = server.calls.filter(({ method }) => method === 'POST').map(({ body }) => body)
+  expect(sent).toEqual([{ release_id: 'r1', body: '好看', kind: 'drama_review', rating: 5 }])
+})
+
+it('begins anew for somebody who signs in, and drops what the last one was writing', async () => {
+  const page = await open()
+  page.isWriting.value = true
+  answers.mine = mineOf({ ...review('mine'), state: 'visible' })
+  signIn()
+  expect([page.ids(), page.isWriting.value, page.isLoading.value]).toEqual([[], false, true])
+  await settle()
+  expect(page.ids()).toEqual(['mine', 'a', 'b'])
+})

@@ -1,0 +1,113 @@
+import { computed, onScopeDispose, ref, watch } from 'vue'
+import { getAccountState } from '@/features/account/account-state'
+import { showToast } from '@/platform/messages'
+import { goBackOrSwitchTab, onLoad } from '@/platform/page-host'
+import { createCommentSender } from '../comments/comment-sender'
+import { useFocusCommentLocator } from '../comments/focus-comment-locator'
+import { useSessionGeneration } from '../comments/use-session-generation'
+import type { NewReview } from '../detail/new-review'
+import { useReviewList } from './review-list'
+import { useOwnReview } from './use-own-review'
+
+const HOME = '/pages/consume/home'
+
+/** The page with all reviews of a drama. Call it in the page's setup. */
+export function useReviewsPage() {
+  const source = { releaseId: '', focusId: '' }
+  const releaseId = (): string => source.releaseId
+  const reviews = useReviewList(releaseId, reset)
+  const own = useOwnReview(releaseId)
+  const focus = useFocusCommentLocator(reset)
+  const send = createCommentSender()
+  const isWriting = ref(false)
+  const isSubmitting = ref(false)
+  const { list, isLoading } = reviews
+
+  /** The review that somebody was notified of. */
+  const focusReview = computed(() => {
+    const { target } = focus.thread.value ?? {}
+    return target?.kind === 'drama_review' ? target : null
+  })
+  /** It stands first when the first page didn't hold it, and stays there when a later one does. */
+  const pinnedId = ref('')
+  const isListed = (id: string): boolean => list.value.items.some(({ commentId }) => commentId === id)
+  watch([focusReview, () => list.value.isInitialized], ([review, isInitialized]) => {
+    pinnedId.value = review && isInitialized && !isListed(review.commentId) ? review.commentId : ''
+  })
+  const shownReviews = computed(() => {
+    const { items } = list.value
+    const review = focusReview.value
+    if (!review || pinnedId.value !== review.commentId) return items
+    const listed = items.find(({ commentId }) => commentId === review.commentId)
+    return [listed ?? review, ...items.filter((item) => item !== listed)]
+  })
+
+  function reset(message = ''): void {
+    focus.clear()
+    own.reset()
+    reviews.reset(message)
+  }
+
+  function loadFirst(): void {
+    void own.load()
+    void reviews.loadFirst()
+  }
+
+  async function locateFocus(): Promise<void> {
+    if (focus.loading.value) return
+    const found = await focus.locate(source.releaseId, source.focusId)
+    if (found && found.target.kind !== 'drama_review') focus.dismiss('这条剧评已不可见')
+  }
+
+  function loadAll(): void {
+    if (!source.releaseId) return
+    loadFirst()
+    void locateFocus()
+  }
+
+  onLoad((query) => {
+    source.releaseId = query.releaseId?.trim() ?? ''
+    source.focusId = query.commentId?.trim() ?? ''
+    if (source.releaseId) loadAll()
+    else reviews.reset('缺少作品标识，无法加载剧评')
+  })
+
+  watch(
+    useSessionGeneration(),
+    () => {
+      if (source.releaseId) reset()
+      isWriting.value = isSubmitting.value = false
+      loadAll()
+    },
+    { flush: 'sync' },
+  )
+
+  let isOver = false
+  onScopeDispose(() => (isOver = true))
+
+  async function submit({ rating, body }: NewReview): Promise<void> {
+    if (isSubmitting.value) return
+    const account = getAccountState()
+    const generation = account.getSessionGeneration()
+    isSubmitting.value = true
+    const result = await send({ releaseId: source.releaseId, body, kind: 'drama_review', rating })
+    if (isOver || account.getSessionGeneration() !== generation) return
+    isSubmitting.value = false
+    // What was written stays until it has arrived.
+    if (!result.ok) return void showToast({ text: result.error.message })
+    isWriting.value = false
+    showToast({ text: '剧评已发布' })
+    loadFirst()
+  }
+
+  return {
+    ...{ list, isLoading, own, focus, focusReview, shownReviews, isWriting, isSubmitting },
+    ...{ submit, locateFocus, loadNext: reviews.loadNext, loadOwn: own.load },
+    goBack: () => void goBackOrSwitchTab(HOME),
+    retry(): void {
+      if (isLoading.value || !list.value.isRetryable) return
+      if (reviews.hasFailedAtNext()) reviews.loadNext()
+      else loadFirst()
+    },
+  }
+}

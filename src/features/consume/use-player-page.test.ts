@@ -1,0 +1,204 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getAccountState } from '@/features/account/account-state'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { minorMode } from '@/features/minor-mode/minor-mode-state'
+import { playAt, sampleEpisode } from '../../../tests/support/episode-playback'
+import { sampleEntry } from '../../../tests/support/home-feed'
+import { openFeedApp, type FeedApp, type FeedReply } from '../../../tests/support/home-page'
+import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
+import { usePlayerPage } from './use-player-page'
+
+const EPISODES = ['e1', 'e2', 'e3', 'e4', 'e5']
+const TROUBLE: FeedReply = { status: 503, error: 'down' }
+const descriptorPath = (episodeId: string): string => `/api/v1/releases/rain/episodes/${episodeId}/playback-descriptor`
+
+function releaseOf(changes: object = {}): FeedReply {
+  const consumptionCapability = { kind: 'drama', state: 'ready', componentIds: EPISODES, episodeCount: 5 }
+  const publicContentCard = { ...sampleEntry('rain').publicContentCard, title: '雨夜归人' }
+  return { data: { publicContentCard, consumptionCapability, publishedAt: null, ...changes } }
+}
+
+let app: FeedApp
+let answers: FeedApp['server']['answers']
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openFeedApp()
+  answers = app.server.answers
+  answers['GET /api/v1/releases/rain'] = () => releaseOf()
+  for (const name of EPISODES) answers[`GET ${descriptorPath(name)}`] = () => ({ data: sampleEpisode({ name }) })
+  answers['POST /api/v1/reading-progress'] = () => ({ data: { data: { revision: 1 } } })
+  app.signIn('u1')
+})
+afterEach(() => {
+  closePageSetups()
+  app.close()
+  vi.useRealTimers()
+})
+
+const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
+const asked = (path: string) => app.server.calls.filter((call) => call.path === path)
+const reports = () => asked('/api/v1/reading-progress').map(({ body }) => `${body.component_id} at ${body.position}`)
+
+async function open(query: Record<string, string> = {}) {
+  const page = openPageSetup(usePlayerPage, { releaseId: 'rain', episodeId: 'e3', ...query })
+  await pass()
+  const { playback, model } = page.result
+  return {
+    ...page,
+    player: page.result,
+    async watch(seconds: number) {
+      playback.surface.value?.handlers.framePresented(seconds)
+      playAt(playback, seconds)
+      await pass(300)
+    },
+    async end() {
+      playback.surface.value?.handlers.ended()
+      await pass()
+    },
+    shown: () => [model.value?.title, model.value?.episodeId, playback.snapshot.value.descriptorState.status].join(' '),
+    told: () => [playback.snapshot.value.message, playback.snapshot.value.canRetry],
+  }
+}
+
+it('plays the episode that was asked for, or the first one', async () => {
+  const page = await open()
+  expect(page.shown()).toBe('雨夜归人 e3 available')
+  expect(page.player.playback.surface.value?.sourceUrl).toContain('/e3-540p')
+  expect((await open({ episodeId: '' })).shown()).toBe('雨夜归人 e1 available')
+})
+
+it.each<[string, FeedReply, FeedReply | null, [string, boolean]]>([
+  ['a withdrawn work', { status: 404, error: 'release_delisted' }, null, ['作品已下架', false]],
+  ['a work for others', { status: 403, error: 'forbidden' }, null, ['当前剧集无法观看', false]],
+  ['a server in trouble', TROUBLE, null, ['播放资源不可用', true]],
+  [
+    'an episode that was taken away',
+    releaseOf({ consumptionCapability: { state: 'ready' } }),
+    null,
+    ['播放资源不可用', true],
+  ],
+  ['a refused address', releaseOf(), { status: 403, error: 'forbidden' }, ['当前剧集无法观看', false]],
+  ['an episode that was withdrawn', releaseOf(), { status: 410, error: 'release_delisted' }, ['作品已下架', false]],
+])('says so for %s', async (_name, release, descriptor, told) => {
+  answers['GET /api/v1/releases/rain'] = () => release
+  if (descriptor) answers[`GET ${descriptorPath('e3')}`] = () => descriptor
+  const page = await open()
+  expect(page.told()).toEqual(told)
+  expect(page.player.playback.surface.value).toBeNull()
+})
+
+it('tells the server the end of an episode before anything of the next one', async () => {
+  const page = await open()
+  await page.watch(58)
+  answers['POST /api/v1/reading-progress'] = () => {
+    app.server.latencyMs = 4000
+    return { data: { data: { revision: 1 } } }
+  }
+  await page.end()
+  app.server.latencyMs = 100
+  expect(page.player.model.value?.episodeId).toBe('e4')
+  await page.watch(2)
+  await pass(2000)
+  expect(reports()).toEqual(['e3 at 58'])
+  await pass(10_000)
+  expect(reports()).toEqual(['e3 at 58', 'e4 at 2'])
+})
+
+it('goes on to the next episode only once nothing lies over the player', async () => {
+  const page = await open()
+  await page.watch(58)
+  page.player.openComments()
+  await page.end()
+  expect(page.player.model.value?.episodeId).toBe('e3')
+  page.player.closeComments()
+  await pass()
+  expect(page.shown()).toBe('雨夜归人 e4 available')
+})
+
+it('drops what an older load still answers', async () => {
+  const page = await open()
+  await page.watch(3)
+  app.server.latencyMs = 3000
+  page.player.swipeTo('e4')
+  await pass(500)
+  app.server.latencyMs = 100
+  page.player.swipeTo('e5')
+  await pass(5000)
+  expect(page.shown()).toBe('雨夜归人 e5 available')
+  expect(page.player.playback.surface.value?.sourceUrl).toContain('/e5-540p')
+})
+
+it('starts anew for the next viewer', async () => {
+  const page = await open()
+  await page.watch(3)
+  app.server.latencyMs = 2000
+  getConsumerSession().clearSession()
+  getAccountState().logout()
+  expect(page.player.model.value).toBeNull()
+  await pass(5000)
+  expect(page.shown()).toBe('雨夜归人 e3 available')
+  expect(page.player.isSignedIn.value).toBe(false)
+})
+
+it('stops when the viewing time is used up, and goes on at the same place', async () => {
+  const page = await open()
+  await page.watch(20)
+  const status = { enabled: true, roundStartedAtMs: 1, remainingMs: 60_000, serverTimeMs: Date.now(), playableMs: 0 }
+  Object.assign(minorMode.state, { status, subject: 'u1' })
+  expect(page.player.playback.surface.value).toBeNull()
+  Object.assign(minorMode.state, { status: { ...status, playableMs: 60_000 } })
+  await pass()
+  expect(page.shown()).toBe('雨夜归人 e3 available')
+  page.player.playback.surface.value?.handlers.ready()
+  await pass()
+  expect(page.player.playback.command.value?.positionSeconds).toBe(20)
+})
+
+it.each([
+  ['wifi', ['e2', 'e4']],
+  ['3g', []],
+] as const)('prepares the neighbours once on %s', async (network, prepared) => {
+  app.setNetwork(network)
+  const page = await open()
+  for (const second of [1, 2, 3, 4]) await page.watch(second)
+  expect(EPISODES.filter((episodeId) => episodeId !== 'e3' && asked(descriptorPath(episodeId)).length > 0)).toEqual(
+    prepared,
+  )
+  expect(asked(descriptorPath('e4')).length).toBeLessThan(2)
+})
+
+it('closes one thing with each way back, and the player last', async () => {
+  const page = await open({ clean: '1' })
+  page.player.openComments()
+  page.player.goBack()
+  expect([page.player.commentsBackRequest.value, page.player.isCleanMode.value]).toEqual([1, true])
+  page.player.closeComments()
+  page.player.openSelector()
+  page.player.goBack()
+  expect([page.player.isSelectorOpen.value, page.player.isCleanMode.value]).toEqual([false, true])
+  page.player.goBack()
+  expect([page.player.isCleanMode.value, app.opened]).toEqual([false, []])
+  page.player.goBack()
+  expect(app.opened).toEqual(['/pages/consume/home'])
+})
+
+it('only finds out what became of a like that nobody confirmed', async () => {
+  let viewerLiked = false
+  answers['GET /api/v1/releases/rain'] = () => releaseOf({ viewerLiked })
+  answers['POST /api/v1/likes'] = () => {
+    viewerLiked = true
+    return TROUBLE
+  }
+  const page = await open()
+  answers['GET /api/v1/releases/rain'] = () => TROUBLE
+  void page.player.like()
+  await pass()
+  expect([app.toast(), page.player.engagement.like.isUnconfirmed]).toEqual(['未能确认点赞，请重试', true])
+
+  answers['GET /api/v1/releases/rain'] = () => releaseOf({ viewerLiked })
+  void page.player.like()
+  await pass()
+  expect([app.toast(), page.player.engagement.like]).toEqual(['已点赞', { isOn: true, isUnconfirmed: false }])
+  expect(asked('/api/v1/likes')).toHaveLength(1)
+})

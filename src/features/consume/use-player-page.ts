@@ -1,0 +1,241 @@
+import { computed, onScopeDispose, watch } from 'vue'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { navigateToLogin } from '@/features/account/session-guard'
+import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
+import { withQuery } from '@/lib/query'
+import { showToast } from '@/platform/messages'
+import { onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
+import { fetchPlaybackDescriptor } from './content/fetch-playback-descriptor'
+import type { PlaybackDescriptor } from './content/playback-descriptor'
+import { cancelEntryWarmup } from './playback/entry-video/entry-warmup'
+import type { EpisodePlaybackSnapshot } from './playback/episode/episode-playback-types'
+import { buildEpisodePlayerModel } from './player/episode-player-model'
+import { useEdgeBack } from './player/page/edge-back'
+import { createEpisodeAnalytics } from './player/page/episode-analytics'
+import { createEpisodeLoading } from './player/page/episode-loading'
+import { createEpisodeNeighbours } from './player/page/episode-neighbours'
+import { createEpisodeSwitching } from './player/page/episode-switching'
+import { useMinorModePause } from './player/page/minor-mode-pause'
+import { followPhone } from './player/page/page-listeners'
+import { readPlayerPageQuery } from './player/page/page-query'
+import { feedPictureOf, startPlayerPage } from './player/page/page-start'
+import { createPlayerBack } from './player/page/player-back'
+import { createPlayerEngagement } from './player/page/player-engagement'
+import { createPlayerPageMemory, createPlayerPageView, type PlayerPageCore } from './player/page/player-page-core'
+import { createPlayerSession } from './player/page/player-session'
+import { createProgressTracking } from './player/page/progress-tracking'
+import { useViewingCount } from './player/page/viewing-count'
+import { useEpisodeDanmaku, useEpisodePlayback } from './use-episode-playback'
+import { useVideoPresentation } from './use-video-presentation'
+
+const PLAYER = '/pages/consume/player'
+const DRAMA_DETAIL = '/pages/consume/drama-detail'
+
+/** Plays the episodes of a work for the page that shows them. Call it in the page's setup; it ends with the page. */
+export function usePlayerPage() {
+  const host = __PHONE__ ? 'app' : 'browser'
+  const view = createPlayerPageView()
+  const memory = createPlayerPageMemory(getConsumerSession().captureSession())
+  const playback = useEpisodePlayback({
+    host,
+    refreshDescriptor,
+    nativeEntryActive: () => view.entryVideo.value !== null,
+  })
+  const presentation = useVideoPresentation(playback.surface, () => view.model.value?.episodeId ?? null, {
+    keepLandscapeOnEpisodeChange: true,
+  })
+  const danmaku = useEpisodeDanmaku(playback)
+
+  async function refreshDescriptor(current: PlaybackDescriptor): Promise<PlaybackDescriptor | null> {
+    const { releaseId, episodeId, shareToken } = memory
+    const watchContinuation = current.watchGrant?.token
+    const options = { watchContinuation, shareToken: shareToken ?? undefined }
+    const result = await fetchPlaybackDescriptor(releaseId, episodeId, options)
+    return result.ok ? result.data : null
+  }
+
+  const core: PlayerPageCore = {
+    view,
+    memory,
+    playback,
+    danmaku,
+    isLandscape: () => presentation.fullscreen.value,
+    buildModel: (request) => buildEpisodePlayerModel({ host, ...request }),
+    load: (releaseId, episodeId, options) => loading.load(releaseId, episodeId, options),
+    reload: () => void loading.load(memory.releaseId, memory.episodeId),
+    checkSession: (reloads) => session.check(reloads),
+    openComments(focusCommentId = '') {
+      if (minorModeEnabled.value || minorModeBlock.value) return
+      view.focusCommentId.value = focusCommentId
+      view.isCommentsOpen.value = true
+    },
+    closeComments() {
+      view.isCommentsOpen.value = false
+      view.focusCommentId.value = ''
+    },
+  }
+  const heartbeat = useViewingCount(core)
+  const neighbours = createEpisodeNeighbours(core)
+  const progress = createProgressTracking()
+  const analytics = createEpisodeAnalytics(core)
+  const loading = createEpisodeLoading(core, { analytics, neighbours, progress })
+  const switching = createEpisodeSwitching(core, { analytics, neighbours, progress })
+  const session = createPlayerSession(core, { neighbours, progress })
+  const engagement = createPlayerEngagement(core, askForLogin)
+  const back = createPlayerBack(core, presentation.exitLandscape)
+  const edgeBack = useEdgeBack(() => memory.isEnteredFromHome || presentation.fullscreen.value, back.goBack)
+  useMinorModePause(core, { neighbours, heartbeat })
+  let stopPhone: (() => void) | undefined
+  let wantsLandscape = false
+  let lastState = playback.snapshot.value.player.state
+
+  const hasDrawer = computed(
+    () =>
+      view.isShareOpen.value ||
+      view.isCommentsOpen.value ||
+      view.isSelectorOpen.value ||
+      danmaku.state.value.composerOpen,
+  )
+
+  function askForLogin(): void {
+    const { releaseId, episodeId } = memory
+    if (!releaseId) return
+    const route = withQuery(PLAYER, { releaseId, episodeId, clean: view.isCleanMode.value ? '1' : null })
+    void navigateToLogin(route, { gate: true })
+  }
+
+  function observe(snapshot: EpisodePlaybackSnapshot): void {
+    const { player } = snapshot
+    const hasJustEnded = player.state === 'ended' && lastState !== 'ended'
+    const hasJustPaused = player.state === 'paused' && lastState !== 'paused'
+    lastState = player.state
+    progress.observe(player, hasJustEnded)
+    if (player.firstFrameObserved) takeFirstFrame()
+    if (player.state !== 'ended') memory.nextEpisodeId = null
+    neighbours.observe(snapshot, hasJustPaused)
+    if (hasJustEnded) switching.takeEnd()
+  }
+
+  function takeFirstFrame(): void {
+    const { releaseId, episodeId, resume, isDanmakuBound } = memory
+    const isResumed = resume?.releaseId === releaseId && resume.episodeId === episodeId
+    if (isResumed && !minorModeBlock.value) memory.resume = null
+    if (isDanmakuBound || minorModeEnabled.value || !releaseId || !episodeId) return
+    memory.isDanmakuBound = true
+    danmaku.bind(releaseId, episodeId)
+  }
+
+  watch(playback.snapshot, observe, { flush: 'sync' })
+  watch([playback.snapshot, view.isVisible, minorModeBlock, playback.visibleFrameGeneration], analytics.synchronize, {
+    flush: 'sync',
+  })
+  watch(
+    [view.isShareOpen, view.isCommentsOpen, view.isSelectorOpen, presentation.fullscreen, danmakuIsWritten],
+    switching.tryAutoAdvance,
+  )
+  watch([view.isVisible, presentation.landscapeRatio], ([isVisible, ratio]) => {
+    if (!wantsLandscape || !isVisible || ratio === null) return
+    wantsLandscape = false
+    presentation.enterLandscape()
+  })
+
+  function danmakuIsWritten(): boolean {
+    return danmaku.state.value.composerOpen
+  }
+
+  onLoad(async (raw) => {
+    memory.isEnteredFromHome = raw.source === 'home-feed'
+    view.entryPicture.value = feedPictureOf(raw.releaseId)
+    await refreshMinorModeStatus()
+    if (memory.isUnloaded) return cancelEntryWarmup(raw.entryVideo ?? '')
+    wantsLandscape = raw.landscape === '1'
+    stopPhone = followPhone(neighbours)
+    startPlayerPage(core, readPlayerPageQuery(raw, minorModeEnabled.value))
+  })
+  onShow(() => {
+    neighbours.show()
+    view.isVisible.value = true
+    back.forgetLeaving()
+    core.checkSession(true)
+    if (!minorModeBlock.value) playback.setPageVisible(true)
+    if (!minorModeEnabled.value) danmaku.show()
+  })
+  onHide(() => {
+    view.isVisible.value = false
+    heartbeat.pause()
+    edgeBack.touchcancel()
+    memory.nextEpisodeId = null
+    neighbours.reset()
+    playback.setPageVisible(false)
+    progress.hide()
+    danmaku.hide()
+  })
+  onUnload(dispose)
+  onScopeDispose(dispose)
+
+  function dispose(): void {
+    if (memory.isUnloaded) return
+    analytics.dispose()
+    if (view.entryVideo.value) cancelEntryWarmup(view.entryVideo.value.token)
+    memory.isUnloaded = true
+    session.dispose()
+    engagement.dispose()
+    neighbours.reset()
+    memory.access = null
+    memory.generation += 1
+    stopPhone?.()
+    progress.dispose()
+    danmaku.dispose()
+    playback.dispose()
+  }
+
+  return {
+    ...view,
+    playback,
+    presentation,
+    neighbours,
+    danmaku,
+    hasDrawer,
+    edgeBack,
+    goBack: back.goBack,
+    askForLogin,
+    closeComments: core.closeComments,
+    like: () => engagement.toggle('like'),
+    favorite: () => engagement.toggle('favorite'),
+    retry: core.reload,
+    pickEpisode: switching.pick,
+    swipeTo(episodeId: string): void {
+      const { releaseId } = view.model.value ?? {}
+      if (releaseId !== undefined) switching.switchEpisode(releaseId, episodeId, 'swipe')
+    },
+    /** The cards have come to rest. */
+    settle(episodeId: string): void {
+      if (view.jumpTargetId.value === episodeId) view.jumpTargetId.value = null
+    },
+    /** The native player gave up: the page's own video goes on where it was. */
+    replaceEntryVideo(surfaceId: string, positionSeconds?: number): void {
+      if (surfaceId !== playback.surface.value?.surfaceId) return
+      view.entryVideo.value = null
+      if (positionSeconds !== undefined) playback.rebindSurface(surfaceId, positionSeconds)
+    },
+    openDetail: () => void openPage(DRAMA_DETAIL, { releaseId: view.model.value?.releaseId }),
+    toggleCleanMode(): void {
+      if (view.model.value) view.isCleanMode.value = !view.isCleanMode.value
+    },
+    openShare(): void {
+      if (view.model.value?.releaseId.trim()) view.isShareOpen.value = true
+    },
+    openComments(): void {
+      if (view.model.value?.releaseId) core.openComments()
+    },
+    openSelector(): void {
+      const model = view.model.value
+      if (!model) return
+      if (model.episodeIds.length === 0) return void showToast({ text: '暂无可选集分集' })
+      view.isShareOpen.value = false
+      core.closeComments()
+      view.isSelectorOpen.value = true
+    },
+  }
+}
