@@ -20,12 +20,14 @@ export default defineConfig(({ mode, command, isPreview }) => {
           LUMO_BUILD_MODE: 'development',
         }
       : {}
+  const settings = buildSettingsFrom({ ...development, ...process.env })
 
   return {
     plugins: [vue(), localService({ isPhone })],
     define: {
       __PHONE__: JSON.stringify(isPhone),
-      __BUILD_SETTINGS__: JSON.stringify(buildSettingsFrom({ ...development, ...process.env })),
+      __HOME_AD_PROBE__: JSON.stringify(isPhone && settings.LUMO_HOME_AD_PROBE === '1'),
+      __BUILD_SETTINGS__: JSON.stringify(settings),
     },
     resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
     server: { port, strictPort: true },

@@ -9,6 +9,7 @@ export default defineConfig({
   plugins: [vue()],
   define: {
     __PHONE__: 'true',
+    __HOME_AD_PROBE__: 'false',
     __BUILD_SETTINGS__: JSON.stringify(buildSettingsFrom({})),
   },
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },

@@ -40,7 +40,7 @@ export function createApp(): { app: VueApp } {
 
 async function start(): Promise<void> {
   if (!(await whenShellReady())) return
-  const onlyPage = __PHONE__ && readOwnWindowPage()
+  const onlyPage = __HOME_AD_PROBE__ && readOwnWindowPage()
   if (onlyPage) return (await import('@/runtime/window-page')).openWindowPage(onlyPage)
   const { app } = createApp()
   startPageHost({ pages: pageLoader, hooks: appHooks })

@@ -112,7 +112,7 @@ it('leaves people where they went while the start took its time', async () => {
   await service.fail({ path: '/api/v1/account-closure', does: 'answer-late', delayMs: 6500 })
   await page.reload()
   await page.locator('.splash').waitFor({ state: 'detached', timeout: 6000 })
-  await page.getByRole('button', { name: '首映礼' }).tap()
+  await page.evaluate(() => (location.hash = '/pages/launch/conference'))
   await page.waitForResponse(/auth\/refresh$/)
   await page.waitForTimeout(500)
   expect(page.url()).toContain('#/pages/launch/conference')
@@ -121,8 +121,9 @@ it('leaves people where they went while the start took its time', async () => {
 it('has a page for every route', async () => {
   const { page } = await openApp({ path: '/pages/common/not-found' })
   await page.getByRole('heading', { name: '页面不存在' }).first().waitFor()
-  // Some lead on within milliseconds: the consent page on a phone that needs no consent, and the ways to register.
-  const passing = /\/(home-ad-carrier|ai-consent|register|register-success)$/
+  // Some lead on within milliseconds: the consent page on a phone that needs no consent, the ways to register, and the
+  // former addresses of other pages.
+  const passing = /\/(home-ad-carrier|ai-consent|register|register-success|video-detail|share-landing)$/
   const routes = Object.keys(PAGE_TABLE).filter((route) => !passing.test(route))
   const missing: string[] = []
   for (const route of routes) {

@@ -3,8 +3,9 @@ import { PAGE_TABLE } from '@/lib/routes/page-table'
 
 type PageModule = { default: Component }
 
-// A page is loaded when it is first opened. A route whose page isn't there yet shows the not-found page.
-const modules = import.meta.glob<PageModule>('../pages/*/*.vue')
+// A page is loaded when it is first opened. A route whose page isn't there yet shows the not-found page. The page in the
+// home ad's window is never opened here.
+const modules = import.meta.glob<PageModule>(['../pages/*/*.vue', '!../pages/consume/home-ad-carrier.vue'])
 
 const loaders = Object.fromEntries(
   Object.entries(modules).map(([file, load]) => [file.slice('../'.length, -'.vue'.length), load]),

@@ -31,6 +31,8 @@ export const pageNavigator = createPageNavigator({
   rootEntryNumber: () => (hasStarted.value ? 0 : Math.max(0, ENTRY_AT_LOAD?.number ?? 0)),
 })
 
+export const loadPageCode = async (route: string): Promise<unknown> => findPage(route)?.()
+
 async function draw(pages: OpenPages): Promise<void> {
   drawnPages.value = pages
   updateAddress()

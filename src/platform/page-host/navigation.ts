@@ -1,5 +1,5 @@
 import { encodeQuery, parseQuery, withQuery, type QueryRecord } from '@/lib/query'
-import { pageEvents, pageNavigator, updateAddress } from './host'
+import { loadPageCode, pageEvents, pageNavigator, updateAddress } from './host'
 import type { NavigationCall, NavigationInterceptor, NavigationOutcome, PageHooks, PageRecord } from './page-types'
 
 // Paths begin with a slash. Every call resolves once the page is ready, or tells why there is none; none rejects.
@@ -22,6 +22,12 @@ export function relaunchPage(path: string, query: QueryRecord = {}): Promise<Nav
 /** Brings one of the five tab pages to the front, as it was left. It takes no query. */
 export function switchTab(path: string): Promise<NavigationOutcome> {
   return pageNavigator.run({ kind: 'switchTab', url: path })
+}
+
+/** Has a page's code ready when the viewer will probably open it next. */
+export function expectPage(path: string): void {
+  // Whoever opens it tries again.
+  loadPageCode(path.slice(1)).catch(() => undefined)
 }
 
 export function goBack(count = 1): Promise<NavigationOutcome> {

@@ -1,3 +1,4 @@
+import { expectPage } from '@/platform/page-host'
 import type { FeedContentItem } from '../../content/feed-item'
 import { episodeDescriptorSource, type PreparedEpisode } from '../../playback/episode/episode-descriptor-source'
 import type { EntryIdentity } from '../../playback/entry-video/entry-warmup'
@@ -65,6 +66,7 @@ export function createEpisodeHandoffPreparer(
   function prepare(): void {
     timer = undefined
     if (!target) return
+    expectPage('/pages/consume/player')
     prepared ??= source.prepare(target.releaseId, target.episodeId)
     if (!entryVideo || !mayWarm || Date.now() >= prepared.validUntilMs) return
     isWarmed = true
