@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+import { startDevelopmentServer } from './support/development-server'
+
+/** The comments that the kit shows, over the local back end. */
+async function openComments(name: string, pose: Record<string, string> = {}) {
+  const origin = await startDevelopmentServer('phone')
+  const app = await openApp({ origin, file: 'dev/kit/phone.html', as: 'linwan', pose: { keyboard: 'touch', ...pose } })
+  const tap = (label: string | RegExp) => app.page.getByRole('button', { name: label, exact: true }).first().tap()
+  await tap(name)
+  const sheet = app.page.getByRole('dialog', { name: '评论', exact: true })
+  await sheet.getByRole('article').first().waitFor()
+  return { ...app, tap, sheet }
+}
+
+it('shows a comment once whose answer was lost, and reports and blocks from others', async () => {
+  const { page, service, sheet, tap } = await openComments('首页评论')
+  await service.fail({ path: '/api/v1/comments', method: 'POST', does: 'drop-answer' })
+  await tap('写评论')
+  await page.getByRole('textbox', { name: '写评论' }).fill('雨停了，人还在。')
+  await page.getByRole('dialog', { name: '写评论' }).getByRole('button', { name: '发送' }).tap()
+  await sheet.getByRole('article').first().getByText('雨停了，人还在。').waitFor()
+  expect(await sheet.getByText('雨停了，人还在。').count()).toBe(1)
+  expect(await sheet.getByRole('button', { name: '写评论' }).textContent()).toContain('有趣的评论千万条')
+
+  await tap('更多操作')
+  await page.getByRole('button', { name: '举报', exact: true }).last().tap()
+  await page.getByRole('dialog', { name: '内容举报' }).getByRole('button', { name: '关闭' }).tap()
+  await tap('更多操作')
+  await tap('拉黑用户')
+  await tap('拉黑')
+  await page.getByText('已加入黑名单').waitFor()
+  expect(await service.call('GET', '/dev/blocks')).toHaveLength(1)
+})
+
+it("answers somebody from the phone's own text field", async () => {
+  const { page, sheet, tap } = await openComments('播放页评论', { 'comment-input': 'native' })
+  await tap(/^回复./)
+  const field = page.getByRole('textbox', { name: '原生评论输入' })
+  await expect.poll(() => field.getAttribute('placeholder')).toMatch(/^回复/)
+  await field.fill('同感')
+  await field.press('Enter')
+  await sheet.getByText('收起回复').waitFor()
+  await sheet.getByRole('article').nth(1).getByText('同感').waitFor()
+  await expect.poll(() => field.inputValue()).toBe('')
+})

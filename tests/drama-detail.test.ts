@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+
+const DRAMA = '/pages/consume/drama-detail?releaseId=drama-umbrella'
+
+it('leads from a drama to another one of its author, and back to where the viewer was', async () => {
+  const { page } = await openApp({ as: 'linwan', path: DRAMA })
+  // Other dramas are offered once the server has answered; the feed may have lent the page a card before.
+  await page.getByRole('button', { name: '开始播放' }).waitFor()
+  const reviews = page.getByRole('tab', { name: '剧评' })
+  await reviews.tap()
+  await page.getByRole('button', { name: '查看视频切换' }).tap()
+  const cards = page.getByRole('button', { name: /^查看《.*》视频信息$/ })
+  await expect.poll(() => cards.count()).toBe(3)
+
+  await page.getByRole('button', { name: '返回视频信息' }).tap()
+  expect(await reviews.getAttribute('aria-selected')).toBe('true')
+
+  await page.getByRole('button', { name: '查看视频切换' }).tap()
+  await expect.poll(() => cards.count()).toBe(3)
+  // The first tap brings the second drama to the centre, the next one opens it.
+  await page.getByRole('button', { name: '切到第2部' }).tap()
+  const title = await page.locator('[aria-current] h2').textContent()
+  await page.getByRole('button', { name: '继续播放' }).tap()
+  await expect.poll(() => page.getByRole('heading', { level: 1 }).last().textContent()).toBe(title)
+})
+
+it('posts a review, and lets a guest keep what they wrote', async () => {
+  const write = async (person?: string) => {
+    const { page } = await openApp({ as: person, path: DRAMA })
+    await page.getByRole('tab', { name: '剧评' }).tap()
+    await page.getByRole('button', { name: '写剧评' }).tap()
+    await page.getByRole('button', { name: '5 星' }).tap()
+    await page.getByRole('textbox', { name: '剧评内容' }).fill('红伞撑开的那一刻，我就知道值了。')
+    await page.getByRole('button', { name: '发表剧评' }).tap()
+    return page
+  }
+  const guest = await write()
+  await guest.getByText('请先登录再发表评论').waitFor()
+  expect(await guest.getByRole('textbox', { name: '剧评内容' }).inputValue()).toContain('红伞')
+
+  const page = await write('suye')
+  await page.getByText('剧评已发布').waitFor()
+  await page.getByRole('article').filter({ hasText: '红伞撑开的那一刻' }).waitFor()
+})
