@@ -32,6 +32,12 @@ export default defineConfig(({ mode, command, isPreview }) => {
     resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
     server: { port, strictPort: true },
     preview: { port, strictPort: true },
-    build: { outDir: `dist/${isPhone ? 'phone' : 'web'}`, target: 'es2022', emptyOutDir: true },
+    build: {
+      outDir: `dist/${isPhone ? 'phone' : 'web'}`,
+      target: 'es2022',
+      emptyOutDir: true,
+      // Every start opens the home page. In one file it is there much sooner than in fifty small ones.
+      rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'home', test: /pages\/consume\/home\.vue/ }] } } },
+    },
   }
 })

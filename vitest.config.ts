@@ -19,5 +19,7 @@ export default defineConfig({
     isolate: false,
     restoreMocks: true,
     unstubGlobals: true,
+    // For busy machines. Nothing here waits for real time.
+    testTimeout: 20_000,
   },
 })

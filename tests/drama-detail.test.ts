@@ -25,6 +25,15 @@ it('leads from a drama to another one of its author, and back to where the viewe
   await expect.poll(() => page.getByRole('heading', { level: 1 }).last().textContent()).toBe(title)
 })
 
+it('has room for many episodes', async () => {
+  const { page } = await openApp({ as: 'linwan', path: DRAMA })
+  await page.getByRole('button', { name: '开始播放' }).tap()
+  const cancel = page.getByRole('button', { name: '取消' })
+  await expect.poll(async () => (await cancel.boundingBox())?.y).toBeLessThan(844)
+  await page.getByRole('button', { name: '第 24 集' }).tap()
+  await expect.poll(() => page.url()).toContain('episodeId=drama-umbrella-e24')
+})
+
 it('posts a review, and lets a guest keep what they wrote', async () => {
   const write = async (person?: string) => {
     const { page } = await openApp({ as: person, path: DRAMA })

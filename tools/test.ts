@@ -6,6 +6,8 @@ interface Step {
   command: string
   /** Where the step writes its results when it runs tests. */
   report?: string
+  /** Runs when all others are done: a browser that plays videos can't keep time on a busy machine. */
+  isAlone?: true
 }
 
 interface Outcome {
@@ -28,6 +30,7 @@ const STEPS: Step[] = [
     name: 'production builds and browser tests',
     command: 'vitest run --config tests/vitest.config.ts',
     report: '.cache/browser-tests.json',
+    isAlone: true,
   },
 ]
 
@@ -68,7 +71,8 @@ async function readReport(file: string): Promise<{ passed: number; failed: numbe
 }
 
 await mkdir('.cache', { recursive: true })
-const outcomes = await Promise.all(STEPS.map(run))
+const outcomes = await Promise.all(STEPS.filter(({ isAlone }) => !isAlone).map(run))
+for (const step of STEPS.filter(({ isAlone }) => isAlone)) outcomes.push(await run(step))
 for (const { failed, output } of outcomes) if (failed) console.log(`\n${output.trim()}`)
 const sum = (key: 'passed' | 'failed'): number => outcomes.reduce((total, outcome) => total + outcome[key], 0)
 console.log(`\n${sum('passed')} passed, ${sum('failed')} failed`)

@@ -2,33 +2,25 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { minorMode } from '@/features/minor-mode/minor-mode-state'
-import { playAt, sampleEpisode } from '../../../tests/support/episode-playback'
-import { sampleEntry } from '../../../tests/support/home-feed'
-import { openFeedApp, type FeedApp, type FeedReply } from '../../../tests/support/home-page'
-import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
-import { usePlayerPage } from './use-player-page'
+import { lastOrder, sampleEpisode } from '../../../tests/support/episode-playback'
+import type { FeedApp, FeedReply } from '../../../tests/support/home-page'
+import { closePageSetups } from '../../../tests/support/page-setup'
+import {
+  descriptorPath,
+  EPISODES,
+  openPlayerApp,
+  openPlayerPage as open,
+  releaseOf,
+} from '../../../tests/support/player-page'
 
-const EPISODES = ['e1', 'e2', 'e3', 'e4', 'e5']
 const TROUBLE: FeedReply = { status: 503, error: 'down' }
-const descriptorPath = (episodeId: string): string => `/api/v1/releases/rain/episodes/${episodeId}/playback-descriptor`
-
-function releaseOf(changes: object = {}): FeedReply {
-  const consumptionCapability = { kind: 'drama', state: 'ready', componentIds: EPISODES, episodeCount: 5 }
-  const publicContentCard = { ...sampleEntry('rain').publicContentCard, title: '雨夜归人' }
-  return { data: { publicContentCard, consumptionCapability, publishedAt: null, ...changes } }
-}
-
 let app: FeedApp
 let answers: FeedApp['server']['answers']
 
 beforeEach(() => {
   vi.useFakeTimers()
-  app = openFeedApp()
+  app = openPlayerApp()
   answers = app.server.answers
-  answers['GET /api/v1/releases/rain'] = () => releaseOf()
-  for (const name of EPISODES) answers[`GET ${descriptorPath(name)}`] = () => ({ data: sampleEpisode({ name }) })
-  answers['POST /api/v1/reading-progress'] = () => ({ data: { data: { revision: 1 } } })
-  app.signIn('u1')
 })
 afterEach(() => {
   closePageSetups()
@@ -38,28 +30,8 @@ afterEach(() => {
 
 const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
 const asked = (path: string) => app.server.calls.filter((call) => call.path === path)
-const reports = () => asked('/api/v1/reading-progress').map(({ body }) => `${body.component_id} at ${body.position}`)
-
-async function open(query: Record<string, string> = {}) {
-  const page = openPageSetup(usePlayerPage, { releaseId: 'rain', episodeId: 'e3', ...query })
-  await pass()
-  const { playback, model } = page.result
-  return {
-    ...page,
-    player: page.result,
-    async watch(seconds: number) {
-      playback.surface.value?.handlers.framePresented(seconds)
-      playAt(playback, seconds)
-      await pass(300)
-    },
-    async end() {
-      playback.surface.value?.handlers.ended()
-      await pass()
-    },
-    shown: () => [model.value?.title, model.value?.episodeId, playback.snapshot.value.descriptorState.status].join(' '),
-    told: () => [playback.snapshot.value.message, playback.snapshot.value.canRetry],
-  }
-}
+const reports = () =>
+  asked('/api/v1/reading-progress').map(({ body }) => `${String(body.component_id)} at ${String(body.position)}`)
 
 it('plays the episode that was asked for, or the first one', async () => {
   const page = await open()
@@ -155,6 +127,61 @@ it('stops when the viewing time is used up, and goes on at the same place', asyn
   expect(page.player.playback.command.value?.positionSeconds).toBe(20)
 })
 
+it('goes on at the same place when the break was ended while something else was open', async () => {
+  const page = await open()
+  await page.watch(20)
+  page.hide()
+  const status = { enabled: true, roundStartedAtMs: 1, remainingMs: 60_000, serverTimeMs: Date.now(), playableMs: 0 }
+  Object.assign(minorMode.state, { status, subject: 'u1' })
+  Object.assign(minorMode.state, { status: { ...status, playableMs: 60_000 } })
+  await pass()
+  expect(page.player.playback.surface.value).toBeNull()
+  page.show()
+  await pass()
+  page.player.playback.surface.value?.handlers.ready()
+  expect(lastOrder(page.player.playback)).toBe('e3-540p-1: play from 20')
+})
+
+it.each([
+  ['from the feed', { source: 'home-feed', resumePositionMs: '42500' }, 'play from 42.5'],
+  ['from a link', { resumePositionMs: '42500' }, 'play'],
+  ['from the feed at half a millisecond', { source: 'home-feed', resumePositionMs: '0.5' }, 'play'],
+])('opens where the viewer was when it is opened %s', async (_name, query, order) => {
+  const { player } = await open(query)
+  player.playback.surface.value?.handlers.ready()
+  await pass()
+  expect(lastOrder(player.playback)).toBe(`e3-540p-1: ${order}`)
+})
+
+it('keeps the last picture while an episode from the selector is on its way', async () => {
+  const posterUrl = 'https://media.tavlo.test/e3.jpg'
+  answers[`GET ${descriptorPath('e3')}`] = () => ({ data: { ...sampleEpisode({ name: 'e3' }), posterUrl } })
+  const { player } = await open()
+  player.pickEpisode('e5')
+  expect(player.entryPicture.value).toEqual({ url: posterUrl, isUpright: true })
+})
+
+it('turns the phone once when it was opened to be watched so', async () => {
+  const turns: string[] = []
+  const orientation = {
+    lock: async (wanted: string) => void turns.push(wanted),
+    isFullScreen: () => false,
+    setFullScreen: () => {},
+  }
+  Object.assign(window.tavloShell?.modules ?? {}, { orientation })
+  const { player } = await open({ landscape: '1' })
+  expect(turns).not.toContain('landscape-primary')
+  const tellSize = () =>
+    player.presentation.readVideoSize(player.playback.surface.value?.surfaceId ?? '', { width: 960, height: 540 })
+  tellSize()
+  await pass(5000)
+  player.swipeTo('e4')
+  await pass()
+  tellSize()
+  await pass(5000)
+  expect(turns.filter((turn) => turn === 'landscape-primary')).toHaveLength(1)
+})
+
 it.each([
   ['wifi', ['e2', 'e4']],
   ['3g', []],
@@ -166,6 +193,26 @@ it.each([
     prepared,
   )
   expect(asked(descriptorPath('e4')).length).toBeLessThan(2)
+})
+
+it('prepares nothing for a minute after the phone has run out of memory', async () => {
+  let warn: (() => void) | undefined
+  const onWarning = (listener: () => void) => {
+    warn = listener
+    return () => (warn = undefined)
+  }
+  Object.assign(window.tavloShell?.modules ?? {}, { memory: { onWarning } })
+  const page = await open()
+  warn?.()
+  await page.watch(1)
+  await pass(59_000)
+  await page.watch(2)
+  expect(asked(descriptorPath('e4'))).toHaveLength(0)
+  await pass(1000)
+  await page.watch(3)
+  expect(asked(descriptorPath('e4'))).toHaveLength(1)
+  closePageSetups()
+  expect(warn).toBeUndefined()
 })
 
 it('closes one thing with each way back, and the player last', async () => {

@@ -22,10 +22,17 @@ import { readPlayerPageQuery } from './player/page/page-query'
 import { feedPictureOf, startPlayerPage } from './player/page/page-start'
 import { createPlayerBack } from './player/page/player-back'
 import { createPlayerEngagement } from './player/page/player-engagement'
-import { createPlayerPageMemory, createPlayerPageView, type PlayerPageCore } from './player/page/player-page-core'
+import {
+  createPlayerPageMemory,
+  createPlayerPageView,
+  dropEntryVideo,
+  keepPlace,
+  type PlayerPageCore,
+} from './player/page/player-page-core'
 import { createPlayerSession } from './player/page/player-session'
 import { createProgressTracking } from './player/page/progress-tracking'
 import { useViewingCount } from './player/page/viewing-count'
+import { entryVideoOf } from './player/view/player-card-state'
 import { useEpisodeDanmaku, useEpisodePlayback } from './use-episode-playback'
 import { useVideoPresentation } from './use-video-presentation'
 
@@ -85,7 +92,7 @@ export function usePlayerPage() {
   const engagement = createPlayerEngagement(core, askForLogin)
   const back = createPlayerBack(core, presentation.exitLandscape)
   const edgeBack = useEdgeBack(() => memory.isEnteredFromHome || presentation.fullscreen.value, back.goBack)
-  useMinorModePause(core, { neighbours, heartbeat })
+  const minorModePause = useMinorModePause(core, { neighbours, heartbeat })
   let stopPhone: (() => void) | undefined
   let wantsLandscape = false
   let lastState = playback.snapshot.value.player.state
@@ -127,6 +134,14 @@ export function usePlayerPage() {
   }
 
   watch(playback.snapshot, observe, { flush: 'sync' })
+  // It may have loaded another quality than the one that plays now.
+  watch(
+    playback.surface,
+    (surface) => {
+      if (surface && !entryVideoOf({ episodeEntry: view.entryVideo.value, surface })) dropEntryVideo(view)
+    },
+    { flush: 'sync' },
+  )
   watch([playback.snapshot, view.isVisible, minorModeBlock, playback.visibleFrameGeneration], analytics.synchronize, {
     flush: 'sync',
   })
@@ -159,6 +174,7 @@ export function usePlayerPage() {
     back.forgetLeaving()
     core.checkSession(true)
     if (!minorModeBlock.value) playback.setPageVisible(true)
+    minorModePause.goOn()
     if (!minorModeEnabled.value) danmaku.show()
   })
   onHide(() => {
@@ -177,7 +193,8 @@ export function usePlayerPage() {
   function dispose(): void {
     if (memory.isUnloaded) return
     analytics.dispose()
-    if (view.entryVideo.value) cancelEntryWarmup(view.entryVideo.value.token)
+    cancelEntryWarmup(memory.offeredVideoToken)
+    dropEntryVideo(view)
     memory.isUnloaded = true
     session.dispose()
     engagement.dispose()
@@ -203,7 +220,10 @@ export function usePlayerPage() {
     closeComments: core.closeComments,
     like: () => engagement.toggle('like'),
     favorite: () => engagement.toggle('favorite'),
-    retry: core.reload,
+    retry(): void {
+      keepPlace(core)
+      core.reload()
+    },
     pickEpisode: switching.pick,
     swipeTo(episodeId: string): void {
       const { releaseId } = view.model.value ?? {}
@@ -216,7 +236,7 @@ export function usePlayerPage() {
     /** The native player gave up: the page's own video goes on where it was. */
     replaceEntryVideo(surfaceId: string, positionSeconds?: number): void {
       if (surfaceId !== playback.surface.value?.surfaceId) return
-      view.entryVideo.value = null
+      dropEntryVideo(view)
       if (positionSeconds !== undefined) playback.rebindSurface(surfaceId, positionSeconds)
     },
     openDetail: () => void openPage(DRAMA_DETAIL, { releaseId: view.model.value?.releaseId }),

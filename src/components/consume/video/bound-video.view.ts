@@ -154,6 +154,8 @@ export function bindVideo({ surface, root, receipt, taken, call }: BoundVideoOpt
     const failure = videoFailureOf(video)
     if (!failure) return diagnose('cleared-error-ignored')
     const { positionSeconds } = readProgress(video)
+    // A browser draws a failed video black, over the picture behind it.
+    video.style.opacity = '0'
     will.stop()
     progress.flush()
     const { code, message, status } = failure

@@ -3,6 +3,7 @@ import { messages } from '@/platform/messages/message-state'
 import { sampleEntry } from '../../../../tests/support/home-feed'
 import { AS_OF, openFeedApp, type FeedApp, type FeedReply } from '../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { dramaPlayQualifiedListeners } from '../content/consumption-qualification'
 import { engagementCache } from '../content/engagement-cache'
 import { useDramaDetailPage } from './use-drama-detail-page'
 
@@ -75,6 +76,21 @@ it('reads the counts once more when the viewer comes back from the player', asyn
   expect([timesAsked(RELEASE), shown()]).toEqual([3, { phase: 'ready', message: '', plays: 101, can: true }])
 })
 
+it('reads the counts once more for all that changes them while an answer is on its way', async () => {
+  app.signIn('ana')
+  open()
+  await pass()
+  const keep = (releaseId: string) => engagementCache.begin(releaseId, 'favorite', () => true)?.(true)
+  keep('snow')
+  await pass()
+  expect(timesAsked(RELEASE)).toBe(1)
+  keep('rain')
+  for (const tell of dramaPlayQualifiedListeners) tell('rain')
+  for (const tell of dramaPlayQualifiedListeners) tell('rain')
+  await pass()
+  expect(timesAsked(RELEASE)).toBe(3)
+})
+
 it('shows a drama that was seen before without a connection, and says so', async () => {
   open()
   await pass()
@@ -124,8 +140,9 @@ it('starts anew when somebody signs in, and drops what was on its way', async ()
   await pass(50)
   answer = { data: { ...release, playCount: 7 } }
   page.reviews.isWriting.value = true
+  page.submitReview({ rating: 5, body: '好看' })
   app.signIn('ana')
-  expect(page.reviews.isWriting.value).toBe(false)
+  expect([page.reviews.isWriting.value, page.reviews.isSubmitting.value]).toEqual([false, false])
   await pass(70)
   expect(shown()).toMatchObject({ phase: 'loading', plays: null })
   await pass()

@@ -22,7 +22,7 @@ export function useNovelDetailPage() {
   const isShareOpen = ref(false)
   const shareBackRequest = ref(0)
   const commentsBackRequest = ref(0)
-  let isShown = false
+  const isShown = ref(false)
   let isRefreshOwed = false
 
   const detail = useStoryDetail(() => source)
@@ -55,7 +55,7 @@ export function useNovelDetailPage() {
   /** More people have read or shared the story. */
   function takeNewCounts(releaseId: string): void {
     if (releaseId !== source.releaseId || isSample.value) return
-    if (isShown) detail.refresh()
+    if (isShown.value) detail.refresh()
     else isRefreshOwed = true
   }
 
@@ -67,13 +67,13 @@ export function useNovelDetailPage() {
   })
 
   onShow(() => {
-    isShown = true
+    isShown.value = true
     if (isRefreshOwed) detail.refresh()
     isRefreshOwed = false
     // Shares that could not be counted yet are sent now.
     if (source.releaseId && !isSample.value) void recordStoryShare(source.releaseId)
   })
-  onHide(() => void (isShown = false))
+  onHide(() => void (isShown.value = false))
 
   async function read(): Promise<void> {
     const { releaseId } = story.value.card ?? {}
@@ -92,7 +92,7 @@ export function useNovelDetailPage() {
   }
 
   return {
-    ...{ source, story, phase, shownCard, rememberedCover, isSample, focusCommentId },
+    ...{ source, story, phase, shownCard, rememberedCover, isSample, isShown, focusCommentId },
     ...{ isShareOpen, isCommentsOpen, shareBackRequest, commentsBackRequest },
     isLoading: detail.isLoading,
     creatorEdition: detail.creatorEdition,

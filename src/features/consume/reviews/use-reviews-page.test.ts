@@ -84,6 +84,17 @@ it('keeps the review of a notice first when a later page holds it too', async ()
   expect(page.ids()).toEqual(['c', 'a', 'b'])
 })
 
+it('still lists the review of a notice when new ones have pushed it off the first page', async () => {
+  answers.focus = commentsPage([review('b')])
+  answers.post = { data: { commentId: 'new', state: 'visible' } }
+  const page = await open({ commentId: 'b' })
+  expect(page.ids()).toEqual(['a', 'b'])
+  answers.page = commentsPage([review('new'), review('a')])
+  await page.submit({ rating: 5, body: '好看' })
+  await settle()
+  expect(page.ids()).toEqual(['b', 'new', 'a'])
+})
+
 it('knows no review when the notice was about a plain comment', async () => {
   answers.focus = commentsPage([sampleComment('x')])
   const page = await open({ commentId: 'x' })

@@ -37,8 +37,8 @@ export function useReviewsPage() {
   const shownReviews = computed(() => {
     const { items } = list.value
     const review = focusReview.value
-    if (!review || pinnedId.value !== review.commentId) return items
-    const listed = items.find(({ commentId }) => commentId === review.commentId)
+    const listed = items.find(({ commentId }) => commentId === review?.commentId)
+    if (!review || (listed && pinnedId.value !== review.commentId)) return items
     return [listed ?? review, ...items.filter((item) => item !== listed)]
   })
 

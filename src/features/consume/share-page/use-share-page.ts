@@ -29,19 +29,18 @@ export function useSharePage() {
     phase.value = 'loading'
     const result = await fetchReleaseConsumption(releaseId, shareToken)
     if (own !== loads) return
-    const isKnown = result.ok && result.data.card.contentKind in DETAIL_PAGES
-    access.value = isKnown ? result.data : null
-    phase.value = isKnown ? 'ready' : 'error'
-    if (isPromo.value && access.value?.card.availability !== 'available') preview.message.value = NO_PREVIEW
-    openDetail()
+    const found = result.ok && result.data.card.contentKind in DETAIL_PAGES ? result.data : null
+    // In the app this page is only a stop on the way, and shows nothing that the next one shows again.
+    if (__PHONE__ && found) await openDetail(found)
+    if (own !== loads) return
+    access.value = found
+    phase.value = found ? 'ready' : 'error'
+    if (isPromo.value && found?.card.availability !== 'available') preview.message.value = NO_PREVIEW
   }
 
-  /** In the app this page is only a stop on the way. */
-  function openDetail(): void {
-    const page = DETAIL_PAGES[kind.value]
-    if (__PHONE__ && access.value && page) {
-      void redirectPage(page, { releaseId: access.value.card.releaseId, t: shareToken })
-    }
+  async function openDetail({ card }: ReleaseConsumption): Promise<void> {
+    const page = DETAIL_PAGES[card.contentKind]
+    if (page) await redirectPage(page, { releaseId: card.releaseId, t: shareToken })
   }
 
   onLoad((query) => {
@@ -72,7 +71,10 @@ export function useSharePage() {
     },
     openDownload,
     // Whoever has the app finds the way into it on the same page as everybody else.
-    openApp: () => (__PHONE__ ? openDetail() : openDownload()),
+    openApp(): void {
+      if (!__PHONE__) openDownload()
+      else if (access.value) void openDetail(access.value)
+    },
     read: () => void openPage('/pages/consume/novel-read-content', { releaseId, t: shareToken, shared: '1' }),
     openOriginal(): void {
       const story = access.value?.originalStory

@@ -44,16 +44,26 @@ it('tells of a finger’s way in steps worth a picture, and ends where it leaves
   expect(bar.attributes('aria-valuenow')).toBe('20')
 })
 
-it.each(['the system takes the finger', 'the bar goes away', 'the line has no width'])(
+it.each(['the system takes the finger', 'the bar goes away', 'the video goes away', 'the line has no width'])(
   'ends a gesture when %s',
   async (cause) => {
     const { bar, point, heard } = show({}, cause === 'the line has no width' ? 0 : 200)
     await point('pointerdown', 200)
     if (cause === 'the system takes the finger') await point('pointercancel', 0)
     if (cause === 'the bar goes away') bar.unmount()
+    if (cause === 'the video goes away') await bar.setProps({ durationSeconds: 0 })
     expect(heard).toEqual(['start', ['end', cause === 'the line has no width' ? 20 : 50]])
   },
 )
+
+it('stays with the finger that came first', async () => {
+  const { bar, point, heard } = show()
+  await point('pointerdown', 200)
+  await bar.trigger('pointerdown', { clientX: 300, pointerId: 2, button: 0 })
+  await bar.trigger('lostpointercapture', { pointerId: 2 })
+  await point('pointerup', 250)
+  expect(heard).toEqual(['start', ['end', 75]])
+})
 
 it.each([
   ['ArrowLeft', 15],

@@ -1,4 +1,4 @@
-import { computed, onBeforeUnmount, shallowRef, type Ref } from 'vue'
+import { computed, onBeforeUnmount, shallowRef, watch, type Ref } from 'vue'
 
 /** Smaller movements are not worth another picture. */
 const LEAST_MOVE_SECONDS = 0.12
@@ -54,7 +54,11 @@ export function useSeekGesture(options: SeekGestureOptions) {
     if (follow(event)) finish()
   }
 
-  /** Also when the system takes the finger away. */
+  /** The system takes the finger away. Another one on the line may leave as it likes. */
+  function cancel({ pointerId }: PointerEvent): void {
+    if (gesture?.pointerId === pointerId) finish()
+  }
+
   function finish(): void {
     const seconds = draggedSeconds.value
     gesture = undefined
@@ -78,6 +82,8 @@ export function useSeekGesture(options: SeekGestureOptions) {
     return undefined
   }
 
+  // An element that is gone hears no more of its finger.
+  watch(options.track, (element) => element ?? finish())
   onBeforeUnmount(finish)
 
   return {
@@ -86,7 +92,7 @@ export function useSeekGesture(options: SeekGestureOptions) {
     start,
     move,
     end,
-    finish,
+    cancel,
     press,
   }
 }

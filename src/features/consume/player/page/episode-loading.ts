@@ -14,7 +14,7 @@ import {
 } from '../../playback/episode/episode-descriptor-source'
 import type { EpisodeAnalytics } from './episode-analytics'
 import type { EpisodeNeighbours } from './episode-neighbours'
-import { UNKNOWN_ENGAGEMENT, type LoadOptions, type PlayerPageCore } from './player-page-core'
+import { dropEntryVideo, UNKNOWN_ENGAGEMENT, type LoadOptions, type PlayerPageCore } from './player-page-core'
 import type { ProgressTracking } from './progress-tracking'
 
 interface LoadingParts {
@@ -42,7 +42,7 @@ export function createEpisodeLoading(core: PlayerPageCore, { analytics, neighbou
     if (minorModeBlock.value) return void Object.assign(memory, { releaseId, episodeId: wantedEpisodeId })
     const { continuePlayback = false, homeEntryTapAt, entryVideoToken = '' } = options
     const startedAt = analytics.startTime()
-    view.entryVideo.value = null
+    dropEntryVideo(view)
     neighbours.invalidate()
     memory.access = null
     memory.generation += 1

@@ -1,3 +1,4 @@
+import { classifyAspect } from '@/lib/aspect'
 import { episodeDescriptorSource } from '../../playback/episode/episode-descriptor-source'
 import type { EpisodeAnalytics } from './episode-analytics'
 import type { EpisodeNeighbours } from './episode-neighbours'
@@ -42,6 +43,13 @@ export function createEpisodeSwitching(core: PlayerPageCore, { analytics, neighb
     episodeDescriptorSource.rememberDeparture(memory.releaseId, descriptor)
   }
 
+  /** Episodes that nobody expected take a moment. Until then the screen shows the one that is left, not nothing. */
+  function keepPicture(): void {
+    const { posterUrl: url } = playback.snapshot.value
+    const { orientation } = classifyAspect(playback.surface.value?.sourceSize)
+    if (url) view.entryPicture.value = { url, isUpright: orientation === 'portrait' }
+  }
+
   const isCovered = (): boolean =>
     core.isLandscape() ||
     view.isShareOpen.value ||
@@ -75,6 +83,7 @@ export function createEpisodeSwitching(core: PlayerPageCore, { analytics, neighb
       view.isSelectorOpen.value = false
       if (!model || episodeId === model.episodeId) return
       view.jumpTargetId.value = episodeId
+      keepPicture()
       switchEpisode(model.releaseId, episodeId, 'selector')
     },
   }

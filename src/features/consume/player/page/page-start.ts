@@ -5,6 +5,7 @@ import { getHomeFeedStore } from '../../home/feed/home-feed-store'
 import { takeHomePlaybackHandoff } from '../../playback/analytics/home-playback-handoff'
 import { cancelEntryWarmup, isEntryWarmupOffered } from '../../playback/entry-video/entry-warmup'
 import { pickPlaybackSource } from '../../playback/playback-source'
+import { buildEpisodePlayerModel } from '../episode-player-model'
 import type { PlayerPageQuery } from './page-query'
 import type { EntryPicture, PlayerPageCore } from './player-page-core'
 
@@ -22,6 +23,7 @@ export function startPlayerPage(core: PlayerPageCore, query: PlayerPageQuery): v
   if (resumePositionMs !== null) memory.resume = { releaseId, episodeId, positionMs: resumePositionMs }
   view.isReady.value = true
   const entryVideoToken = claimOffer(query)
+  memory.offeredVideoToken = entryVideoToken
   void core
     .load(releaseId, episodeId, { homeEntryTapAt, entryVideoToken })
     .finally(() => cancelEntryWarmup(entryVideoToken))
@@ -39,8 +41,9 @@ function claimOffer({ entryVideoToken, releaseId, episodeId, resumePositionMs }:
   return entryVideoToken
 }
 
-function showSample({ view, buildModel }: PlayerPageCore, { releaseId, episodeId }: PlayerPageQuery): void {
-  view.model.value = buildModel({
+function showSample({ view }: PlayerPageCore, { releaseId, episodeId }: PlayerPageQuery): void {
+  view.model.value = buildEpisodePlayerModel({
+    host: 'app',
     releaseId,
     episodeId,
     episodeIds: Array.from({ length: 79 }, (_, index) => `episode-${index + 1}`),

@@ -5,7 +5,7 @@ import type { PublicContentCard } from '../../content/public-content-card'
 import type { DanmakuViewState } from '../../danmaku/use-episode-danmaku'
 import type { HomePlaybackHandoff } from '../../playback/analytics/home-playback-handoff'
 import type { ActivationTime } from '../../playback/analytics/playback-analytics'
-import type { EntryVideo } from '../../playback/entry-video/entry-warmup'
+import { releaseEntryVideoToken, type EntryVideo } from '../../playback/entry-video/entry-warmup'
 import type { AccessLease } from '../../playback/episode/episode-descriptor-source'
 import type { EpisodePlayback } from '../../playback/episode/episode-playback'
 import type { EpisodePlayerModel } from '../episode-player-model'
@@ -20,7 +20,7 @@ export interface EngagementFlag {
 
 export const UNKNOWN_ENGAGEMENT: EngagementFlag = Object.freeze({ isOn: null, isUnconfirmed: false })
 
-/** A picture from the feed. An upright one fills the screen, as it did there. */
+/** An upright picture fills the screen, as its video does. */
 export interface EntryPicture {
   readonly url: string
   readonly isUpright: boolean
@@ -33,7 +33,7 @@ export function createPlayerPageView() {
     model: shallowRef<EpisodePlayerModel | null>(null),
     card: shallowRef<PublicContentCard | null>(null),
     filingNumber: shallowRef<string | null>(null),
-    /** The last picture of the feed, shown until the episode has one of its own. */
+    /** What was seen last, in the feed or of another episode. It is shown until the episode has a picture of its own. */
     entryPicture: shallowRef<EntryPicture | null>(null),
     isCleanMode: shallowRef(false),
     /** False on sample data, where nothing plays. */
@@ -93,6 +93,8 @@ export function createPlayerPageMemory(lease: SessionLease) {
     accessLease: null as SessionLease | null,
     access: null as AccessLease | null,
     resume: null as ResumePoint | null,
+    /** Names the native player that the feed holds ready for this page. */
+    offeredVideoToken: '',
     /** Plays once nothing covers the player. */
     nextEpisodeId: null as string | null,
     homeHandoff: null as HomePlaybackHandoff | null,
@@ -131,4 +133,18 @@ export interface PlayerPageCore {
   checkSession(reloads: boolean): void
   openComments(focusCommentId?: string): void
   closeComments(): void
+}
+
+/** The phone's own player ends, also when it never came to be seen. */
+export function dropEntryVideo({ entryVideo }: PlayerPageView): void {
+  const { token } = entryVideo.value ?? {}
+  entryVideo.value = null
+  if (token) releaseEntryVideoToken(token)
+}
+
+/** The episode goes on from here when it is loaded again. */
+export function keepPlace({ memory, playback }: Pick<PlayerPageCore, 'memory' | 'playback'>): void {
+  const { releaseId, episodeId } = memory
+  const positionMs = Math.round(1000 * playback.snapshot.value.player.positionSeconds)
+  if (releaseId && episodeId && positionMs > 0) memory.resume = { releaseId, episodeId, positionMs }
 }

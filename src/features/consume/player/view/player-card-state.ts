@@ -4,7 +4,7 @@ const STOPPED_STATES = ['ready', 'paused', 'ended']
 const BOUND_STATES = ['preparing', 'ready', 'playing', 'paused', 'buffering', 'ended']
 
 /** The native player that shows exactly what the surface asks for. */
-export function entryVideoOf({ episodeEntry: entry, surface }: PlayerScreenProps) {
+export function entryVideoOf({ episodeEntry: entry, surface }: Pick<PlayerScreenProps, 'episodeEntry' | 'surface'>) {
   if (!entry || !surface) return null
   const isSame =
     entry.sourceUrl === surface.sourceUrl &&
