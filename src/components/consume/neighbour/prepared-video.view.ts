@@ -89,7 +89,8 @@ export function prepareVideo(options: PreparationOptions): PooledVideo {
     if (stage === 'rewinding') return offer(frame)
     if (stage !== 'warming') return
     stopAtFrame()
-    if (currentTime === 0 && mediaTime <= START_TOLERANCE_SECONDS) return offer(frame)
+    // Only the pause tells how far the video has come.
+    if (video.currentTime === 0 && mediaTime <= START_TOLERANCE_SECONDS) return offer(frame)
     requestFrame()
     video.currentTime = 0
   }

@@ -148,6 +148,32 @@ it('empties itself when the work is gone, and a thread when its first comment is
   expect([sheet.shown(), sheet.has('作品已不可用'), sheet.has('重试加载评论')]).toEqual([[], true, false])
 })
 
+it('says nothing of a next page once the list is gone', async () => {
+  server.answer = () => commentsPage([a], { nextCursor: 'next' })
+  await open()
+  server.answer = () => 'lost'
+  await sheet.tap('加载更多评论')
+  await flushPromises()
+  server.answer = () => ({ error: 'forbidden' })
+  await sheet.tap('展开1条回复')
+  await flushPromises()
+  expect([sheet.has('你还没有权限查看或发表评论'), sheet.has('这页评论暂时加载失败，请重试')]).toEqual([true, false])
+})
+
+it('lets somebody who is answered beside a film go again', async () => {
+  await open({ landscape: true })
+  await sheet.tap('回复人a')
+  await sheet.tap('取消回复')
+  await sheet.page.get('input').setValue('好看')
+  await sheet.page.get('form').trigger('submit')
+  await flushPromises()
+  expect(server.calls.find(({ method }) => method === 'POST')?.body).toEqual({
+    release_id: 'r1',
+    body: '好看',
+    kind: 'basic',
+  })
+})
+
 it('goes back one thing at a time, and stays while a comment is on its way', async () => {
   await open()
   await sheet.tap('展开评论')

@@ -109,6 +109,18 @@ it('reads on at the end of the list until a page fails', async () => {
   expect([server.calls.at(-1)?.query.cursor, sheet.shown()]).toEqual(['next', ['说a', '说b']])
 })
 
+it('shows the comment that somebody was notified of together with the list', async () => {
+  let answer: (reply: CommentReply) => void = () => undefined
+  server.answer = ({ query }) =>
+    query.focus_comment_id ? commentsPage([sampleComment('x')]) : new Promise((resolve) => (answer = resolve))
+  await open({ focusCommentId: 'x' })
+  expect(sheet.shown()).toEqual([])
+  answer(commentsPage([], { nextCursor: 'next' }))
+  await flushPromises()
+  expect([sheet.shown(), sheet.has('加载更多')]).toEqual([['说x'], true])
+  expect(document.activeElement?.textContent).toContain('说x')
+})
+
 it('asks guests to sign in before they write', async () => {
   await open({ guest: true })
   for (const name of ['回复人a', '写评论', '发送']) await sheet.tap(name)

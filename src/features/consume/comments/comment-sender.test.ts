@@ -60,6 +60,15 @@ it('looks for the first one before the same text is sent again', async () => {
   vi.useRealTimers()
 })
 
+it('sends it again when the server can not say what has arrived', async () => {
+  const send = createCommentSender()
+  await send(comment)
+  replies = { GET: { data: { items: [{}] } }, POST: { error: 'unauthorized' } }
+  asked()
+  expect(await send(comment)).toMatchObject({ error: { message: '请先登录再发表评论' } })
+  expect(asked()).toEqual(['GET', 'POST'])
+})
+
 it('sends the same text twice when somebody means it', async () => {
   const send = createCommentSender()
   replies = { POST: { data: { commentId: 'c9', state: 'visible' } }, GET: mine(own()) }

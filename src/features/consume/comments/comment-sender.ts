@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { commentFailure } from './comment-failures'
@@ -66,8 +67,9 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
     try {
       const arrived = earlier && (await findArrived(earlier))
       if (arrived) return confirm(arrived)
-    } catch {
-      return commentFailure('unknown', '评论发布未成功，请重试', true)
+    } catch (error) {
+      // A server that answers, but can't tell, must not keep the text from being sent for ever.
+      if (!hasAnswered(error)) return commentFailure('unknown', '评论发布未成功，请重试', true)
     }
     const result = await postComment(comment)
     if (result.ok) return confirm(result)
@@ -77,6 +79,8 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
     return arrived ? confirm(arrived) : result
   }
 }
+
+const hasAnswered = (error: unknown): boolean => !(error instanceof ApiClientError) || error.status !== undefined
 
 const isSame = (one: Attempt, other: Attempt): boolean =>
   one.session === other.session &&

@@ -95,6 +95,7 @@ export function createCommentThreads(owner: ThreadOwner) {
   }
 
   function keepOnly(isKept: (rootId: string) => boolean): void {
+    for (const rootId of loads.keys()) if (!isKept(rootId)) loads.delete(rootId)
     threads.value = new Map([...threads.value].filter(([rootId]) => isKept(rootId)))
   }
 

@@ -54,7 +54,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
     onGone(rootId, message) {
       roots.value = roots.value.filter(({ commentId }) => commentId !== rootId)
       if (isFocusRoot(rootId)) focus.dismiss(message)
-      if (replyTarget.value && threadIdOf(replyTarget.value) === rootId) finishDraft()
+      if (replyTarget.value && threadIdOf(replyTarget.value) === rootId) finishDraft(replyTarget.value)
     },
   })
   const { threads } = replies
@@ -86,9 +86,9 @@ export function useCommentBoard(subject: () => BoardSubject) {
   }
 
   /** The text for this target has been sent, or has nobody to answer any more. */
-  function finishDraft(): void {
+  function finishDraft(target: ReplyTarget | null): void {
     resetRevision.value += 1
-    clearedDraft.value = { revision: resetRevision.value, target: replyTarget.value?.id ?? '' }
+    clearedDraft.value = { revision: resetRevision.value, target: target?.id ?? '' }
     replyTarget.value = null
   }
 
@@ -121,7 +121,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
     isSending.value = false
     if (started !== scope) return undefined
     if (!result.ok) return void showToast({ text: result.error.message })
-    finishDraft()
+    finishDraft(target)
     if (target && subject().visible && result.state === 'visible' && total.value !== null) total.value += 1
     return { target }
   }

@@ -8,6 +8,7 @@ import {
   sampleComment,
   signIn,
   signOut,
+  type CommentReply,
 } from '../../../../tests/support/comments'
 import CommentsSheet from './CommentsSheet.vue'
 
@@ -104,6 +105,26 @@ it('leaves the keyboard to the newest wish, and the person before the sheet', as
   say('blur', '3')
   await sheet.page.get('.sheet').trigger('click')
   expect(sheet.heard).toEqual(['close'])
+})
+
+it('ends only the draft that was sent', async () => {
+  pose()
+  await open()
+  say('ready')
+  await sheet.tap('回复人a')
+  let answer: (reply: CommentReply) => void = () => undefined
+  server.answer = ({ method }) =>
+    method === 'POST' ? new Promise((resolve) => (answer = resolve)) : commentsPage([sampleComment('a')])
+  say('send', '给 A', 'a', '1')
+  await flushPromises()
+  await sheet.set({ visible: false })
+  await sheet.set({ visible: true })
+  await flushPromises()
+  say('ready')
+  say('draft', '给大家', '', '1')
+  answer({ data: { commentId: 'n', state: 'visible' } })
+  await flushPromises()
+  expect(called.findLast((line) => line.startsWith('draft'))).toBe('draft 给大家')
 })
 
 it('ends with the sheet, and begins anew with it', async () => {

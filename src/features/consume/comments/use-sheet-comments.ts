@@ -16,7 +16,9 @@ type PageLoad = 'first' | 'more' | 'after-send'
 export function useSheetComments(subject: () => SheetSubject, onLoginRequired: () => void) {
   const board = useCommentBoard(subject)
   const { total, nextCursor, isLoading, isSending, errorMessage, canRetry, replyTarget, replies, threads } = board
-  const pageError = ref('')
+  const hasPageFailed = ref(false)
+  // A list that was emptied has no next page, whatever happened to it before.
+  const pageError = computed(() => (hasPageFailed.value && nextCursor.value ? '这页评论暂时加载失败，请重试' : ''))
   const session = useSessionGeneration()
   const isVisible = (): boolean => subject().visible
 
@@ -24,7 +26,7 @@ export function useSheetComments(subject: () => SheetSubject, onLoginRequired: (
     const isMore = load === 'more'
     if (!board.releaseId() || (isMore && (!nextCursor.value || isLoading.value))) return
     const hadPage = total.value !== null
-    pageError.value = ''
+    hasPageFailed.value = false
     const answer = await board.loadRoots(isMore)
     if (answer?.error) explain(load, hadPage)
     else if (answer && !isMore) refreshThreads()
@@ -33,7 +35,7 @@ export function useSheetComments(subject: () => SheetSubject, onLoginRequired: (
   function explain(load: PageLoad, hadPage: boolean): void {
     canRetry.value = !hadPage
     if (!hadPage) errorMessage.value = '评论暂时无法加载，请重试'
-    else if (load === 'more') pageError.value = '这页评论暂时加载失败，请重试'
+    else if (load === 'more') hasPageFailed.value = true
     else if (load === 'after-send') showToast({ text: '评论已提交，暂未刷新，请重新打开评论查看' })
   }
 
