@@ -2,8 +2,12 @@ import { gzipSync } from 'node:zlib'
 import type { BrowserContext } from 'playwright-core'
 import { FIRST_PAGE } from './first-page'
 
-/** The size of all scripts that a fresh phone or browser loads until the first page stands, compressed. */
-export async function measureFirstScripts(context: BrowserContext, origin: string): Promise<number> {
+/** The size of all scripts that a browser loads until the first page stands, or something else is there; compressed. */
+export async function measureFirstScripts(
+  context: BrowserContext,
+  origin: string,
+  isThere = FIRST_PAGE,
+): Promise<number> {
   const page = await context.newPage()
   const sizes: Promise<number>[] = []
   page.on('response', (response) => {
@@ -13,7 +17,7 @@ export async function measureFirstScripts(context: BrowserContext, origin: strin
     if (isAppScript) sizes.push(response.body().then((body) => gzipSync(body, { level: 9 }).length))
   })
   await page.goto(origin)
-  await page.waitForFunction(FIRST_PAGE)
+  await page.waitForFunction(isThere)
   const total = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
   await page.close()
   return total / 1024

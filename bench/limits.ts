@@ -1,13 +1,25 @@
 /** What `npm run bench` allows. A new line gets its first good value and a quarter more. */
 export const LIMITS = {
-  /** Script loaded up to the first page, compressed. `npm test` checks it too. */
-  firstScriptKilobytes: 120,
-  /** From start to the first page, against a bare Vue page. */
-  startRatio: 3.8,
-  /** Opening a page, against swapping a bare component. */
-  openPageRatio: 4.6,
+  /** Script loaded up to the first playing video, compressed. `npm test` checks it too. */
+  firstScriptKilobytes: 200,
+  /** From start to the first page, against a bare Vue page. The feed stands below it and has begun to load. */
+  startRatio: 5.2,
+  /** Opening a page over the feed, against swapping a bare component. */
+  openPageRatio: 6.8,
   /** Script heap with 200 opened and closed pages, against 20. */
   heapRatio: 1.1,
-  /** The longest task on the main thread while a sheet opens. */
+  /** The longest task on the main thread while a sheet opens, or a long list scrolls. */
   longestTaskMs: 50,
+  /** From a swipe to the first frame, prepared against unprepared. */
+  preparedFrameRatio: 0.33,
+  /** From a swipe to the first frame of an unprepared video, against a bare video element. */
+  firstFrameRatio: 1.3,
+  /** Frame times while cards are swiped, against those of a bare page that moves two videos: the 95th percentile. */
+  frameTimeRatio: 1.3,
+  /** Memory of the whole browser with a hundred watched videos, against twenty. */
+  videoMemoryRatio: 1.2,
+  /** From start to the first frame of the feed, against a bare page with that video. */
+  feedStartRatio: 2.2,
+  /** From a tap on a card to the first frame of its episode, prepared against unprepared. */
+  openEpisodeRatio: 0.95,
 } as const

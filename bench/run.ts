@@ -4,12 +4,18 @@ import { chromium } from 'playwright-core'
 import { build } from 'vite'
 import { findChromium } from '../tools/chromium'
 import { previewProduction } from '../tools/production-preview'
+import { measureCommentScrolling } from './comments'
+import { measureFeed } from './feed'
+import { measureFirstFrames } from './first-frames'
 import { measureFirstScripts } from './first-scripts'
 import { measureHeap } from './heap'
 import { LIMITS } from './limits'
+import { measureMemory } from './memory'
 import { measureOpening } from './opening'
 import { measureLongestTask } from './sheets'
+import { VIDEO_PLAYS } from './shown-video'
 import { measureStart } from './start'
+import { measureSwiping } from './swiping'
 
 // Frames as fast as they come: at 60 a second, most of what is measured here would take exactly one frame.
 const FLAGS = ['--disable-gpu-vsync', '--disable-frame-rate-limit']
@@ -18,7 +24,7 @@ const FLAGS = ['--disable-gpu-vsync', '--disable-frame-rate-limit']
 setTimeout(() => {
   console.log('✗ The measurements did not end')
   process.exit(1)
-}, 180_000).unref()
+}, 600_000).unref()
 
 const app = await previewProduction('phone')
 await build({
@@ -29,13 +35,23 @@ await build({
   plugins: [vue()],
   build: { outDir: join(app.folder, 'bare'), emptyOutDir: true, target: 'es2022' },
 })
+process.env.LUMO_API_BASE_URL = app.origin
 await build({
   mode: 'phone',
   base: '/kit/',
   logLevel: 'warn',
-  build: { outDir: join(app.folder, 'kit'), emptyOutDir: true, rolldownOptions: { input: 'bench/kit/index.html' } },
+  build: {
+    outDir: join(app.folder, 'kit'),
+    emptyOutDir: true,
+    rolldownOptions: {
+      input: ['bench/kit/index.html', 'bench/player/index.html'],
+      // The server has it.
+      external: ['/dev/posed-phone.js'],
+    },
+  },
 })
 const kit = `${app.origin}/kit/bench/kit/index.html`
+const player = `${app.origin}/kit/bench/player/index.html`
 const bare = `${app.origin}/bare/index.html`
 const options = await findChromium()
 const browser = await chromium.launch({ ...options, args: FLAGS })
@@ -61,8 +77,40 @@ report('start to first page / bare Vue page', await measureStart(context, app.or
 report('opening a page / swapping a component', await measureOpening(context, app.origin, bare), LIMITS.openPageRatio)
 report('opening the share sheet', await measureLongestTask(context, kit, '分享面板'), LIMITS.longestTaskMs, ' ms')
 report('opening a confirm dialog', await measureLongestTask(context, kit, '确认弹窗'), LIMITS.longestTaskMs, ' ms')
+report('scrolling a thousand comments', await measureCommentScrolling(context, kit), LIMITS.longestTaskMs, ' ms')
 report('heap after 200 pages / after 20', await measureHeap(calmContext, app.origin), LIMITS.heapRatio)
 
+// Videos are measured alone, and at the usual pace.
 await Promise.all([browser.close(), interpreter.close()])
+const screen = await chromium.launch(options)
+const videoContext = await screen.newContext({ viewport: { width: 390, height: 844 } })
+// The welcome page comes once a day.
+await videoContext.addInitScript(`localStorage.setItem('lumo.app.startup.lastShownAt', '"' + Date.now() + '"')`)
+const page = await videoContext.newPage()
+report(
+  'script up to the first playing video',
+  await measureFirstScripts(videoContext, app.origin, VIDEO_PLAYS),
+  LIMITS.firstScriptKilobytes,
+  ' KB',
+)
+const firstFrames = await measureFirstFrames(page, player)
+report('first frame of a swipe, prepared / unprepared', firstFrames.prepared, LIMITS.preparedFrameRatio)
+report('first frame, unprepared / bare video', firstFrames.unprepared, LIMITS.firstFrameRatio)
+const feed = await measureFeed(page, app.origin, bare)
+report('start to the first frame of the feed / bare page with a video', feed.start, LIMITS.feedStartRatio)
+report('tap to the first frame of the episode, prepared / unprepared', feed.openEpisode, LIMITS.openEpisodeRatio)
+report(
+  'frames with 60 danmaku / bare page',
+  await measureSwiping(page, `${player}?danmaku=60`, bare),
+  LIMITS.frameTimeRatio,
+)
+report(
+  'frames while 30 cards are swiped / bare page',
+  await measureSwiping(page, app.origin, bare),
+  LIMITS.frameTimeRatio,
+)
+report('memory after 100 videos / after 20', await measureMemory(options, player), LIMITS.videoMemoryRatio)
+
+await screen.close()
 await app.close()
 process.exit(hasPassed ? 0 : 1)

@@ -36,6 +36,8 @@ it('finds nothing serious on the kit page and in its sheets', async () => {
     '选择好友',
     '分享图准备中',
     '登录提示',
+    '首页评论',
+    '横屏评论',
     '举报',
     '选择故事照',
     '确认弹窗',

@@ -26,6 +26,46 @@ it('makes a poster whose code leads to the shared link', async () => {
   expect(readQrCode(Uint8ClampedArray.from(pixels), 384, 420)?.data).toBe(LINK)
 })
 
+/** Makes thumbnails of two pictures: a tall one with a red square in its clear middle, and a tiny one without a canvas. */
+const makeThumbnails = `(async () => {
+  const { prepareWechatThumbnail } = await import('/src/features/share/wechat-thumbnail.ts')
+  const prepare = (source) => prepareWechatThumbnail(source, () => true)
+  const draw = async (width, height) => {
+    const canvas = new OffscreenCanvas(width, height)
+    const drawing = canvas.getContext('2d')
+    drawing.fillStyle = 'red'
+    drawing.fillRect(width / 4, height / 2 - width / 4, width / 2, width / 2)
+    return URL.createObjectURL(await canvas.convertToBlob())
+  }
+  const [tall, tiny] = [await draw(1080, 1920), await draw(20, 20)]
+  const file = await (await fetch(await prepare(tall))).blob()
+  const picture = await createImageBitmap(file)
+  const drawing = new OffscreenCanvas(144, 144).getContext('2d')
+  drawing.drawImage(picture, 0, 0)
+  const colorAt = (x, y) => (drawing.getImageData(x, y, 1, 1).data[1] > 200 ? 'white' : 'red')
+  HTMLCanvasElement.prototype.getContext = () => null
+  return {
+    type: file.type,
+    size: [picture.width, picture.height],
+    isSmall: file.size < 20_480,
+    colors: [colorAt(2, 2), colorAt(40, 40)],
+    isTinyKept: (await prepare(tiny)) === tiny,
+  }
+})()`
+
+it('makes a small square picture on white for a WeChat card', async () => {
+  const origin = await startDevelopmentServer('phone')
+  const page = await (await openContext()).newPage()
+  await page.goto(`${origin}/dev/kit/phone.html`)
+  expect(await page.evaluate(makeThumbnails)).toEqual({
+    type: 'image/jpeg',
+    size: [144, 144],
+    isSmall: true,
+    colors: ['white', 'red'],
+    isTinyKept: true,
+  })
+})
+
 it.each(['android', 'ios'])(
   'keeps the sheet in place while its title is edited above the keyboard of %s',
   async (phone) => {

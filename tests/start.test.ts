@@ -118,6 +118,23 @@ it('leaves people where they went while the start took its time', async () => {
   expect(page.url()).toContain('#/pages/launch/conference')
 }, 20_000)
 
+it('leaves the window empty that phones make for an ad', async () => {
+  const app = await openApp()
+  await app.context.addInitScript(() => {
+    let shell: Window['tavloShell']
+    Object.defineProperty(window, 'tavloShell', {
+      get: () => shell,
+      set(posed: NonNullable<typeof shell>) {
+        const own = { ...posed.modules.windows?.own, page: { path: 'pages/consume/home-ad-carrier' } }
+        shell = { ...posed, modules: { ...posed.modules, windows: { ...posed.modules.windows, own } as never } }
+      },
+    })
+  })
+  const { page } = await openApp({ sameAs: app })
+  await page.waitForTimeout(1000)
+  expect(await page.locator('#app > *').count()).toBe(0)
+})
+
 it('has a page for every route', async () => {
   const { page } = await openApp({ path: '/pages/common/not-found' })
   await page.getByRole('heading', { name: '页面不存在' }).first().waitFor()

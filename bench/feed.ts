@@ -1,0 +1,53 @@
+import type { Page } from 'playwright-core'
+import { median } from './median'
+import { controlNetwork } from './network'
+import { SHOWN_VIDEO, VIDEO_PLAYS } from './shown-video'
+
+const ROUNDS = 10
+
+export interface FeedFigures {
+  /** From the request for the page to the first frame of its first video, against a bare page with that video. */
+  start: number
+  /** From a tap on the card to the first frame of its episode: got ready while the preview played, against at once. */
+  openEpisode: number
+}
+
+export async function measureFeed(page: Page, app: string, bare: string): Promise<FeedFigures> {
+  const [starts, openings]: [number[], number[]] = [[], []]
+  await page.goto(app)
+  await page.waitForFunction(VIDEO_PLAYS)
+  const setNetwork = await controlNetwork(page)
+  await setNetwork('limited')
+  const openEpisode = (): Promise<number> =>
+    page.evaluate(`(() => {
+      document.querySelector('.card-frame:not([inert]) .card-texts__watch').click()
+      return timeUntilShown(() => findWatched('player'))
+    })()`)
+  const startFeed = async (): Promise<number> => {
+    await page.goto(bare)
+    await page.goto(app, { waitUntil: 'commit' })
+    return page.evaluate(`(() => {
+      ${SHOWN_VIDEO}
+      Object.assign(window, { timeUntilShown, findWatched })
+      return timeUntilShown(() => findWatched('home')).then(() => performance.now())
+    })()`)
+  }
+  for (let round = 0; round < ROUNDS; round += 1) {
+    await startFeed()
+    const atOnceMs = await openEpisode()
+    const startMs = await startFeed()
+    const address: string = await page.evaluate(`findWatched('home').currentSrc`)
+    await page.waitForResponse(/\/playback-descriptor$/)
+    openings.push((await openEpisode()) / atOnceMs)
+    await page.goto(bare, { waitUntil: 'commit' })
+    const bareMs: number = await page.evaluate(`(() => {
+      ${SHOWN_VIDEO}
+      const video = Object.assign(document.createElement('video'), { muted: true, autoplay: true, src: '${address}&bare' })
+      document.documentElement.append(video)
+      return timeUntilShown(() => video).then(() => performance.now())
+    })()`)
+    starts.push(startMs / bareMs)
+  }
+  await setNetwork('free')
+  return { start: median(starts), openEpisode: median(openings) }
+}

@@ -1,0 +1,51 @@
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { openContext } from './support/app'
+import { startDevelopmentServer } from './support/development-server'
+
+/** Real fingers: the browser may take them for scrolling, and makes taps of short ones. */
+async function createFinger(page: Page) {
+  const browser = await page.context().newCDPSession(page)
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
+    browser.send('Input.dispatchTouchEvent', { type, touchPoints })
+  return {
+    put: (x: number, y: number) => send('touchStart', [{ x, y }]),
+    async slide(x: number, from: number, to: number) {
+      for (let step = 1; step <= 10; step += 1) {
+        await send('touchMove', [{ x, y: from + ((to - from) * step) / 10 }])
+        await page.waitForTimeout(16)
+      }
+    },
+    lift: () => send('touchEnd', []),
+  }
+}
+
+it('moves the cards with the finger, one at a time, also from a button', async () => {
+  const origin = await startDevelopmentServer('phone')
+  const page = await (await openContext()).newPage()
+  await page.goto(`${origin}/dev/kit/phone.html`)
+  const section = page.locator('#video-pager')
+  const pager = section.locator('.video-card-pager')
+  await pager.scrollIntoViewIfNeeded()
+  const topOf = (index: number) =>
+    section.locator(`[data-index="${index}"]`).evaluate((card) => card.getBoundingClientRect().top)
+  const restTop = await topOf(0)
+  const tapButton = section.locator('.card-frame:not([inert]) button')
+  const button = await tapButton.boundingBox()
+  if (!button) throw new Error('There is no button')
+  const finger = await createFinger(page)
+  const [x, y] = [button.x + 20, button.y + 20]
+
+  await finger.put(x, y)
+  await finger.slide(x, y, y - 150)
+  const before = await topOf(0)
+  await finger.slide(x, y - 150, y - 250)
+  expect(before - (await topOf(0))).toBeCloseTo(100, 0)
+  await finger.lift()
+  await expect.poll(() => section.locator('output').textContent()).toBe('停在 2')
+  // Neither has the page scrolled, nor the button been tapped.
+  expect(await topOf(1)).toBeCloseTo(restTop, 0)
+  expect(await tapButton.textContent()).toBe('点按 0')
+  await tapButton.tap()
+  expect(await tapButton.textContent()).toBe('点按 1')
+})

@@ -1,0 +1,86 @@
+import { expect, it } from 'vitest'
+import { controlNetwork } from '../bench/network'
+import { openApp } from './support/app'
+import { readFilmMark } from './support/film-mark'
+import { openFeed, showsPicture, waitForFailure, waitForSecond, WATCHED, watchPicture } from './support/watching'
+
+const EPISODE = 'releaseId=drama-umbrella&episodeId=drama-umbrella-e1'
+const PIECES = '/media/videos/drama-umbrella-e1/*'
+
+it.each(['0', '50'])('always shows a picture between the feed and the player (view %s ms late)', async (delay) => {
+  const { page } = await openFeed({ pose: { 'view-delay': delay } })
+  await waitForSecond(page, 0)
+  await page.keyboard.press('ArrowDown')
+  const card = page.locator('.card-frame:not([inert])')
+  await card.getByRole('article', { name: '夜车开往海边' }).waitFor()
+  await waitForSecond(page, 0)
+
+  const endWatch = watchPicture(page)
+  await card.getByRole('button', { name: /观看完整/ }).tap()
+  const player = page.locator('.player-page')
+  await player.waitFor()
+  await waitForSecond(page, 1)
+  await page.getByRole('button', { name: '返回' }).tap()
+  await player.waitFor({ state: 'detached' })
+  await waitForSecond(page, 0)
+  expect(await endWatch()).toEqual([])
+  expect(await card.getByRole('article').getAttribute('aria-label')).toBe('夜车开往海边')
+})
+
+it('goes on at the same second with a new address when its own is refused', async () => {
+  const { page, service } = await openApp({ path: `/pages/consume/player?${EPISODE}` })
+  // Else the whole episode is there before anything can happen to it.
+  await service.fail({ path: PIECES, does: 'slow', bytesPerSecond: 250_000 })
+  await waitForSecond(page, 1)
+  await service.clearFaults()
+  await service.fail({ path: PIECES, does: 'expire' })
+  const second = await waitForFailure(page)
+  expect(await waitForSecond(page, 0)).toBeCloseTo(second, 0)
+  expect(await page.locator(WATCHED).evaluate(readFilmMark)).toMatchObject({ film: 1 })
+})
+
+it('keeps picture and place while the network is away, and goes on when asked to', async () => {
+  const { page, service } = await openApp({ path: `/pages/consume/player?${EPISODE}` })
+  await service.fail({ path: PIECES, does: 'slow', bytesPerSecond: 250_000 })
+  await waitForSecond(page, 2)
+  const setNetwork = await controlNetwork(page)
+  await setNetwork('offline')
+  const retry = page.getByRole('button', { name: '重试播放' })
+  await retry.waitFor()
+  const second = await waitForFailure(page)
+  expect(await showsPicture(page)).toBe(true)
+  await setNetwork('free')
+  await page.getByText('暂不可播放').waitFor()
+  await retry.tap()
+  expect(await waitForSecond(page, 0)).toBeCloseTo(second, 0)
+})
+
+it('reports the second at which an episode was left', async () => {
+  const path = `/pages/consume/player?${EPISODE}&source=home-feed&resumePositionMs=40000`
+  const { page, service } = await openApp({ as: 'linwan', path })
+  // In the page itself: on a slow machine a tap comes a second later.
+  await page.waitForFunction((watched) => {
+    const isThere = Number(document.querySelector<HTMLVideoElement>(watched)?.currentTime) > 41
+    if (isThere) document.querySelector<HTMLElement>('.player-page [aria-label="返回"]')?.click()
+    return isThere
+  }, WATCHED)
+  await expect.poll(() => service.call('GET', '/dev/reading-progress')).toMatchObject([{ lastPosition: 41 }])
+})
+
+it('holds videos only beside the current one of 79 episodes', async () => {
+  const { page } = await openApp({
+    path: '/pages/consume/player?releaseId=drama-seventh-key&episodeId=drama-seventh-key-e31',
+  })
+  await waitForSecond(page, 0)
+  for (let swipe = 0; swipe < 3; swipe += 1) {
+    await page.waitForSelector('.card-frame[inert] video[data-prepared-opening]', { state: 'attached' })
+    await page.keyboard.press('ArrowDown')
+    await page.waitForTimeout(600)
+  }
+  await waitForSecond(page, 0)
+  expect(await page.locator('.card-frame').count()).toBe(79)
+  const holders = await page
+    .locator('.card-frame:has(video)')
+    .evaluateAll((cards) => cards.map((card) => Number(card.getAttribute('data-index'))))
+  expect(holders.every((index) => Math.abs(index - 33) <= 1)).toBe(true)
+})

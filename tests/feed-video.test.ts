@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest'
+import { controlNetwork } from '../bench/network'
+import { openFeed, showsPicture, waitForFailure, waitForSecond, WATCHED } from './support/watching'
+
+const PREPARED = 'video[data-prepared-opening]'
+
+it.each(['0', '50'])(
+  'shows the very video that was prepared, and prepares none on the way (view %s ms late)',
+  async (delay) => {
+    const { page } = await openFeed({ pose: { 'view-delay': delay } })
+    await waitForSecond(page, 0)
+    const prepared = await page.waitForSelector(`[data-index="1"] ${PREPARED}`, { state: 'attached' })
+    await page.keyboard.press('ArrowDown')
+    const isWatched = () => prepared.evaluate((video, watched) => video === document.querySelector(watched), WATCHED)
+    await expect.poll(isWatched).toBe(true)
+    await page.waitForSelector(`[data-index="2"] ${PREPARED}`, { state: 'attached' })
+
+    const startsOnTheWay = await page.evaluate(async () => {
+      const countStarts = () =>
+        globalThis.__lumoNextVideoEvents?.filter(({ stage }) => stage === 'prepare-start').length
+      const before = countStarts()
+      for (let swipe = 0; swipe < 5; swipe += 1) {
+        document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true }))
+        await new Promise((resolve) => setTimeout(resolve, 100))
+      }
+      return Number(countStarts()) - Number(before)
+    })
+    expect(startsOnTheWay).toBe(0)
+    await waitForSecond(page, 0)
+    await page.waitForSelector(PREPARED, { state: 'attached' })
+    // The watched one, a prepared one, the one that was left, and one that gives its opening picture.
+    expect(await page.locator('video').count()).toBeLessThanOrEqual(4)
+  },
+)
+
+it('goes on at the same second when the network is back', async () => {
+  const { page, service } = await openFeed()
+  // A streamed one, which isn't loaded to its end before anything can happen to it.
+  await service.fail({ path: '/media/videos/drama-ferryman-preview/*', does: 'slow', bytesPerSecond: 80_000 })
+  const isThere = () => page.locator('.card-frame:not([inert])').getByRole('article', { name: '老莫的渡口' }).count()
+  while (!(await isThere())) {
+    await page.keyboard.press('ArrowDown')
+    await page.waitForTimeout(300)
+  }
+  await waitForSecond(page, 1)
+  const setNetwork = await controlNetwork(page)
+  await setNetwork('offline')
+  const second = await waitForFailure(page)
+  expect(await showsPicture(page)).toBe(true)
+  await setNetwork('free')
+  expect(await waitForSecond(page, 0)).toBeCloseTo(second, 0)
+})
