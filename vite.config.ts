@@ -21,12 +21,13 @@ export default defineConfig(({ mode, command, isPreview }) => {
         }
       : {}
   const settings = buildSettingsFrom({ ...development, ...process.env })
+  const hasHomeAd = isPhone && settings.LUMO_BUILD_TARGET === 'test' && settings.LUMO_HOME_AD_PROBE === '1'
 
   return {
     plugins: [vue(), localService({ isPhone })],
     define: {
       __PHONE__: JSON.stringify(isPhone),
-      __HOME_AD_PROBE__: JSON.stringify(isPhone && settings.LUMO_HOME_AD_PROBE === '1'),
+      __HOME_AD_PROBE__: JSON.stringify(hasHomeAd),
       __BUILD_SETTINGS__: JSON.stringify(settings),
     },
     resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },

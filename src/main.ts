@@ -40,8 +40,12 @@ export function createApp(): { app: VueApp } {
 
 async function start(): Promise<void> {
   if (!(await whenShellReady())) return
-  const onlyPage = __HOME_AD_PROBE__ && readOwnWindowPage()
-  if (onlyPage) return (await import('@/runtime/window-page')).openWindowPage(onlyPage)
+  const onlyPage = readOwnWindowPage()
+  if (onlyPage) {
+    // Phones make the ad's window for every build. One without ads leaves it empty, or a second app would run unseen.
+    if (__HOME_AD_PROBE__) (await import('@/runtime/window-page')).openWindowPage(onlyPage)
+    return
+  }
   const { app } = createApp()
   startPageHost({ pages: pageLoader, hooks: appHooks })
   app.mount('#app')

@@ -48,7 +48,7 @@ it('finds nothing serious on the kit page and in its sheets', async () => {
     barriers.push(...(await findBarriers(page)).map((barrier) => `${sheet}: ${barrier}`))
   }
   expect(barriers).toEqual([])
-}, 60_000)
+})
 
 it.each(['/pages/auth/login', '/pages/h5/app-download', '/pages/me/privacy-policy'])(
   'finds nothing serious on %s',

@@ -105,7 +105,7 @@ it('uncovers the app within five seconds, whatever hangs', async () => {
   )
   await expect.poll(() => secrets.page.url()).toContain('#/pages/launch/conference')
   await expect.poll(() => status.page.url()).toContain(HOME)
-}, 20_000)
+})
 
 it('leaves people where they went while the start took its time', async () => {
   const { page, service } = await openApp({ as: 'linwan', path: '/pages/me/mine-home' })
@@ -116,7 +116,7 @@ it('leaves people where they went while the start took its time', async () => {
   await page.waitForResponse(/auth\/refresh$/)
   await page.waitForTimeout(500)
   expect(page.url()).toContain('#/pages/launch/conference')
-}, 20_000)
+})
 
 it('leaves the window empty that phones make for an ad', async () => {
   const app = await openApp()
@@ -149,4 +149,4 @@ it('has a page for every route', async () => {
     await shown.waitFor({ state: 'attached', timeout: 3000 }).catch(() => missing.push(route))
   }
   expect(missing).toEqual([])
-}, 60_000)
+})

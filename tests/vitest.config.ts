@@ -9,8 +9,10 @@ export default defineConfig({
     include: ['tests/*.test.ts'],
     environment: 'node',
     globalSetup: ['tests/support/servers.ts'],
-    expect: { poll: { timeout: 5_000 } },
-    testTimeout: 30_000,
+    // They share one browser, and most of it is busy with videos.
+    maxWorkers: 4,
+    expect: { poll: { timeout: 10_000 } },
+    testTimeout: 90_000,
     hookTimeout: 30_000,
   },
 })

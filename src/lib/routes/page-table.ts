@@ -39,7 +39,7 @@ const pages = {
   'pages/consume/reader': page('故事阅读'),
   'pages/consume/novel-reader': page('故事详情'),
   // Opened as a part of the home page only, never by navigation.
-  'pages/consume/home-ad-carrier': page(''),
+  'pages/consume/home-ad-carrier': page('', BLACK, LIGHT_TEXT),
 
   'pages/auth/login': page('登录'),
   'pages/auth/ai-consent': page('AI 数据使用说明'),

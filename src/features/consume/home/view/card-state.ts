@@ -12,7 +12,9 @@ export function isOnStage({ activeIndex, playback }: HomeScreenProps, { feedItem
 
 export function hasFailed(props: HomeScreenProps, item: FeedContentItem, index: number): boolean {
   const { message, showLoading } = props.playback
-  return isOnStage(props, item, index) && Boolean(message) && !showLoading
+  // A story may have no video at all. Then nothing is missing.
+  const hasVideo = item.publicContentCard.contentKind !== 'novel' || item.previewPlayback !== null
+  return isOnStage(props, item, index) && hasVideo && Boolean(message) && !showLoading
 }
 
 /** The large button on a video that somebody has stopped. A video that only takes its time shows none. */
