@@ -1,4 +1,5 @@
 import type { accountReplySchema, profileReplySchema } from '@/features/account/profile-decode'
+import type { ProfileSearchPage } from '@/features/consume/content/profile-search'
 import { describeCard } from './catalogue/cards'
 import { ownerIdOf, works } from './catalogue/works'
 import { Refusal, success, type Reply } from './replies'
@@ -15,6 +16,22 @@ export const accountRoutes: Routes = {
       passwordConfigured: account.hasPassword,
     }),
   ),
+
+  'GET /api/v1/profiles/search': ({ world, url: { searchParams } }) => {
+    const [text, tag] = [searchParams.get('q')?.toLowerCase() ?? '', searchParams.get('tag')]
+    const limit = Number(searchParams.get('limit')) || 20
+    const start = Number(searchParams.get('cursor')) || 0
+    const found = [...world.accounts.values()].filter(({ name, publicUserId, bio, tags }) =>
+      tag ? tags.includes(tag) : [name, publicUserId, bio].some((field) => field.toLowerCase().includes(text)),
+    )
+    const items = found
+      .slice(start, start + limit)
+      .map(({ userId, publicUserId, name: displayName, bio, tags, avatarUrl = null }) => {
+        return { userId, publicUserId, displayName, bio, tags, avatarUrl }
+      })
+    const nextCursor = start + limit < found.length ? String(start + limit) : null
+    return success<ProfileSearchPage>({ items, nextCursor, asOf: new Date().toISOString() })
+  },
 
   'GET /api/v1/profiles/:userId': ({ world, params }) => {
     const account = world.accounts.get(params.userId ?? '')

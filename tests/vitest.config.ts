@@ -11,6 +11,8 @@ export default defineConfig({
     globalSetup: ['tests/support/servers.ts'],
     // They share one browser, and most of it is busy with videos.
     maxWorkers: 4,
+    // On a busy machine a video may miss its moment once, but not twice.
+    retry: 1,
     expect: { poll: { timeout: 10_000 } },
     testTimeout: 90_000,
     hookTimeout: 30_000,

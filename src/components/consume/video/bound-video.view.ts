@@ -119,8 +119,8 @@ export function bindVideo({ surface, root, receipt, taken, call }: BoundVideoOpt
     })
     on('canplay', will.apply)
     on('pause', () => {
-      // A video pauses right before it says that it has ended. That is no pause.
-      if (!video.ended) emit({ type: 'pause' })
+      // A video pauses right before it says that it has ended, and one that failed is made to. Neither is a pause.
+      if (!video.ended && !videoFailureOf(video)) emit({ type: 'pause' })
     })
     on('waiting', tell('waiting'))
     on('waiting', () => diagnose('waiting'))

@@ -1,3 +1,4 @@
+import { writeLog } from '@/platform/log'
 import type { ViewContext, ViewModule } from '@/platform/view-link'
 import { recordNextVideoEvent } from '../neighbour/next-video-events.view'
 import { neighborVideoPoolOf } from '../neighbour/neighbor-video-pool.view'
@@ -8,6 +9,7 @@ import { hideControlsIn } from './configure-video.view'
 import type { HomeVideoCalls, HomeVideoWatched, RenderRate, RenderSurface } from './render-surface'
 
 const MOUNT_RETRY_MS = 16
+const NO_OWNER = 'LUMO_HOME_VIDEO 当前运行未注入 ViewContext.call（view 模块未绑定），video surface 已禁用'
 
 /** Shows the surfaces of one component as videos in its page, one at a time. */
 export function homeVideoBridge({ call, page }: ViewContext<HomeVideoCalls>): ViewModule<HomeVideoWatched> {
@@ -19,6 +21,7 @@ export function homeVideoBridge({ call, page }: ViewContext<HomeVideoCalls>): Vi
   let rate: RenderRate | null = null
   let lastSequence = 0
   let surfaceCount = 0
+  let hasWarned = false
 
   function changeSurface(surface: RenderSurface | null): void {
     surfaceCount += 1
@@ -28,15 +31,16 @@ export function homeVideoBridge({ call, page }: ViewContext<HomeVideoCalls>): Vi
       callbackSequence: surfaceCount,
       receivedSourceLength: surface?.sourceUrl.length ?? 0,
     }
-    tellTransition(surface, receipt)
+    if (!tellTransition(surface, receipt) && surface) return warnOfMissingOwner()
     clearTimeout(mountRetry)
     pending = surface ? { surface, receipt } : undefined
     if (surface) mount()
     else destroyVideo()
   }
 
-  function tellTransition(next: RenderSurface | null, receipt: SurfaceReceipt): void {
-    call('handleRenderSurfaceTransition', {
+  /** False when nobody is there to hear of the video. */
+  function tellTransition(next: RenderSurface | null, receipt: SurfaceReceipt): boolean {
+    return call('handleRenderSurfaceTransition', {
       callbackSequence: receipt.callbackSequence,
       nextPresent: next !== null,
       nextMediaId: next?.mediaId ?? null,
@@ -47,6 +51,11 @@ export function homeVideoBridge({ call, page }: ViewContext<HomeVideoCalls>): Vi
       currentVideoConnected: bound?.video.isConnected ?? false,
       rootConnected: next !== null && page.find(next.mountRootId) !== null,
     })
+  }
+
+  function warnOfMissingOwner(): void {
+    if (!hasWarned) writeLog({ level: 'warning', source: 'components/consume/HomeWebviewVideo', message: NO_OWNER })
+    hasWarned = true
   }
 
   function mount(): void {

@@ -22,7 +22,7 @@ interface SizeReportOptions {
 export function createSizeReports({ video, declared, mayProbe, send }: SizeReportOptions) {
   let reported: PixelSize | undefined
   let probe: number | undefined
-  let canProbe = mayProbe && 'requestVideoFrameCallback' in video
+  let hasFrames = 'requestVideoFrameCallback' in video
 
   function report(frame?: Frame, isForced = false): void {
     const size = { width: video.videoWidth, height: video.videoHeight }
@@ -30,8 +30,7 @@ export function createSizeReports({ video, declared, mayProbe, send }: SizeRepor
     if (size.width === reported?.width && size.height === reported.height) return
     const isConfirmed = isPresentedFrame(frame) && hasSameOrientation(frame, size)
     if (!isConfirmed && declared && !hasSameOrientation(declared, size)) {
-      if (canProbe && !frame) askForFrame()
-      const hasFrames = 'requestVideoFrameCallback' in video
+      if (hasFrames && mayProbe && !frame) askForFrame()
       if (hasFrames || !isForced) return
     }
     reported = size
@@ -46,7 +45,7 @@ export function createSizeReports({ video, declared, mayProbe, send }: SizeRepor
         report(frame)
       })
     } catch {
-      canProbe = false
+      hasFrames = false
     }
   }
 

@@ -1,0 +1,147 @@
+import { mount, type VueWrapper } from '@vue/test-utils'
+import { defineComponent, h, type Component } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import CommentsSheet from '@/features/consume/comments/CommentsSheet.vue'
+import type { FeedContentItem } from '@/features/consume/content/feed-item'
+import HomeLoginSheet from '@/features/consume/home/HomeLoginSheet.vue'
+import HomeScreen from '@/features/consume/home/view/HomeScreen.vue'
+import EpisodeSelectorSheet from '@/features/consume/player/EpisodeSelectorSheet.vue'
+import WorkSharing from '@/features/consume/WorkSharing.vue'
+import MinorPinDialog from '@/features/minor-mode/MinorPinDialog.vue'
+import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
+import { setAppFrame } from '@/platform/frame'
+import { pageEvents } from '@/platform/page-host/host'
+import { providePage } from '@/platform/page-host/use-page'
+import { sampleEntry, samplePreview } from '../../../tests/support/home-feed'
+import { feedPage, openFeedApp, type FeedApp } from '../../../tests/support/home-page'
+import Home from './home.vue'
+
+const page = { id: 1, route: 'pages/consume/home', fullPath: 'pages/consume/home', options: {} }
+const card = sampleEntry('a').publicContentCard
+
+let app: FeedApp
+let view: VueWrapper
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openFeedApp()
+})
+afterEach(async () => {
+  pageEvents.emit('unload', page)
+  view.unmount()
+  await vi.runOnlyPendingTimersAsync()
+  setAppFrame(null)
+  app.close()
+  vi.useRealTimers()
+})
+
+const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
+/** False: the viewer leaves the app. */
+const goBack = async (): Promise<boolean> => {
+  const isTaken = pageEvents.wantsToStay(page, 'user')
+  await pass()
+  return isTaken
+}
+
+/** The page around a screen and sheets that show nothing. */
+async function openHome(changes: Partial<FeedContentItem> = {}) {
+  const videoDanmaku = { releaseId: 'a', mediaId: 'a' }
+  app.server.pages = { '': feedPage([sampleEntry('a', { nextEpisodeId: 'e2', videoDanmaku, ...changes }), 'b']) }
+  const Page = defineComponent(() => {
+    providePage(page)
+    return () => h(Home)
+  })
+  view = mount(Page, { shallow: true, global: { renderStubDefaultSlot: true, stubs: { Home: false } } })
+  for (const event of ['load', 'show', 'ready'] as const) pageEvents.emit(event, page)
+  await pass()
+  return view.getComponent(HomeScreen)
+}
+type Screen = Awaited<ReturnType<typeof openHome>>
+
+async function endPreview(screen: Screen): Promise<void> {
+  const handlers = screen.props('surface')?.handlers
+  handlers?.ready()
+  handlers?.play()
+  handlers?.timeUpdate({ detail: { currentTime: 60, duration: 60, bufferedUntil: 60 } })
+  handlers?.ended()
+  await pass()
+}
+
+async function askForPin(screen: Screen): Promise<void> {
+  Object.assign(app.server.minorMode, { enabled: true, remainingMs: 60_000 })
+  void refreshMinorModeStatus()
+  await pass()
+  screen.vm.$emit('close-minor-mode')
+}
+
+const isComposing = (): boolean | undefined => view.getComponent(HomeScreen).props('danmaku')?.composerOpen
+const isShown = (sheet: Component) => (): boolean => view.findComponent(sheet).exists()
+/** These close by themselves when they are asked to. */
+const isLeftAlone = (sheet: Component) => (): boolean => view.getComponent(sheet).attributes('back-request') === '0'
+
+it.each<[string, string, (screen: Screen) => unknown, () => boolean | undefined]>([
+  ['the sign-in prompt', '', (screen) => screen.vm.$emit('like', card), isShown(HomeLoginSheet)],
+  ['the comments', 'ana', (screen) => screen.vm.$emit('comment', card), isLeftAlone(CommentsSheet)],
+  ['the ways to share', 'ana', (screen) => screen.vm.$emit('share', card), isLeftAlone(WorkSharing)],
+  ['a danmaku', 'ana', (screen) => screen.vm.$emit('danmaku-compose', 'feed-a'), isComposing],
+  ['the question for the PIN', 'ana', askForPin, isShown(MinorPinDialog)],
+])('stays with %s when the preview ends, and the way back closes it', async (_name, viewer, open, isOpen) => {
+  if (viewer) app.signIn(viewer)
+  const screen = await openHome()
+  await open(screen)
+  await pass()
+  expect(isOpen()).toBe(true)
+  await endPreview(screen)
+  expect([app.opened, isOpen()]).toEqual([[], true])
+  expect([await goBack(), isOpen()]).toEqual([true, false])
+})
+
+it('opens the next episode when nothing lies over the preview, and lets the viewer leave', async () => {
+  const screen = await openHome()
+  expect(await goBack()).toBe(false)
+  await endPreview(screen)
+  expect(app.opened).toEqual([expect.stringContaining('/pages/consume/player?releaseId=a&episodeId=e2')])
+})
+
+it('keeps the question for the PIN while the answer is on its way', async () => {
+  app.signIn('ana')
+  const screen = await openHome()
+  await askForPin(screen)
+  await pass()
+  app.server.latencyMs = 5000
+  const { submit } = view.getComponent(MinorPinDialog).vm.$attrs as { submit: (pin: string) => Promise<void> }
+  const answer = submit('1234').catch(() => 'refused')
+  expect([await goBack(), isShown(MinorPinDialog)()]).toEqual([true, true])
+  await pass(5000)
+  expect([await answer, await goBack(), isShown(MinorPinDialog)()]).toEqual(['refused', true, false])
+})
+
+/** A phone whose screen can be turned. */
+function poseTurningPhone(): void {
+  const phone = { isTurned: false }
+  const lock = async (wanted: string) => void (phone.isTurned = wanted === 'landscape-primary')
+  const orientation = { lock, isFullScreen: () => false, setFullScreen: () => undefined }
+  Object.assign(window.tavloShell?.modules ?? {}, { orientation })
+  const frame = document.createElement('div')
+  Object.defineProperty(frame, 'clientWidth', { get: () => (phone.isTurned ? 844 : 390) })
+  Object.defineProperty(frame, 'clientHeight', { get: () => (phone.isTurned ? 390 : 844) })
+  setAppFrame(frame)
+}
+
+it('repeats a preview on a turned phone, and the way back closes the episodes before it turns the phone', async () => {
+  poseTurningPhone()
+  const preview = samplePreview('a')
+  const sources = preview.sources.map((source) => ({ ...source, width: 960, height: 540 }))
+  const screen = await openHome({ previewPlayback: { ...preview, sources } })
+  screen.vm.$emit('watch-landscape')
+  await pass()
+  const isTurned = () => screen.props('landscapeFullscreen')
+  expect(isTurned()).toBe(true)
+  screen.vm.$emit('pick-landscape-episode')
+  await pass()
+  await endPreview(screen)
+  expect([app.opened, screen.props('command')]).toMatchObject([[], { type: 'play', positionSeconds: 0 }])
+  const isGridOpen = isShown(EpisodeSelectorSheet)
+  expect([isGridOpen(), await goBack(), isGridOpen(), isTurned()]).toEqual([true, true, false, true])
+  expect([await goBack(), isTurned(), await goBack()]).toEqual([true, false, false])
+})
