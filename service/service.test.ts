@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { accountReplySchema, profileReplySchema } from '@/features/account/profile-decode'
 import { authReplySchema, smsChallengeSchema } from '@/features/account/sign-in-decode'
 import { decodeProfilePage } from '@/features/consume/content/profile-page'
+import { decodeProfileSearchPage } from '@/features/consume/content/profile-search'
 import { minorModeReplySchema } from '@/features/minor-mode/minor-mode-decode'
 import { decode } from '@/lib/decode'
 import type { FaultOrder } from './fault-orders'
@@ -45,6 +46,8 @@ it('gives every sample person complete replies and a portrait', async () => {
     const decoded = decode(profileReplySchema, profile)
     expect({ releases: expect.any(Array), ...decoded }).toEqual(profile)
     decodeProfilePage(profile, userId)
+    const found = decodeProfileSearchPage(await read(`/api/v1/profiles/search?q=${decoded.displayName}&limit=20`))
+    expect(found.items.map((person) => person.userId)).toContain(userId)
     const me = await read('/api/v1/auth/me')
     expect(decode(accountReplySchema, me)).toEqual(me)
     decode(minorModeReplySchema, await read('/api/v1/minor-mode'))

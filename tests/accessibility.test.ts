@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, openContext } from './support/app'
 import { startDevelopmentServer } from './support/development-server'
+import { openFeed } from './support/watching'
 
 const AXE = createRequire(import.meta.url).resolve('axe-core/axe.min.js')
 
@@ -59,3 +60,12 @@ it.each(['/pages/auth/login', '/pages/h5/app-download', '/pages/me/privacy-polic
     expect(await findBarriers(page)).toEqual([])
   },
 )
+
+it('brings the focus into a sheet that rises, and leaves the page under it where it is', async () => {
+  const { page } = await openFeed()
+  await page.getByRole('button', { name: '点赞' }).first().waitFor()
+  await page.evaluate(() => document.addEventListener('scroll', () => (document.body.dataset.hasMoved = ''), true))
+  await page.getByRole('button', { name: '点赞' }).first().tap()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('立即登录')
+  expect(await page.locator('body[data-has-moved]').count()).toBe(0)
+})

@@ -46,7 +46,8 @@ export function holdDialogFocus(dialog: HTMLElement, { first, onEscape }: Dialog
   }
   openDialogs.add(dialog)
   document.addEventListener('keydown', onKeydown)
-  first(dialog)?.focus()
+  // A sheet that still rises is out of sight, and the browser would move the page to show it.
+  first(dialog)?.focus({ preventScroll: true })
   return () => {
     openDialogs.delete(dialog)
     document.removeEventListener('keydown', onKeydown)

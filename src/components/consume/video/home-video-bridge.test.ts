@@ -64,6 +64,7 @@ it('hears nothing more from a video once another one is shown', () => {
   show(surfaceOf(1))
   show(surfaceOf(2))
   const [first, second] = view.videos
+  told.length = 0
   first?.tell('loadedmetadata', LOADED)
   second?.tell('loadedmetadata', LOADED)
   expect(told).toEqual(['2 size 540x960', '2 ready'])

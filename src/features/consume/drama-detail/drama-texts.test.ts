@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { formatEpisodes, formatScore, formatViewerCount, normalizeFilingLabel } from './drama-texts'
+import { formatEpisodes, formatScore, formatViewerCount } from './drama-texts'
 
 it('writes counts, scores and episodes as viewers read them', () => {
   expect([null, 0, 9999, 10_000, 12_345, 99_999].map(formatViewerCount)).toEqual([
@@ -12,12 +12,4 @@ it('writes counts, scores and episodes as viewers read them', () => {
   ])
   expect([0, 4.5].map(formatScore)).toEqual(['0.0', '9.0'])
   expect([24, 0, null].map(formatEpisodes)).toEqual(['全24集', '集数未知', '集数未知'])
-})
-
-it.each([
-  ['Orlenta网微剧备字（2026）第1号', 'Tavlo网微剧备字（2026）第1号'],
-  ['（浙）网微剧备字（2026）第1号', '（浙）网微剧备字（2026）第1号'],
-  ['Orlenta备字', 'Orlenta备字'],
-])('shows the filing number %s as %s', (filed, shown) => {
-  expect(normalizeFilingLabel(filed)).toBe(shown)
 })

@@ -9,7 +9,3 @@ export const formatScore = (averageRating: number): string => (averageRating * 2
 
 export const formatEpisodes = (count: number | null | undefined): string =>
   count && count > 0 ? `全${count}集` : '集数未知'
-
-/** The platform registers dramas under its own name; viewers know the app's. */
-export const normalizeFilingLabel = (filingNumber: string): string =>
-  filingNumber.replace(/^Orlenta(?=网微剧备字[（(])/, 'Tavlo')
