@@ -1,10 +1,7 @@
-import { mount } from '@vue/test-utils'
-import { defineComponent, h } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { pageEvents } from '@/platform/page-host/host'
-import { providePage } from '@/platform/page-host/use-page'
 import { sampleEntry } from '../../../../tests/support/home-feed'
 import { feedPage, openFeedApp, type FeedApp } from '../../../../tests/support/home-page'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { invalidateProfileCache } from '../content/public-profile'
 import { keyOfResult } from './search-store'
 import { useSearchPage } from './use-search-page'
@@ -16,7 +13,6 @@ const people = ['u1', 'u2', 'u3', 'u4'].map((userId) => ({
 }))
 
 let app: FeedApp
-const closers: (() => void)[] = []
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -26,7 +22,7 @@ beforeEach(() => {
   app.server.answers['GET /api/v1/profiles/search'] = () => ({ data: { ...feedPage([]), items: people } })
 })
 afterEach(() => {
-  for (const close of closers.splice(0)) close()
+  closePageSetups()
   for (const { userId } of people) invalidateProfileCache(userId)
   app.close()
   vi.useRealTimers()
@@ -35,25 +31,7 @@ afterEach(() => {
 const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
 
 function openSearch(options: Record<string, string> = {}) {
-  const route = 'pages/consume/search'
-  const page = { id: 2, route, fullPath: route, options }
-  let search: ReturnType<typeof useSearchPage> | undefined
-  const Search = defineComponent(() => {
-    search = useSearchPage()
-    return () => null
-  })
-  const view = mount(
-    defineComponent(() => {
-      providePage(page)
-      return () => h(Search)
-    }),
-  )
-  if (!search) throw new Error('the search was not set up')
-  closers.push(() => {
-    pageEvents.emit('unload', page)
-    view.unmount()
-  })
-  pageEvents.emit('load', page)
+  const { result: search } = openPageSetup(useSearchPage, options)
   const { activeStore } = search
   return { ...search, found: () => [activeStore.value.phase, ...activeStore.value.items.map(keyOfResult)] }
 }
