@@ -3,11 +3,11 @@ import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
-import { blockUser } from './block-user'
 import { safetyConnections } from './safety-connections'
 import { useSafetyActions, type SafetyTarget } from './use-safety-actions'
 
-vi.mock('./block-user', () => ({ blockUser: vi.fn(async () => undefined) }))
+const send = vi.fn<(url: string, request: RequestInit) => Promise<Response>>()
+const blocks = () => send.mock.calls.filter(([, { method }]) => method === 'PUT').map(([url]) => new URL(url).pathname)
 
 const scope = effectScope()
 afterAll(() => scope.stop())
@@ -29,6 +29,8 @@ function open(changes: Partial<SafetyTarget>) {
 const question = () => messages.state.modals[0]
 
 beforeEach(() => {
+  send.mockReset().mockImplementation(async () => Response.json({ data: { blocked: true } }))
+  vi.stubGlobal('fetch', send)
   getAccountState().login('ana')
   getConsumerSession().setSession({ accessToken: 'a' })
   messages.setDrawn(true)
@@ -39,7 +41,6 @@ afterEach(() => {
   getAccountState().logout()
   delete safetyConnections.fetchReleaseOwner
   delete safetyConnections.fetchParticipants
-  vi.clearAllMocks()
 })
 
 it("offers nothing for one's own work, nor before its owner is known", async () => {
@@ -58,7 +59,7 @@ it('blocks after a question, once', async () => {
   question()?.answer('confirmed')
   await vi.waitFor(() => expect(state.isBlocked).toBe(true))
   await block()
-  expect([blocked, vi.mocked(blockUser).mock.calls.length]).toEqual([['r1'], 1])
+  expect([blocked, blocks()]).toEqual([['r1'], ['/api/v1/comments/block-author/r1']])
 })
 
 it('does nothing for a question that is answered after signing out', async () => {
@@ -68,11 +69,11 @@ it('does nothing for a question that is answered after signing out', async () =>
   getAccountState().logout()
   question()?.answer('confirmed')
   await nextTick()
-  expect(blockUser).not.toHaveBeenCalled()
+  expect(blocks()).toEqual([])
 })
 
 it('says so when the server has not confirmed a block', async () => {
-  vi.mocked(blockUser).mockRejectedValueOnce(new Error('offline'))
+  send.mockRejectedValue(new TypeError('offline'))
   const { block, state } = open({ userId: 'bo' })
   void block()
   await vi.waitFor(() => expect(question()).toBeDefined())
