@@ -8,7 +8,7 @@ import { invalidateFriendListCache } from '../friends/friend-pages'
 import { shareConnections } from '../share-connections'
 import NativeSharePanel from './NativeSharePanel.vue'
 
-vi.mock('./read-public-user-id', () => ({ readPublicUserId: async () => '218604913' }))
+const ACCOUNT = { userId: 'ana', publicUserId: '218604913' }
 
 const LINK = 'https://share.tavlo.example/pages/h5/share-page?id=r1'
 const names = ['安安', '阿禾', '沈知行']
@@ -28,7 +28,8 @@ async function openPanel(changes: Partial<InstanceType<typeof NativeSharePanel>[
     attachTo: document.body,
     global: { stubs: { transition: false, KeyboardPopupHost: PopupHost } },
   })
-  await flushPromises()
+  // The sharer's own number is asked for as the panel opens.
+  for (let turn = 0; turn < 5; turn += 1) await flushPromises()
   const tap = async (name: string) => {
     const button = panel.findAll('button').find((one) => (one.attributes('aria-label') ?? one.text()).endsWith(name))
     if (!button) throw new Error(`No "${name}" in: ${panel.text()}`)
@@ -39,6 +40,7 @@ async function openPanel(changes: Partial<InstanceType<typeof NativeSharePanel>[
 }
 
 beforeEach(() => {
+  vi.stubGlobal('fetch', async () => Response.json({ data: ACCOUNT }))
   getAccountState().login('ana')
   getConsumerSession().setSession({ accessToken: 'a' })
   shareConnections.fetchFriends = async () => ({
@@ -97,7 +99,6 @@ it("shares the work's own words and the sharer's own invitation", async () => {
   const system = { read: () => ({ family: 'app', osName: 'Android' }) }
   const share = { shareWithSystem: async (card: object) => void taken.push(card) }
   window.tavloShell = { ready: Promise.resolve(), modules: { system, share } }
-  vi.stubGlobal('fetch', async () => new Response('{"data":{}}'))
   vi.spyOn(navigator.clipboard, 'writeText').mockImplementation(async (text) => void taken.push(text))
   // Nobody can tell now what the link leads to.
   const { panel, tap } = await openPanel({ shareUrl: `${LINK}&inv=123456789`, trackStoryShares: true })
