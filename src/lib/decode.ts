@@ -16,6 +16,9 @@ export function decodeOrNull<Schema extends AnySchema>(schema: Schema, value: un
   return result.success ? result.output : null
 }
 
+/** For a field that may be missing. What can't be read is left out and costs nothing else. */
+export const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
+
 /** A text with more in it than blanks, kept as it was sent. */
 export function filledText(name: string) {
   const message = `${name} must be a non-empty string`

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
+import { lenient } from '@/lib/decode'
 
-/** Profiles were written by many versions of the service: a field of another type counts as not set. */
-const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
+// Profiles were written by many versions of the service: a field of another type counts as not set.
 
 const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
 const asText = v.pipe(v.union([v.string(), v.number()]), v.transform(String))

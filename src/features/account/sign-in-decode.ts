@@ -1,9 +1,6 @@
 import * as v from 'valibot'
-import { decode } from '@/lib/decode'
+import { decode, lenient } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-
-/** A detail that the app can do without: one of another type counts as not sent. */
-const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 
 export const authReplySchema = v.object({
   session: v.object({

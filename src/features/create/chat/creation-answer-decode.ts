@@ -1,10 +1,9 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, lenient } from '@/lib/decode'
 import { filledText, textIfGiven, type CreationDeliveryState } from './creation-delivery-decode'
 
-const flagIfGiven = v.fallback(v.optional(v.boolean()), undefined)
-const choiceIfGiven = <const Options extends readonly string[]>(options: Options) =>
-  v.fallback(v.optional(v.picklist(options)), undefined)
+const flagIfGiven = lenient(v.boolean())
+const choiceIfGiven = <const Options extends readonly string[]>(options: Options) => lenient(v.picklist(options))
 
 const confirmationSchema = v.object({
   status: v.picklist(['not_attempted', 'accepted', 'rejected', 'unknown']),
@@ -36,14 +35,11 @@ const generationSchema = v.object({
   outputMethodPresentationHash: textIfGiven,
   message: textIfGiven,
   replayed: flagIfGiven,
-  error: v.fallback(
-    v.optional(v.object({ code: filledText, message: filledText, recoverable: flagIfGiven })),
-    undefined,
-  ),
+  error: lenient(v.object({ code: filledText, message: filledText, recoverable: flagIfGiven })),
 })
 
 /** What became of a user's answer, and what comes next. */
-const creationAnswerStateSchema = v.object({
+export const creationAnswerStateSchema = v.object({
   status: v.picklist([
     'not_applicable',
     'pending',
@@ -58,7 +54,7 @@ const creationAnswerStateSchema = v.object({
   deliveryId: textIfGiven,
   userMessageEventId: textIfGiven,
   message: textIfGiven,
-  messageSeq: v.fallback(v.optional(v.pipe(v.number(), v.safeInteger())), undefined),
+  messageSeq: lenient(v.pipe(v.number(), v.safeInteger())),
   confirmation: v.optional(confirmationSchema),
   nextDelivery: v.optional(nextDeliverySchema),
   generation: v.optional(generationSchema),

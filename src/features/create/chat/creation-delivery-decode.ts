@@ -1,11 +1,10 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, lenient } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 export const filledText = v.pipe(v.string(), v.regex(/\S/))
-/** What can't be read is left out. */
-export const textIfGiven = v.fallback(v.optional(v.string()), undefined)
-const numberIfGiven = v.fallback(v.optional(v.pipe(v.number(), v.finite())), undefined)
+export const textIfGiven = lenient(v.string())
+const numberIfGiven = lenient(v.pipe(v.number(), v.finite()))
 const safeInteger = v.pipe(v.number(), v.safeInteger())
 
 /** The message in the chat's history that shows a reply. */
@@ -41,9 +40,9 @@ const creationDeliverySchema = v.pipe(
     questionText: filledText,
     kind: v.optional(v.literal('direction_clarification')),
     target: v.optional(targetSchema),
-    question: v.fallback(v.optional(nextStepSchema), undefined),
-    characterOrder: v.fallback(v.optional(v.array(filledText)), undefined),
-    renderedReply: v.fallback(v.optional(v.object({ ...replyBindingSchema.entries, text: v.string() })), undefined),
+    question: lenient(nextStepSchema),
+    characterOrder: lenient(v.array(filledText)),
+    renderedReply: lenient(v.object({ ...replyBindingSchema.entries, text: v.string() })),
     topic: textIfGiven,
     ownerUserId: textIfGiven,
     storyId: textIfGiven,
@@ -77,8 +76,8 @@ const creationDeliveryItemSchema = v.object({
   delivery: creationDeliverySchema,
   sourceStatus: v.picklist(['current', 'stale', 'unknown']),
   questionActive: v.boolean(),
-  replyBinding: v.fallback(v.optional(replyBindingSchema), undefined),
-  supersededReplySeq: v.fallback(v.optional(safeInteger), undefined),
+  replyBinding: lenient(replyBindingSchema),
+  supersededReplySeq: lenient(safeInteger),
 })
 export type CreationDeliveryItem = v.InferOutput<typeof creationDeliveryItemSchema>
 
@@ -97,7 +96,7 @@ const foundDeliveriesSchema = v.pipe(
   }),
 )
 
-const creationDeliveryStateSchema = v.variant('status', [
+export const creationDeliveryStateSchema = v.variant('status', [
   v.object({ status: v.literal('absent'), focusStoryId }),
   v.object({ status: v.picklist(['unknown', 'unavailable']), message: filledText }),
   foundDeliveriesSchema,

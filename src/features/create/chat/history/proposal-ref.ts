@@ -1,0 +1,33 @@
+import * as v from 'valibot'
+import { decodeOrNull } from '@/lib/decode'
+import type { TurnResult } from '../api/chat-records'
+
+const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
+const proposalRefSchema = v.object({ nativeHandoffId: filled, sourceRpcId: filled, userMessageEventId: filled })
+
+/** Names the offer to write a story that a turn has brought. */
+export type WritingProposalRef = v.InferOutput<typeof proposalRefSchema>
+
+export const decodeProposalRef = (value: unknown): WritingProposalRef | undefined =>
+  decodeOrNull(proposalRefSchema, value) ?? undefined
+
+/** Whether this turn has brought that offer. */
+export function turnMatchesProposal(result: TurnResult, ref: WritingProposalRef): boolean {
+  const { userMessageEventId, nativeWritingProposalRef, replyItems = [] } = result
+  if (userMessageEventId !== undefined && userMessageEventId !== ref.userMessageEventId) return false
+  if (isSameProposal(decodeProposalRef(nativeWritingProposalRef), ref)) return true
+  return (
+    userMessageEventId !== undefined &&
+    replyItems.some(
+      (item) =>
+        item.role === 'assistant' &&
+        item.replyToUserMessageEventId === userMessageEventId &&
+        isSameProposal(decodeProposalRef(item.nativeWritingProposalRef), ref),
+    )
+  )
+}
+
+const isSameProposal = (first: WritingProposalRef | undefined, second: WritingProposalRef): boolean =>
+  first?.nativeHandoffId === second.nativeHandoffId &&
+  first.sourceRpcId === second.sourceRpcId &&
+  first.userMessageEventId === second.userMessageEventId

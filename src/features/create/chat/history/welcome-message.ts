@@ -1,0 +1,24 @@
+import * as v from 'valibot'
+import { decodeOrNull } from '@/lib/decode'
+import { filledText } from '../creation-delivery-decode'
+
+const welcomeSchema = v.object({
+  id: filledText,
+  kind: v.literal('welcome'),
+  role: v.literal('assistant'),
+  text: filledText,
+  createdAt: v.pipe(
+    v.string(),
+    v.check((text) => !Number.isNaN(Date.parse(text))),
+  ),
+  /** The chat that it opens. */
+  sessionId: v.string(),
+})
+
+/** What the interviewer says before anybody has written. */
+export type WelcomeMessage = v.InferOutput<typeof welcomeSchema>
+
+export function decodeWelcomeMessage(value: unknown, chatId: string): WelcomeMessage | null {
+  const message = decodeOrNull(welcomeSchema, value)
+  return message?.sessionId === chatId ? message : null
+}

@@ -1,0 +1,110 @@
+import * as v from 'valibot'
+import { cloneJsonValue } from '@/lib/clone-json-value'
+import { storage } from '@/platform/storage'
+import { ASSET_STAGES } from '../../project/creation-project'
+import { filledText } from '../creation-delivery-decode'
+
+const stage = v.picklist(ASSET_STAGES)
+export const projectVersion = v.pipe(v.number(), v.integer(), v.minValue(0))
+
+export const creationCommandSchema = v.strictObject({
+  requestId: filledText,
+  expectedVersion: projectVersion,
+  action: v.picklist([
+    'confirm_item',
+    'prepare_review',
+    'enter',
+    'resume',
+    'pause',
+    'revise',
+    'discuss',
+    'select_method',
+    'confirm_chapter',
+    'confirm',
+    'assess_readiness',
+  ]),
+  stage: v.optional(stage),
+  sessionId: v.optional(filledText),
+  chapterId: v.optional(filledText),
+  reviewedHash: v.optional(filledText),
+  methodId: v.optional(filledText),
+  itemId: v.optional(filledText),
+  assetRevisionId: v.optional(filledText),
+  reviewSource: v.optional(v.picklist(['card', 'explicit_command'])),
+  /** The chat message that gave the command. */
+  message: v.optional(v.strictObject({ sessionId: filledText, userMessageEventId: filledText, quoteHash: filledText })),
+})
+
+/** Something that the server shall do with a story's project. */
+export type CreationCommand = v.InferOutput<typeof creationCommandSchema>
+
+const pendingCommandSchema = v.object({
+  storyId: filledText,
+  visibleAction: v.picklist([
+    'confirm_item',
+    'prepare_review',
+    'generate_background',
+    'generate_characters',
+    'generate_method',
+    'discuss_method',
+    'generate_outline',
+    'generate_novel',
+    'assess_readiness',
+    'continue_interview',
+    'resume_creation',
+    'revise_asset',
+    'confirm_asset',
+    'select_method',
+    'confirm_chapter',
+  ]),
+  stage,
+  details: v.optional(
+    v.looseObject({
+      chapterId: v.optional(filledText),
+      methodId: v.optional(filledText),
+      reviewedHash: v.optional(filledText),
+    }),
+  ),
+  command: creationCommandSchema,
+})
+
+/** A command that was started and whose outcome isn't known yet. */
+export type PendingCreationCommand = v.InferOutput<typeof pendingCommandSchema>
+
+const keyOf = (owner: string): string => `lumo.createChat.pendingCreationCommand.v1:${owner}`
+
+const isPendingCommand = (value: unknown): value is PendingCreationCommand => v.is(pendingCommandSchema, value)
+
+export function readPendingCreationCommands(owner: string): PendingCreationCommand[] {
+  try {
+    const stored = owner ? storage.get(keyOf(owner)) : undefined
+    return Array.isArray(stored) ? stored.filter(isPendingCommand) : []
+  } catch {
+    return []
+  }
+}
+
+/** False when the record is refused or can't be kept; then the command must not be sent. */
+export function savePendingCreationCommand(owner: string, record: PendingCreationCommand): boolean {
+  if (!owner || !isPendingCommand(record)) return false
+  const commands = readPendingCreationCommands(owner)
+  const place = commands.findIndex(({ command }) => command.requestId === record.command.requestId)
+  commands.splice(place < 0 ? commands.length : place, 1, cloneJsonValue(record))
+  try {
+    storage.set(keyOf(owner), commands)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function removePendingCreationCommand(owner: string, requestId: string): void {
+  if (!owner || !requestId) return
+  const others = readPendingCreationCommands(owner).filter(({ command }) => command.requestId !== requestId)
+  try {
+    if (others.length > 0) storage.set(keyOf(owner), others)
+    else storage.remove(keyOf(owner))
+  } catch {
+    // The server knows the request id, so a command that stays here is only asked about once more.
+  }
+}

@@ -1,0 +1,99 @@
+import { watch, type Ref } from 'vue'
+import { isChatLocalId } from './chat-local-id'
+import { DEFAULT_DRAFT_PREFIX, pendingDraftKey, readComposerDraft, writeComposerDraft } from './composer-draft'
+import { hasCreationIntent } from './creation-intent'
+
+/** Whose text the composer holds, and for which chat. */
+export interface DraftContext {
+  ownerId: string
+  /** A chat's id, "pending:" and a conversation's id, or the window's default key. */
+  key: string
+  /** The conversation that the present chat was made of. */
+  resolvedConversationId: string | null
+  /** The default key that the present chat has replaced. */
+  resolvedDefaultDraftKey: string | null
+}
+
+export interface DraftComposer {
+  readonly draft: Readonly<Ref<string>>
+  replaceDraft(text: string): void
+}
+
+/**
+ * Keeps what is written in the composer, for each chat apart. What was written before its chat was there moves into it,
+ * unless the chat has a text of its own. Gives the call that ends it.
+ */
+export function useComposerDraftSync(readContext: () => DraftContext, composer: DraftComposer): () => void {
+  const drafts = createDrafts()
+  let context: DraftContext | undefined
+  let isReplacing = false
+
+  function changeContext(next: DraftContext): void {
+    if (context) drafts.update(context.ownerId, context.key, composer.draft.value)
+    context = next
+    const own = drafts.read(next.ownerId, next.key)
+    const source = own ? undefined : findSource(next)
+    const carried = source ? drafts.read(next.ownerId, source) : ''
+    isReplacing = true
+    composer.replaceDraft(own || carried)
+    isReplacing = false
+    drafts.update(next.ownerId, next.key, composer.draft.value)
+    if (source && carried) drafts.clear(next.ownerId, source)
+  }
+
+  /** Where a text for this chat may still lie. */
+  function findSource({ ownerId, key, resolvedConversationId, resolvedDefaultDraftKey }: DraftContext) {
+    if (key.startsWith('pending:')) return undefined
+    if (resolvedDefaultDraftKey && drafts.isHeld(ownerId, resolvedDefaultDraftKey)) return resolvedDefaultDraftKey
+    const isOwn = isChatLocalId(resolvedConversationId) && hasCreationIntent(ownerId, resolvedConversationId)
+    return isOwn ? pendingDraftKey(resolvedConversationId) : undefined
+  }
+
+  function keepTyped(text: string): void {
+    if (isReplacing) return
+    const { ownerId, key } = readContext()
+    drafts.write(ownerId, key, text)
+  }
+
+  const stops = [
+    // At once, so that no letter typed after a change of chat can land in the chat before.
+    watch(
+      () => contextParts(readContext()),
+      () => changeContext(readContext()),
+      { flush: 'sync', immediate: true },
+    ),
+    watch(composer.draft, keepTyped, { flush: 'sync' }),
+  ]
+  return () => stops.forEach((stop) => stop())
+}
+
+const contextParts = (context: DraftContext): string =>
+  JSON.stringify([context.ownerId, context.key, context.resolvedConversationId, context.resolvedDefaultDraftKey])
+
+/** Texts under a default key stay in memory: after the next start nobody knows the key any more. */
+function createDrafts() {
+  const held = new Map<string, string>()
+  const placeOf = (owner: string, key: string): string => JSON.stringify([owner, key])
+  const isDefault = (key: string): boolean => key.startsWith(DEFAULT_DRAFT_PREFIX)
+  const isHeld = (owner: string, key: string): boolean => held.has(placeOf(owner, key))
+
+  function write(owner: string, key: string, text: string): void {
+    if (isDefault(key)) held.set(placeOf(owner, key), text)
+    else writeComposerDraft(owner, key, text)
+  }
+
+  return {
+    isHeld,
+    write,
+    read: (owner: string, key: string): string =>
+      isDefault(key) ? (held.get(placeOf(owner, key)) ?? '') : readComposerDraft(owner, key),
+    /** A default draft that nobody has typed, or that has moved away, isn't begun by this. */
+    update(owner: string, key: string, text: string): void {
+      if (!isDefault(key) || isHeld(owner, key)) write(owner, key, text)
+    },
+    clear(owner: string, key: string): void {
+      if (isDefault(key)) held.delete(placeOf(owner, key))
+      else writeComposerDraft(owner, key, '')
+    },
+  }
+}

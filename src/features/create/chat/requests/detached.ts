@@ -1,0 +1,13 @@
+/** Runs something that must not disturb whoever asks for it: neither what it throws nor a late failure is heard of. */
+export function runDetached(action: () => unknown): void {
+  void (async () => action())().catch(() => undefined)
+}
+
+/** The fallback stands in for nothing, null and a failure. */
+export function tryOrDefault<T>(read: () => T | null | undefined, fallback: T): T {
+  try {
+    return read() ?? fallback
+  } catch {
+    return fallback
+  }
+}

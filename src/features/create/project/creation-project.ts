@@ -1,0 +1,107 @@
+import * as v from 'valibot'
+import { decodeOrNull, lenient } from '@/lib/decode'
+
+/** What a story grows through, in this order. Projects of the older flow have no background. */
+export const ASSET_STAGES = ['direction', 'background', 'characters', 'method', 'outline'] as const
+export type AssetStage = (typeof ASSET_STAGES)[number]
+
+export const ASSET_CARD_TITLES: Readonly<Record<AssetStage, string>> = {
+  direction: '故事方向卡',
+  background: '故事背景卡',
+  characters: '人物侧写概要卡',
+  method: '创作方式卡',
+  outline: '大纲',
+}
+
+// The server's record is read field by field: what is missing or of another type is empty. Members that are not named
+// here are kept as they were sent.
+const text = v.fallback(v.optional(v.string(), ''), '')
+const record = v.fallback(v.optional(v.record(v.string(), v.unknown()), {}), {})
+const texts = listOf(v.pipe(v.string(), v.trim(), v.nonEmpty()))
+const stage = lenient(v.picklist(ASSET_STAGES))
+
+function listOf<Schema extends v.GenericSchema>(schema: Schema) {
+  const keepReadable = (entries: unknown[]): v.InferOutput<Schema>[] =>
+    entries.map((entry) => decodeOrNull(schema, entry)).filter((entry) => entry !== null)
+  return v.fallback(v.optional(v.pipe(v.array(v.unknown()), v.transform(keepReadable)), []), [])
+}
+
+const revisionSchema = v.looseObject({ id: text, hash: text, content: record, script: text, scriptHash: text })
+export type AssetRevision = v.InferOutput<typeof revisionSchema>
+
+const revision = v.fallback(v.optional(v.nullable(revisionSchema), null), null)
+const assetSchema = v.looseObject({
+  status: v.fallback(v.picklist(['missing', 'draft', 'confirmed', 'needs_review']), 'missing'),
+  draft: revision,
+  confirmed: revision,
+  chapterHashes: record,
+  confirmedChapters: record,
+})
+export type StoryAsset = v.InferOutput<typeof assetSchema>
+
+const reviewItemSchema = v.looseObject({
+  id: text,
+  stage: v.picklist(ASSET_STAGES),
+  status: text,
+  assetRevisionId: text,
+  assetHash: text,
+  script: text,
+  scriptHash: text,
+  target: v.optional(v.unknown()),
+  unavailableReason: lenient(v.string()),
+})
+export type ReviewItem = v.InferOutput<typeof reviewItemSchema>
+
+const asset = lenient(assetSchema)
+const assetsSchema = v.object({
+  direction: asset,
+  background: asset,
+  characters: asset,
+  method: asset,
+  outline: asset,
+})
+const NO_ASSETS: v.InferOutput<typeof assetsSchema> = {}
+
+const projectSchema = v.looseObject({
+  storyId: v.pipe(v.string(), v.nonEmpty()),
+  ownerUserId: text,
+  sessionId: text,
+  version: v.fallback(v.optional(v.number(), 0), 0),
+  executionPath: text,
+  assetFlow: text,
+  updatedAt: text,
+  assets: v.fallback(v.optional(assetsSchema, NO_ASSETS), NO_ASSETS),
+  readiness: v.fallback(
+    v.looseObject({
+      ready: v.fallback(v.boolean(), false),
+      blockers: texts,
+      materialHash: text,
+      sceneMaterials: record,
+    }),
+    { ready: false, blockers: [], materialHash: '', sceneMaterials: {} },
+  ),
+  generation: lenient(
+    v.looseObject({
+      status: text,
+      stage,
+      error: lenient(v.object({ code: text, message: text })),
+      reviewAssetRevisionId: text,
+    }),
+  ),
+  focus: v.fallback(v.looseObject({ mode: text, stage, chapterId: lenient(v.string()) }), { mode: 'interview' }),
+  reviewLedger: lenient(v.looseObject({ granularity: lenient(v.string()), items: listOf(reviewItemSchema) })),
+  currentReviewItem: lenient(v.looseObject({ id: text })),
+  directionDiscussion: lenient(v.looseObject({ assessedRevisionHash: text, blockers: listOf(v.unknown()) })),
+})
+
+/** All that the server keeps of a story in the making. */
+export type CreationProject = v.InferOutput<typeof projectSchema>
+
+/** Null when the value names no story. */
+export const decodeCreationProject = (value: unknown): CreationProject | null => decodeOrNull(projectSchema, value)
+
+/** The revision that is being worked on. */
+export function workingRevision(project: CreationProject, assetStage: AssetStage): AssetRevision | null {
+  const { draft = null, confirmed = null } = project.assets[assetStage] ?? {}
+  return draft ?? confirmed
+}
