@@ -18,22 +18,24 @@ interface Drag {
   velocity: number
 }
 
-/** Scrolls by hand where the web view can't be told not to bounce. Everywhere else it does nothing. */
+/** Keeps a scrolling body from bouncing. */
 export function boundaryView({ page }: ViewContext<object>): ViewModule<BoundaryWatched> {
   let detach: (() => void) | undefined
 
   return {
     change(_name, { id, isInsideScrollView }) {
-      if (detach || CSS.supports('overscroll-behavior-y', 'none')) return
+      if (detach) return
       const body = page.find(id)
       const scroller = isInsideScrollView ? body?.parentElement?.closest<HTMLElement>('.lumo-scroll-body') : body
-      if (body && scroller) detach = attach(body, scroller)
+      if (body && scroller) detach = attachScrollBoundary(body, scroller)
     },
     destroy: () => detach?.(),
   }
 }
 
-function attach(body: HTMLElement, scroller: HTMLElement): () => void {
+/** Scrolls by hand where the web view can't be told not to bounce. Everywhere else it does nothing. */
+export function attachScrollBoundary(body: HTMLElement, scroller = body): (() => void) | undefined {
+  if (CSS.supports('overscroll-behavior-y', 'none')) return undefined
   const coasting = createCoasting(scroller)
   let drag: Drag | undefined
 

@@ -1,0 +1,123 @@
+/** The text of one chapter as elements, and the places of its characters. */
+export interface ChapterSheet {
+  /** Carries text and marks, and moves when a page is turned. */
+  element: HTMLElement
+  typeset: HTMLElement
+  marks: HTMLElement
+  titleLength: number
+  /** Counts 16-bit units over title and paragraphs, as every offset here. */
+  length: number
+  /** The first paragraph, the title aside, has been laid out. */
+  hasBody(): boolean
+  /** The box of the character at an offset, measured from the typeset's corner. */
+  placeOf(offset: number): Place | undefined
+  /** The line boxes between two offsets. */
+  linesOf(start: number, end: number): Place[]
+}
+
+export interface Place {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
+interface TextRun {
+  node: Text
+  start: number
+}
+
+export function setChapter(title: string, paragraphs: readonly string[]): ChapterSheet {
+  const blocks = [title, ...paragraphs].map((text, index) => createBlock(index === 0 ? 'h1' : 'p', text, index))
+  const typeset = createElement('div', 'reader-typeset', blocks)
+  const marks = createElement('div', 'reader-speech-marks')
+  marks.setAttribute('aria-hidden', 'true')
+  const runs = runsOf(blocks)
+  const length = title.length + paragraphs.reduce((sum, text) => sum + text.length, 0)
+
+  const measure = (range: Range): Place[] => {
+    const corner = typeset.getBoundingClientRect()
+    return [...range.getClientRects()].map((box) => ({
+      left: box.left - corner.left,
+      top: box.top - corner.top,
+      right: box.right - corner.left,
+      bottom: box.bottom - corner.top,
+    }))
+  }
+
+  return {
+    element: createElement('div', 'reader-sheet', [typeset, marks]),
+    typeset,
+    marks,
+    titleLength: title.length,
+    length,
+    hasBody: () => (blocks[1]?.getClientRects().length ?? 0) > 0,
+    placeOf: (offset) => {
+      const run = runs.findLast(({ start }) => start <= offset) ?? runs[0]
+      return run && placeIn(run.node, offset - run.start, measure)
+    },
+    linesOf(start, end) {
+      return runs
+        .filter((run) => run.start < end && run.start + run.node.length > start)
+        .flatMap((run) => {
+          const from = Math.max(0, start - run.start)
+          return measure(rangeOf(run.node, from, Math.min(run.node.length, end - run.start)))
+        })
+    },
+  }
+}
+
+export function createElement(name: string, className: string, children: readonly Node[] = []): HTMLElement {
+  const element = document.createElement(name)
+  element.className = className
+  element.append(...children)
+  return element
+}
+
+function createBlock(name: string, text: string, index: number): HTMLElement {
+  const block = document.createElement(name)
+  block.textContent = text
+  block.dataset.readerParagraph = String(index)
+  return block
+}
+
+/** Empty paragraphs have none. */
+function runsOf(blocks: readonly HTMLElement[]): TextRun[] {
+  let start = 0
+  return blocks.flatMap(({ firstChild }) => {
+    if (!(firstChild instanceof Text)) return []
+    const run = { node: firstChild, start }
+    start += firstChild.length
+    return [run]
+  })
+}
+
+/** White space that the line break swallowed has no box: then the next character's counts, or else the one before. */
+function placeIn(node: Text, index: number, measure: (range: Range) => Place[]): Place | undefined {
+  const last = node.length - 1
+  const wanted = Math.min(index, last)
+  const boxAt = (at: number): Place | undefined => measure(characterRange(node, at))[0]
+  for (let at = wanted; at <= last; at += 1) {
+    const place = boxAt(at)
+    if (place) return place
+  }
+  for (let at = wanted - 1; at >= 0; at -= 1) {
+    const place = boxAt(at)
+    if (place) return place
+  }
+  return undefined
+}
+
+/** One unit, or both halves of a character beyond the first 65,536. */
+function characterRange(node: Text, at: number): Range {
+  const isSecondHalf = at > 0 && (node.data.codePointAt(at - 1) ?? 0) > 0xffff
+  const start = isSecondHalf ? at - 1 : at
+  return rangeOf(node, start, start + ((node.data.codePointAt(start) ?? 0) > 0xffff ? 2 : 1))
+}
+
+function rangeOf(node: Text, start: number, end: number): Range {
+  const range = document.createRange()
+  range.setStart(node, start)
+  range.setEnd(node, end)
+  return range
+}

@@ -1,0 +1,165 @@
+import { appFrame } from '@/platform/frame'
+import type { TurnDirection } from '../reader-text-records'
+import { beginDrag, followDrag, isTap, mayTurn, turnOf, type PageDrag, type Point } from './page-drag'
+import { isTextSelected } from './text-selection.view'
+
+/** Along the sides of the screen, where phones have their own gestures. */
+const EDGE_PX = 24
+
+export interface PageTurning {
+  /** Neither touches nor keys reach the text. */
+  isBlocked(): boolean
+  isMoving(): boolean
+  isPaged(): boolean
+  begin(): void
+  /** The page follows the finger. */
+  drag(dx: number): void
+  /** Back to where the page was. */
+  settle(): void
+  turn(direction: TurnDirection): void
+  toggle(): void
+}
+
+/** Turns pages by touch, mouse and keys. */
+export function attachPageGestures(textWindow: HTMLElement, signal: AbortSignal, turning: PageTurning) {
+  let drag: PageDrag | undefined
+
+  const isHorizontal = (): boolean => drag?.axis === 'horizontal'
+
+  function begin(point: Point): void {
+    drag = undefined
+    if (turning.isBlocked() || turning.isMoving() || isTextSelected() || isAtEdge(point.x)) return
+    turning.begin()
+    drag = beginDrag(point)
+  }
+
+  function move(point: Point): void {
+    if (!drag) return
+    if (turning.isBlocked() || isTextSelected()) return cancel()
+    drag = followDrag(drag, point, turning.isPaged())
+    if (!isHorizontal()) return
+    textWindow.classList.add('is-dragging')
+    turning.drag(drag.dx)
+  }
+
+  function end(point: Point): void {
+    move(point)
+    const ended = drop()
+    if (!ended) return
+    const { left, width } = textWindow.getBoundingClientRect()
+    const direction = turnOf(ended, point.at, width)
+    if (direction) turning.turn(direction)
+    else if (ended.axis === 'horizontal') turning.settle()
+    else if (isTap(ended, point, left, width)) turning.toggle()
+  }
+
+  function cancel(): void {
+    if (drop()?.axis === 'horizontal') turning.settle()
+  }
+
+  function drop(): PageDrag | undefined {
+    const dropped = drag
+    drag = undefined
+    textWindow.classList.remove('is-dragging')
+    return dropped
+  }
+
+  const atFirstFinger = (event: TouchEvent, follow: (point: Point) => void): void => {
+    const [finger] = event.touches
+    if (finger && event.touches.length === 1) follow(pointOf(event, finger))
+    else cancel()
+  }
+  textWindow.addEventListener('touchstart', (event) => atFirstFinger(event, begin), { signal, passive: true })
+  textWindow.addEventListener(
+    'touchmove',
+    (event) => {
+      atFirstFinger(event, move)
+      if (isHorizontal() && event.cancelable) event.preventDefault()
+    },
+    { signal, passive: false },
+  )
+  textWindow.addEventListener(
+    'touchend',
+    (event) => {
+      const [finger] = event.changedTouches
+      if (finger) end(pointOf(event, finger))
+    },
+    { signal, passive: true },
+  )
+  textWindow.addEventListener('touchcancel', cancel, { signal })
+  textWindow.addEventListener('pointercancel', cancel, { signal })
+  attachMouse(textWindow, signal, {
+    begin,
+    move,
+    end,
+    cancel,
+    mayTurn: (at) => drag !== undefined && mayTurn(drag, at),
+  })
+
+  attachKeys(textWindow, signal, turning)
+
+  return { drop, isHorizontal, isActive: () => drag !== undefined }
+}
+
+function attachKeys(textWindow: HTMLElement, signal: AbortSignal, turning: PageTurning): void {
+  textWindow.addEventListener(
+    'keydown',
+    (event) => {
+      if (turning.isBlocked() || event.shiftKey || event.altKey || event.ctrlKey || event.metaKey) return
+      if (event.key === 'Enter') return turning.toggle()
+      const direction = ({ ArrowLeft: -1, ArrowRight: 1 } as const)[event.key]
+      if (!direction || !turning.isPaged()) return
+      event.preventDefault()
+      turning.turn(direction)
+    },
+    { signal },
+  )
+}
+
+interface MouseGestures {
+  begin(point: Point): void
+  move(point: Point): void
+  end(point: Point): void
+  cancel(): void
+  /** The press may yet become a turn. */
+  mayTurn(at: number): boolean
+}
+
+/** A mouse that is dragged at once turns the page. One that rests first selects text, as a finger does. */
+function attachMouse(textWindow: HTMLElement, signal: AbortSignal, gestures: MouseGestures): void {
+  type PointerEventName = 'pointerdown' | 'pointermove' | 'pointerup' | 'lostpointercapture'
+  let isPressed = false
+  const listen = (name: PointerEventName, follow: (event: PointerEvent) => void): void =>
+    textWindow.addEventListener(name, (event) => event.pointerType !== 'touch' && follow(event), { signal })
+
+  listen('pointerdown', (event) => {
+    if (event.button !== 0) return
+    isPressed = true
+    gestures.begin(pointOf(event, event))
+    textWindow.setPointerCapture(event.pointerId)
+  })
+  listen('pointermove', (event) => gestures.move(pointOf(event, event)))
+  listen('pointerup', (event) => gestures.end(pointOf(event, event)))
+  listen('lostpointercapture', () => {
+    isPressed = false
+    gestures.cancel()
+  })
+  // A double click selects a word.
+  textWindow.addEventListener('mousedown', ({ detail }) => detail > 1 && gestures.cancel(), { signal })
+  textWindow.addEventListener(
+    'selectstart',
+    (event) => isPressed && gestures.mayTurn(event.timeStamp) && event.preventDefault(),
+    { signal },
+  )
+}
+
+const pointOf = ({ timeStamp }: Event, { clientX, clientY }: { clientX: number; clientY: number }): Point => ({
+  x: clientX,
+  y: clientY,
+  at: timeStamp,
+})
+
+function isAtEdge(x: number): boolean {
+  const frame = appFrame()?.getBoundingClientRect()
+  return frame !== undefined && (x - frame.left < EDGE_PX || frame.right - x < EDGE_PX)
+}

@@ -1,0 +1,193 @@
+import { attachScrollBoundary } from '@/components/scroll/boundary.view'
+import type { ViewContext } from '@/platform/view-link'
+import type { ReaderPosition, ReaderSpeechMark, TurnDirection } from '../reader-text-records'
+import { createElement, setChapter } from './chapter-sheet.view'
+import { attachPageGestures } from './page-gestures.view'
+import { createPageTurner } from './page-turner.view'
+import type { ReaderLayoutTicket, ReaderViewCalls } from './reader-view-records'
+import { createRenderCheck } from './render-check.view'
+import { drawSpeechMarks } from './speech-marks.view'
+import { createTextFlow } from './text-flow.view'
+import { watchSelection } from './text-selection.view'
+import { changesOf } from './ticket-changes'
+import { onLayoutCause, onScrollRest } from './window-events.view'
+
+export type ReaderEngine = ReturnType<typeof createReaderEngine>
+
+/** Sets chapters in the host element, keeps the reader's place in them and turns their pages. */
+export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderViewCalls>['call']) {
+  const textWindow = createTextWindow()
+  host.append(textWindow)
+  const life = new AbortController()
+  const stillness = matchMedia('(prefers-reduced-motion: reduce)')
+  const flow = createTextFlow(textWindow)
+  const turner = createPageTurner(flow, { isStill: () => stillness.matches, onRest: report })
+
+  let ticket: ReaderLayoutTicket | undefined
+  /** Where the reader has turned to, when that is another chapter and still to come. */
+  let pendingTurn: TurnDirection | undefined
+  let mark: ReaderSpeechMark | null = null
+  /** Stays in view when the text is laid out anew. Only the reader moves it: a change that is taken back changes nothing. */
+  let anchor = 0
+  let restedAt = 0
+
+  const rendered = createRenderCheck({
+    revision: () => ticket?.bodyRenderRevision ?? 0,
+    isBodyVisible: () => isAtRest() && ticket?.blocked === false && !ticket.loading && flow.sheet().hasBody(),
+    confirm: (revision) => send('bodyRendered', revision),
+  })
+  const selection = watchSelection(textWindow, life.signal, (isActive) => {
+    send('selection', isActive)
+    drawMarks()
+  })
+  const gestures = attachPageGestures(textWindow, life.signal, {
+    isBlocked: () => ticket?.blocked ?? true,
+    isMoving: turner.isMoving,
+    isPaged: flow.isPaged,
+    begin: () => (pendingTurn = undefined),
+    drag: turner.drag,
+    settle: () => turner.settle(),
+    turn,
+    toggle: () => send('toggle', null),
+  })
+  const detachBoundary = attachScrollBoundary(textWindow)
+  stillness.addEventListener('change', interrupt, { signal: life.signal })
+  onScrollRest(textWindow, life.signal, noteScroll)
+  onLayoutCause(textWindow, life.signal, (isCertain) => {
+    if (!ticket || !(isCertain || flow.isOutdated())) return
+    flow.setStyle(ticket)
+    place()
+    report()
+  })
+
+  function isAtRest(): boolean {
+    return flow.hasSize() && !turner.isMoving() && !gestures.isHorizontal()
+  }
+
+  function update(next: ReaderLayoutTicket): void {
+    const previous = ticket
+    const changes = changesOf(previous, next)
+    ticket = next
+    textWindow.classList.toggle('is-blocked', next.blocked)
+    if (changes.text || changes.place || changes.style) return apply(next, changes, previous?.key)
+    if (previous?.loading && !next.loading) pendingTurn = undefined
+    if (next.blocked && !previous?.blocked) interrupt()
+    rendered.check()
+  }
+
+  function apply(next: ReaderLayoutTicket, changes: ReturnType<typeof changesOf>, previousKey?: string): void {
+    const isNextChapter = previousKey !== next.key && flow.isPaged() && next.mode === 'paged'
+    const direction = isNextChapter ? pendingTurn : undefined
+    const old = { element: flow.sheet().element, place: flow.restingPlace() }
+    pendingTurn = undefined
+    flow.setStyle(next)
+    if (changes.text) {
+      const sheet = setChapter(next.title, next.paragraphs)
+      flow.setSheet(sheet)
+      if (direction) textWindow.append(sheet.element)
+      else textWindow.replaceChildren(sheet.element)
+    }
+    if (changes.text || changes.place) {
+      anchor = Math.round(Math.min(1, Math.max(0, next.ratio)) * Math.max(0, flow.sheet().length - 1))
+    }
+    place()
+    if (direction) turner.slideIn(direction, old)
+    else report()
+  }
+
+  /** The text comes to rest with the anchor in view. */
+  function place(): void {
+    gestures.drop()
+    flow.goTo(anchor)
+    followSpeech()
+    turner.rest()
+    restedAt = textWindow.scrollTop
+    drawMarks()
+  }
+
+  function interrupt(): void {
+    gestures.drop()
+    turner.rest()
+    report()
+  }
+
+  function turn(direction: TurnDirection): void {
+    send('manualTurn', null)
+    if (turner.isMoving() || !ticket) return
+    const { canPrev, canNext } = ticket
+    const page = flow.page() + direction
+    if (page >= 0 && page < flow.pages()) {
+      flow.setPage(page)
+      anchor = flow.firstVisible()
+      return turner.settle()
+    }
+    turner.settle(() => {
+      if (direction < 0 ? canPrev : canNext) pendingTurn = direction
+      send('boundary', direction)
+    })
+  }
+
+  function noteScroll(): void {
+    if (!flow.hasSize() || textWindow.scrollTop === restedAt) return
+    restedAt = textWindow.scrollTop
+    anchor = flow.firstVisible()
+    report()
+  }
+
+  function positionIn({ key }: ReaderLayoutTicket): ReaderPosition {
+    const { length, titleLength } = flow.sheet()
+    const offset = flow.firstVisible()
+    return {
+      ratio: length > 1 ? offset / (length - 1) : 0,
+      page: flow.page() + 1,
+      pages: flow.pages(),
+      chapterKey: key,
+      offset: Math.max(0, offset - titleLength),
+    }
+  }
+
+  function report(): void {
+    if (!ticket || !isAtRest()) return
+    send('progress', positionIn(ticket))
+    rendered.check()
+  }
+
+  function followSpeech(): boolean {
+    if (!mark?.follow || mark.key !== ticket?.key || selection.isActive()) return false
+    if (gestures.isActive() || turner.isMoving()) return false
+    if (!flow.reveal(flow.sheet().titleLength + mark.anchor)) return false
+    anchor = flow.firstVisible()
+    return true
+  }
+
+  function drawMarks(): void {
+    const isShown = mark?.key === ticket?.key && !selection.isActive()
+    drawSpeechMarks(flow.sheet(), isShown ? mark : null)
+  }
+
+  return {
+    update,
+    updateSpeech(next: ReaderSpeechMark | null): void {
+      mark = next
+      if (followSpeech()) interrupt()
+      drawMarks()
+    },
+    captureListeningPosition(requestId: number): void {
+      if (requestId === 0 || !ticket || flow.sheet().length === 0 || !flow.hasSize()) return
+      send('listeningPosition', { ...positionIn(ticket), requestId })
+    },
+    destroy(): void {
+      life.abort()
+      detachBoundary?.()
+      textWindow.remove()
+    },
+  }
+}
+
+function createTextWindow(): HTMLElement {
+  const textWindow = createElement('div', 'reader-text-window')
+  textWindow.tabIndex = 0
+  textWindow.role = 'region'
+  textWindow.ariaLabel = '故事正文'
+  return textWindow
+}

@@ -1,0 +1,119 @@
+import { setChapter, type ChapterSheet, type Place } from './chapter-sheet.view'
+import type { ReaderLayoutTicket } from './reader-view-records'
+
+/** Between two pages. */
+const PAGE_GAP_PX = 36
+/** So that a line's last character is never a hair too wide. */
+const ROUNDING_PX = 0.1
+
+interface Geometry {
+  width: number
+  height: number
+  /** Also changes with the app's text size. */
+  advance: number
+}
+
+/** Breaks a chapter into pages, or lets it scroll, and finds the way between its characters and their places. */
+export function createTextFlow(textWindow: HTMLElement) {
+  let sheet = setChapter('', [])
+  let laidOut: Geometry | undefined
+  let isPaged = false
+  let page = 0
+  let pages = 1
+
+  const stride = (): number => (laidOut?.width ?? 0) + PAGE_GAP_PX
+  const hasSize = (): boolean => textWindow.clientWidth > 0 && textWindow.clientHeight > 0
+
+  /** How far it is from one character to the next. */
+  function readAdvance(): number {
+    const { fontSize, letterSpacing } = getComputedStyle(textWindow)
+    return Number.parseFloat(fontSize) + Number.parseFloat(letterSpacing)
+  }
+
+  /** Lines break anew with the width and the font; pages also with the height. */
+  function isOutdated(): boolean {
+    if (!hasSize()) return false
+    const { width, height } = textWindow.getBoundingClientRect()
+    return width !== laidOut?.width || readAdvance() !== laidOut.advance || (isPaged && height !== laidOut.height)
+  }
+
+  /**
+   * Lines hold a whole number of characters, and what is left of the width goes to both sides: justified, the characters
+   * of most lines then stand exactly below each other. Comes before a new sheet, or its text would be laid out twice.
+   */
+  function setStyle({ mode, fontSize, lineHeight }: ReaderLayoutTicket): void {
+    const { width, height } = textWindow.getBoundingClientRect()
+    isPaged = mode === 'paged'
+    Object.assign(textWindow.dataset, { mode, fontSize, lineHeight })
+    const advance = readAdvance()
+    const side = Math.max(0, (width % advance) / 2 - ROUNDING_PX)
+    textWindow.style.setProperty('--reader-side', `${side}px`)
+    laidOut = { width, height, advance }
+  }
+
+  /** Nothing happens while the window has no size, as on a page that is covered. */
+  function goTo(offset: number): void {
+    if (!hasSize()) {
+      laidOut = undefined
+      return
+    }
+    pages = isPaged ? pageOf(sheet.length - 1) + 1 : 1
+    page = isPaged ? Math.min(pageOf(offset), pages - 1) : 0
+    textWindow.scrollTop = isPaged ? 0 : (sheet.placeOf(offset)?.top ?? 0)
+  }
+
+  /** Half a gap to either side belongs to a page: some glyphs stand out a little. */
+  const pageAt = ({ left }: Place): number => Math.max(0, Math.floor((left + PAGE_GAP_PX / 2) / stride()))
+
+  function pageOf(offset: number): number {
+    const place = sheet.placeOf(offset)
+    return place ? pageAt(place) : 0
+  }
+
+  /** By halves, since measuring every character would take seconds. */
+  function firstVisible(): number {
+    let [low, high] = [0, Math.max(0, sheet.length - 1)]
+    while (low < high) {
+      const middle = Math.floor((low + high) / 2)
+      const place = sheet.placeOf(middle)
+      const isReached = place && (isPaged ? pageAt(place) >= page : place.bottom > textWindow.scrollTop + 1)
+      if (isReached) high = middle
+      else low = middle + 1
+    }
+    return low
+  }
+
+  /** Brings a character into view when it isn't. True when the page has changed. */
+  function reveal(offset: number): boolean {
+    const place = sheet.placeOf(offset)
+    if (!place || !hasSize()) return false
+    if (isPaged) {
+      const previous = page
+      page = pageAt(place)
+      return page !== previous
+    }
+    const { scrollTop, clientHeight } = textWindow
+    if (place.bottom <= scrollTop || place.bottom > scrollTop + clientHeight) textWindow.scrollTop = place.top
+    return false
+  }
+
+  return {
+    setStyle,
+    goTo,
+    isOutdated,
+    hasSize,
+    firstVisible,
+    reveal,
+    stride,
+    isPaged: () => isPaged,
+    sheet: () => sheet,
+    setSheet: (next: ChapterSheet) => void (sheet = next),
+    page: () => page,
+    pages: () => pages,
+    setPage: (next: number) => void (page = next),
+    /** Where the sheet lies while the page is in the window. */
+    restingPlace: () => (isPaged ? -page * stride() : 0),
+  }
+}
+
+export type TextFlow = ReturnType<typeof createTextFlow>
