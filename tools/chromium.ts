@@ -1,21 +1,24 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { delimiter, join, resolve } from 'node:path'
 import type { LaunchOptions } from 'playwright-core'
 import packages from '../package.json' with { type: 'json' }
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 
-/** `CHROMIUM` names the browser; else an installed one serves, and on Linux without any the one from npm. */
+/**
+ * `CHROMIUM` names the browser; else it is the one from npm, so that a machine's own makes no difference. That one runs on
+ * common Linux machines only: elsewhere an installed browser serves.
+ */
 export async function findChromium(): Promise<LaunchOptions> {
   const named = process.env.CHROMIUM
   if (named) return { executablePath: named }
+  if (process.platform === 'linux' && process.arch === 'x64') return usePackagedChromium()
   const folders = (process.env.PATH ?? '').split(delimiter)
   const installed = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
   if (installed) return { executablePath: installed }
-  if (process.platform !== 'linux') return { channel: process.platform === 'win32' ? 'msedge' : 'chrome' }
-  return usePackagedChromium()
+  return { channel: process.platform === 'win32' ? 'msedge' : 'chrome' }
 }
 
 async function usePackagedChromium(): Promise<LaunchOptions> {
@@ -24,10 +27,27 @@ async function usePackagedChromium(): Promise<LaunchOptions> {
   const executablePath = join(folder, 'chromium')
   const canStart = spawnSync(executablePath, ['--version']).status === 0
   const env = { ...process.env } as Record<string, string>
-  // A bare machine has neither the libraries nor the fonts that a browser needs; the package brings both.
+  // A bare machine lacks libraries that a browser needs; the package brings them.
   if (!canStart) env.LD_LIBRARY_PATH = join(folder, 'al2023/lib')
-  if (!existsSync('/etc/fonts')) env.FONTCONFIG_PATH = join(folder, 'fonts')
+  env.FONTCONFIG_FILE = await writeFontSettings(folder)
   return { executablePath, env }
+}
+
+/** The same letters on every machine, Chinese ones included: else texts would fit here and be cut there. */
+async function writeFontSettings(folder: string): Promise<string> {
+  const file = join(folder, 'fonts.conf')
+  const fonts = [resolve('node_modules/@expo-google-fonts/noto-sans-sc'), join(folder, 'fonts')]
+  const settings = [
+    '<?xml version="1.0"?>',
+    '<!DOCTYPE fontconfig SYSTEM "fonts.dtd">',
+    '<fontconfig>',
+    ...fonts.map((path) => `  <dir>${path}</dir>`),
+    `  <cachedir>${join(folder, 'fonts-cache')}</cachedir>`,
+    '  <alias binding="same"><family>sans-serif</family><prefer><family>Noto Sans SC</family></prefer></alias>',
+    '</fontconfig>',
+  ]
+  await writeFile(file, settings.join('\n'))
+  return file
 }
 
 /** Unpacks beside the final place, so that neither a broken run nor a second one leaves half a browser there. */

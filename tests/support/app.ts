@@ -75,6 +75,8 @@ export const originOf = (build: 'phone' | 'web'): string => inject('origins')[bu
 export async function openContext(viewport = { width: 390, height: 844 }): Promise<BrowserContext> {
   browser ??= chromium.connect(inject('browserAddress'))
   const context = await (await browser).newContext({ viewport, hasTouch: true, isMobile: true, locale: 'zh-CN' })
+  // Phones write to their clipboard without asking; not every browser does.
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   onTestFinished(() => context.close())
   return context
 }
