@@ -6,7 +6,10 @@ import { SHOWN_VIDEO, VIDEO_PLAYS } from './shown-video'
 const ROUNDS = 10
 
 export interface FeedFigures {
-  /** From the request for the page to the first frame of its first video, against a bare page with that video. */
+  /**
+   * From the request for the page to the first frame of its first video, against a bare page that takes the same road:
+   * document, script, feed, video. So the time that the browser and the network take for each step counts on both sides.
+   */
   start: number
   /** From a tap on the card to the first frame of its episode: got ready while the preview played, against at once. */
   openEpisode: number
@@ -42,9 +45,17 @@ export async function measureFeed(page: Page, app: string, bare: string): Promis
     await page.goto(bare, { waitUntil: 'commit' })
     const bareMs: number = await page.evaluate(`(() => {
       ${SHOWN_VIDEO}
-      const video = Object.assign(document.createElement('video'), { muted: true, autoplay: true, src: '${address}&bare' })
-      document.documentElement.append(video)
-      return timeUntilShown(() => video).then(() => performance.now())
+      const whenDrawn = (task) =>
+        document.querySelector('.page') ? task() : requestAnimationFrame(() => whenDrawn(task))
+      const play = () => {
+        const video = Object.assign(document.createElement('video'), { muted: true, autoplay: true, src: '${address}&bare' })
+        document.body.append(video)
+        return timeUntilShown(() => video).then(() => performance.now())
+      }
+      return new Promise(whenDrawn)
+        .then(() => fetch('/api/v1/feed?limit=5&feed_type=recommend'))
+        .then((reply) => reply.json())
+        .then(play)
     })()`)
     starts.push(startMs / bareMs)
   }

@@ -83,6 +83,16 @@ it.each<[string, typeof good, (() => unknown) | undefined, number]>([
   expect([page.titles(), app.server.asked().length]).toEqual(['a b c d e', requests])
 })
 
+it('does not ask a second time for the start when the page was quicker', async () => {
+  app.server.answers['GET /api/v1/feed'] = () => {
+    if (app.server.asked().length === 1) prefetchStartupFeed()
+    return { data: good }
+  }
+  const page = open()
+  await pass(1000)
+  expect([page.titles(), app.server.asked().length]).toEqual(['a b c d e', 1])
+})
+
 it('tries once more when the network is back, and not again', async () => {
   app.setNetwork('none')
   const page = open()

@@ -23,7 +23,7 @@ interface FeedPrefetch extends FeedRequestHandle {
 }
 
 /** The first page, asked for while the app still starts. */
-const startupSlot: { prefetch: FeedPrefetch | null } = { prefetch: null }
+const startupSlot: { prefetch: FeedPrefetch | null; isPageAsking: boolean } = { prefetch: null, isPageAsking: false }
 
 const SCOPE_CHANGED: FeedFetchResult = {
   ok: false,
@@ -50,6 +50,7 @@ const isWorthShowing = (result: FeedFetchResult): boolean => result.ok && !isFee
 
 /** Asks for the first page before there is a page to show it, unless that has been done already. */
 export function prefetchStartupFeed(): void {
+  if (startupSlot.isPageAsking) return
   if (startupSlot.prefetch && isUsable(startupSlot.prefetch)) return
   const prefetch: FeedPrefetch = {
     ...startFeedRequest('recommend'),
@@ -74,9 +75,12 @@ export interface HomeFeedPageOptions {
 /** Reads a page of the home feed. What it says of likes and favourites is remembered. */
 export async function fetchHomeFeedPage(tab: FeedTab, options: HomeFeedPageOptions = {}): Promise<FeedFetchResult> {
   const { cursor = null, useStartupPrefetch, onPrefetchUsed, canFallback } = options
-  const prefetch = useStartupPrefetch && tab === 'recommend' && !cursor ? takeStartupPrefetch() : undefined
+  const isFirstPage = useStartupPrefetch && tab === 'recommend' && !cursor
+  const prefetch = isFirstPage ? takeStartupPrefetch() : undefined
   let handle: FeedRequestHandle = prefetch ?? startFeedRequest(tab, cursor)
+  if (isFirstPage) startupSlot.isPageAsking = true
   let result = await handle.response
+  if (isFirstPage) startupSlot.isPageAsking = false
   if (!handle.isCurrent()) return SCOPE_CHANGED
   if (prefetch) {
     if (isWorthShowing(result) && Date.now() < prefetch.validUntil) onPrefetchUsed?.(prefetch.startedAt)
