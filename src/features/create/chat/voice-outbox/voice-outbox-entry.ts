@@ -6,6 +6,7 @@ import {
   filledText,
   type CreationDeliveryState,
 } from '../creation-delivery-decode'
+import { waveformSchema } from '../voice-waveform'
 
 export const VOICE_OUTBOX_STAGES = [
   'recorded',
@@ -39,12 +40,7 @@ const entrySchema = v.pipe(
     retryAttemptId: v.optional(filledText),
     inputTicket: v.optional(v.object({ attemptId: v.string() })),
     streamSessionId: v.optional(v.pipe(v.string(), v.maxLength(128))),
-    waveform: v.optional(
-      v.object({
-        version: v.pipe(v.number(), v.integer(), v.minValue(1)),
-        values: v.pipe(v.array(v.pipe(v.number(), v.minValue(0), v.maxValue(1))), v.length(40)),
-      }),
-    ),
+    waveform: v.optional(waveformSchema),
     creationDeliveryRef: v.optional(deliveryReceiptSchema),
     creationAnswerState: v.optional(
       v.custom<CreationAnswerState>((state) => decodeCreationAnswerState(state) !== null),

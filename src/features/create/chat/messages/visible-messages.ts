@@ -1,0 +1,52 @@
+import { bindCreationDeliveries } from './delivery-binding'
+import type { ChatDisplayMessage, MaterialCount } from './display-message'
+
+/** The rows that the list shows. Rows about assets are left out while a writing contract is open. */
+export function visibleChatMessages(
+  messages: readonly ChatDisplayMessage[],
+  showsAssetNotices = true,
+  hasActiveContract = false,
+): ChatDisplayMessage[] {
+  return bindCreationDeliveries(messages).filter((message) => {
+    if (message.assetNotice && (!showsAssetNotices || hasActiveContract)) return false
+    if (message.id.startsWith('creation-review:')) return false
+    if (message.role === 'user') return true
+    return Boolean(message.content.trim() || message.showThinking || message.storyCards?.length)
+  })
+}
+
+/** The voice messages that have got an answer. */
+export function answeredVoiceEventIds(messages: readonly ChatDisplayMessage[]): Set<string> {
+  const answered = new Set(
+    messages
+      .filter(({ role, assetNotice }) => role === 'assistant' && !assetNotice)
+      .filter(({ content, storyCards }) => content.trim() || storyCards?.length)
+      .map(({ replyToUserMessageEventId }) => replyToUserMessageEventId),
+  )
+  const voiceIds = messages
+    .filter(({ role, voice }) => role === 'user' && voice)
+    .flatMap(({ userMessageEventId }) => userMessageEventId ?? [])
+  return new Set(voiceIds.filter((id) => answered.has(id)))
+}
+
+export const materialCountLabel = ({ total, scenes }: MaterialCount): string =>
+  `已沉淀 ${total} 条素材 · 场景 ${scenes}`
+
+const FIVE_MINUTES_MS = 300_000
+
+/** Whether a row has its time above it. */
+export function showsChatTime({ timestamp }: { timestamp: number }, previous?: { timestamp: number }): boolean {
+  if (!previous || timestamp - previous.timestamp >= FIVE_MINUTES_MS) return true
+  return new Date(timestamp).toDateString() !== new Date(previous.timestamp).toDateString()
+}
+
+/** "09:05", "昨天 21:30" or "3月5日 08:00". */
+export function chatTimeLabel(timestamp: number, now = Date.now()): string {
+  const date = new Date(timestamp)
+  const time = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
+  const yesterday = new Date(now)
+  yesterday.setDate(yesterday.getDate() - 1)
+  if (date.toDateString() === new Date(now).toDateString()) return time
+  if (date.toDateString() === yesterday.toDateString()) return `昨天 ${time}`
+  return `${date.getMonth() + 1}月${date.getDate()}日 ${time}`
+}
