@@ -23,7 +23,7 @@ export interface ChatDisplayMessage {
   /** A message that is sent again has one name and several attempts. */
   inputAttemptId?: string
   replyToUserMessageEventId?: string
-  readAloudRef?: ReadAloudRef
+  readAloudRef?: ReadAloudTarget
   /** Present when the content has markdown in it. */
   markdownNodes?: RichTextNode[]
   voice?: VoiceBubble
@@ -58,6 +58,9 @@ export interface ChatDisplayMessage {
   nativeWritingProposalRef?: WritingProposalRef
   writingApprovalAction?: WritingApprovalAction
 }
+
+/** What a row is read aloud by. Rows of other chats name theirs. */
+export type ReadAloudTarget = ReadAloudRef & { chatId?: string }
 
 export type TurnStatusKind = 'sending' | 'waiting' | 'not-sent' | 'failed' | 'unavailable'
 

@@ -1,12 +1,8 @@
-import type { ReadAloudRef } from '../api/chat-records'
 import { creationReplyDeliveries } from './delivery-binding'
-import type { BoundDelivery, ChatDisplayMessage } from './display-message'
-
-/** A reference that also names the chat, for rows of other chats. */
-export type ReadAloudTarget = ReadAloudRef & { chatId?: string }
+import type { BoundDelivery, ChatDisplayMessage, ReadAloudTarget } from './display-message'
 
 /** What a row is read aloud by; null when there is nothing to read. */
-export function resolveReadAloudRef(message: ChatDisplayMessage): ReadAloudRef | null {
+export function resolveReadAloudRef(message: ChatDisplayMessage): ReadAloudTarget | null {
   const { content, kind, role, seq, readAloudRef } = message
   if (!content.trim()) return null
   if (kind === 'welcome') {
