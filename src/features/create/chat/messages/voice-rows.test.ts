@@ -18,8 +18,7 @@ it.each<[string, object, Partial<VoiceBubble> | null]>([
   ['with half a waveform', { waveform: { version: 1, values: [0.5] } }, null],
 ])('reads a stored voice message %s', (_case, changes, expected) => {
   const bubble = voiceBubbleFromHistory({ ...stored, ...changes })
-  if (expected) expect(bubble).toMatchObject(expected)
-  else expect(bubble).toBeNull()
+  expect(bubble).toEqual(expected && expect.objectContaining(expected))
 })
 
 it('keeps the row of a voice message whose record is damaged', () => {
