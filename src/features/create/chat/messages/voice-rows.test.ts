@@ -8,17 +8,21 @@ import { voiceMessageFromHistory } from './voice-rows'
 const waveform = { version: 1, values: Array.from({ length: 40 }, () => 0.5) }
 const stored = { voiceMessageId: ' v1 ', mediaId: 'm', durationMs: 1200.4, waveform, state: 'delivered' }
 
-it.each<[string, object, Partial<VoiceBubble> | null]>([
+it.each<[string, object, Partial<VoiceBubble>]>([
   ['as sent', {}, { voiceMessageId: 'v1', state: 'ready', durationMs: 1200, waveform }],
   ['received', { state: 'received', canRetry: true }, { state: 'sending' }],
   ['failed', { state: 'failed', canRetry: true }, { state: 'failed', canRetry: true }],
   ['not archived yet', { mediaId: null, archiveState: 'pending' }, { archiveState: 'pending' }],
-  ['without its recording', { mediaId: null }, null],
   ['without a waveform', { waveform: null, waveformState: 'absent' }, { waveformState: 'absent' }],
-  ['with half a waveform', { waveform: { version: 1, values: [0.5] } }, null],
 ])('reads a stored voice message %s', (_case, changes, expected) => {
-  const bubble = voiceBubbleFromHistory({ ...stored, ...changes })
-  expect(bubble).toEqual(expected && expect.objectContaining(expected))
+  expect(voiceBubbleFromHistory({ ...stored, ...changes })).toMatchObject(expected)
+})
+
+it.each([
+  ['without its recording', { mediaId: null }],
+  ['with half a waveform', { waveform: { version: 1, values: [0.5] } }],
+])('refuses a stored voice message %s', (_case, changes) => {
+  expect(voiceBubbleFromHistory({ ...stored, ...changes })).toBeNull()
 })
 
 it('keeps the row of a voice message whose record is damaged', () => {
