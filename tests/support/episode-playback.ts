@@ -53,6 +53,26 @@ export function playAt({ surface }: EpisodePlayback, currentTime: number): void 
   timeUpdate?.({ detail: { currentTime, duration: 60, bufferedUntil: currentTime + 5 } })
 }
 
+/** What a view tells when the first picture of the video can be seen. */
+export function showFirstPicture({ surface }: EpisodePlayback): void {
+  if (!surface.value) return
+  const { surfaceId, mediaId, generation, boundAtMs, boundAtUnixMs, timeOriginMs, handlers } = surface.value
+  handlers.firstVisibleFrame({
+    ...{ surfaceId, mediaId, generation, boundAtMs, boundAtUnixMs },
+    logicTimeOriginMs: timeOriginMs,
+    renderTimeOriginMs: timeOriginMs,
+    surfaceReceivedAtMs: boundAtMs + 10,
+    surfaceReceivedAtUnixMs: boundAtUnixMs + 10,
+    srcSetAtMs: boundAtMs + 20,
+    metadataAtMs: boundAtMs + 60,
+    playingAtMs: boundAtMs + 90,
+    firstVisibleAtMs: boundAtMs + 100,
+    firstVisibleAtUnixMs: boundAtUnixMs + 100,
+    revealConfirmedAtMs: boundAtMs + 100,
+    frameSignal: 'video-frame-callback',
+  })
+}
+
 /** What the surface shows and was told last, such as "rain-540p-1: play from 42". */
 export function lastOrder({ surface, command }: EpisodePlayback): string {
   if (!surface.value) return 'no video'

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { minorMode } from '@/features/minor-mode/minor-mode-state'
-import { lastOrder, sampleEpisode } from '../../../tests/support/episode-playback'
+import { lastOrder, sampleEpisode, showFirstPicture } from '../../../tests/support/episode-playback'
 import type { FeedApp, FeedReply } from '../../../tests/support/home-page'
 import { closePageSetups } from '../../../tests/support/page-setup'
 import {
@@ -75,6 +75,22 @@ it('tells the server the end of an episode before anything of the next one', asy
   expect(reports()).toEqual(['e3 at 58'])
   await pass(10_000)
   expect(reports()).toEqual(['e3 at 58', 'e4 at 2'])
+})
+
+it('records that an episode was watched to its end when the next one follows', async () => {
+  Object.assign(window.tavloShell?.modules ?? {}, { system: { read: () => ({ family: 'app', platform: 'ios' }) } })
+  const sent: Record<string, unknown>[] = []
+  answers['POST /api/v1/playback-analytics/sessions'] = ({ body }) => {
+    sent.push(...(body.snapshots as typeof sent))
+    return { data: {} }
+  }
+  const page = await open()
+  showFirstPicture(page.player.playback)
+  for (const second of [59, 59.3, 59.6, 59.9]) await page.watch(second)
+  await page.end()
+  expect(page.player.model.value?.episodeId).toBe('e4')
+  await pass(10_000)
+  expect(sent.findLast(({ episode_id }) => episode_id === 'e3')).toMatchObject({ completed: true, end_reason: 'ended' })
 })
 
 it('goes on to the next episode only once nothing lies over the player', async () => {

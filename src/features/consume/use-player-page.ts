@@ -9,13 +9,13 @@ import { onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host
 import { fetchPlaybackDescriptor } from './content/fetch-playback-descriptor'
 import type { PlaybackDescriptor } from './content/playback-descriptor'
 import { cancelEntryWarmup } from './playback/entry-video/entry-warmup'
-import type { EpisodePlaybackSnapshot } from './playback/episode/episode-playback-types'
 import { buildEpisodePlayerModel } from './player/episode-player-model'
 import { useEdgeBack } from './player/page/edge-back'
 import { createEpisodeAnalytics } from './player/page/episode-analytics'
 import { createEpisodeLoading } from './player/page/episode-loading'
 import { createEpisodeNeighbours } from './player/page/episode-neighbours'
 import { createEpisodeSwitching } from './player/page/episode-switching'
+import { useFollowedPlayback } from './player/page/follow-playback'
 import { useMinorModePause } from './player/page/minor-mode-pause'
 import { followPhone } from './player/page/page-listeners'
 import { readPlayerPageQuery } from './player/page/page-query'
@@ -82,7 +82,7 @@ export function usePlayerPage() {
       view.focusCommentId.value = ''
     },
   }
-  const heartbeat = useViewingCount(core)
+  const viewing = useViewingCount(core)
   const neighbours = createEpisodeNeighbours(core)
   const progress = createProgressTracking()
   const analytics = createEpisodeAnalytics(core)
@@ -92,10 +92,10 @@ export function usePlayerPage() {
   const engagement = createPlayerEngagement(core, askForLogin)
   const back = createPlayerBack(core, presentation.exitLandscape)
   const edgeBack = useEdgeBack(() => memory.isEnteredFromHome || presentation.fullscreen.value, back.goBack)
-  const minorModePause = useMinorModePause(core, { neighbours, heartbeat })
+  const minorModePause = useMinorModePause(core, { neighbours, heartbeat: viewing })
+  useFollowedPlayback(core, { viewing, analytics, progress, neighbours, switching })
   let stopPhone: (() => void) | undefined
   let wantsLandscape = false
-  let lastState = playback.snapshot.value.player.state
 
   const hasDrawer = computed(
     () =>
@@ -112,28 +112,6 @@ export function usePlayerPage() {
     void navigateToLogin(route, { gate: true })
   }
 
-  function observe(snapshot: EpisodePlaybackSnapshot): void {
-    const { player } = snapshot
-    const hasJustEnded = player.state === 'ended' && lastState !== 'ended'
-    const hasJustPaused = player.state === 'paused' && lastState !== 'paused'
-    lastState = player.state
-    progress.observe(player, hasJustEnded)
-    if (player.firstFrameObserved) takeFirstFrame()
-    if (player.state !== 'ended') memory.nextEpisodeId = null
-    neighbours.observe(snapshot, hasJustPaused)
-    if (hasJustEnded) switching.takeEnd()
-  }
-
-  function takeFirstFrame(): void {
-    const { releaseId, episodeId, resume, isDanmakuBound } = memory
-    const isResumed = resume?.releaseId === releaseId && resume.episodeId === episodeId
-    if (isResumed && !minorModeBlock.value) memory.resume = null
-    if (isDanmakuBound || minorModeEnabled.value || !releaseId || !episodeId) return
-    memory.isDanmakuBound = true
-    danmaku.bind(releaseId, episodeId)
-  }
-
-  watch(playback.snapshot, observe, { flush: 'sync' })
   // It may have loaded another quality than the one that plays now.
   watch(
     playback.surface,
@@ -142,9 +120,6 @@ export function usePlayerPage() {
     },
     { flush: 'sync' },
   )
-  watch([playback.snapshot, view.isVisible, minorModeBlock, playback.visibleFrameGeneration], analytics.synchronize, {
-    flush: 'sync',
-  })
   watch(
     [view.isShareOpen, view.isCommentsOpen, view.isSelectorOpen, presentation.fullscreen, danmakuIsWritten],
     switching.tryAutoAdvance,
@@ -179,7 +154,7 @@ export function usePlayerPage() {
   })
   onHide(() => {
     view.isVisible.value = false
-    heartbeat.pause()
+    viewing.pause()
     edgeBack.touchcancel()
     memory.nextEpisodeId = null
     neighbours.reset()

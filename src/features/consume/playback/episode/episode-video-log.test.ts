@@ -1,7 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { openEpisodePlayer, playAt, sampleEpisode } from '../../../../../tests/support/episode-playback'
+import {
+  openEpisodePlayer,
+  playAt,
+  sampleEpisode,
+  showFirstPicture,
+} from '../../../../../tests/support/episode-playback'
 import { BUILD_SETTINGS } from '@/lib/build-settings'
-import type { EpisodePlayback } from './episode-playback'
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse('2026-12-01T08:00:00Z') })
@@ -39,22 +43,3 @@ it('writes down how the video did, in builds that are made to be measured', asyn
     { type: 'bind', quality: '360p' },
   ])
 })
-
-function showFirstPicture({ surface }: EpisodePlayback): void {
-  if (!surface.value) return
-  const { surfaceId, mediaId, generation, boundAtMs, boundAtUnixMs, timeOriginMs, handlers } = surface.value
-  handlers.firstVisibleFrame({
-    ...{ surfaceId, mediaId, generation, boundAtMs, boundAtUnixMs },
-    logicTimeOriginMs: timeOriginMs,
-    renderTimeOriginMs: timeOriginMs,
-    surfaceReceivedAtMs: boundAtMs + 10,
-    surfaceReceivedAtUnixMs: boundAtUnixMs + 10,
-    srcSetAtMs: boundAtMs + 20,
-    metadataAtMs: boundAtMs + 60,
-    playingAtMs: boundAtMs + 90,
-    firstVisibleAtMs: boundAtMs + 100,
-    firstVisibleAtUnixMs: boundAtUnixMs + 100,
-    revealConfirmedAtMs: boundAtMs + 100,
-    frameSignal: 'video-frame-callback',
-  })
-}

@@ -5,8 +5,8 @@ import { createWatchRewardClock } from '@/features/wallet/watch-reward/watch-rew
 import { watchRewardGrant } from '@/features/wallet/watch-reward/watch-reward-sample'
 import type { PlayerPageCore } from './player-page-core'
 
-/** Counts the viewing time of minors, and the points that watching earns. Gives the heartbeat. */
-export function useViewingCount({ view, memory, playback }: PlayerPageCore): { pause(): void } {
+/** Counts the viewing time of minors, and the points that watching earns. `count` takes what the player has just told. */
+export function useViewingCount({ view, memory, playback }: PlayerPageCore) {
   const heartbeat = startMinorModeHeartbeat(() => view.isVisible.value)
   const rewardClock = createWatchRewardClock()
 
@@ -22,6 +22,6 @@ export function useViewingCount({ view, memory, playback }: PlayerPageCore): { p
     rewardClock.observe(earns && isSame ? watchRewardGrant(question) : null)
   }
 
-  watch([playback.snapshot, view.model, view.card, view.isVisible], count, { flush: 'sync' })
-  return heartbeat
+  watch([view.model, view.card, view.isVisible], count, { flush: 'sync' })
+  return { count, pause: heartbeat.pause }
 }
