@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { openApp } from './support/app'
 import { openFeed, waitForSecond, WATCHED } from './support/watching'
 
 const CARD = '.page:not([inert]) .card-frame:not([inert])'
@@ -35,4 +36,16 @@ it('pauses a landscape episode with a tap on it, also while it offers to turn th
   await waitForSecond(page, 0)
   await page.locator(CARD).getByRole('button', { name: '暂停播放' }).tap()
   await expect.poll(() => isPaused(page)).toBe(true)
+})
+
+it('fills a phone-sized browser window, where fingers mean what they mean on a turned phone', async () => {
+  const { page } = await openApp({ path: '/pages/consume/player?releaseId=drama-ferryman&episodeId=drama-ferryman-e1' })
+  await page.getByRole('button', { name: '全屏观看' }).tap()
+  const video = page.locator(WATCHED)
+  await expect.poll(async () => await video.boundingBox()).toMatchObject({ width: 390, height: 844 })
+  await page.locator(CARD).getByRole('button', { name: '显示播放控件' }).tap()
+  const bar = await page.getByRole('slider', { name: '播放进度' }).boundingBox()
+  if (!bar) throw new Error('The progress bar has no place')
+  await page.touchscreen.tap(bar.x + bar.width / 2, bar.y + bar.height * 0.75)
+  expect(await waitForSecond(page, 30)).toBeLessThan(40)
 })

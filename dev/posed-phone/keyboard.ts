@@ -56,5 +56,7 @@ function isTextField(target: EventTarget | null): boolean {
 function shrinkWindow(keyboardHeight: number): void {
   const app = document.querySelector<HTMLElement>('#app')
   if (app) app.style.height = keyboardHeight > 0 ? `calc(100% - ${keyboardHeight}px)` : ''
+  // A turned screen has a height of its own.
+  app?.style.setProperty('--posed-keyboard', `${keyboardHeight}px`)
   window.dispatchEvent(new Event('resize'))
 }
