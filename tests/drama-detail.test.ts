@@ -25,11 +25,24 @@ it('leads from a drama to another one of its author, and back to where the viewe
   await expect.poll(() => page.getByRole('heading', { level: 1 }).last().textContent()).toBe(title)
 })
 
+it('leaves the tabs where they are when another one is chosen', async () => {
+  const { page } = await openApp({ as: 'linwan', path: DRAMA })
+  await page.getByRole('button', { name: '开始播放' }).waitFor()
+  const tabs = page.getByRole('tablist', { name: '视频详情分类' })
+  await page.locator('.drama-detail__body').evaluate((body) => body.scrollTo(0, body.scrollHeight))
+  const before = await tabs.boundingBox()
+  for (const name of [/^剧评/, '相关推荐', '其他视频信息']) {
+    await page.getByRole('tab', { name }).tap()
+    expect(await tabs.boundingBox()).toEqual(before)
+  }
+})
+
 it('has room for many episodes', async () => {
   const { page } = await openApp({ as: 'linwan', path: DRAMA })
   await page.getByRole('button', { name: '开始播放' }).tap()
   const cancel = page.getByRole('button', { name: '取消' })
   await expect.poll(async () => (await cancel.boundingBox())?.y).toBeLessThan(844)
+  await page.getByRole('heading', { name: '选集' }).waitFor()
   await page.getByRole('button', { name: '第 24 集' }).tap()
   await expect.poll(() => page.url()).toContain('episodeId=drama-umbrella-e24')
 })

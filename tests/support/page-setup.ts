@@ -33,5 +33,11 @@ export function openPageSetup<Result>(setup: () => Result, options: Record<strin
   })
   pageEvents.emit('load', page)
   pageEvents.emit('show', page)
-  return { result, show: () => pageEvents.emit('show', page), hide: () => pageEvents.emit('hide', page) }
+  return {
+    result,
+    show: () => pageEvents.emit('show', page),
+    hide: () => pageEvents.emit('hide', page),
+    /** The user's way back. True when the page has used it for something of its own. */
+    takesBack: () => pageEvents.wantsToStay(page, 'user'),
+  }
 }

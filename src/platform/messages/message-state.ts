@@ -76,10 +76,10 @@ export function createMessages() {
   }
 
   /** Gives the place of the chosen label; nothing when the user wants none of them. */
-  async function showActionSheet(labels: readonly string[]): Promise<number | undefined> {
+  async function showActionSheet(labels: readonly string[], title = '更多操作'): Promise<number | undefined> {
     let chosen: number | undefined
     const choices = labels.map((label, place) => ({ label, choose: () => void (chosen = place) }))
-    return (await showModal({ title: '更多操作' }, choices)) === 'confirmed' ? chosen : undefined
+    return (await showModal({ title }, choices)) === 'confirmed' ? chosen : undefined
   }
 
   /** The user's way back answers an open question with no. True: there was one, and the page stays. */

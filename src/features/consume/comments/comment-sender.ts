@@ -25,13 +25,15 @@ export const ownCommentsSchema = v.object({
       createdAt: v.string(),
       body: v.nullish(v.string()),
       parentId: v.nullish(v.string()),
+      rating: v.nullish(v.number()),
     }),
   ),
 })
 
 /**
  * Sends comments so that none arrives twice. While it isn't known whether one has arrived, the viewer's own comments tell:
- * they are read at once, and again before the same text is sent another time.
+ * they are read at once, and again before the same text is sent another time, also with other stars. What is given names the
+ * stars that have arrived.
  */
 export function createCommentSender(): (comment: NewComment) => Promise<PostCommentResult> {
   let unconfirmed: Attempt | undefined
@@ -58,7 +60,7 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
         Date.parse(own.createdAt) >= earliest &&
         !confirmedIds.has(own.commentId),
     )
-    return arrived && { ok: true, commentId: arrived.commentId, state: arrived.state, rating: null }
+    return arrived && { ok: true, commentId: arrived.commentId, state: arrived.state, rating: arrived.rating ?? null }
   }
 
   return async (comment) => {
@@ -72,7 +74,7 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
       if (!hasAnswered(error)) return commentFailure('unknown', '评论发布未成功，请重试', true)
     }
     const result = await postComment(comment)
-    if (result.ok) return confirm(result)
+    if (result.ok) return confirm({ ...result, rating: result.rating ?? comment.rating ?? null })
     if (!result.error.retryable) return result
     unconfirmed = earlier ?? attempt
     const arrived = await findArrived(unconfirmed).catch(() => undefined)

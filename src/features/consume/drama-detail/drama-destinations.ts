@@ -25,7 +25,7 @@ export function createDramaDestinations(drama: () => DramaDetailView) {
       const { canPlay, episodeIds, card } = drama()
       if (!canPlay || !card) return
       const labels = episodeIds.map((_, index) => `第 ${index + 1} 集`)
-      const chosen = labels.length > 1 ? await showActionSheet(labels) : 0
+      const chosen = labels.length > 1 ? await showActionSheet(labels, '选集') : 0
       const episodeId = chosen === undefined ? undefined : episodeIds[chosen]
       if (episodeId) await openPage('/pages/consume/player', { releaseId: card.releaseId, episodeId })
     },

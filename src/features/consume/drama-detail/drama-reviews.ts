@@ -1,13 +1,14 @@
 import { ref, shallowRef } from 'vue'
 import { showToast } from '@/platform/messages'
 import type { CommentItem, CommentStatistics } from '../comments/comment-records'
-import { listComments, postComment } from '../comments/comment-service'
-import type { NewReview } from '../detail/new-review'
+import { createCommentSender } from '../comments/comment-sender'
+import { listComments } from '../comments/comment-service'
+import { describePublishedReview, type NewReview } from '../detail/new-review'
 import { createRequestGate } from './request-gate'
 
 const SHOWN_REVIEWS = 3
 
-interface LoadedReviews {
+export interface LoadedReviews {
   items: readonly CommentItem[]
   statistics: CommentStatistics | null
   isLoaded: boolean
@@ -24,6 +25,7 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
   const isSubmitting = ref(false)
   const requests = createRequestGate(scope)
   const submissions = createRequestGate(scope)
+  const send = createCommentSender()
 
   async function load(): Promise<void> {
     if (!releaseId() || isLoading.value) return
@@ -37,17 +39,17 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
     reviews.value = { items: result.data.items, statistics: result.data.reviewStats, isLoaded: true }
   }
 
-  async function submit({ rating, body }: NewReview): Promise<void> {
+  async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
     const isCurrent = submissions.begin()
     isSubmitting.value = true
-    const result = await postComment({ releaseId: releaseId(), body, kind: 'drama_review', rating })
+    const result = await send({ releaseId: releaseId(), kind: 'drama_review', ...review })
     if (!isCurrent()) return
     isSubmitting.value = false
     // What was written stays until it has arrived.
     if (!result.ok) return void showToast({ text: result.error.message })
     isWriting.value = false
-    showToast({ text: '剧评已发布' })
+    showToast({ text: describePublishedReview(review, result.rating) })
     void load()
   }
 

@@ -181,12 +181,34 @@ it('keeps a review that the server refused, and sends it once', async () => {
   expect(timesAsked('GET /api/v1/comments')).toBe(2)
 })
 
+it('finds a review whose answer was lost before it is sent again, also with other stars', async () => {
+  app.signIn('ana')
+  const { page } = open()
+  await pass()
+  const mine = 'GET /api/v1/comments/mine'
+  app.server.answers['POST /api/v1/comments'] = () => ({ status: 503, error: 'busy' })
+  app.server.answers[mine] = () => ({ status: 503, error: 'busy' })
+  page.reviews.isWriting.value = true
+  page.submitReview({ rating: 4, body: '好看' })
+  await pass()
+  expect([page.reviews.isWriting.value, app.toast()]).toEqual([true, '评论发布未成功，请重试'])
+
+  const createdAt = new Date().toISOString()
+  const items = [{ commentId: 'c1', releaseId: 'rain', state: 'visible', body: '好看', rating: 4, createdAt }]
+  app.server.answers[mine] = () => ({ data: { asOf: createdAt, items } })
+  page.submitReview({ rating: 5, body: '好看' })
+  await pass()
+  expect([page.reviews.isWriting.value, app.toast()]).toEqual([false, '剧评此前已发布，评分是 4 星'])
+  expect(timesAsked('POST /api/v1/comments')).toBe(1)
+})
+
 it('asks for the episode when there are several', async () => {
   messages.setDrawn(true)
   const { page } = open()
   await pass()
   void page.play()
   const [list] = messages.state.modals
+  expect(list?.title).toBe('选集')
   expect(list?.choices.map(({ label }) => label)).toEqual(['第 1 集', '第 2 集', '第 3 集'])
   list?.choices[1]?.choose()
   list?.answer('confirmed')

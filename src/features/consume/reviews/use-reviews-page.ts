@@ -1,11 +1,11 @@
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { showToast } from '@/platform/messages'
-import { goBackOrSwitchTab, onLoad } from '@/platform/page-host'
+import { goBackOrSwitchTab, onBackRequest, onLoad } from '@/platform/page-host'
 import { createCommentSender } from '../comments/comment-sender'
 import { useFocusCommentLocator } from '../comments/focus-comment-locator'
 import { useSessionGeneration } from '../comments/use-session-generation'
-import type { NewReview } from '../detail/new-review'
+import { describePublishedReview, type NewReview } from '../detail/new-review'
 import { useReviewList } from './review-list'
 import { useOwnReview } from './use-own-review'
 
@@ -85,24 +85,34 @@ export function useReviewsPage() {
   let isOver = false
   onScopeDispose(() => (isOver = true))
 
-  async function submit({ rating, body }: NewReview): Promise<void> {
+  async function submit(review: NewReview): Promise<void> {
     if (isSubmitting.value) return
     const account = getAccountState()
     const generation = account.getSessionGeneration()
     isSubmitting.value = true
-    const result = await send({ releaseId: source.releaseId, body, kind: 'drama_review', rating })
+    const result = await send({ releaseId: source.releaseId, kind: 'drama_review', ...review })
     if (isOver || account.getSessionGeneration() !== generation) return
     isSubmitting.value = false
     // What was written stays until it has arrived.
     if (!result.ok) return void showToast({ text: result.error.message })
     isWriting.value = false
-    showToast({ text: '剧评已发布' })
+    showToast({ text: describePublishedReview(review, result.rating) })
     loadFirst()
   }
 
+  function closeReviewPanel(): void {
+    if (!isSubmitting.value) isWriting.value = false
+  }
+
+  onBackRequest((origin) => {
+    if (origin !== 'user' || !isWriting.value) return false
+    closeReviewPanel()
+    return true
+  })
+
   return {
     ...{ list, isLoading, own, focus, focusReview, shownReviews, isWriting, isSubmitting },
-    ...{ submit, locateFocus, loadNext: reviews.loadNext, loadOwn: own.load },
+    ...{ submit, closeReviewPanel, locateFocus, loadNext: reviews.loadNext, loadOwn: own.load },
     goBack: () => void goBackOrSwitchTab(HOME),
     retry(): void {
       if (isLoading.value || !list.value.isRetryable) return

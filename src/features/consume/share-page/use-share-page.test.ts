@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { samplePreview, sampleEntry } from '../../../../tests/support/home-feed'
-import { openFeedApp, type FeedApp, type FeedReply } from '../../../../tests/support/home-page'
+import { AS_OF, openFeedApp, type FeedApp, type FeedReply } from '../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useSharePage } from './use-share-page'
 
@@ -40,7 +40,15 @@ it.each([
   const { share } = await open(releaseOf(kind))
   expect(share.phase.value).toBe('ready')
   expect(app.opened).toEqual([`${path}?releaseId=rain&t=a%2Bb%3D`])
-  expect(app.server.calls.at(-1)?.query.t).toBe('a+b=')
+  expect(app.server.calls.find(({ path }) => path === '/api/v1/releases/rain')?.query.t).toBe('a+b=')
+})
+
+it('knows what people say of a shared drama', async () => {
+  const reviewStats = { averageRating: 4.5, ratingCount: 12, recommendPct: 90, reviewCount: 8 }
+  const data = { items: [], nextCursor: null, asOf: AS_OF, total: 8, reviewStats }
+  app.server.answers['GET /api/v1/comments'] = () => ({ data })
+  const { share } = await open(releaseOf('drama'))
+  expect(share.reviews.reviews.value).toMatchObject({ statistics: reviewStats, isLoaded: true })
 })
 
 it('stays with a link that opens nothing, and tries again', async () => {

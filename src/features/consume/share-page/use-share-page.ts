@@ -1,6 +1,8 @@
 import { computed, shallowRef } from 'vue'
 import { onHide, onLoad, onUnload, openPage, redirectPage } from '@/platform/page-host'
 import { fetchReleaseConsumption, type ReleaseConsumption } from '../content/release-consumption'
+import { dramaDetailScopeKey } from '../drama-detail/drama-detail-scope'
+import { createDramaReviews } from '../drama-detail/drama-reviews'
 import { createPromoPreview, NO_PREVIEW } from './promo-preview'
 
 const DETAIL_PAGES: Readonly<Record<string, string>> = {
@@ -17,6 +19,7 @@ export function useSharePage() {
   let releaseId = ''
   let shareToken: string | null = null
   let loads = 0
+  const reviews = createDramaReviews(() => releaseId, dramaDetailScopeKey)
   const preview = createPromoPreview(() => shareToken)
   const kind = computed(() => access.value?.card.contentKind ?? '')
   const isPromo = computed(() => phase.value === 'ready' && kind.value === 'promo_video')
@@ -35,6 +38,7 @@ export function useSharePage() {
     if (own !== loads) return
     access.value = found
     phase.value = found ? 'ready' : 'error'
+    if (kind.value === 'drama') void reviews.load()
     if (isPromo.value && found?.card.availability !== 'available') preview.message.value = NO_PREVIEW
   }
 
@@ -52,6 +56,7 @@ export function useSharePage() {
   onUnload(() => {
     loads += 1
     preview.close()
+    reviews.clear()
   })
 
   const openDownload = (): void => void openPage('/pages/h5/app-download', { from: 'share-page' })
@@ -60,6 +65,7 @@ export function useSharePage() {
     access,
     phase,
     preview,
+    reviews,
     canPlay: computed(() => {
       const isAvailable = access.value?.card.availability === 'available'
       return isPromo.value && isAvailable && !preview.isLoading.value && !preview.message.value
