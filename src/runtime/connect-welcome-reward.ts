@@ -1,4 +1,5 @@
 import { accountConnections, type WelcomeRewardOffer } from '@/features/account/account-connections'
+import { isRouteAllowedInMinorMode } from '@/features/minor-mode/minor-mode-gate'
 import { topPage } from '@/platform/page-host'
 import { neighbours } from './neighbours'
 
@@ -17,11 +18,9 @@ async function arm(offer: WelcomeRewardOffer): Promise<void> {
   }
 }
 
-/** Tells it of the page that is open already; of all later ones it hears by itself. */
+/** Tells it of the page that is shown already; of all later ones it hears by itself. */
 function follow(presenter: NonNullable<typeof neighbours.welcomeReward>): void {
   neighbours.welcomeReward = presenter
   const page = topPage()
-  if (!page) return
-  presenter.pageReady(page)
-  presenter.pageShow(page)
+  if (page && isRouteAllowedInMinorMode(`/${page.route}`)) presenter.pageShow(page)
 }

@@ -1,7 +1,7 @@
 import { nextTick, shallowRef } from 'vue'
 import { createVideoSurfaceBinding } from '@/components/consume/video-surface-binding'
 import { PRELOAD_POLICY_ENABLED } from '@/lib/preload-policy'
-import { isDocumentHidden, onAppVisibility } from '@/platform/app-visibility'
+import { isAppVisible, isDocumentHidden, onAppVisibility } from '@/platform/app-visibility'
 import { onMemoryWarning } from '@/platform/network'
 import { preloadPicture } from '@/platform/preload-picture'
 import type { FeedContentItem, FeedItem } from './content/feed-item'
@@ -51,7 +51,6 @@ export function useHomePlayback(options: HomePlaybackFacadeOptions) {
   let prefetchFacts: readonly FeedItem[] = []
   let activeIndex = 0
   let isShown = true
-  let isAppVisible = true
   let isDisposed = false
   let visibleFrameGeneration = 0
 
@@ -113,7 +112,7 @@ export function useHomePlayback(options: HomePlaybackFacadeOptions) {
   }
 
   function updateAnalytics(current = controller.getSnapshot()): void {
-    const isWatched = isShown && isAppVisible && (options.analyticsVisible?.() ?? true) && !isDocumentHidden()
+    const isWatched = isShown && isAppVisible() && (options.analyticsVisible?.() ?? true) && !isDocumentHidden()
     analytics.update(current, { items, isWatched, visibleFrameGeneration })
   }
 
@@ -138,9 +137,8 @@ export function useHomePlayback(options: HomePlaybackFacadeOptions) {
   }
 
   function takeAppVisibility(visibility: 'visible' | 'hidden'): void {
-    isAppVisible = visibility === 'visible'
     // The page's own show brings the video back.
-    if (isAppVisible) return updateAnalytics()
+    if (visibility === 'visible') return updateAnalytics()
     analytics.suspend()
     leave(false)
   }
@@ -191,7 +189,7 @@ export function useHomePlayback(options: HomePlaybackFacadeOptions) {
 
   function hide(keepsPosition = false): void {
     // A page is hidden before the app says that it went to the background.
-    if (isAppVisible && !isDocumentHidden()) analytics.finish('exit')
+    if (isAppVisible() && !isDocumentHidden()) analytics.finish('exit')
     else analytics.suspend()
     log.writePhase('hide')
     leave(keepsPosition)

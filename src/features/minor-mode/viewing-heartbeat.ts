@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue'
-import { onAppVisibility } from '@/platform/app-visibility'
+import { isAppVisible, onAppVisibility } from '@/platform/app-visibility'
 import { monotonicNowMs } from '@/platform/clock'
 import { minorMode, minorModeBlock, minorModeEnabled } from './minor-mode-state'
 import { refreshMinorModeStatus } from './minor-mode-status'
@@ -32,7 +32,7 @@ const { state } = minorMode
 export function startMinorModeHeartbeat(shouldPoll: () => boolean = () => true) {
   let last: Observation | undefined
   let lastEpoch = state.epoch
-  let isVisible = true
+  let isVisible = isAppVisible()
   let isPlaying = false
   let lastPollMs = -Infinity
 

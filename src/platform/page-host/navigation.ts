@@ -54,6 +54,11 @@ export function topPage(): PageRecord | undefined {
   return pageNavigator.stack().at(-1)
 }
 
+/** Whether the page has been told that it stands. Whoever begins to listen late has missed the event. */
+export function isPageReady(page: PageRecord): boolean {
+  return pageEvents.isReady(page)
+}
+
 /** Changes the top page's query in its record and in the address. No lifecycle event follows. */
 export function replacePageQuery(query: QueryRecord): void {
   const top = pageNavigator.stack().at(-1)

@@ -15,6 +15,7 @@ export type PageEvents = ReturnType<typeof createPageEvents>
 export function createPageEvents() {
   const hooks = new Set<PageHooks>()
   const listeners = new WeakMap<PageRecord, PageListeners>()
+  const readyPages = new WeakSet<PageRecord>()
 
   function listenersOf(page: PageRecord): PageListeners {
     const known = listeners.get(page) ?? { events: new Set(), back: new Set() }
@@ -28,7 +29,10 @@ export function createPageEvents() {
       addTo(listenersOf(page).events, { name, listener }),
     onBack: (page: PageRecord, handler: BackHandler) => addTo(listenersOf(page).back, { handler }),
 
+    isReady: (page: PageRecord): boolean => readyPages.has(page),
+
     emit(name: EventName, page: PageRecord): void {
+      if (name === 'ready') readyPages.add(page)
       const own = [...listenersOf(page).events].filter((entry) => entry.name === name)
       for (const hook of [...hooks]) attempt(() => hook[name]?.(page))
       for (const { listener } of own) attempt(() => listener(page))

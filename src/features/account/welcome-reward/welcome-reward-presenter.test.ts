@@ -10,10 +10,15 @@ const credited = { state: 'credited', amount: 100, newcomerDays: 7 }
 
 function pose(answers: unknown[]) {
   const stage = { isCurrent: true, mustConfirm: false, reads: 0 }
-  const presenter = createWelcomeRewardPresenter({ mustConfirmLegalTexts: async () => stage.mustConfirm })
+  const readyPages = new Set<PageRecord>()
+  const presenter = createWelcomeRewardPresenter({
+    mustConfirmLegalTexts: async () => stage.mustConfirm,
+    isPageReady: (page) => readyPages.has(page),
+  })
   const show = (page: PageRecord) => {
     presenter.pageShow(page)
-    presenter.pageReady(page)
+    readyPages.add(page)
+    presenter.pageReady()
   }
   presenter.arm({
     userId: 'ana',

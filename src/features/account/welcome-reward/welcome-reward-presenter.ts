@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import { isAppVisible } from '@/platform/app-visibility'
 import type { PageRecord } from '@/platform/page-host'
 import type { WelcomeRewardOffer } from '../account-connections'
 import { welcomePresentation, type WelcomePresentation } from './welcome-presentation'
@@ -28,19 +29,20 @@ interface Candidate {
 export function createWelcomeRewardPresenter(options: {
   /** True when the user has legal texts to confirm first. */
   mustConfirmLegalTexts(isWanted: () => boolean): Promise<boolean>
+  /** Asked anew each time: most pages were ready before anybody had earned anything. */
+  isPageReady(page: PageRecord): boolean
 }) {
-  const readyPages = new WeakSet<PageRecord>()
   let candidate: Candidate | undefined
   let page: PageRecord | undefined
   let suppressedPage: PageRecord | undefined
-  let isForeground = true
+  let isForeground = isAppVisible()
   let isReading = false
   let epoch = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const hide = (): void => void (welcomePresentation.value = undefined)
   const canShowOn = (one: PageRecord | undefined): one is PageRecord =>
-    one !== undefined && one !== suppressedPage && readyPages.has(one) && isFestive(one)
+    one !== undefined && one !== suppressedPage && options.isPageReady(one) && isFestive(one)
 
   function refresh(): void {
     if (welcomePresentation.value?.offer.isCurrent() === false) hide()
@@ -126,10 +128,7 @@ export function createWelcomeRewardPresenter(options: {
       refresh()
     },
 
-    pageReady(ready: PageRecord): void {
-      readyPages.add(ready)
-      refresh()
-    },
+    pageReady: refresh,
 
     pageHide(hidden: PageRecord): void {
       if (hidden === page) {

@@ -1,4 +1,8 @@
 import { runLegalReconsentCheck } from '@/features/legal/legal-reconsent'
+import { isPageReady } from '@/platform/page-host'
 import { createWelcomeRewardPresenter } from './welcome-reward-presenter'
 
-export const welcomeRewardPresenter = createWelcomeRewardPresenter({ mustConfirmLegalTexts: runLegalReconsentCheck })
+export const welcomeRewardPresenter = createWelcomeRewardPresenter({
+  mustConfirmLegalTexts: runLegalReconsentCheck,
+  isPageReady,
+})

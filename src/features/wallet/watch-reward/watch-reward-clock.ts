@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue'
-import { onAppVisibility } from '@/platform/app-visibility'
+import { isAppVisible, onAppVisibility } from '@/platform/app-visibility'
 import { captureRewardActor, type RewardActor } from './reward-actor'
 import { hasSteadyClock, readClocks, type ClockReadings } from './watch-clock-sync'
 import type { WatchRewardSample } from './watch-reward-sample'
@@ -20,7 +20,7 @@ export function createWatchRewardClock() {
   let track: WatchRewardTrack | undefined
   let lastReadings: ClockReadings | undefined
   let lastKnown: { actor: RewardActor; at: ClockReadings; offsetMs: number } | undefined
-  let isHidden = false
+  let isHidden = !isAppVisible()
 
   const pause = (): void => track?.endStretch()
 

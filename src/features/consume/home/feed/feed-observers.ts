@@ -3,7 +3,7 @@ import { minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import type { startMinorModeHeartbeat } from '@/features/minor-mode/viewing-heartbeat'
 import type { WatchRewardClock } from '@/features/wallet/watch-reward/watch-reward-clock'
 import { watchRewardGrant, type WatchRewardSample } from '@/features/wallet/watch-reward/watch-reward-sample'
-import { onAppVisibility } from '@/platform/app-visibility'
+import { isAppVisible, onAppVisibility } from '@/platform/app-visibility'
 import type { HomePlaybackSnapshot } from '../../playback/home/home-playback-types'
 import type { EpisodeHandoffPreparer } from './episode-handoff'
 import type { HomeFeedCore } from './home-feed-core'
@@ -18,7 +18,6 @@ interface ObserverParts {
 /** Who else wants to know what plays: the limits of minor mode, the points for watching, the full player to come. */
 export function useFeedObservers(core: HomeFeedCore, { host, heartbeat, rewardClock, preparer }: ObserverParts) {
   const { view, memory, playback } = core
-  let isAppVisible = true
 
   function observe(snapshot: HomePlaybackSnapshot): void {
     const { player, activeFeedItemId, seekGestureActive } = snapshot
@@ -48,17 +47,14 @@ export function useFeedObservers(core: HomeFeedCore, { host, heartbeat, rewardCl
   }
 
   function updatePreparer(): void {
-    const isSeen = memory.isVisible && isAppVisible && view.mode.value === 'ready'
+    const isSeen = memory.isVisible && isAppVisible() && view.mode.value === 'ready'
     if (host !== 'app' || !isSeen || memory.networkType === 'none') return preparer.clear()
     preparer.update(core.activeContentItem(), playback.snapshot.value, playback.canPrepareAdjacent())
   }
 
   watch(playback.snapshot, observe, { flush: 'sync' })
   watch([view.items, view.activeIndex, view.mode, playback.snapshot, playback.nextVideoCancel], updatePreparer)
-  const stopVisibility = onAppVisibility((visibility) => {
-    isAppVisible = visibility === 'visible'
-    updatePreparer()
-  })
+  const stopVisibility = onAppVisibility(updatePreparer)
 
   return { updatePreparer, dispose: stopVisibility }
 }

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { PlayerController } from '@/components/consume/player-controller'
 import { createVideoSurfaceBinding } from '@/components/consume/video-surface-binding'
-import { onAppVisibility } from '@/platform/app-visibility'
+import { isAppVisible, onAppVisibility } from '@/platform/app-visibility'
 import type { PlaybackDescriptor, PlaybackSource } from '../../content/playback-descriptor'
 import { createLoadingDelay } from '../loading-delay'
 import type { PlaybackClock } from '../playback-clock'
@@ -68,7 +68,7 @@ export function useEpisodePlayback(options: EpisodePlaybackOptions) {
     carriedOver: 'none',
     playbackRequested: true,
     isPageVisible: true,
-    isAppVisible: true,
+    isAppVisible: isAppVisible(),
     seekGestureActive: false,
     resumeAfterSeek: false,
     replaysFromStart: false,
