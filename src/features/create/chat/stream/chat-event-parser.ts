@@ -1,0 +1,104 @@
+import * as v from 'valibot'
+import { decode, lenient } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
+import { decodeTurnResult } from '../api/chat-records'
+import type { ChatStreamError, ChatStreamHandlers } from './reply-stream-types'
+
+const text = lenient(v.string())
+const number = lenient(v.number())
+const plainText = v.fallback(v.optional(v.string(), ''), '')
+
+const chunkSchema = v.object({ seq: v.fallback(v.optional(v.number(), 0), 0), text: plainText })
+const toolSchema = v.object({ name: plainText })
+const errorSchema = v.object({
+  error: plainText,
+  code: text,
+  serverCode: text,
+  message: text,
+  status: number,
+  terminal: lenient(v.boolean()),
+  lastSeq: number,
+})
+
+const recordOf = (value: unknown): Record<string, unknown> => (isObjectRecord(value) ? value : {})
+
+export interface ChatEventParser {
+  feed(text: string): void
+  /** The response has ended: what is left counts as a last event. */
+  flush(): void
+  isComplete(needsSpeech: boolean): boolean
+}
+
+/** Turns the text of a reply stream into events, and watches over their order. */
+export function createChatEventParser(handlers: ChatStreamHandlers): ChatEventParser {
+  let buffer = ''
+  let eventName = 'message'
+  let isDone = false
+  let isSpeechSettled = false
+  let hasFailed = false
+
+  function readBlock(block: string): void {
+    const data: string[] = []
+    for (const line of block.split(/\r?\n/)) {
+      if (line.startsWith('event:')) eventName = line.slice(6).trim()
+      else if (line.startsWith('data:')) data.push(line.slice(5).trimStart())
+    }
+    if (data.length === 0) return
+    const value = parseJson(data.join('\n'))
+    if (value !== undefined) dispatch(value)
+  }
+
+  // A block without a name of its own is another event of the kind before it.
+  function dispatch(value: unknown): void {
+    if (hasFailed) return
+    const record = recordOf(value)
+    if (eventName === 'creation.chunk') handlers.onChunk(decode(chunkSchema, record))
+    else if (eventName === 'creation.tool') handlers.onTool(decode(toolSchema, record))
+    else if (eventName === 'creation.error') fail(decode(errorSchema, record))
+    else if (eventName === 'creation.done') finish(record)
+    else if (eventName === 'creation.tts-ready') settleSpeech(() => handlers.onTtsReady(record))
+    else if (eventName === 'creation.tts-error') settleSpeech(() => handlers.onTtsError(record))
+  }
+
+  function finish(record: Record<string, unknown>): void {
+    if (isDone) return failOrder()
+    isDone = true
+    handlers.onDone(decodeTurnResult(record))
+  }
+
+  function settleSpeech(tell: () => void): void {
+    if (!isDone || isSpeechSettled) return failOrder()
+    isSpeechSettled = true
+    tell()
+  }
+
+  const failOrder = (): void => fail({ error: 'stream_protocol_invalid' })
+
+  function fail(error: ChatStreamError): void {
+    hasFailed = true
+    handlers.onError(error)
+  }
+
+  return {
+    feed(piece) {
+      buffer += piece
+      const blocks = buffer.split(/\r?\n\r?\n/)
+      buffer = blocks.pop() ?? ''
+      for (const block of blocks) readBlock(block)
+    },
+    flush() {
+      const rest = buffer
+      buffer = ''
+      if (rest.trim()) readBlock(rest)
+    },
+    isComplete: (needsSpeech) => hasFailed || (isDone && (isSpeechSettled || !needsSpeech)),
+  }
+}
+
+function parseJson(data: string): unknown {
+  try {
+    return JSON.parse(data)
+  } catch {
+    return undefined
+  }
+}
