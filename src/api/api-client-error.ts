@@ -18,9 +18,10 @@ export interface HeaderLookup {
   get(name: string): string | null
 }
 
+/** What else the server says of the field travels along. */
 export interface FieldError {
   field: string
-  message: string
+  message?: string
 }
 
 export interface ApiErrorOptions {

@@ -44,7 +44,7 @@ function codeOf(serverCode: string | undefined, status: number): ApiErrorCode {
 }
 
 function isFieldError(entry: unknown): entry is FieldError {
-  return isObjectRecord(entry) && typeof entry.field === 'string' && typeof entry.message === 'string'
+  return isObjectRecord(entry) && typeof entry.field === 'string'
 }
 
 function conflictingOrder(details: unknown): { orderId: string } | undefined {

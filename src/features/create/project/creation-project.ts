@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decode, decodeOrNull, lenient } from '@/lib/decode'
 
 /** What a story grows through, in this order. Projects of the older flow have no background. */
 export const ASSET_STAGES = ['direction', 'background', 'characters', 'method', 'outline'] as const
@@ -94,6 +94,9 @@ const projectSchema = v.looseObject({
   directionDiscussion: lenient(v.looseObject({ assessedRevisionHash: text, blockers: listOf(v.unknown()) })),
 })
 
+const trimmed = v.fallback(v.optional(v.pipe(v.string(), v.trim()), ''), '')
+const chaptersSchema = listOf(v.object({ id: trimmed, title: trimmed }))
+
 /** All that the server keeps of a story in the making. */
 export type CreationProject = v.InferOutput<typeof projectSchema>
 
@@ -104,4 +107,13 @@ export const decodeCreationProject = (value: unknown): CreationProject | null =>
 export function workingRevision(project: CreationProject, assetStage: AssetStage): AssetRevision | null {
   const { draft = null, confirmed = null } = project.assets[assetStage] ?? {}
   return draft ?? confirmed
+}
+
+/** The chapters as the outline names them; a title that isn't there yet is "". */
+export function outlineChapters(project: CreationProject): { id: string; title: string }[] {
+  const chapters = workingRevision(project, 'outline')?.content.chapters
+  return decode(chaptersSchema, chapters).map(({ id, title }, index) => ({
+    id: id || `chapter-${index + 1}`,
+    title,
+  }))
 }

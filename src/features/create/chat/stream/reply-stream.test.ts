@@ -106,7 +106,7 @@ it.each<[what: string, pieces: string[], heard: string[], autoRead?: boolean]>([
     [event('tool', { name: 'read' }), chunk('后') + chunk('来'), done],
     ['tool read', '后', '来', 'done 好'],
   ],
-  ['an event cut in many places', [...(chunk('外婆') + done)], ['外婆', 'done 好']],
+  ['an event cut in many places', (chunk('外婆') + done).split(''), ['外婆', 'done 好']],
   ['an end without a blank line', [chunk('后'), done.trim()], ['后', 'done 好']],
   ['lines that end with CR LF', [(chunk('后') + done).replaceAll('\n', '\r\n')], ['后', 'done 好']],
   [
