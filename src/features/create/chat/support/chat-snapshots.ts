@@ -1,0 +1,71 @@
+import * as v from 'valibot'
+import type { ChatDisplayMessage } from '../messages/display-message'
+import type { VoiceBubble } from '../messages/voice-bubble'
+
+type KeptVoice = Omit<VoiceBubble, 'audioUrl' | 'playback' | 'progress' | 'playbackError' | 'expanded'>
+
+/** A row as it is kept on the phone, so that the next visit has something to show at once. */
+export interface CachedChatMessage {
+  id: string
+  role: 'user' | 'assistant'
+  content: string
+  timestamp: number
+  seq?: number
+  userMessageEventId?: string
+  voice?: KeptVoice
+}
+
+const id = v.pipe(v.string(), v.nonEmpty())
+const voiceSchema = v.object({
+  voiceMessageId: id,
+  durationMs: v.pipe(v.number(), v.finite(), v.minValue(0)),
+  state: v.picklist(['uploading', 'sending', 'failed', 'ready']),
+})
+const cachedSchema = v.pipe(
+  v.object({
+    id,
+    role: v.picklist(['user', 'assistant']),
+    timestamp: v.number(),
+    content: v.string(),
+    voice: v.optional(voiceSchema),
+  }),
+  v.check(({ role, content, voice }) => (voice ? role === 'user' : content !== '')),
+)
+
+export const isCachedChatMessage = (value: unknown): value is CachedChatMessage => v.is(cachedSchema, value)
+
+const isPlace = (seq: number | undefined): boolean => Number.isSafeInteger(seq) && Number(seq) >= 0
+
+/** The rows that the server knows. What is still on its way is in the journal. */
+export function historyCacheMessages(
+  messages: readonly (ChatDisplayMessage | CachedChatMessage)[],
+): CachedChatMessage[] {
+  return messages.filter(isLasting).map(({ id: rowId, role, content, timestamp, seq, userMessageEventId, voice }) => ({
+    id: rowId,
+    role,
+    content,
+    timestamp,
+    ...(isPlace(seq) && { seq }),
+    ...(userMessageEventId && { userMessageEventId }),
+    ...(voice && { voice: withoutPlayback(voice) }),
+  }))
+}
+
+function isLasting(message: ChatDisplayMessage | CachedChatMessage): boolean {
+  const { role, content, seq, userMessageEventId, voice } = message
+  if ('kind' in message && message.kind === 'welcome') return false
+  if (!content && !voice) return false
+  return role === 'assistant' || Boolean(voice || userMessageEventId || isPlace(seq) || !message.id.startsWith('u-'))
+}
+
+function withoutPlayback(voice: VoiceBubble): KeptVoice {
+  const {
+    audioUrl: _url,
+    playback: _playback,
+    progress: _progress,
+    playbackError: _error,
+    expanded: _open,
+    ...kept
+  } = voice
+  return kept
+}
