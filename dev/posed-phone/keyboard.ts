@@ -10,6 +10,9 @@ export interface PosedKeyboard {
 
 const TEXT_FIELDS = 'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=button], [type=file])'
 
+/** A phone opens and closes its keyboard only after the focus has moved. */
+const REACTION_MS = 80
+
 /** Android and HarmonyOS shrink the app's window and report the height; iOS lies over the window and only reports. */
 export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
   const listeners = new Set<(height: number) => void>()
@@ -23,14 +26,17 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
     for (const listener of [...listeners]) listener(height)
   }
 
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  /** From one text field to the next the keyboard stays open. */
+  function followFocus(): void {
+    clearTimeout(timer)
+    timer = setTimeout(() => show(isTextField(document.activeElement) ? pose.keyboardHeight : 0), REACTION_MS)
+  }
+
   if (pose.keyboard === 'touch') {
-    document.addEventListener('focusin', ({ target }) => {
-      if (isTextField(target)) show(pose.keyboardHeight)
-    })
-    // From one text field to the next the keyboard stays open.
-    document.addEventListener('focusout', ({ relatedTarget }) => {
-      if (!isTextField(relatedTarget)) show(0)
-    })
+    document.addEventListener('focusin', followFocus)
+    document.addEventListener('focusout', followFocus)
   }
 
   return {
@@ -40,8 +46,9 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
         return () => void listeners.delete(listener)
       },
       hide() {
-        if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
-        show(0)
+        const field = document.activeElement
+        if (isTextField(field) && field instanceof HTMLElement) field.blur()
+        if (pose.keyboard === 'called') show(0)
       },
     },
     open: (height = pose.keyboardHeight) => show(height),
@@ -49,8 +56,8 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
   }
 }
 
-function isTextField(target: EventTarget | null): boolean {
-  return target instanceof Element && target.matches(TEXT_FIELDS)
+function isTextField(element: Element | null): boolean {
+  return element?.matches(TEXT_FIELDS) === true
 }
 
 function shrinkWindow(keyboardHeight: number): void {

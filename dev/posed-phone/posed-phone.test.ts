@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { cutRange } from '../media-range'
 import { poseKeyboard } from './keyboard'
 import { poseLinks } from './links'
@@ -32,12 +32,17 @@ it('tells the app of a link that arrives while it runs', () => {
 })
 
 it('keeps the keyboard open from one text field to the next', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   document.body.innerHTML = '<input><textarea></textarea><button></button>'
   const pose = poseFromQuery(new URLSearchParams('phone=ios&keyboard=touch'))
   const stage = { setInk: () => {}, closeSplash: () => {}, showBars: () => {}, showKeyboard: () => {} }
   const heights: number[] = []
   poseKeyboard(pose, stage).module.onHeight((height) => heights.push(height))
-  for (const name of ['input', 'textarea', 'button']) document.querySelector<HTMLElement>(name)?.focus()
+  for (const name of ['input', 'textarea', 'button']) {
+    document.querySelector<HTMLElement>(name)?.focus()
+    vi.advanceTimersByTime(100)
+  }
   document.body.replaceChildren()
   expect(heights).toEqual([300, 0])
 })

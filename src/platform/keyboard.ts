@@ -5,8 +5,26 @@ export function onKeyboardHeight(listener: (height: number) => void): () => void
   return shellModule('keyboard')?.onHeight(listener) ?? (() => undefined)
 }
 
+const TEXT_FIELD =
+  'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=button], [type=submit], [type=file])'
+
+/** The text field that has the keyboard. */
+export function focusedTextField(): HTMLElement | undefined {
+  const { activeElement } = document
+  return activeElement instanceof HTMLElement && activeElement.matches(TEXT_FIELD) ? activeElement : undefined
+}
+
+/**
+ * For `mousedown`. A button that took the focus would close the keyboard, and everything would move away under the finger
+ * before the tap arrives.
+ */
+export function keepKeyboard(event: MouseEvent): void {
+  const isButton = event.target instanceof Element && event.target.closest('button') !== null
+  if (isButton && focusedTextField()) event.preventDefault()
+}
+
 export function hideKeyboard(): void {
   const keyboard = shellModule('keyboard')
   if (keyboard) keyboard.hide()
-  else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  else focusedTextField()?.blur()
 }

@@ -1,16 +1,13 @@
 import { onBeforeUnmount, watch, type CSSProperties, type Ref } from 'vue'
-import { createKeyboardViewport, injectKeyboardViewport, type KeyboardViewport } from './keyboard-viewport'
+import { useKeyboardViewport } from '@/platform/keyboard-viewport'
 
 /**
  * Keeps a sheet with a text field right above the keyboard, and the page behind it as it was. The result is the style
  * of the sheet's outermost element, which must have `position: fixed`: the page is held at its old height, and on Android
  * only the window ends at the keyboard.
  */
-export function useInputLayer(
-  isActive: () => boolean,
-  onKeyboardClosed?: () => void,
-  viewport: KeyboardViewport = injectKeyboardViewport() ?? createKeyboardViewport(),
-): Readonly<Ref<CSSProperties>> {
+export function useInputLayer(isActive: () => boolean, onKeyboardClosed?: () => void): Readonly<Ref<CSSProperties>> {
+  const viewport = useKeyboardViewport()
   const layer = Symbol('input-layer')
   let hadKeyboard = false
 

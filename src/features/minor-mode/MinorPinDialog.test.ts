@@ -9,7 +9,10 @@ it('takes four digits and nothing else, says what was wrong, and closes once the
     sent.push(pin)
     if (pin === '1111') throw new ApiClientError('forbidden', '', { serverCode: 'minor_mode_credential_incorrect' })
   }
-  const dialog = mount(MinorPinDialog, { props: { title: '', message: '', confirmLabel: '确认关闭', submit } })
+  const dialog = mount(MinorPinDialog, {
+    props: { title: '', message: '', confirmLabel: '确认关闭', submit },
+    attachTo: document.body,
+  })
   const field = dialog.find('input')
   const enter = async (pin: string) => {
     await field.setValue(pin)
@@ -21,6 +24,8 @@ it('takes four digits and nothing else, says what was wrong, and closes once the
   expect((await enter('1x2')).text()).toBe('请输入 4 位监护密码')
   expect([field.element.value, sent]).toEqual(['12', []])
   expect((await enter('1111')).text()).toBe('监护密码不正确，请重新输入')
+  expect(field.element.value).toBe('')
+  expect(document.activeElement).toBe(field.element)
   expect(dialog.emitted('close')).toBeUndefined()
   expect((await enter('2580')).exists()).toBe(false)
   expect([sent, dialog.emitted('close')]).toEqual([['1111', '2580'], [[]]])

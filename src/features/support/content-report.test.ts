@@ -39,6 +39,9 @@ it('says what is missing, and keeps the form open', async () => {
   await send()
   expect(form.message).toBe('请填写举报说明，指出需要核实的内容')
   expect([isLocked.value, server.sent.length]).toEqual([false, 0])
+  form.explanation = '辱'
+  await nextTick()
+  expect(form.message).toBe('')
 })
 
 it('sends the very same report again after a lost answer, also when the dialog was taken down', async () => {

@@ -143,6 +143,13 @@ export function useContentReport(options: ContentReportOptions) {
   }
 
   watch(target, openTarget, { immediate: true })
+  // What was missing is being written. A picture that failed is still missing, and a report that was sent stays as it is.
+  watch(
+    () => form.explanation,
+    () => {
+      if (!form.request && (form.mediaId || !form.screenshotPath)) form.message = ''
+    },
+  )
   const stopListening = getConsumerSession().subscribe(({ type }) => {
     if (type !== 'session_invalidated') return
     abandonAnswers()

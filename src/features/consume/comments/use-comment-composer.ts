@@ -1,5 +1,4 @@
 import { ref } from 'vue'
-import { injectKeyboardViewport, provideKeyboardViewport } from '@/components/shell/keyboard-viewport'
 import { useCommentDrafts, type ClearedDraft } from './comment-drafts'
 import type { ReplyTarget } from './comment-row'
 import { useNativeCommentInput } from './use-native-comment-input'
@@ -23,11 +22,10 @@ export function useCommentComposer(owner: ComposerOwner) {
   const draft = ref('')
   /** The keyboard is wanted, or there. */
   const editing = ref(false)
-  const viewport = injectKeyboardViewport() ?? provideKeyboardViewport()
   const target = (): string => owner.replyTarget()?.id ?? ''
   const { resetRevision, clearedDraft } = owner
   const input = useNativeCommentInput({
-    ...{ draft, editing, viewport, target, resetRevision },
+    ...{ draft, editing, target, resetRevision },
     enabled: owner.allowsNative,
     visible: owner.isShown,
     reply: () => owner.replyTarget()?.authorLabel ?? '',
@@ -43,5 +41,5 @@ export function useCommentComposer(owner: ComposerOwner) {
       input.dismiss()
     },
   })
-  return { ...input, draft, editing, viewport }
+  return { ...input, draft, editing }
 }

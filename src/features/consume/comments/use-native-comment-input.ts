@@ -1,6 +1,5 @@
 import { computed, nextTick, onBeforeUnmount, ref, watch, type Ref } from 'vue'
 import { useInputLayer } from '@/components/shell/input-layer'
-import type { KeyboardViewport } from '@/components/shell/keyboard-viewport'
 import { findCommentInput, type CommentInputListener, type CommentInputModule } from '@/platform/comment-input'
 import { onFontScaleChange, readFontScalePreference } from '@/platform/font-scale'
 
@@ -19,7 +18,6 @@ export interface CommentInputOptions {
   resetRevision(): number
   send(text: string): void
   clearReply(): void
-  viewport: KeyboardViewport
 }
 
 /** One web view shows all pages, so there is none to name. */
@@ -139,7 +137,7 @@ export function useNativeCommentInput(options: CommentInputOptions) {
   }
 
   if (input) {
-    useInputLayer(() => ready.value && editing.value, undefined, options.viewport)
+    useInputLayer(() => ready.value && editing.value)
     watch(
       isActive,
       (active) => {

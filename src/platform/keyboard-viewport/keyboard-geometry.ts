@@ -41,6 +41,8 @@ export interface ViewportDevice {
   measureRoot?(): Promise<number>
   /** Runs the task once the page has been drawn anew. */
   afterRender(task: () => void): void
+  /** Runs the task once a keyboard that is no longer wanted must have gone. */
+  afterKeyboard(task: () => void): void
 }
 
 /** A window that is shorter by less than this has lost a browser bar, not room for a keyboard. */

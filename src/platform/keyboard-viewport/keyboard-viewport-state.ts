@@ -99,7 +99,9 @@ export function createKeyboardViewportState(device: ViewportDevice): KeyboardVie
 
   function settle(height: number): void {
     const isOpen = frame.value.keyboardOpen
-    if (!isOpen && layers.size === 0) baseline.value = height
+    const top = topLayer()
+    if (!isOpen && top) frozenLayers.delete(top)
+    if (!isOpen && !top) baseline.value = height
     const isBack = layers.size === 0 && Math.abs(height - baseline.value) <= 1 && reportedKeyboard === 0
     if (isBack) frozenHeight.value = 0
     if (!isOpen) geometry.safeBottom.value = device.readSafeBottom()
@@ -135,14 +137,18 @@ export function createKeyboardViewportState(device: ViewportDevice): KeyboardVie
     if (rootHeight.value === 0) measureLater()
   }
 
+  /** The keyboard of the sheet above is still going down. The revealed one must not jump onto it first. */
+  function reveal(layer: InputLayer): void {
+    const release = (): void => void (topLayer() === layer && frozenLayers.delete(layer))
+    if (frame.value.keyboardOpen) device.afterKeyboard(release)
+    else release()
+  }
+
   function unlock(layer: InputLayer): void {
     if (!layers.delete(layer)) return
     frozenLayers.delete(layer)
     const revealed = topLayer()
-    if (revealed) {
-      frozenLayers.delete(revealed)
-      return
-    }
+    if (revealed) return reveal(revealed)
     if (isActive()) device.hideKeyboard()
     recompute()
   }

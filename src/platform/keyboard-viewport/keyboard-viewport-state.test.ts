@@ -22,6 +22,7 @@ async function openPage({ isIos = false, height = 844 } = {}) {
     hideKeyboard: () => setKeyboard(0),
     measureRoot: async () => window.height,
     afterRender: (task) => void nextTick(task),
+    afterKeyboard: (task) => void setTimeout(task),
   })
   const settle = () => new Promise((resolve) => setTimeout(resolve))
   viewport.mounted()
