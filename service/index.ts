@@ -14,6 +14,7 @@ import { faultRoutes, strike } from './faults'
 import { legalRoutes, legalToolRoutes } from './legal'
 import { mediaRoutes } from './media'
 import { minorModeRoutes, minorModeTools } from './minor-mode'
+import { chapterRoutes } from './novels/chapters'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { pointsRoutes } from './points'
 import { premiereRoutes } from './premieres'
@@ -47,6 +48,7 @@ const routeApp = createRouter({
   ...playbackAnalyticsRoutes,
   ...watchRewardRoutes,
   ...readingProgressRoutes,
+  ...chapterRoutes,
   ...consumptionRoutes,
   ...collectionRoutes,
   ...adRoutes,

@@ -152,6 +152,8 @@ export interface World {
   watchGrants: Map<string, GrantedVideo>
   watchedIntervals: WatchedInterval[]
   readingProgress: Map<string, ReadingProgress>
+  /** A chapter that can't be read is mended after a while. */
+  readsOfBrokenChapter: number
   /** What was watched or read for long enough: a release by the id of its event. */
   qualifiedViews: Map<string, string>
   /** The ids of the ads that were reported as shown. */
@@ -200,6 +202,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     watchGrants: new Map(),
     watchedIntervals: [],
     readingProgress: new Map(),
+    readsOfBrokenChapter: 0,
     qualifiedViews: new Map(),
     adImpressions: new Set(),
     comments: new Map(),

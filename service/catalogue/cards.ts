@@ -19,7 +19,7 @@ export function describeCard(world: World, work: Work): PublicContentCard {
     coverSource: kind === 'promo_video' ? 'ai' : 'upload',
     ownerDisplayName: owner?.name ?? '已注销用户',
     ownerAvatarUrl: owner?.avatarUrl ?? null,
-    accessPolicy: 'public',
+    accessPolicy: kind === 'novel' && work.shareToken ? 'private' : 'public',
     lifecycle: 'published',
     availability: 'available',
     ...(kind === 'promo_video' && { showAiLabel: true }),

@@ -1,9 +1,14 @@
+import { countCharacters, novels, type NovelName } from '../novels/novels'
 import type { Story } from './work'
 
-const story = (name: string, rest: Omit<Story, 'kind' | 'releaseId'>): Story => ({
+type StoryFacts = Omit<Story, 'kind' | 'releaseId' | 'chapterCount' | 'wordCount'>
+
+const story = (name: NovelName, facts: StoryFacts): Story => ({
   kind: 'novel',
   releaseId: `story-${name}`,
-  ...rest,
+  chapterCount: novels[name].length,
+  wordCount: countCharacters(name),
+  ...facts,
 })
 
 export const stories: readonly Story[] = [
@@ -15,8 +20,6 @@ export const stories: readonly Story[] = [
     publishedAt: '2026-03-14T22:10:00+08:00',
     views: 284_600,
     cover: 'rain-cover-2',
-    chapterCount: 42,
-    wordCount: 186_400,
   }),
   story('bookshop', {
     title: '旧书店不打烊',
@@ -26,8 +29,6 @@ export const stories: readonly Story[] = [
     publishedAt: '2026-11-11T11:11:00+08:00',
     views: 96_800,
     cover: 'snow-cover-2',
-    chapterCount: 26,
-    wordCount: 103_200,
   }),
   story('seventh-key', {
     title: '第七把钥匙',
@@ -37,8 +38,6 @@ export const stories: readonly Story[] = [
     publishedAt: '2025-12-01T20:00:00+08:00',
     views: 1_320_500,
     cover: 'train-cover-2',
-    chapterCount: 128,
-    wordCount: 512_700,
   }),
   story('river-lamps', {
     title: '河灯不渡人',
@@ -48,8 +47,6 @@ export const stories: readonly Story[] = [
     publishedAt: '2026-02-12T20:00:00+08:00',
     views: 760_900,
     cover: 'lanterns-cover-2',
-    chapterCount: 64,
-    wordCount: 271_300,
   }),
   story('forty-years', {
     title: '给孙女讲四十年',
@@ -59,8 +56,6 @@ export const stories: readonly Story[] = [
     publishedAt: '2026-01-01T08:00:00+08:00',
     views: 418_000,
     cover: 'kitchen-cover-2',
-    chapterCount: 80,
-    wordCount: 143_900,
   }),
   story('dreaming-line', {
     title: '九号线梦见了鲸',
@@ -70,8 +65,6 @@ export const stories: readonly Story[] = [
     publishedAt: '2026-08-20T23:50:00+08:00',
     views: 12_700,
     cover: 'metro-cover-2',
-    chapterCount: 12,
-    wordCount: 38_600,
   }),
   story('moon-fever', {
     title: '月亮也会发烧',
@@ -81,8 +74,6 @@ export const stories: readonly Story[] = [
     publishedAt: '2026-04-02T03:20:00+08:00',
     views: 352_400,
     cover: 'stage-cover-2',
-    chapterCount: 18,
-    wordCount: 52_100,
   }),
   story('salt-lake', {
     title: '盐湖以西三百里',
@@ -92,8 +83,6 @@ export const stories: readonly Story[] = [
     publishedAt: '2026-05-06T18:00:00+08:00',
     views: 88_300,
     cover: 'sea-cover-2',
-    chapterCount: 21,
-    wordCount: 76_500,
   }),
   story('sword-school', {
     title: '江湖补习班',
@@ -103,7 +92,28 @@ export const stories: readonly Story[] = [
     publishedAt: '2026-10-10T10:10:00+08:00',
     views: 205_100,
     cover: 'forest-cover-1',
-    chapterCount: 33,
-    wordCount: 121_800,
+  }),
+  story('anthology', {
+    title: '一口气读完',
+    subtitle: '十个故事，不分章，适合很长的火车',
+    tags: ['合集', '长读'],
+    owner: 'linwan',
+    publishedAt: '2026-12-01T09:00:00+08:00',
+    views: 4_300,
+    cover: 'train-cover-1',
   }),
 ]
+
+/** Only whoever has its link may read it. */
+export const privateStory: Story = {
+  ...story('grandma-letter', {
+    title: '外婆的信',
+    subtitle: '她不识字，却留下了一盒信',
+    tags: ['家书'],
+    owner: 'linwan',
+    publishedAt: '2026-12-10T21:00:00+08:00',
+    views: 12,
+    cover: 'kitchen-cover-1',
+  }),
+  shareToken: 'for-the-family',
+}

@@ -30,6 +30,8 @@ export interface Story extends Release {
   kind: 'novel'
   chapterCount: number
   wordCount: number
+  /** A story that isn't public opens with this word of its link. */
+  shareToken?: string
 }
 
 /** A short trailer that the maker of a story had drawn. */

@@ -2,12 +2,13 @@ import { findSamplePerson } from '../people'
 import { Refusal } from '../replies'
 import { dramas } from './dramas'
 import { promoVideos } from './promo-videos'
-import { stories } from './stories'
+import { privateStory, stories } from './stories'
 import type { Work } from './work'
 
 export const works: readonly Work[] = [...dramas, ...stories, ...promoVideos]
 
-export const findWork = (releaseId: string): Work | undefined => works.find((work) => work.releaseId === releaseId)
+export const findWork = (releaseId: string): Work | undefined =>
+  [...works, privateStory].find((work) => work.releaseId === releaseId)
 
 export function requireWork(releaseId = ''): Work {
   const work = findWork(releaseId)

@@ -66,7 +66,8 @@ function titleOf({ title, metadata }: Record<string, unknown>): string {
 
 function failureOf(source: ReaderSource, error: unknown): ReaderChaptersResult {
   const { status, code, serverCode } = isObjectRecord(error) ? error : {}
-  const reason = String(serverCode ?? code ?? '').toLowerCase()
+  const named = serverCode ?? code
+  const reason = typeof named === 'string' ? named.toLowerCase() : ''
   const isOriginalStory = source.kind === 'manuscript' && source.promoId !== undefined
   const isDenied =
     status === 403 ||

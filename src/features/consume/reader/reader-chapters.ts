@@ -14,6 +14,9 @@ const chapterSchema = v.object({
 
 export type ReaderChapter = v.InferOutput<typeof chapterSchema> & { ordinal: number }
 
+/** A chapter as the server sends it. */
+export type ReaderChapterReply = v.InferInput<typeof chapterSchema>
+
 /** An entry that can't be read costs nothing but itself. */
 export function decodeReaderChapters(value: unknown): ReaderChapter[] {
   const chapters: ReaderChapter[] = []

@@ -90,7 +90,7 @@ it.each([
   stored = { releaseId: 'story', componentId: 'c', lastPosition: 1, updatedAt: 'now', clientSequence: 'x', ...changes }
   const { progress, close } = openReader()
   const restored = await progress.hydrate('story')
-  if (expected) expect(restored).toMatchObject(expected)
-  else expect(restored).toBeNull()
+  const place = restored && { chapterId: restored.chapterId, ratio: restored.ratio, ordinal: restored.ordinal }
+  expect(place).toEqual(expected)
   close()
 })
