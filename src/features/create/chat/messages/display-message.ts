@@ -3,6 +3,7 @@ import type { CreationAnswerState } from '../creation-answer-decode'
 import type { CreationDelivery, CreationDeliveryItem, CreationDeliveryState } from '../creation-delivery-decode'
 import type { WritingProposalRef } from '../history/proposal-ref'
 import type { RichTextNode } from './chat-markdown'
+import type { MaterialCount } from './material-count'
 import type { VoiceBubble } from './voice-bubble'
 
 /** One row of a creation chat. A row is never changed in place: whoever changes one puts a new record into the list. */
@@ -88,11 +89,6 @@ export interface StreamStep {
 /** A delivery together with what is known about the question that it asks. */
 export type BoundDelivery = CreationDelivery &
   Partial<Pick<CreationDeliveryItem, 'sourceStatus' | 'questionActive' | 'replyBinding'>>
-
-export interface MaterialCount {
-  total: number
-  scenes: number
-}
 
 export interface AssetNotice {
   noticeId: string

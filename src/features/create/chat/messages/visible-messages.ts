@@ -1,5 +1,5 @@
 import { bindCreationDeliveries } from './delivery-binding'
-import type { ChatDisplayMessage, MaterialCount } from './display-message'
+import type { ChatDisplayMessage } from './display-message'
 
 /** The rows that the list shows. Rows about assets are left out while a writing contract is open. */
 export function visibleChatMessages(
@@ -28,9 +28,6 @@ export function answeredVoiceEventIds(messages: readonly ChatDisplayMessage[]): 
     .flatMap(({ userMessageEventId }) => userMessageEventId ?? [])
   return new Set(voiceIds.filter((id) => answered.has(id)))
 }
-
-export const materialCountLabel = ({ total, scenes }: MaterialCount): string =>
-  `已沉淀 ${total} 条素材 · 场景 ${scenes}`
 
 const FIVE_MINUTES_MS = 300_000
 

@@ -38,6 +38,8 @@ const turnSchema = v.object({
   retryBlockedReason: shortText,
   serverUnexecuted: flag,
   state: v.optional(v.picklist(['awaiting_rendered', 'ready', 'not_sent'])),
+  /** The text was never sent and is in the composer again. */
+  isReturned: flag,
   architectInvitationId: v.optional(v.pipe(v.string(), v.regex(/^[\w.:-]{1,160}$/))),
   nativeWritingRetryOf: shortText,
   creationDeliveryRef: v.optional(deliveryReceiptSchema),

@@ -1,6 +1,13 @@
 import { watch, type Ref } from 'vue'
 import { isChatLocalId } from './chat-local-id'
-import { DEFAULT_DRAFT_PREFIX, pendingDraftKey, readComposerDraft, writeComposerDraft } from './composer-draft'
+import {
+  DEFAULT_DRAFT_PREFIX,
+  offerComposer,
+  pendingDraftKey,
+  readComposerDraft,
+  withReturnedText,
+  writeComposerDraft,
+} from './composer-draft'
 import { hasCreationIntent } from './creation-intent'
 
 /** Whose text the composer holds, and for which chat. */
@@ -63,6 +70,11 @@ export function useComposerDraftSync(readContext: () => DraftContext, composer: 
       { flush: 'sync', immediate: true },
     ),
     watch(composer.draft, keepTyped, { flush: 'sync' }),
+    offerComposer((owner, key, text) => {
+      const isMeant = owner === context?.ownerId && key === context.key
+      if (isMeant) composer.replaceDraft(withReturnedText(text, composer.draft.value))
+      return isMeant
+    }),
   ]
   return () => stops.forEach((stop) => stop())
 }

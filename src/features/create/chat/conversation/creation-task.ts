@@ -1,0 +1,153 @@
+import type { ForegroundChat, MessageRequest, TurnResult } from '../api/chat-records'
+import { decodeCreationTask, type ChatCreationTask } from '../history/creation-task'
+import { storeChatPointer } from '../records/chat-pointer'
+import { runDetached } from '../requests/detached'
+import { applyChatState } from './chat-state'
+import type { CreationTaskContext } from './conversation-types'
+import type { ConversationInput } from './input'
+import type { ConversationCore } from './state'
+import type { TurnEntries, TurnEntry } from './turn-entries'
+
+const POLL_INTERVAL_MS = 1000
+
+/** Whatever can carry the work on a story. */
+interface TaskCarrier {
+  creationTask?: unknown
+  foregroundChat?: ForegroundChat
+  historyPrefix?: { chatId: string } | null
+  receipt?: TurnResult
+}
+
+interface TaskParts {
+  input: ConversationInput
+  entries: TurnEntries
+  restore(): Promise<unknown>
+  /** The reply that is waited for belongs to the chat that is left. */
+  leaveTurns(): void
+}
+
+export type ConversationTask = ReturnType<typeof createConversationTask>
+
+/**
+ * When enough has been told, the server begins to write the story, and the conversation goes on in a new chat. Follows
+ * that work and leads the page over, unless the user has begun something else.
+ */
+export function createConversationTask(core: ConversationCore, { input, entries, restore, leaveTurns }: TaskParts) {
+  const { state, options } = core
+  let poll: { key: string; timer?: ReturnType<typeof setTimeout> } | undefined
+  let adoptions = 0
+
+  function apply(record: TaskCarrier, context: CreationTaskContext): void {
+    const task = decodeCreationTask(record.creationTask ?? record.receipt?.creationTask)
+    if (state.isDisposed || !state.owner || !task) return
+    if (context.requestId && context.requestId !== task.startRequestId) return
+    const isOfPredecessor = !context.live && !context.requestId && record.historyPrefix?.chatId === task.publicChatId
+    if (task.publicChatId !== context.chatId && !isOfPredecessor) return
+    const tell = (live: boolean): void => runDetached(() => options.onCreationTask?.(task, { ...context, live }))
+    if (context.chatId !== core.chatId()) return tell(false)
+
+    // The user's own turn has started it, so the page may go with it.
+    if (state.pinnedChatId === context.chatId && input.wasDispatchedNow(task.startRequestId)) state.pinnedChatId = null
+    state.creationTaskChatId = context.chatId
+    const known = state.creationTask
+    if (known?.creationTaskId === task.creationTaskId && known.revision > task.revision) return
+    state.creationTask = task
+    tell(context.live)
+    startPoll(task)
+  }
+
+  function stopPoll(): void {
+    clearTimeout(poll?.timer)
+    poll = undefined
+  }
+
+  function startPoll(task: ChatCreationTask): void {
+    if (!options.delivery.fetchMessageRequest || core.chatId() !== task.publicChatId) return
+    const key = JSON.stringify([state.owner, state.restoreVersion, task.creationTaskId, task.startRequestId])
+    if (poll?.key === key) return
+    stopPoll()
+    const own: NonNullable<typeof poll> = { key }
+    poll = own
+    const isUnchanged = core.capture('owner', 'chat', 'restoreVersion')
+    const isCurrent = (): boolean =>
+      poll === own && isUnchanged() && state.creationTask?.creationTaskId === task.creationTaskId
+    const askLater = (): void => {
+      own.timer = setTimeout(async () => {
+        await ask(task, isCurrent).catch(() => undefined)
+        if (isCurrent()) askLater()
+      }, POLL_INTERVAL_MS)
+    }
+    askLater()
+  }
+
+  async function ask({ publicChatId, startRequestId }: ChatCreationTask, isCurrent: () => boolean): Promise<void> {
+    const query = { chatId: publicChatId, clientRequestId: startRequestId }
+    const request: MessageRequest | undefined = await options.delivery.fetchMessageRequest?.(query)
+    if (!request || !isCurrent()) return
+    if (!(await core.isOwnerUnchanged())) return stopPoll()
+    if (!isCurrent()) return
+    apply(request, { chatId: publicChatId, requestId: startRequestId, live: false })
+    const foregroundChat = request.foregroundChat ?? request.receipt?.foregroundChat
+    if (state.creationTask?.foregroundStatus === 'ready') follow({ foregroundChat }, entries.get(startRequestId))
+  }
+
+  /** Whoever has begun to write meanwhile isn't led away. */
+  function mayFollow(entry: TurnEntry | undefined): boolean {
+    if (state.pinnedChatId !== null) return false
+    if (state.creationTask && input.wasDispatchedNow(state.creationTask.startRequestId)) return true
+    const isUntouched = state.localInputToken !== state.inputToken
+    if (!entry) return isUntouched
+    return entries.isForeground(entry) || (isUntouched && entry.observationToken === state.inputToken)
+  }
+
+  function follow({ foregroundChat }: TaskCarrier, entry?: TurnEntry): void {
+    const chatId = core.chatId()
+    if (!foregroundChat || state.isDisposed || foregroundChat.chatId === chatId || !mayFollow(entry)) return
+    runDetached(() => adopt(foregroundChat))
+  }
+
+  async function adopt(foregroundChat: ForegroundChat): Promise<void> {
+    stopPoll()
+    const adoption = ++adoptions
+    const rootChatId = core.publicChatId() ?? undefined
+    state.foregroundAdopting = true
+    state.historyRevision += 1
+    leaveTurns()
+    core.resetChat()
+    applyChatState(state, { ...foregroundChat, assetCuratorAvailable: true })
+    const { chatId, conversationId, lastSeq } = foregroundChat
+    // The window goes on naming the chat that the user knows. That is how the restore finds the way here again.
+    state.pointer = { chatId, conversationId, lastSeq, rootChatId, updatedAt: Date.now() }
+    storeChatPointer(state.owner, state.pointer)
+    try {
+      await restore()
+    } finally {
+      if (adoption === adoptions) state.foregroundAdopting = false
+    }
+  }
+
+  return {
+    apply,
+    follow,
+    stopPoll,
+    /** The chat is left, and with it the work that it has started. */
+    reset(): void {
+      stopPoll()
+      adoptions += 1
+      state.foregroundAdopting = false
+      state.creationTask = null
+      state.creationTaskChatId = null
+    },
+    /** Whether the chat has gone on to writing while somebody spoke. */
+    async refreshPreset(): Promise<boolean> {
+      const chatId = core.chatId()
+      if (state.isDisposed || !state.owner || !chatId) return false
+      const isCurrent = core.capture('owner', 'chat', 'restoreVersion')
+      const chat = await options.delivery.fetchChat(chatId).catch(() => null)
+      const isWriting = chat?.activePreset === 'story-curator' || chat?.activePreset === 'novel-architect'
+      if (!chat || !isCurrent() || chat.chatId !== chatId || !isWriting) return false
+      applyChatState(state, chat)
+      return true
+    },
+  }
+}

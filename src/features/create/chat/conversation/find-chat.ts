@@ -1,0 +1,88 @@
+import type { ChatRecord } from '../api/chat-records'
+import { readChatPointer, removeChatPointer } from '../records/chat-pointer'
+import type { ChatWindowTarget } from '../records/chat-window-target'
+import { isChatMissing } from './chat-errors'
+import type { ChatSearch, ChatTarget } from './chat-target'
+import type { ChatHistory } from './history'
+import type { TurnJournal } from './journal'
+import type { ConversationCore } from './state'
+import type { ConversationTurns } from './turns'
+
+interface FindParts {
+  target: ChatTarget
+  history: ChatHistory
+  journal: TurnJournal
+  turns: ConversationTurns
+}
+
+/** The chat that a restore opens; `isNew` when nobody has been in it yet. */
+export interface FoundChat {
+  chat: ChatRecord
+  isNew: boolean
+}
+
+/**
+ * Decides which chat a restore opens: the one that the page is just moving to, the one that the window names, the one that
+ * was open last, the one with an unfinished turn, or the one that the server offers. Null when the last one is gone.
+ */
+export function createChatSearch(core: ConversationCore, { target, history, journal, turns }: FindParts) {
+  const { state, options } = core
+
+  async function openKnown(chatId: string, search: ChatSearch): Promise<ChatRecord> {
+    const chat = await target.followForegroundChain(await target.fetchChat(chatId), search)
+    search.onFound?.(chat)
+    return chat
+  }
+
+  /** The server may know better which chat a conversation has, as long as nothing was said in it. */
+  async function confirm(chat: ChatRecord, hasConversation: boolean, search: ChatSearch): Promise<ChatRecord> {
+    const confirmed = await options.delivery.ensureChat({ conversationId: chat.conversationId })
+    if (confirmed.chatId === chat.chatId) return target.followForegroundChain(mergeChats(chat, confirmed), search)
+    const mayBeEmpty = !hasConversation && chat.activePreset === 'story-interview' && !chat.historyPrefix
+    if (!mayBeEmpty || journal.openTurns().some(({ chatId }) => chatId === chat.chatId)) return chat
+    const page = await history.readLatest(chat.chatId)
+    return page.items.length === 0 && !page.hasOlder ? target.followForegroundChain(confirmed, search) : chat
+  }
+
+  async function openLast(search: ChatSearch): Promise<ChatRecord | null | undefined> {
+    const pointer = readChatPointer(state.owner)
+    const turn = journal.openTurns()[0]
+    const chatId = pointer?.chatId ?? turn?.chatId
+    if (!chatId) return undefined
+    try {
+      const chat = await openKnown(chatId, search)
+      return await confirm(chat, Boolean(pointer?.conversationId), search)
+    } catch (error) {
+      if (!search.isCurrent() || !isChatMissing(error)) throw error
+      if (turn?.chatId === chatId) turns.forget(state.owner, turn.clientRequestId)
+      removeChatPointer(state.owner)
+      return null
+    }
+  }
+
+  return async function findChat(shown: ChatWindowTarget | null, search: ChatSearch): Promise<FoundChat | null> {
+    const { pointer } = state
+    const isAdopted = state.foregroundAdopting && shown?.kind === 'chat' && shown.chatId === pointer?.rootChatId
+    if (isAdopted && pointer) {
+      const chat = await openKnown(pointer.chatId, search)
+      return { chat: { ...chat, rootChatId: chat.rootChatId ?? pointer.rootChatId }, isNew: false }
+    }
+    const last = shown ? undefined : await openLast(search)
+    if (last === null) return null
+    if (last) return { chat: last, isNew: false }
+    const ensured = await target.ensureChat(shown, search)
+    return { chat: await target.followForegroundChain(ensured, search), isNew: shown?.kind !== 'chat' }
+  }
+}
+
+function mergeChats(chat: ChatRecord, confirmed: ChatRecord): ChatRecord {
+  const { historyPrefix, historyPrefixError } = confirmed
+  const saysPrefix = historyPrefix !== undefined || historyPrefixError !== undefined
+  return {
+    ...chat,
+    ...confirmed,
+    conversationId: confirmed.conversationId ?? chat.conversationId,
+    lastSeq: Math.max(chat.lastSeq, confirmed.lastSeq),
+    ...(!saysPrefix && { historyPrefix: chat.historyPrefix, historyPrefixError: chat.historyPrefixError }),
+  }
+}

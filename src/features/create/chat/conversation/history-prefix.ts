@@ -1,0 +1,208 @@
+import { writeLog } from '@/platform/log'
+import type { ChatRecord } from '../api/chat-records'
+import type { ChatDisplayMessage } from '../messages/display-message'
+import type { ChatCache, ChatTarget } from './chat-target'
+import type { LoadOlderMode } from './conversation-types'
+import { HISTORY_FAILED, isRising, nextOlderCursor, type ChatHistory } from './history'
+import { dedupeDeliveryEntries, welcomeRow } from './rows'
+import type { ConversationCore } from './state'
+
+type PrefixRef = NonNullable<ChatRecord['historyPrefix']>
+
+/** Where the next page of an older chat ends. */
+interface PrefixCursor extends PrefixRef {
+  beforeSeq: number
+  chat?: ChatRecord
+}
+
+interface PrefixPage {
+  chat: ChatRecord
+  rows: ChatDisplayMessage[]
+  next: PrefixCursor | null
+}
+
+/** The way back from the open chat, one chat after the other. */
+interface PrefixWalk {
+  readonly key: string | null
+  readonly visited: Set<string>
+  cursor: PrefixCursor | null
+  /** Its way back is broken; it is asked again with the next pull. */
+  brokenChatId: string | null
+  hasRows: boolean
+  /** Read ahead, and not shown yet. */
+  prefetched?: PrefixPage | null
+}
+
+const AMBIGUOUS = 'legacy_interview_history_ambiguous'
+const LOGGED_REASONS = [
+  'creation_chat_prefix_cycle',
+  'creation_chat_prefix_invalid',
+  'creation_chat_prefix_page_invalid',
+  'creation_chat_prefix_cursor_invalid',
+  AMBIGUOUS,
+  'legacy_interview_history_unavailable',
+  'creation_chat_identity_conflict',
+]
+
+const cursorOf = (ref: PrefixRef | null | undefined): PrefixCursor | null =>
+  ref ? { ...ref, beforeSeq: ref.throughSeq + 1 } : null
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : '')
+const historyErrorText = (reason: string): string =>
+  reason === AMBIGUOUS ? '旧聊天记录暂无法整理，请联系客服。' : HISTORY_FAILED
+
+export type HistoryPrefix = ReturnType<typeof createHistoryPrefix>
+
+/** The chats that the open one continues: read page by page, newest message first, and only to be read. */
+export function createHistoryPrefix(core: ConversationCore, history: ChatHistory, target: ChatTarget) {
+  const { state, options } = core
+  let walk: PrefixWalk = startWalk(null)
+
+  const isOpen = (): boolean => state.prefixKey === walk.key && (walk.cursor !== null || walk.brokenChatId !== null)
+
+  async function readPage(): Promise<PrefixPage | null> {
+    if (walk.brokenChatId) {
+      const chat = await target.fetchChat(walk.brokenChatId)
+      if (chat.historyPrefixError) throw new Error(chat.historyPrefixError)
+      walk.brokenChatId = null
+      walk.cursor = cursorOf(chat.historyPrefix)
+    }
+    const { cursor } = walk
+    if (!cursor) return null
+    const { chatId, throughSeq, beforeSeq } = cursor
+    if (!Number.isSafeInteger(throughSeq + 1) || throughSeq < 0) throw new Error('creation_chat_prefix_invalid')
+    if (!cursor.chat && walk.visited.has(chatId)) throw new Error('creation_chat_prefix_cycle')
+    const chat = cursor.chat ?? (await target.fetchChat(chatId))
+    const page = await history.readOlder(chatId, beforeSeq)
+    if (page.hasOlder === undefined || !isRising(page, beforeSeq)) throw new Error('creation_chat_prefix_page_invalid')
+    const next = nextOlderCursor(page, beforeSeq)
+    const first = page.items[0]?.seq ?? Infinity
+    if (page.hasOlder && (next === null || next > first)) throw new Error('creation_chat_prefix_cursor_invalid')
+    const welcome = next === null ? history.resolveWelcome(chatId, [chat, page]) : null
+    const rows = dedupeDeliveryEntries(history.toRows(page.items))
+    return {
+      chat,
+      rows: [...(welcome ? [welcomeRow(welcome)] : []), ...rows].map((row) => readOnlyRow(row, chatId)),
+      next: next === null ? cursorOf(chat.historyPrefix) : { chatId, throughSeq, beforeSeq: next, chat },
+    }
+  }
+
+  /** False when there is nothing older after all. */
+  function show(page: PrefixPage | null): boolean {
+    if (page) {
+      const shownIds = new Set(page.rows.map(({ id }) => id))
+      walk.hasRows = true
+      walk.visited.add(page.chat.chatId)
+      walk.cursor = page.next
+      const isAtStart = page.next?.chatId !== page.chat.chatId
+      if (isAtStart && page.chat.historyPrefixError) walk.brokenChatId = page.chat.chatId
+      state.prefixMessages = [...page.rows, ...state.prefixMessages.filter(({ id }) => !shownIds.has(id))]
+    }
+    state.prefixHasOlder = isOpen()
+    if (walk.brokenChatId) throw new Error(page?.chat.historyPrefixError)
+    return page !== null
+  }
+
+  async function load(
+    mode: LoadOlderMode | undefined,
+    mayPresent: () => boolean,
+    isStillWanted?: () => boolean,
+  ): Promise<boolean> {
+    const isReady = state.restoreState === 'ready' && !state.foregroundAdopting && !state.isLoadingOlder
+    if (state.isDisposed || !isReady || !isOpen()) return false
+    const started = walk
+    const isUnchanged = core.capture('owner', 'chat', 'session')
+    const isCurrent = (): boolean => isUnchanged() && walk === started && state.prefixKey === started.key
+    state.isPrefixDeferred = false
+    state.isLoadingOlder = true
+    state.olderError = null
+    try {
+      const page = walk.prefetched ?? (await readPage())
+      if (!isCurrent()) return false
+      const isKept = page !== null && (mode === 'prefetch' || !mayPresent())
+      walk.prefetched = isKept ? page : undefined
+      return isKept || show(page)
+    } catch (error) {
+      if (isCurrent()) tellFailure(messageOf(error), mode !== undefined && isStillWanted?.() !== true, isStillWanted)
+      return false
+    } finally {
+      if (isCurrent()) state.isLoadingOlder = false
+    }
+  }
+
+  function tellFailure(reason: string, isUnseen: boolean, isStillWanted?: () => boolean): void {
+    if (!isUnseen) {
+      if (isStillWanted?.() !== false) state.olderError = historyErrorText(reason)
+      return
+    }
+    const detail = LOGGED_REASONS.includes(reason) ? reason : 'history_read_failed'
+    const source = 'features/create/chat/use-create-chat-conversation'
+    writeLog({ level: 'warning', source, message: `creation_chat_prefix_prefetch_failed ${detail}` })
+  }
+
+  return {
+    isDeferred: (): boolean => state.isPrefixDeferred,
+    load,
+    /** After each restore. What was read for the same chats stays. */
+    async setUp(chat: ChatRecord, isCurrent: () => boolean, cache: ChatCache): Promise<void> {
+      const { historyPrefix, historyPrefixError } = chat
+      const key = JSON.stringify([
+        options.historySessionScope?.(),
+        state.owner,
+        chat.chatId,
+        historyPrefix,
+        historyPrefixError,
+      ])
+      if (key === state.prefixKey && (walk.hasRows || walk.prefetched || state.isLoadingOlder)) return
+      walk = startWalk(key, chat, cache)
+      state.prefixKey = key
+      state.prefixMessages = []
+      state.prefixHasOlder = isOpen()
+      if (state.olderCursor !== null || !isOpen()) return
+      const hasRows = state.messages.some(({ kind }) => kind !== 'welcome')
+      if (options.presentRecentBeforePrefix && hasRows) {
+        state.isPrefixDeferred = true
+        return
+      }
+      try {
+        const page = historyPrefixError ? null : await readPage()
+        if (isCurrent()) show(page)
+      } catch (error) {
+        if (isCurrent()) state.olderError = historyErrorText(historyPrefixError ?? messageOf(error))
+      }
+    },
+  }
+}
+
+function startWalk(key: string | null, chat?: ChatRecord, cache?: ChatCache): PrefixWalk {
+  const cursor = cursorOf(chat?.historyPrefix)
+  const known = cursor ? cache?.get(cursor.chatId) : undefined
+  return {
+    key,
+    visited: new Set(chat ? [chat.chatId] : []),
+    cursor: cursor && known ? { ...cursor, chat: known } : cursor,
+    brokenChatId: chat?.historyPrefixError ? chat.chatId : null,
+    hasRows: false,
+  }
+}
+
+/** Nothing in an older chat can be acted on. */
+function readOnlyRow(row: ChatDisplayMessage, chatId: string): ChatDisplayMessage {
+  const { id, role, kind, content, timestamp, markdownNodes, voice, source, userMessageEventId, seq } = row
+  const isReadable = seq !== undefined && Number.isSafeInteger(seq) && seq > 0
+  const readAloudRef = row.readAloudRef ?? (isReadable ? ({ kind: 'message', seq } as const) : undefined)
+  return {
+    id: `history:${chatId}:${id}`,
+    role,
+    kind,
+    content,
+    timestamp,
+    markdownNodes,
+    voice,
+    source,
+    userMessageEventId,
+    replyToUserMessageEventId: row.replyToUserMessageEventId,
+    ...(readAloudRef && { readAloudRef: { ...readAloudRef, chatId } }),
+    metadata: { ...row.metadata, historyChatId: chatId, historyReadOnly: true },
+  }
+}

@@ -1,0 +1,158 @@
+import type { ChatRecord, HistoryItem, MessagePage, StoryCard, TurnResult } from '../api/chat-records'
+import type { DeliveryRead } from '../api/creation-chat-api'
+import type { CreationDeliveryState } from '../creation-delivery-decode'
+import { historyItemToMessages } from '../history/history-items'
+import { decodeWelcomeMessage, type WelcomeMessage } from '../history/welcome-message'
+import { mergeWritingApprovals } from '../history/writing-approvals'
+import { markdownOf } from '../messages/assistant-replies'
+import { bindCreationDeliveries } from '../messages/delivery-binding'
+import type { ChatDisplayMessage } from '../messages/display-message'
+import type { TurnJournal } from './journal'
+import { dedupeDeliveryEntries, mergeLatestPage, withWelcomeEntry, type Rows } from './rows'
+import type { ConversationCore } from './state'
+import { decideStoryCards, projectStoryCards } from './story-cards'
+
+const PAGE_SIZE = 50
+/** A message and its replies never fill it. */
+const TURN_LIMIT = 200
+
+export const HISTORY_FAILED = '历史加载失败，请重试。'
+
+/** A page of the history, with what is known about the questions in it. */
+export interface HistoryRead {
+  page: MessagePage
+  deliveries: CreationDeliveryState
+}
+
+/** A chat or a page may say what the interviewer says first. What says nothing about it changes nothing. */
+type WelcomeSource = Pick<ChatRecord | MessagePage, 'welcomeMessage'>
+
+export type ChatHistory = ReturnType<typeof createChatHistory>
+
+/** Reads the history of the open chat and keeps the list in accord with it. */
+export function createChatHistory(core: ConversationCore, journal: TurnJournal) {
+  const { state, options } = core
+  const { delivery } = options
+
+  const toRows = (items: readonly HistoryItem[], previous: Rows = []): ChatDisplayMessage[] =>
+    items.flatMap((item) => historyItemToMessages(item, options.mapHistoryItem, previous))
+
+  const readLatest = (chatId: string, signal?: AbortSignal): Promise<MessagePage> =>
+    delivery.fetchMessages({ chatId, direction: 'backward', limit: PAGE_SIZE, signal })
+
+  async function readDeliveries(chatId: string): Promise<CreationDeliveryState> {
+    if (!delivery.fetchCreationDeliveries) return { status: 'unavailable', message: '故事交付只读服务不可用' }
+    return delivery
+      .fetchCreationDeliveries(chatId)
+      .catch((): CreationDeliveryState => ({ status: 'unknown', message: '故事交付暂时无法读取' }))
+  }
+
+  function noteDeliveries(chatId: string, deliveries: CreationDeliveryState): void {
+    state.creationDeliveryRestore = {
+      chatId,
+      status: deliveries.status,
+      deliveryIds: deliveries.status === 'found' ? deliveries.items.map((item) => item.delivery.deliveryId) : [],
+      ...('focusStoryId' in deliveries && { focusStoryId: deliveries.focusStoryId }),
+    }
+  }
+
+  function resolveWelcome(chatId: string, sources: readonly WelcomeSource[]): WelcomeMessage | null {
+    const known = state.welcome?.sessionId === chatId ? state.welcome : null
+    const speaking = sources.findLast(({ welcomeMessage }) => welcomeMessage !== undefined)
+    return speaking ? decodeWelcomeMessage(speaking.welcomeMessage, chatId) : known
+  }
+
+  /** Adds to the rows of the history what stands beside it. */
+  function show(chatId: string, rows: Rows, page: Pick<MessagePage, 'writingApprovalActions' | 'hasOlder'>): void {
+    const { writingApprovalActions, hasOlder } = page
+    const approved = mergeWritingApprovals(rows, state.messages, writingApprovalActions, chatId, {
+      hasOlder: hasOlder === true,
+    })
+    state.messages = withWelcomeEntry(approved, state.isWelcomeHidden ? null : state.welcome)
+    projectCards()
+  }
+
+  function projectCards(): void {
+    state.messages = projectStoryCards(state.messages, state.extraCards)
+  }
+
+  function bindDeliveries(rows: Rows, chatId: string, deliveries: CreationDeliveryState): ChatDisplayMessage[] {
+    noteDeliveries(chatId, deliveries)
+    return bindCreationDeliveries(rows, deliveries.status === 'found' ? deliveries : undefined)
+  }
+
+  /** Shows the newest page. Older rows stay as long as no message is missing between them and the page. */
+  function showLatest(chatId: string, { page, deliveries }: HistoryRead, sources: readonly WelcomeSource[]): void {
+    const newest = dedupeDeliveryEntries(toRows(page.items, state.messages))
+    const merged = state.isRestoredOnce ? mergeLatestPage(state.messages, page, newest) : newest
+    const first = page.items[0]?.seq ?? 0
+    const keepsOlder = merged.some(({ seq }) => seq !== undefined && seq < first)
+    if (!keepsOlder) {
+      state.olderCursor = nextOlderCursor(page)
+      state.isWelcomeHidden = page.hasOlder === true
+    }
+    state.olderError = null
+    state.welcome = resolveWelcome(chatId, sources)
+    show(chatId, bindDeliveries(journal.withPendingTurns(merged, chatId), chatId, deliveries), page)
+  }
+
+  return {
+    toRows,
+    readLatest,
+    readDeliveries,
+    noteDeliveries,
+    bindDeliveries,
+    showLatest,
+    show,
+    projectCards,
+    resolveWelcome,
+    readTurn: (chatId: string, userMessageEventId: string, signal?: AbortSignal): Promise<MessagePage> =>
+      delivery.fetchMessages({ chatId, userMessageEventId, limit: TURN_LIMIT, signal }),
+    readOlder: (chatId: string, beforeSeq: number): Promise<MessagePage> =>
+      delivery.fetchMessages({ chatId, direction: 'backward', beforeSeq, limit: PAGE_SIZE }),
+    /** Rows of an earlier visit, until the server has answered. */
+    seed(rows: Rows): void {
+      if (state.isRestoredOnce || state.isDisposed || state.messages.length > 0) return
+      state.messages = rows.filter(({ kind }) => kind !== 'welcome').map(seededRow)
+    },
+    restoreCards(
+      cards: readonly StoryCard[] | undefined,
+      token: number,
+      decision?: TurnResult['storyCardDecision'],
+      quota?: unknown,
+    ): boolean {
+      if (token !== state.storyCardToken) return false
+      state.extraCards = decideStoryCards(cards, decision)
+      if (quota !== undefined && quota !== null) state.storyCreateQuota = quota
+      projectCards()
+      return true
+    },
+    applyDeliveryRead(chatId: string, read: DeliveryRead): boolean {
+      if (state.isDisposed || chatId !== core.chatId() || read.status !== 'found') return false
+      const { status, ...item } = read
+      state.messages = bindCreationDeliveries(state.messages, { status, items: [item], currentDeliveryId: null })
+      return true
+    },
+  }
+}
+
+function seededRow(row: ChatDisplayMessage): ChatDisplayMessage {
+  const { id, role, content, timestamp, seq, userMessageEventId, voice } = row
+  const markdown = voice ? {} : markdownOf(content)
+  return { id, role, content, timestamp, seq, userMessageEventId, voice, ...markdown }
+}
+
+/** Where the next older page ends; null at the chat's first message, and when the server contradicts itself. */
+export function nextOlderCursor({ hasOlder, nextBeforeSeq, items }: MessagePage, beforeSeq = Infinity): number | null {
+  if (!hasOlder || typeof nextBeforeSeq !== 'number' || !Number.isSafeInteger(nextBeforeSeq)) return null
+  const limit = beforeSeq === Infinity ? (items[0]?.seq ?? Infinity) + 1 : beforeSeq
+  return nextBeforeSeq > 0 && nextBeforeSeq < limit ? nextBeforeSeq : null
+}
+
+/** Whether a page holds what was asked for: messages in their order, all before `beforeSeq`. */
+export function isRising({ items }: MessagePage, beforeSeq: number): boolean {
+  return items.every(({ seq }, index) => {
+    const isInPlace = Number.isSafeInteger(seq) && seq >= 0 && seq < beforeSeq
+    return isInPlace && seq > (items[index - 1]?.seq ?? -1)
+  })
+}

@@ -1,0 +1,148 @@
+import type { InputIntent } from '../api/chat-records'
+import {
+  findPendingTurn,
+  isDraftDiscarded,
+  listPendingTurns,
+  removePendingTurn,
+  savePendingTurn,
+  type PendingTurn,
+} from '../records/pending-turns'
+import type { TurnJournal } from './journal'
+import type { ObserveTurn } from './observe'
+import { patchRow } from './rows'
+import type { ConversationCore } from './state'
+import type { TurnEntries } from './turn-entries'
+import type { TurnIntents } from './turn-intents'
+import type { ConversationTurns } from './turns'
+
+const LONGEST_SEARCH_MS = 30_000
+
+interface DiscoveryParts {
+  entries: TurnEntries
+  turns: ConversationTurns
+  journal: TurnJournal
+  intents: TurnIntents
+  observeTurn: ObserveTurn
+}
+
+export type InputDiscovery = (chatId: string) => Promise<boolean>
+
+/**
+ * Looks through the inputs that the server has heard of, for messages from another phone or from before a crash. True when
+ * all were seen.
+ */
+export function createInputDiscovery(core: ConversationCore, parts: DiscoveryParts): InputDiscovery {
+  const { state, options, requests } = core
+  const { fetchInputIntents, fetchMessageRequest } = options.delivery
+  const { entries, turns, journal } = parts
+
+  function watchTurn(turn: PendingTurn): void {
+    if (savePendingTurn(state.owner, turn)) void parts.observeTurn(journal.enter(turn))
+  }
+
+  const watchIntent = ({ chatId, attemptId, draftText, logicalMessageId }: InputIntent): void =>
+    watchTurn(
+      findPendingTurn(state.owner, attemptId) ?? {
+        chatId,
+        clientRequestId: attemptId,
+        logicalMessageId,
+        text: draftText,
+        afterSeq: 0,
+        createdAt: Date.now(),
+        streamPostAttempted: true,
+        inputTicket: { attemptId },
+      },
+    )
+
+  /** This phone holds the message as unsent, and the server has another attempt of it: that one counts. */
+  function replaceUnsent({ chatId, attemptId, logicalMessageId }: InputIntent): void {
+    const rowId = `u-${logicalMessageId}`
+    const stored = state.messages.find((row) => row.inputAttemptId === attemptId && row.userMessageEventId)
+    const isReplaced = (turn: PendingTurn): boolean =>
+      turn.state === 'not_sent' &&
+      turn.clientRequestId !== attemptId &&
+      (turn.logicalMessageId ?? turn.clientRequestId) === logicalMessageId &&
+      parts.intents.isHere(turn)
+    for (const turn of listPendingTurns(state.owner).filter(isReplaced)) {
+      turns.forget(state.owner, turn.clientRequestId)
+      if (stored) {
+        const others = state.messages.filter((row) => row.id !== rowId || row === stored)
+        state.messages = patchRow(others, stored.id, { id: rowId, status: undefined })
+      } else watchTurn(otherAttempt(turn, chatId, attemptId))
+    }
+  }
+
+  function isAnswered({ attemptId }: InputIntent): boolean {
+    const stored = state.messages.find((row) => row.inputAttemptId === attemptId && row.role === 'user')
+    const eventId = stored?.userMessageEventId
+    return state.messages.some((row) => {
+      return eventId !== undefined && row.replyToUserMessageEventId === eventId && row.content.trim() !== ''
+    })
+  }
+
+  async function take(intent: InputIntent, isCurrent: () => boolean): Promise<void> {
+    const { chatId, attemptId, logicalMessageId, medium, executionState } = intent
+    if (medium !== 'text' || isDraftDiscarded(state.owner, chatId, logicalMessageId)) return
+    replaceUnsent(intent)
+    const known = findPendingTurn(state.owner, attemptId)
+    const isOurs = entries.get(attemptId) !== undefined || (known && !journal.isUndecided(known))
+    if (executionState === 'terminal' || isOurs || isAnswered(intent)) return
+
+    const isReserved = intent.state === 'reserved'
+    const request =
+      fetchMessageRequest && executionState !== 'pending'
+        ? await requests
+            .run(
+              JSON.stringify(['chat-discover', state.owner, chatId, attemptId]),
+              () => fetchMessageRequest({ chatId, clientRequestId: attemptId }),
+              { scope: 'chat-observers', background: true, isCurrent },
+            )
+            .catch(() => null)
+        : null
+    if (!isCurrent() || entries.get(attemptId) || isAnswered(intent)) return
+    if (request?.found && request.turnComplete) return removePendingTurn(state.owner, attemptId)
+    const isAtWork = executionState === 'pending' || (request?.found && request.outcome === 'pending')
+    if (isAtWork || (isReserved && !request?.found)) watchIntent(intent)
+  }
+
+  return async (chatId) => {
+    if (!fetchInputIntents) return false
+    const isCurrent = core.capture('owner', 'chat', 'restoreVersion')
+    const end = Date.now() + LONGEST_SEARCH_MS
+    const seenMessages = new Set<string>()
+    const seenCursors = new Set<number>()
+    let beforeSequence: number | undefined
+    try {
+      while (Date.now() < end) {
+        const page = await fetchInputIntents({ chatId, beforeSequence })
+        if (!isCurrent()) return false
+        const fresh = page.items.filter((item) => item.chatId === chatId && !seenMessages.has(item.logicalMessageId))
+        for (const intent of fresh) seenMessages.add(intent.logicalMessageId)
+        await Promise.all(fresh.map((intent) => take(intent, isCurrent)))
+        if (!page.hasMore) return true
+        const next = page.nextBeforeSequence ?? 0
+        if (!Number.isSafeInteger(next) || next < 1 || seenCursors.has(next)) return false
+        seenCursors.add(next)
+        beforeSequence = next
+      }
+    } catch {
+      // What couldn't be read is looked for with the next restore.
+    }
+    return false
+  }
+}
+
+const otherAttempt = (turn: PendingTurn, chatId: string, attemptId: string): PendingTurn => ({
+  ...turn,
+  chatId,
+  clientRequestId: attemptId,
+  state: undefined,
+  serverUnexecuted: undefined,
+  inputScopeChanged: undefined,
+  retryBlockedReason: undefined,
+  streamPath: undefined,
+  streamRequestSnapshot: undefined,
+  streamPostAccepted: undefined,
+  streamPostAttempted: true,
+  inputTicket: { attemptId },
+})

@@ -1,0 +1,112 @@
+import type { MessagePage } from '../api/chat-records'
+import { findPendingTurn, listPendingTurns, savePendingTurn, type PendingTurn } from '../records/pending-turns'
+import type { ChatTarget } from './chat-target'
+import { isDiscoveredTurn, mergePendingTurns, type PlacedTurn } from './pending-rows'
+import type { Rows } from './rows'
+import type { ConversationCore } from './state'
+import type { TurnEntries, TurnEntry } from './turn-entries'
+import type { TurnRows } from './turn-rows'
+
+export type TurnJournal = ReturnType<typeof createTurnJournal>
+
+/** Brings the unfinished turns that the phone remembers back into the page. */
+export function createTurnJournal(
+  core: ConversationCore,
+  { entries, rows, target }: { entries: TurnEntries; rows: TurnRows; target: ChatTarget },
+) {
+  const { state, options } = core
+
+  /** The server's list of inputs decides about turns that came from it. */
+  const isUndecided = (turn: PendingTurn): boolean =>
+    options.delivery.fetchInputIntents !== undefined &&
+    isDiscoveredTurn(turn) &&
+    !turn.streamPostAccepted &&
+    turn.state === undefined
+
+  const isHere = (turn: PendingTurn, chatId: string | null, pointer = state.pointer): boolean =>
+    turn.chatId === null ? turn.state === 'not_sent' && target.belongsToWindow(turn, pointer) : turn.chatId === chatId
+
+  /** The turns that may still get an answer, newest first. */
+  const openTurns = (): PendingTurn[] =>
+    listPendingTurns(state.owner).filter((turn) => turn.state !== 'not_sent' && !isUndecided(turn))
+
+  function placedTurns(chatId: string, pointer = state.pointer): PlacedTurn[] {
+    const known = entries
+      .all()
+      .map(({ turn }) => turn)
+      .filter((turn) => isHere(turn, chatId, pointer) && !isPutAway(turn))
+    const journalled = openTurns().filter((turn) => turn.chatId === chatId)
+    const ids = new Set(known.map(({ clientRequestId }) => clientRequestId))
+    return [...known, ...journalled.filter(({ clientRequestId }) => !ids.has(clientRequestId))].map(placed)
+  }
+
+  const isPutAway = ({ state: progress, clientRequestId }: PendingTurn): boolean =>
+    progress === 'not_sent' && !entries.get(clientRequestId)?.sentDuringVisit
+
+  function placed(turn: PendingTurn): PlacedTurn {
+    const entry = entries.get(turn.clientRequestId)
+    const { receipt } = entry ?? {}
+    return {
+      turn,
+      isLive: entry !== undefined && !entry.isSettled,
+      userMessageEventId: receipt?.userMessageEventId ?? entry?.userMessageEventId,
+      messageSeq: receipt?.messageSeq,
+      publicMessageSeq: receipt?.publicMessageSeq,
+    }
+  }
+
+  /** The history's rows with the unfinished turns among them. */
+  function withPendingTurns(history: Rows, chatId: string, pointer = state.pointer): Rows {
+    const merged = mergePendingTurns(history, state.messages, placedTurns(chatId, pointer))
+    for (const [clientRequestId, inHistory] of merged.found) entries.learn(clientRequestId, inHistory)
+    return merged.rows
+  }
+
+  /** The page's record of a turn from the journal, made when it is met first. */
+  function enter(turn: PendingTurn): TurnEntry {
+    const known = entries.get(turn.clientRequestId)
+    if (known?.owner === state.owner) return known
+    const entry = entries.add({
+      owner: state.owner,
+      turn: { ...turn },
+      inputToken: null,
+      observationToken: state.inputToken,
+      autoRead: { autoRead: false, generation: 0 },
+      sentDuringVisit: false,
+      postAttempted: turn.streamPostAttempted === true,
+      isSettled: false,
+      isAcknowledged: false,
+      isOnlyReserved: false,
+      hasFailed: false,
+      isReported: false,
+    })
+    const chatId = core.chatId()
+    if (chatId === null || !isHere(turn, chatId)) return entry
+    state.messages = withPendingTurns(state.messages, chatId)
+    rows.showStatus(entry, { canReload: true, isPaused: true })
+    return entry
+  }
+
+  /** A turn that waits for the interview's material, and that this phone may never have heard of. */
+  function adoptPendingRequest({ pendingAssetRequest, items }: MessagePage, chatId: string): PendingTurn | null {
+    const { status, clientRequestId, text, afterSeq = -1, createdAt = '' } = pendingAssetRequest ?? {}
+    const timestamp = Date.parse(createdAt)
+    if (status !== 'waiting_materials' || !clientRequestId || !text || afterSeq < 0 || !timestamp) return null
+    const isKnown =
+      items.some((item) => item.role === 'user' && item.inputAttemptId === clientRequestId) ||
+      findPendingTurn(state.owner, clientRequestId) !== null
+    const turn: PendingTurn = {
+      chatId,
+      clientRequestId,
+      text,
+      afterSeq,
+      createdAt: timestamp,
+      state: 'ready',
+      streamPostAttempted: true,
+      streamPostAccepted: true,
+    }
+    return !isKnown && savePendingTurn(state.owner, turn) ? turn : null
+  }
+
+  return { adoptPendingRequest, openTurns, isUndecided, withPendingTurns, enter }
+}

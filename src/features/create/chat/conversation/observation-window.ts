@@ -1,0 +1,27 @@
+import type { PendingTurn } from '../records/pending-turns'
+
+const MINUTE_MS = 60_000
+/** How long somebody who asks himself is kept waiting at most. */
+export const INTERACTIVE_WINDOW_MS = 5 * MINUTE_MS
+
+/** How much longer the page looks for the answer to a turn. */
+export function observationRemaining(turn: PendingTurn, deadline?: number, now = Date.now()): number {
+  if (deadline !== undefined) return Math.max(0, deadline - now)
+  const start = turn.backgroundGenerationStartedAt ?? turn.createdAt
+  return start > now ? 0 : Math.max(0, start + windowOf(turn) - now)
+}
+
+function windowOf(turn: PendingTurn): number {
+  if (turn.observationPreset === 'novel-architect') return 15 * MINUTE_MS
+  const isAtWork = turn.streamPostAccepted || turn.backgroundGenerationStartedAt !== undefined
+  return (isAtWork ? 10 : 5) * MINUTE_MS
+}
+
+/** The page has looked long enough, for now or for good. */
+export class ObservationWindowError extends Error {
+  constructor(readonly code: 'chat_observation_window_elapsed' | 'chat_observation_budget_elapsed') {
+    super('chat observation window expired')
+  }
+}
+
+export const budgetSpent = (): Error => new ObservationWindowError('chat_observation_budget_elapsed')

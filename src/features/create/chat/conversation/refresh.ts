@@ -1,0 +1,94 @@
+import type { ChatTarget } from './chat-target'
+import { applyChatState } from './chat-state'
+import type { ConversationOperations } from './conversation-types'
+import type { ConversationTask } from './creation-task'
+import type { ChatHistory, HistoryRead } from './history'
+import type { TurnJournal } from './journal'
+import type { ObserveTurn } from './observe'
+import { insertBySeq } from './rows'
+import type { ConversationCore } from './state'
+
+interface RefreshParts {
+  history: ChatHistory
+  journal: TurnJournal
+  target: ChatTarget
+  task: ConversationTask
+  observeTurn: ObserveTurn
+}
+
+/** Reads the newest messages again, or one message and its replies. */
+export function createChatRefresh(
+  core: ConversationCore,
+  parts: RefreshParts,
+): ConversationOperations['refreshLatest'] {
+  const { state, requests, options } = core
+  const { history, journal } = parts
+  let newest = 0
+
+  async function refreshPage(chatId: string, writingActionsOnly: boolean, signal?: AbortSignal): Promise<boolean> {
+    const number = ++newest
+    const isCurrent = core.capture('owner', 'chat', 'restoreVersion')
+    const isUntouched = core.capture('inputToken', 'historyRevision')
+    const [page, deliveries] = await Promise.all([
+      history.readLatest(chatId, signal),
+      writingActionsOnly ? null : history.readDeliveries(chatId),
+    ])
+    const isSameOwner = await core.isOwnerUnchanged()
+    if (!isCurrent() || !isSameOwner) return false
+    if (!deliveries) {
+      history.show(chatId, state.messages, { ...page, hasOlder: state.olderCursor !== null })
+      return true
+    }
+    // An answer that has come meanwhile is newer than this page.
+    const isStale = page.lastSeq < (state.pointer?.lastSeq ?? 0)
+    if (number !== newest || !isUntouched() || isStale) return false
+    showPage(chatId, { page, deliveries })
+    return true
+  }
+
+  function showPage(chatId: string, read: HistoryRead): void {
+    const { page } = read
+    const adopted = journal.adoptPendingRequest(page, chatId)
+    history.showLatest(chatId, read, [page])
+    if (adopted) void parts.observeTurn(journal.enter(adopted))
+    parts.target.advancePointer(page.lastSeq)
+    if (state.pendingRequestId === null) options.onAssessment?.(page.materialAssessment ?? null)
+    applyChatState(state, page)
+    parts.task.apply(page, { chatId, live: false })
+    parts.task.follow(page)
+  }
+
+  async function refreshTurn(chatId: string, eventId: string, signal: AbortSignal): Promise<boolean> {
+    const isCurrent = core.capture('owner', 'chat', 'interruptEpoch')
+    const [page, deliveries] = await Promise.all([
+      history.readTurn(chatId, eventId, signal),
+      history.readDeliveries(chatId),
+    ])
+    const isSameOwner = await core.isOwnerUnchanged()
+    const items = page.items.filter((item) => {
+      return item.userMessageEventId === eventId || item.replyToUserMessageEventId === eventId
+    })
+    const isAnswered = items.some(({ role, text }) => role === 'assistant' && text.trim())
+    if (!isCurrent() || !isSameOwner || page.hasMore || !isAnswered) return false
+    const others = state.messages.filter((row) => {
+      return row.userMessageEventId !== eventId && row.replyToUserMessageEventId !== eventId
+    })
+    const rows = journal.withPendingTurns(insertBySeq(others, history.toRows(items, state.messages)), chatId)
+    state.messages = history.bindDeliveries(rows, chatId, deliveries)
+    history.projectCards()
+    return true
+  }
+
+  return async ({ userMessageEventId, writingActionsOnly = false, signal } = {}) => {
+    const chatId = core.chatId()
+    if (state.isDisposed || !chatId || !state.owner) return false
+    const refresh = userMessageEventId
+      ? requests.run(
+          JSON.stringify(['history', state.owner, chatId, userMessageEventId]),
+          (context) => refreshTurn(chatId, userMessageEventId, context.signal),
+          { scope: 'chat-history', signal },
+        )
+      : refreshPage(chatId, writingActionsOnly, signal)
+    return refresh.catch(() => false)
+  }
+}

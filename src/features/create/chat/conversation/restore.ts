@@ -1,0 +1,188 @@
+import type { ChatRecord } from '../api/chat-records'
+import type { ReadAloudTarget } from '../messages/display-message'
+import { resolveReadAloudRef } from '../messages/read-aloud-ref'
+import { readChatPointer } from '../records/chat-pointer'
+import type { ChatWindowTarget } from '../records/chat-window-target'
+import type { ChatSelection } from '../records/chat-window-scope'
+import { runDetached } from '../requests/detached'
+import { applyChatState } from './chat-state'
+import { pointerTo, type ChatCache, type ChatSearch, type ChatTarget } from './chat-target'
+import type { RestoreOptions, RestoreOutcome } from './conversation-types'
+import type { ConversationTask } from './creation-task'
+import type { createChatSearch, FoundChat } from './find-chat'
+import type { ChatHistory, HistoryRead } from './history'
+import type { HistoryPrefix } from './history-prefix'
+import type { ReadChatHistory } from './history-read'
+import type { InputDiscovery } from './input-discovery'
+import type { ConversationInput } from './input'
+import type { TurnJournal } from './journal'
+import type { ObserveTurn } from './observe'
+import type { ConversationCore } from './state'
+import type { TurnEntries } from './turn-entries'
+
+interface RestoreParts {
+  input: ConversationInput
+  entries: TurnEntries
+  target: ChatTarget
+  journal: TurnJournal
+  history: ChatHistory
+  prefix: HistoryPrefix
+  task: ConversationTask
+  findChat: ReturnType<typeof createChatSearch>
+  startRead: ReadChatHistory
+  observeTurn: ObserveTurn
+  discover: InputDiscovery
+  /** Another user has signed in. */
+  leaveOwner(): void
+  returnUnsentTexts(): void
+}
+
+/** One attempt to open the chat. */
+interface Run {
+  readonly options: RestoreOptions
+  readonly cache: ChatCache
+  selection: ChatSelection | undefined
+  isCurrent(): boolean
+  early?: ReturnType<ReadChatHistory>
+}
+
+/** Opens the chat of the window: finds it, reads it, shows it, and takes up its unfinished turns. */
+export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
+  const { state, options: settings } = core
+  const { target, history, journal, task } = parts
+  let welcomeToken: number | undefined
+
+  async function restore(options: RestoreOptions = {}): Promise<RestoreOutcome> {
+    if (state.isDisposed) return 'superseded'
+    state.restoreVersion += 1
+    welcomeToken = undefined
+    state.readable = null
+    state.creationDeliveryRestore = null
+    state.isLoadingOlder = false
+    state.restoreState = 'loading'
+    const isNewest = core.capture('restoreVersion')
+    const isWanted = (): boolean => isNewest() && options.isSessionCurrent?.() !== false
+    for (let selection = options.selection; isWanted(); selection = undefined) {
+      const isUntouched = core.capture('inputToken')
+      const run: Run = {
+        options,
+        cache: new Map(),
+        selection,
+        isCurrent: () => isWanted() && isUntouched() && run.selection?.isCurrent() !== false,
+      }
+      try {
+        if ((await open(run)) === 'applied') return 'applied'
+      } catch (error) {
+        if (run.isCurrent()) {
+          state.restoreState = 'failed'
+          observeOpenTurns()
+          throw error
+        }
+      }
+      if (isUntouched()) break
+      // Somebody has begun to write. Their message goes first, then the rest of the chat is read.
+      await parts.input.settled()
+    }
+    return 'superseded'
+  }
+
+  async function open(run: Run): Promise<RestoreOutcome> {
+    const owner = await core.resolveOwner()
+    if (!run.isCurrent() || (run.selection && run.selection.ownerId !== owner)) return 'superseded'
+    if (state.owner && state.owner !== owner) parts.leaveOwner()
+    state.owner = owner
+    for (const entry of parts.entries.all()) entry.observationToken = state.inputToken
+    run.selection ??= settings.windowScope?.captureSelection(owner)
+    const shown = run.selection ? run.selection.target : target.readTarget()
+    target.pin(shown)
+
+    const search: ChatSearch = {
+      isCurrent: run.isCurrent,
+      cache: run.cache,
+      onFound: (chat) => (run.early = parts.startRead(chat, run.options.readHistory)),
+    }
+    const isFirstVisit = !shown && !readChatPointer(owner) && journal.openTurns().length === 0
+    if (settings.historySource && isFirstVisit) {
+      const rows = await settings.historySource(owner)
+      if (!run.isCurrent()) return 'superseded'
+      state.messages = rows
+      history.projectCards()
+      return finish()
+    }
+    const found = await parts.findChat(shown, search)
+    if (!run.isCurrent()) return 'superseded'
+    if (found) await readAndShow(run, found, shown)
+    else leaveMissingChat()
+    return run.isCurrent() ? finish() : 'superseded'
+  }
+
+  function leaveMissingChat(): void {
+    core.resetChat()
+    task.reset()
+    state.pointer = null
+  }
+
+  async function readAndShow(run: Run, { chat, isNew }: FoundChat, shown: ChatWindowTarget | null): Promise<void> {
+    const { early } = run
+    const isEnough = early?.chat.chatId === chat.chatId && early.chat.lastSeq >= chat.lastSeq && early.isFresh()
+    let started = isEnough ? early : parts.startRead(chat, run.options.readHistory)
+    let read = await started.read
+    // An answer has come meanwhile, which this page may not hold yet.
+    while (run.isCurrent() && !started.isFresh()) {
+      started = parts.startRead(chat, undefined)
+      read = await started.read
+    }
+    if (!run.isCurrent()) return
+    show(run, chat, read, shown)
+    await parts.prefix.setUp(chat, run.isCurrent, run.cache)
+    if (isNew && run.isCurrent()) welcomeToken = state.inputToken
+  }
+
+  function show(run: Run, chat: ChatRecord, read: HistoryRead, shown: ChatWindowTarget | null): void {
+    const { page } = read
+    if (state.pointer && state.pointer.chatId !== chat.chatId) core.resetChat()
+    journal.adoptPendingRequest(page, chat.chatId)
+    const pointer = pointerTo(chat, page.lastSeq)
+    target.commitPointer(pointer, shown)
+    if (!shown) target.resolveDefaultDraft()
+    // The window now names this chat, which is no reason to stop.
+    run.selection = settings.windowScope?.captureSelection(state.owner, shown?.kind === 'new' ? pointer : undefined)
+    runDetached(() => run.options.onChatResolved?.(pointer, run.selection))
+
+    history.showLatest(chat.chatId, read, [chat, page])
+    runDetached(() => settings.onAssessment?.(page.materialAssessment ?? null))
+    for (const record of [chat, page]) {
+      applyChatState(state, record)
+      task.apply(record, { chatId: chat.chatId, live: false })
+    }
+  }
+
+  function finish(): RestoreOutcome {
+    const chatId = core.chatId()
+    state.isRestoredOnce = true
+    state.readable = chatId ? { chatId, isCurrent: core.capture('session', 'restoreVersion') } : null
+    state.restoreState = 'ready'
+    observeOpenTurns()
+    if (chatId) runDetached(() => parts.discover(chatId))
+    parts.returnUnsentTexts()
+    return 'applied'
+  }
+
+  function observeOpenTurns(): void {
+    for (const turn of journal.openTurns()) {
+      const entry = journal.enter(turn)
+      if (!entry.isSettled && !entry.handle && !entry.observation) void parts.observeTurn(entry)
+    }
+  }
+
+  return {
+    restore,
+    /** The welcome of a chat that nobody has written in yet, to be read aloud once. */
+    takeInitialAutoReadTarget(): ReadAloudTarget | null {
+      const isUntouched = !state.isDisposed && welcomeToken === state.inputToken
+      const [welcome, ...others] = state.messages
+      welcomeToken = undefined
+      return isUntouched && others.length === 0 && welcome?.kind === 'welcome' ? resolveReadAloudRef(welcome) : null
+    },
+  }
+}

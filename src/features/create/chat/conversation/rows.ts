@@ -1,0 +1,105 @@
+import type { MessagePage } from '../api/chat-records'
+import type { WelcomeMessage } from '../history/welcome-message'
+import { markdownOf } from '../messages/assistant-replies'
+import type { ChatDisplayMessage } from '../messages/display-message'
+
+// How the list of a chat is built. Nothing here changes a list or a row: rows that stay as they are keep their identity,
+// so only what has changed is drawn again.
+
+export type Rows = readonly ChatDisplayMessage[]
+
+/** The same list when there is no such row. */
+export function patchRow(rows: Rows, id: string, changes: Partial<ChatDisplayMessage>): Rows {
+  const index = rows.findIndex((row) => row.id === id)
+  const row = rows[index]
+  return row ? rows.with(index, patched(row, changes)) : rows
+}
+
+export function patched(row: ChatDisplayMessage, changes: Partial<ChatDisplayMessage>): ChatDisplayMessage {
+  if (changes.content === undefined || changes.content === row.content) return { ...row, ...changes }
+  const { markdownNodes: _markdownNodes, ...plain } = row
+  return { ...plain, ...changes, ...markdownOf(changes.content) }
+}
+
+export const withoutRow = (rows: Rows, id: string): Rows =>
+  rows.some((row) => row.id === id) ? rows.filter((row) => row.id !== id) : rows
+
+/** Puts each row before the first one that comes later in the chat. */
+export function insertBySeq(rows: Rows, added: Rows): ChatDisplayMessage[] {
+  const result = [...rows]
+  for (const row of added) result.splice(indexAfter(result, row.seq), 0, row)
+  return result
+}
+
+/** Where something belongs that follows the message `after`: before the first later one, or at the end. */
+export function indexAfter(rows: Rows, after: number | undefined): number {
+  const index = after === undefined ? -1 : rows.findIndex(({ seq }) => seq !== undefined && seq > after)
+  return index < 0 ? rows.length : index
+}
+
+export function insertBehind(rows: Rows, isAnchor: (row: ChatDisplayMessage) => boolean, added: Rows): Rows {
+  const anchor = rows.findIndex(isAnchor)
+  return rows.toSpliced(anchor < 0 ? rows.length : anchor + 1, 0, ...added)
+}
+
+/** A local row that only says that a text wasn't sent. */
+export const isUnsentRow = ({ role, seq, userMessageEventId, status }: ChatDisplayMessage): boolean =>
+  role === 'user' && seq === undefined && !userMessageEventId && status?.kind === 'not-sent'
+
+/** A delivery can be told of in several items; its first row stays. */
+export function dedupeDeliveryEntries(rows: Rows): ChatDisplayMessage[] {
+  const known = new Set<string>()
+  return rows.filter(({ creationDelivery }) => {
+    const id = creationDelivery?.deliveryId.trim()
+    if (!id) return true
+    const isNew = !known.has(id)
+    known.add(id)
+    return isNew
+  })
+}
+
+/** The server doesn't keep what it said about an answer, so such a row is carried over. */
+export function keepAnswerNotices(rows: Rows, previous: Rows): ChatDisplayMessage[] {
+  const notices = previous.filter((row) => row.creationAnswerNoticeRequestId && !row.creationDelivery)
+  return notices.reduce<ChatDisplayMessage[]>(
+    (list, notice) => {
+      const place = list.findIndex(({ id, seq }) => id === notice.id || (seq !== undefined && seq === notice.seq))
+      const shown = list[place]
+      if (!shown) return insertBySeq(list, [notice])
+      return shown.role === 'assistant' && !shown.content.trim() ? list.with(place, notice) : list
+    },
+    [...rows],
+  )
+}
+
+/**
+ * Whether messages are missing between the list and the newest page, because more of them have come from another phone
+ * than a page holds. Then only the page can be shown.
+ */
+export function leavesGap(rows: Rows, { items, hasOlder }: MessagePage): boolean {
+  const known = new Set(rows.flatMap(({ seq }) => seq ?? []))
+  return Boolean(hasOlder) && known.size > 0 && !items.some(({ seq }) => known.has(seq))
+}
+
+/** The newest page takes the place of all that it covers. `newest` are its items as rows. */
+export function mergeLatestPage(rows: Rows, page: MessagePage, newest: Rows): ChatDisplayMessage[] {
+  const first = page.items[0]?.seq
+  if (first === undefined) return [...rows]
+  const older = leavesGap(rows, page) ? [] : rows.filter(({ seq }) => seq !== undefined && seq < first)
+  return keepAnswerNotices(dedupeDeliveryEntries([...older, ...newest]), rows)
+}
+
+/** The welcome stands above the chat's first message. */
+export function withWelcomeEntry(rows: Rows, welcome: WelcomeMessage | null): ChatDisplayMessage[] {
+  const others = rows.filter(({ kind }) => kind !== 'welcome')
+  return welcome ? [welcomeRow(welcome), ...others] : others
+}
+
+export const welcomeRow = ({ id, text, createdAt }: WelcomeMessage): ChatDisplayMessage => ({
+  id: `welcome:${id}`,
+  kind: 'welcome',
+  role: 'assistant',
+  content: text,
+  timestamp: Date.parse(createdAt),
+  readAloudRef: { kind: 'welcome', welcomeId: id },
+})

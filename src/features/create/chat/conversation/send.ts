@@ -1,0 +1,243 @@
+import { showScopedToast } from '@/components/toast/scoped-toast'
+import { decodePointsShortfall } from '../../billing/points-shortfall'
+import type { TurnRequest } from '../api/creation-chat-api'
+import type { PendingTurn } from '../records/pending-turns'
+import { isChatStreamPath } from '../records/stream-path'
+import { runDetached } from '../requests/detached'
+import type { createAdmissionReading } from './admission-read'
+import { chatErrorCode, chatErrorStatus, finalSendCode, isServiceUnavailable, turnFailureCode } from './chat-errors'
+import { applyChatState, mayBeInterview } from './chat-state'
+import type { ChatTarget } from './chat-target'
+import type { ConversationOperations, SendOptions } from './conversation-types'
+import type { ConversationTask } from './creation-task'
+import { isPlainText, type createTurnEntry } from './enter-turn'
+import type { ConversationInput } from './input'
+import type { ObserveTurn } from './observe'
+import type { createReplyReading } from './reply-stream'
+import { isPreparingForeground, type ConversationCore } from './state'
+import type { TurnEntries, TurnEntry } from './turn-entries'
+import type { TurnIntents } from './turn-intents'
+import type { TurnRows } from './turn-rows'
+import type { ConversationTurns } from './turns'
+
+interface SendParts {
+  entries: TurnEntries
+  rows: TurnRows
+  turns: ConversationTurns
+  target: ChatTarget
+  input: ConversationInput
+  task: ConversationTask
+  intents: TurnIntents
+  enterTurn: ReturnType<typeof createTurnEntry>
+  readAdmission: ReturnType<typeof createAdmissionReading>
+  readReply: ReturnType<typeof createReplyReading>
+  observeTurn: ObserveTurn
+}
+
+type IsCurrent = () => boolean
+
+/**
+ * The straight road of a text: shown, written down, reserved, posted, answered. Whatever breaks on it leaves the text
+ * either unsent or with the observation, never with both and never with neither.
+ */
+export function createTurnSending(
+  core: ConversationCore,
+  parts: SendParts,
+): Pick<ConversationOperations, 'send' | 'preparePendingTurn'> {
+  const { state, options } = core
+  const { delivery } = options
+  const { entries, turns, target, input, task } = parts
+  let latest: { token: number; signature: string; result: Promise<boolean> } | undefined
+
+  const isLeaving = (): boolean => state.isDisposed || state.foregroundAdopting || isPreparingForeground(core)
+
+  function admittedEntry({ clientRequestId }: PendingTurn): TurnEntry | undefined {
+    const entry = entries.get(clientRequestId)
+    return entry && entries.isOpen(entry) && entry.turn.state === 'awaiting_rendered' ? entry : undefined
+  }
+
+  function send(text: string, sent: SendOptions = {}): Promise<boolean> {
+    const admitted = sent.admission && admittedEntry(sent.admission)
+    if (isLeaving() || (sent.admission && !admitted)) return Promise.resolve(false)
+    const token = sent.foregroundToken ?? admitted?.inputToken ?? input.begin()
+    if (!input.isCurrent(token)) return Promise.resolve(false)
+    const signature = signatureOf(text, sent)
+    if (latest?.token === token) return latest.signature === signature ? latest.result : Promise.resolve(false)
+    const result = input.withDeadline(token, () => submit(text, sent, token), false)
+    latest = { token, signature, result }
+    return result
+  }
+
+  async function submit(text: string, sent: SendOptions, token: number): Promise<boolean> {
+    if (!text.trim()) return false
+    if (!state.owner) state.owner = await core.resolveOwner().catch(() => '')
+    if (!state.owner || isLeaving() || !input.isCurrent(token)) return false
+    const isSameOwner = core.capture('owner')
+    const isCurrent = (): boolean => input.isCurrent(token) && isSameOwner()
+    const entry = sent.admission ? readmit(sent.admission, text, sent) : parts.enterTurn(text, sent, token)
+    if (!entry) return false
+    try {
+      const request = await prepare(entry, sent, isCurrent)
+      return request !== null && (await post(entry, request)) && isCurrent()
+    } catch (error) {
+      return takeFailure(entry, error, isCurrent) && isCurrent()
+    }
+  }
+
+  function readmit(admission: PendingTurn, text: string, { onSettled }: SendOptions): TurnEntry | undefined {
+    const entry = admittedEntry(admission)
+    if (!entry || admission.text !== text || admission.chatId !== core.chatId()) return undefined
+    entry.onSettled = onSettled
+    return entry
+  }
+
+  /** Null when the send has been overtaken: then nothing may be posted any more. */
+  async function prepare(entry: TurnEntry, sent: SendOptions, isCurrent: IsCurrent): Promise<TurnRequest | null> {
+    await bindToChat(entry, isCurrent)
+    if (!isCurrent()) return null
+    const { retiredRequestId } = sent
+    if (retiredRequestId && !parts.intents.mayRetire(retiredRequestId)) {
+      turns.forget(entry.owner, entry.turn.clientRequestId)
+      parts.rows.removeUser(entry)
+      return null
+    }
+    entries.keep(entry, { state: 'ready' })
+    parts.intents.keep(entry)
+    if (retiredRequestId) parts.intents.retire(entry, retiredRequestId)
+    const request = requestOf(entry)
+    const [requestSnapshot, inputTicket] = await Promise.all([delivery.prepareStream?.(request), reserve(entry)])
+    return isCurrent() ? { ...request, requestSnapshot, inputTicket } : null
+  }
+
+  async function bindToChat(entry: TurnEntry, isCurrent: IsCurrent): Promise<void> {
+    const { chatId, lastSeq } = await target.ensureOpenChat(isCurrent)
+    const { turn } = entry
+    if (!isCurrent() || turn.state === 'awaiting_rendered') return
+    if (turn.chatId === null && turn.inputTarget && !target.belongsToWindow(turn)) throw new Error('chat_scope_changed')
+    entries.bind(entry, chatId, turn.chatId === chatId ? turn.afterSeq : lastSeq)
+  }
+
+  const requestOf = ({ turn, autoRead }: TurnEntry): TurnRequest => ({
+    chatId: turn.chatId ?? '',
+    clientRequestId: turn.clientRequestId,
+    text: turn.text,
+    autoRead: autoRead.autoRead && !autoRead.deferAudio,
+    architectInvitationId: turn.architectInvitationId,
+    creationDeliveryRef: turn.creationDeliveryRef,
+    nativeWritingRetryOf: turn.nativeWritingRetryOf,
+  })
+
+  /** Announces the text, so that the server can tell a lost message from one that never was. */
+  async function reserve({ turn }: TurnEntry): Promise<{ attemptId: string } | undefined> {
+    if (!delivery.reserveInputIntent || turn.chatId === null) return undefined
+    const { chatId, clientRequestId: attemptId, text: draftText } = turn
+    const logicalMessageId = turn.logicalMessageId ?? attemptId
+    const intent = { chatId, attemptId, logicalMessageId, medium: 'text', draftText } as const
+    const reserved = await delivery.reserveInputIntent(intent)
+    const isSame =
+      reserved.attemptId === attemptId && reserved.chatId === chatId && reserved.logicalMessageId === logicalMessageId
+    if (!isSame) throw new Error('creation_input_identity_conflict')
+    return { attemptId }
+  }
+
+  async function post(entry: TurnEntry, request: TurnRequest): Promise<boolean> {
+    const { chatId, clientRequestId: requestId } = request
+    const { requestSnapshot: streamRequestSnapshot, inputTicket } = request
+    entry.postAttempted = true
+    entries.change(entry, { streamPostAttempted: true, streamRequestSnapshot, inputTicket })
+    if (entry.inputToken !== null) {
+      input.noteDispatch({ ownerId: entry.owner, chatId, requestId, inputToken: entry.inputToken })
+    }
+    const isInterview = isPlainText(entry.turn) && mayBeInterview(state)
+    const stopAdmission = isInterview ? parts.readAdmission(entry) : undefined
+    const started = await delivery.startStream(request).finally(() => stopAdmission?.())
+    const { streamPath, activePreset } = started
+    if (!isChatStreamPath(streamPath, chatId, requestId)) throw new Error('chat_stream_identity_conflict')
+    if (!entries.isLive(entry)) return false
+    if (entry.isSettled) return true
+    const isArchitect = activePreset === 'novel-architect'
+    entries.change(entry, {
+      streamPath,
+      streamPostAccepted: true,
+      ...(isArchitect && {
+        observationPreset: 'novel-architect',
+        backgroundGenerationStartedAt: entry.turn.backgroundGenerationStartedAt ?? entry.turn.createdAt,
+      }),
+    })
+    if (entries.isInOpenChat(entry)) {
+      applyChatState(state, started)
+      task.apply(started, { chatId, requestId, live: entries.isForeground(entry) })
+    }
+    if (entry.observation) {
+      turns.accept(entry)
+      return true
+    }
+    turns.showWaiting(entry, { forMaterials: started.status === 'waiting_materials' })
+    parts.readReply(entry, { streamPath, autoRead: request.autoRead })
+    return true
+  }
+
+  /** True when the server may have the message: then it is looked for. */
+  function takeFailure(entry: TurnEntry, error: unknown, isCurrent: IsCurrent): boolean {
+    if (!entries.isOpen(entry)) return false
+    const code = chatErrorCode(error)
+    if (isCurrent() && isServiceUnavailable(error)) runDetached(() => options.onUnavailable?.())
+    if (isCurrent() && code === 'creation_input_ticket_required') showScopedToast('请更新 App 后继续', isCurrent)
+    if (code === 'creation_input_scope_changed') entries.change(entry, { inputScopeChanged: true })
+    const isCertain = code === 'creation_points_required' ? notePoints(entry, error) : Boolean(finalSendCode(error))
+    if (entry.postAttempted && !isCertain) {
+      void parts.observeTurn(entry)
+      return true
+    }
+    if (turns.settleNotSent(entry)) return false
+    if (turnFailureCode(error) || code === 'creation_input_superseded') turns.fail(entry, code)
+    else turns.refuse(entry, finalSendCode(error) ?? 'creation_chat_not_submitted')
+    return false
+  }
+
+  /** True when the server has certainly not taken the message, because points are missing. */
+  function notePoints(entry: TurnEntry, error: unknown): boolean {
+    const requirement = decodePointsShortfall(error, { requireExplicitMode: true })
+    const isRefused = chatErrorStatus(error) === 422 && !entry.turn.streamPostAccepted
+    if (!requirement || (entry.postAttempted && !isRefused)) return false
+    state.pointsRequirement = { requirement, requestId: entry.turn.clientRequestId }
+    if (requirement.mode === 'turn' && isRefused) entry.turn = { ...entry.turn, serverUnexecuted: true }
+    return true
+  }
+
+  return {
+    send,
+    async preparePendingTurn(text, creationDeliveryRef) {
+      if (isLeaving() || !state.owner) return null
+      const token = state.inputToken
+      input.startDeadline(token)
+      const entry = parts.enterTurn(text, { creationDeliveryRef }, token)
+      if (!entry) return null
+      const isSameOwner = core.capture('owner', 'inputToken')
+      try {
+        await bindToChat(entry, isSameOwner)
+        if (!isSameOwner()) throw new Error('chat_scope_changed')
+        entries.keep(entry, { state: 'awaiting_rendered' })
+        return entry.turn
+      } catch {
+        turns.settleNotSent(entry)
+        return null
+      }
+    },
+  }
+}
+
+/** The same text with the same purpose is the same message, however often it is tapped. */
+const signatureOf = (text: string, sent: SendOptions): string =>
+  JSON.stringify([
+    text,
+    sent.admission?.clientRequestId ?? null,
+    sent.logicalMessageId ?? null,
+    sent.retiredRequestId ?? null,
+    sent.creationDeliveryRef ?? null,
+    sent.nativeWritingRetryOf ?? null,
+    sent.architectInvitationId ?? null,
+    sent.loopAnswer ?? null,
+    sent.creationStage ?? null,
+    sent.creationDiscussion ?? null,
+  ])

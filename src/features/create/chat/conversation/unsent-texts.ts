@@ -1,0 +1,62 @@
+import { pendingDraftKey, returnToComposer } from '../records/composer-draft'
+import { listPendingTurns, savePendingTurn, type PendingTurn } from '../records/pending-turns'
+import { runDetached } from '../requests/detached'
+import { userRowId } from './pending-rows'
+import type { ConversationCore } from './state'
+import type { TurnEntries } from './turn-entries'
+import type { TurnIntents } from './turn-intents'
+
+/**
+ * Gives texts that were never sent back to the composer of their chat, when the page is left or after a crash: their rows go
+ * with the page, and nobody else has them.
+ */
+export function createTextReturn(
+  core: ConversationCore,
+  { entries, intents }: { entries: TurnEntries; intents: TurnIntents },
+): (isLeaving?: boolean) => void {
+  const { state, options } = core
+
+  function isGivenBack(turn: PendingTurn, isLeaving: boolean): boolean {
+    const entry = entries.get(turn.clientRequestId)
+    const isOnItsWay = entry !== undefined && !entry.isSettled
+    const isShown = !isLeaving && state.messages.some(({ id }) => id === userRowId(turn))
+    const isOfOther = turn.windowId !== options.windowScope?.windowId
+    // Who buys points for it has it sent by itself.
+    const waitsForPoints = options.waitsForPoints?.(turn.clientRequestId) === true
+    return turn.state === 'not_sent' && !turn.isReturned && !(isOnItsWay || isShown || isOfOther || waitsForPoints)
+  }
+
+  /** Null before the window has a chat: a draft of its own would be forgotten with the next start. */
+  function draftKey(): string | null {
+    const chatId = core.publicChatId()
+    const target = options.windowScope?.read(state.owner)
+    if (chatId || !target) return chatId
+    return target.kind === 'chat' ? target.chatId : pendingDraftKey(target.conversationId)
+  }
+
+  return (isLeaving = false) => {
+    const key = draftKey()
+    if (!state.owner || !key) return
+    const turns = listPendingTurns(state.owner)
+      .filter((turn) => isGivenBack(turn, isLeaving) && intents.isHere(turn))
+      .toReversed()
+    if (turns.length === 0) return
+    // Several attempts of one message are one text.
+    const texts = new Map(turns.map((turn) => [turn.logicalMessageId ?? turn.clientRequestId, turn.text]))
+    returnToComposer(state.owner, key, [...texts.values()])
+    for (const turn of turns) putAway(turn)
+  }
+
+  function putAway(turn: PendingTurn): void {
+    const { chatId, clientRequestId: attemptId } = turn
+    const returned = { ...turn, isReturned: true }
+    savePendingTurn(state.owner, returned)
+    const entry = entries.get(attemptId)
+    if (entry) entries.putAway(entry, returned)
+    state.messages = state.messages.filter((row) => {
+      return row.id !== userRowId(turn) || row.seq !== undefined || row.userMessageEventId !== undefined
+    })
+    // No other phone shall offer to send it.
+    if (chatId !== null) runDetached(() => options.delivery.cancelReservedInput?.({ chatId, attemptId }))
+  }
+}
