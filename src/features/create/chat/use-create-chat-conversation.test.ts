@@ -1,55 +1,18 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { ConversationApi, CreateChatConversation } from './conversation/conversation-types'
+import { watch } from 'vue'
 import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './conversation/test-interviewer'
+import { answered, look, openTestPhone, seconds, type TestPhone } from './conversation/test-phone'
 import { readComposerDraft } from './records/composer-draft'
-import { createChatWindowScope } from './records/chat-window-scope'
-import { useCreateChatConversation } from './use-create-chat-conversation'
 
 const TEXT = '外婆的信是在阁楼上找到的。'
 let owner = 'user-0'
-let phones: Phone[] = []
+let phones: TestPhone[] = []
 
-interface Phone {
-  chat: CreateChatConversation
-  /** The app is gone at once: nothing that it had begun goes on. */
-  kill(): void
-}
-
-async function openPhone(server: TestInterviewer): Promise<Phone> {
-  let isAlive = true
-  const delivery = Object.fromEntries(
-    Object.entries(server.api).map(([name, call]) => [
-      name,
-      (...args: never[]) => (isAlive ? Reflect.apply(call, undefined, args) : new Promise(() => undefined)),
-    ]),
-  ) as unknown as ConversationApi
-  const chat = useCreateChatConversation({
-    delivery,
-    windowScope: createChatWindowScope(),
-    principalKeyResolver: async () => owner,
-  })
-  const phone = {
-    chat,
-    kill() {
-      isAlive = false
-      vi.clearAllTimers()
-    },
-  }
+async function openPhone(server: TestInterviewer): Promise<TestPhone> {
+  const phone = await openTestPhone(server, { principalKeyResolver: async () => owner })
   phones.push(phone)
-  const restored = chat.restore().catch(() => undefined)
-  await vi.advanceTimersByTimeAsync(500)
-  await restored
   return phone
 }
-
-/** What the user sees: each row, with what it says about itself and what a tap does. */
-const look = ({ chat }: Phone): string[] =>
-  chat.messages.value.map(({ role, content, status, showThinking }) => {
-    const tail = status ? ` [${status.label}${status.action ? `→${status.action}` : ''}]` : ''
-    return `${role === 'user' ? '我' : '记者'}：${content}${showThinking ? '…' : ''}${tail}`
-  })
-
-const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000)
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-05-01T08:00:00Z') })
@@ -69,13 +32,13 @@ it('sends a text and shows its reply while it is written', async () => {
   const phone = await openPhone(server)
   const sent = phone.chat.send(TEXT)
   await vi.advanceTimersByTimeAsync(0)
-  expect(look(phone)).toEqual([`我：${TEXT} [发送中…]`])
+  expect(look(phone.chat)).toEqual([`我：${TEXT} [发送中…]`])
   await seconds(1)
-  expect(look(phone)).toEqual([`我：${TEXT}`, expect.stringMatching(/^记者：后来.*…$/)])
+  expect(look(phone.chat)).toEqual([`我：${TEXT}`, expect.stringMatching(/^记者：后来.*…$/)])
   expect(phone.chat.isAIThinking.value).toBe(true)
   await seconds(3)
   expect(await sent).toBe(true)
-  expect(look(phone)).toEqual([`我：${TEXT}`, `记者：${REPLY}`])
+  expect(look(phone.chat)).toEqual([`我：${TEXT}`, `记者：${REPLY}`])
   expect(server.countOf(TEXT)).toBe(1)
 })
 
@@ -85,7 +48,7 @@ const RESERVED = '未查到发送记录，内容已保留，可重新发送'
 
 interface World {
   server: TestInterviewer
-  phone: Phone
+  phone: TestPhone
   /** Sends the text and lets some time pass. */
   send(secondsLater: number): Promise<void>
 }
@@ -109,9 +72,7 @@ async function restart(world: World): Promise<void> {
 async function hideAndShow({ phone }: World, secondsAway: number): Promise<void> {
   phone.chat.interruptStream('page-hide')
   await seconds(secondsAway)
-  const restored = phone.chat.restore()
-  await seconds(1)
-  await restored
+  await answered(phone.chat.restore())
 }
 
 const BREAKAGES: Record<string, Breakage> = {
@@ -262,7 +223,7 @@ const BREAKAGES: Record<string, Breakage> = {
 }
 
 /** What a patient user does: takes the way on that the row offers, or sends what the composer still holds. */
-async function takeWayOn({ chat }: Phone): Promise<void> {
+async function takeWayOn({ chat }: TestPhone): Promise<void> {
   const { status } = chat.messages.value.find((row) => row.role === 'user') ?? {}
   const draft = readComposerDraft(owner, CHAT_ID)
   if (status?.action === 'resend') void chat.resendPendingTurn(status.requestId)
@@ -282,7 +243,7 @@ it.each(Object.entries(BREAKAGES))('when %s, nothing is lost and nothing doubled
     },
   }
   await breakage.happens(world)
-  expect(look(world.phone)).toEqual(breakage.seen)
+  expect(look(world.phone.chat)).toEqual(breakage.seen)
   expect(server.countOf(TEXT)).toBe(breakage.stored)
   expect(readComposerDraft(owner, CHAT_ID)).toBe(breakage.draft ?? '')
 
@@ -290,6 +251,93 @@ it.each(Object.entries(BREAKAGES))('when %s, nothing is lost and nothing doubled
   Object.assign(server.breaks, { reserve: undefined, post: undefined, stream: undefined })
   if (breakage.seen.join().includes('积分不足')) await hideAndShow(world, 1)
   await takeWayOn(world.phone)
-  expect(look(world.phone)).toEqual([MINE, ANSWER])
+  expect(look(world.phone.chat)).toEqual([MINE, ANSWER])
   expect(server.countOf(TEXT)).toBe(1)
+})
+
+it('draws only the row of a reply that is being written, at most twenty times a second', async () => {
+  const server = createTestInterviewer()
+  for (let count = 0; count < 5; count++) server.write(`第${count}句`)
+  const phone = await openPhone(server)
+  await seconds(3)
+  await answered(phone.chat.refreshLatest())
+  server.chunkSize = 1
+  void phone.chat.send(TEXT)
+  await seconds(0.5)
+  const before = phone.chat.messages.value
+  let changes = 0
+  const stop = watch(phone.chat.messages, () => void (changes += 1), { flush: 'sync' })
+  await seconds(1)
+  stop()
+  const after = phone.chat.messages.value
+  expect(changes).toBeGreaterThan(5)
+  expect(changes).toBeLessThanOrEqual(20)
+  expect(after.filter((row, index) => row !== before[index]).map(({ role }) => role)).toEqual(['assistant'])
+})
+
+it('opens the chat after all when somebody writes before it is there', async () => {
+  const server = createTestInterviewer()
+  server.write('从前')
+  await seconds(3)
+  const { chat } = await openPhone(server)
+  const restored = chat.restore()
+  void chat.send(TEXT)
+  await seconds(5)
+  expect(await restored).toBe('applied')
+  expect(chat.restoreState.value).toBe('ready')
+  expect(chat.messages.value.map(({ content }) => content)).toEqual(['从前', REPLY, TEXT, REPLY])
+})
+
+it('takes a second tap for the same message, and another text for another one', async () => {
+  const server = createTestInterviewer()
+  const { chat } = await openPhone(server)
+  const token = chat.beginInputIntent()
+  const first = chat.send(TEXT, { foregroundToken: token })
+  expect(chat.send(TEXT, { foregroundToken: token })).toBe(first)
+  expect(await chat.send('别的', { foregroundToken: token })).toBe(false)
+  await seconds(3)
+  expect(await first).toBe(true)
+  expect(server.items.map(({ text }) => text)).toEqual([TEXT])
+})
+
+it('lets a reply go on while the next message is written', async () => {
+  const server = createTestInterviewer()
+  const phone = await openPhone(server)
+  void phone.chat.send('一')
+  await seconds(1)
+  void phone.chat.send('二')
+  await seconds(6)
+  expect(look(phone.chat)).toEqual(['我：一', `记者：${REPLY}`, '我：二', `记者：${REPLY}`])
+})
+
+it('shows what was written on another phone', async () => {
+  const server = createTestInterviewer()
+  const phone = await openPhone(server)
+  server.write('在别处写的')
+  await seconds(3)
+  expect(await answered(phone.chat.refreshLatest())).toBe(true)
+  expect(look(phone.chat)).toEqual(['我：在别处写的', `记者：${REPLY}`])
+})
+
+it('leaves no gap when more came from another phone than a page holds', async () => {
+  const server = createTestInterviewer()
+  const { chat } = await openPhone(server)
+  void chat.send(TEXT)
+  await seconds(5)
+  for (let count = 0; count < 60; count++) server.write(`第${count}句`)
+  await seconds(5)
+  await answered(chat.refreshLatest())
+  while (chat.hasOlder.value) await answered(chat.loadOlder())
+  expect(chat.messages.value.map(({ seq }) => seq)).toEqual(server.items.map(({ seq }) => seq))
+})
+
+it('ends without leaving a timer behind', async () => {
+  const { chat } = await openPhone(createTestInterviewer())
+  void chat.send(TEXT)
+  await seconds(1)
+  const identity = chat.awaitSentMessageIdentity('nobody')
+  chat.dispose()
+  expect(await identity).toBeNull()
+  await seconds(1)
+  expect(vi.getTimerCount()).toBe(0)
 })

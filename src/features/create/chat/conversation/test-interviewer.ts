@@ -1,6 +1,6 @@
 import { ApiClientError } from '@/api/api-client-error'
 import type { ChatRecord, HistoryItem, MessagePage, MessageRequest, TurnResult } from '../api/chat-records'
-import type { MessageQuery, TurnRequest } from '../api/creation-chat-api'
+import type { EnsureChatRequest, MessageQuery, TurnRequest } from '../api/creation-chat-api'
 import type { ChatStreamHandlers } from '../stream/reply-stream-types'
 import type { ConversationApi } from './conversation-types'
 
@@ -20,9 +20,27 @@ export type Break =
 export const CHAT_ID = 'chat-1'
 export const REPLY = '后来她说了什么？那天晚上，家里是什么样子？'
 const REPLY_TIME_MS = 2000
-const CHUNK = 4
+
+interface TestChat {
+  record: ChatRecord
+  items: HistoryItem[]
+}
+
+const newChat = (record: Partial<ChatRecord> & { chatId: string }): TestChat => ({
+  record: { conversationId: null, lastSeq: 0, ...record },
+  items: [],
+})
+
+const itemAt = (seq: number, item: Partial<HistoryItem>): HistoryItem => ({
+  role: 'user',
+  text: '',
+  seq,
+  createdAt: new Date().toISOString(),
+  ...item,
+})
 
 interface Turn {
+  chatId: string
   eventId: string
   seq: number
   answeredAt: number
@@ -33,48 +51,64 @@ const wait = (durationMs: number): Promise<void> => new Promise((resolve) => set
 
 /** A server of one chat, for tests with a false clock. It answers every message after two seconds, whoever listens. */
 export function createTestInterviewer() {
-  const items: HistoryItem[] = []
+  const first = newChat({ chatId: CHAT_ID, conversationId: 'conversation-1' })
+  const { items } = first
+  const chats = new Map([[CHAT_ID, first]])
   const turns = new Map<string, Turn>()
   const reserved = new Set<string>()
   const fenced = new Set<string>()
+  /** What the server says about a request, in place of the truth. */
+  const requests = new Map<string, MessageRequest>()
   const breaks: { reserve?: Break; post?: Break; stream?: Break } = {}
-  const chat: ChatRecord = { chatId: CHAT_ID, conversationId: 'conversation-1', lastSeq: 0 }
   let isOnline = true
+  let chunkSize = 4
 
-  const lastSeq = (): number => items.at(-1)?.seq ?? 0
-  const itemAt = (seq: number, item: Partial<HistoryItem>): HistoryItem => ({
-    role: 'user',
-    text: '',
-    seq,
-    createdAt: new Date().toISOString(),
-    ...item,
-  })
+  function chatOf(chatId: string): TestChat {
+    const chat = chats.get(chatId)
+    if (!chat) throw new ApiClientError('not_found', '', { serverCode: 'creation_chat_not_found', status: 404 })
+    return chat
+  }
+
+  const recordOf = ({ record, items: own }: TestChat): ChatRecord => ({ ...record, lastSeq: own.at(-1)?.seq ?? 0 })
+
+  function openChat({ operation, chatId, conversationId }: EnsureChatRequest): ChatRecord {
+    if (operation === 'resume') return recordOf(chatOf(chatId ?? ''))
+    const known = conversationId && [...chats.values()].find(({ record }) => record.conversationId === conversationId)
+    if (known || operation !== 'new') return recordOf(known || ([...chats.values()][0] ?? first))
+    const added = newChat({ chatId: `chat-${chats.size + 1}`, conversationId: conversationId ?? null })
+    chats.set(added.record.chatId, added)
+    return recordOf(added)
+  }
 
   /** What has been answered meanwhile. */
   function settle(): void {
-    for (const { eventId, seq, answeredAt } of turns.values()) {
-      const isAnswered = items.some((item) => item.replyToUserMessageEventId === eventId)
+    for (const { chatId, eventId, seq, answeredAt } of turns.values()) {
+      const own = chatOf(chatId).items
+      const isAnswered = own.some((item) => item.replyToUserMessageEventId === eventId)
       if (isAnswered || answeredAt > Date.now()) continue
-      items.push(itemAt(seq + 1, { role: 'assistant', text: REPLY, replyToUserMessageEventId: eventId }))
-      items.sort((first, second) => first.seq - second.seq)
+      own.push(itemAt(seq + 1, { role: 'assistant', text: REPLY, replyToUserMessageEventId: eventId }))
+      own.sort((first, second) => first.seq - second.seq)
     }
   }
 
-  function take({ clientRequestId, text }: TurnRequest): void {
+  function take({ chatId, clientRequestId, text }: TurnRequest): void {
     if (fenced.has(clientRequestId)) {
       throw new ApiClientError('conflict', '', { serverCode: 'creation_input_superseded', status: 409 })
     }
     if (turns.has(clientRequestId)) return
-    const seq = lastSeq() + 1
+    // The next number is the reply's.
+    const seq = 2 * turns.size + 1
     const eventId = `event-${seq}`
-    items.push(itemAt(seq, { text, userMessageEventId: eventId, inputAttemptId: clientRequestId, clientRequestId }))
-    turns.set(clientRequestId, { eventId, seq, answeredAt: Date.now() + REPLY_TIME_MS })
+    const item = { text, userMessageEventId: eventId, inputAttemptId: clientRequestId, clientRequestId }
+    chatOf(chatId).items.push(itemAt(seq, item))
+    turns.set(clientRequestId, { chatId, eventId, seq, answeredAt: Date.now() + REPLY_TIME_MS })
   }
 
   /** Carries a call to the server and its answer back. */
   async function carry<T>(how: Break | undefined, call: () => T): Promise<T> {
     await wait(20)
-    if (how === 'refused') throw new ApiClientError('conflict', '', { serverCode: 'insufficient_available', status: 409 })
+    if (how === 'refused')
+      throw new ApiClientError('conflict', '', { serverCode: 'insufficient_available', status: 409 })
     if (how === 'late') await wait(70_000)
     if (!isOnline || how === 'lost') throw offline()
     const answer = call()
@@ -86,20 +120,24 @@ export function createTestInterviewer() {
     return { reply: REPLY, replySeq: seq + 1, lastSeq: seq + 1, userMessageEventId: eventId, messageSeq: seq }
   }
 
-  function pageOf({ userMessageEventId, beforeSeq = Infinity, limit = 50 }: MessageQuery): MessagePage {
+  function pageOf({ chatId, userMessageEventId, beforeSeq = Infinity, limit = 50 }: MessageQuery): MessagePage {
     settle()
-    const ofTurn = items.filter((item) => {
+    const own = chatOf(chatId).items
+    const lastSeq = own.at(-1)?.seq ?? 0
+    const ofTurn = own.filter((item) => {
       return [item.userMessageEventId, item.replyToUserMessageEventId].includes(userMessageEventId)
     })
-    if (userMessageEventId) return { items: ofTurn, lastSeq: lastSeq(), hasOlder: false, hasMore: false }
-    const before = items.filter(({ seq }) => seq < beforeSeq)
+    if (userMessageEventId) return { items: ofTurn, lastSeq, hasOlder: false, hasMore: false }
+    const before = own.filter(({ seq }) => seq < beforeSeq)
     const page = before.slice(-limit)
     const hasOlder = before.length > page.length
-    return { items: page, lastSeq: lastSeq(), hasOlder, nextBeforeSeq: hasOlder ? page[0]?.seq : null, hasMore: false }
+    return { items: page, lastSeq, hasOlder, nextBeforeSeq: hasOlder ? page[0]?.seq : null, hasMore: false }
   }
 
   function requestOf(clientRequestId: string): MessageRequest {
     settle()
+    const scripted = requests.get(clientRequestId)
+    if (scripted) return scripted
     const turn = turns.get(clientRequestId)
     if (!turn) {
       const inputState = reserved.has(clientRequestId) ? 'reserved' : undefined
@@ -119,9 +157,9 @@ export function createTestInterviewer() {
     if (!isOnline || !turn) later(20, fail)
     else if (how !== 'silent') {
       const leftMs = Math.max(0, turn.answeredAt - Date.now())
-      const steps = leftMs === 0 ? 0 : Math.ceil(REPLY.length / CHUNK)
+      const steps = leftMs === 0 ? 0 : Math.ceil(REPLY.length / chunkSize)
       for (let step = 0; step < steps; step++) {
-        const text = REPLY.slice(step * CHUNK, (step + 1) * CHUNK)
+        const text = REPLY.slice(step * chunkSize, (step + 1) * chunkSize)
         later((leftMs * (step + 1)) / (steps + 1), () => {
           if (isOnline && !(how === 'cut' && step > 2)) handlers.onChunk({ seq: turn.seq + 1, text })
         })
@@ -133,8 +171,8 @@ export function createTestInterviewer() {
   }
 
   const api: ConversationApi = {
-    ensureChat: () => carry(undefined, () => ({ ...chat, lastSeq: lastSeq() })),
-    fetchChat: () => carry(undefined, () => ({ ...chat, lastSeq: lastSeq() })),
+    ensureChat: (request) => carry(undefined, () => openChat(request)),
+    fetchChat: (chatId) => carry(undefined, () => recordOf(chatOf(chatId))),
     fetchMessages: (query) => carry(undefined, () => pageOf(query)),
     fetchMessageRequest: ({ clientRequestId }) => carry(undefined, () => requestOf(clientRequestId)),
     reserveInputIntent: ({ chatId, attemptId, logicalMessageId }) =>
@@ -151,7 +189,7 @@ export function createTestInterviewer() {
       carry(breaks.post, () => {
         take(request)
         const query = `afterSeq=0&clientRequestId=${request.clientRequestId}&autoRead=0`
-        return { afterSeq: 0, streamPath: `/api/v1/creation/chats/${CHAT_ID}/messages/stream?${query}` }
+        return { afterSeq: 0, streamPath: `/api/v1/creation/chats/${request.chatId}/messages/stream?${query}` }
       }),
     openStream({ streamPath }, handlers) {
       const clientRequestId = new URLSearchParams(streamPath.split('?')[1]).get('clientRequestId') ?? ''
@@ -166,12 +204,23 @@ export function createTestInterviewer() {
     items,
     /** How the next calls of a kind go wrong; a stream only once. */
     breaks,
+    /** How much of a reply arrives at once. */
+    set chunkSize(length: number) {
+      chunkSize = length
+    },
     setOnline(value: boolean): void {
       isOnline = value
     },
+    chats,
+    requests,
+    addChat(record: Partial<ChatRecord> & { chatId: string }): TestChat {
+      const chat = newChat(record)
+      chats.set(record.chatId, chat)
+      return chat
+    },
     /** Written on another phone. */
-    write(text: string): void {
-      take({ chatId: CHAT_ID, clientRequestId: `other-${items.length}`, text })
+    write(text: string, chatId = CHAT_ID): void {
+      take({ chatId, clientRequestId: `other-${turns.size}`, text })
     },
     countOf: (text: string): number => items.filter((item) => item.role === 'user' && item.text === text).length,
   }

@@ -1,0 +1,225 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { ChatRecord } from '../api/chat-records'
+import { readChatPointer, storeChatPointer } from '../records/chat-pointer'
+import { readComposerDraft } from '../records/composer-draft'
+import type { CreateChatConversationOptions } from './conversation-types'
+import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
+import { answered, look, openTestPhone, seconds, type TestPhone } from './test-phone'
+
+let owner = 'owner-0'
+let phones: TestPhone[] = []
+
+async function open(server: TestInterviewer, options: Partial<CreateChatConversationOptions> = {}) {
+  const phone = await openTestPhone(server, { principalKeyResolver: async () => owner, ...options })
+  phones.push(phone)
+  return phone.chat
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-05-01T08:00:00Z') })
+  owner = `owner-${Number(owner.slice(6)) + 1}`
+})
+
+afterEach(() => {
+  for (const { chat } of phones) chat.dispose()
+  phones = []
+  localStorage.clear()
+  vi.useRealTimers()
+})
+
+const texts = (rows: readonly { content: string }[]): string[] => rows.map(({ content }) => content)
+
+function welcomeOf(chatId: string): Pick<ChatRecord, 'welcomeMessage'> {
+  const createdAt = '2026-04-01T00:00:00Z'
+  return {
+    welcomeMessage: {
+      id: chatId,
+      kind: 'welcome',
+      role: 'assistant',
+      text: `欢迎来到${chatId}`,
+      createdAt,
+      sessionId: chatId,
+    },
+  }
+}
+
+it('comes back to the chat that was open, not to the newest one', async () => {
+  const server = createTestInterviewer()
+  server.addChat({ chatId: 'older', ...welcomeOf('older') })
+  const first = await open(server)
+  expect(await answered(first.resumeChat('older'))).toBe('applied')
+  expect(first.previousChatId.value).toBe(CHAT_ID)
+  first.dispose()
+  const second = await open(server)
+  expect(second.currentChatId.value).toBe('older')
+  expect(texts(second.messages.value)).toEqual(['欢迎来到older'])
+})
+
+it('opens the chat that the server offers when the last one is gone and nobody had chosen it', async () => {
+  const server = createTestInterviewer()
+  const first = await open(server)
+  first.dispose()
+  server.chats.delete(CHAT_ID)
+  server.addChat({ chatId: 'fresh', ...welcomeOf('fresh') })
+  const second = await open(server)
+  expect(second.restoreState.value).toBe('ready')
+  expect(second.currentChatId.value).toBe('fresh')
+})
+
+it('says so when a chosen chat is gone', async () => {
+  const server = createTestInterviewer()
+  server.addChat({ chatId: 'chosen' })
+  const chat = await open(server)
+  await answered(chat.resumeChat('chosen'))
+  server.chats.delete('chosen')
+  await expect(answered(chat.restore())).rejects.toThrow()
+  expect(chat.restoreState.value).toBe('failed')
+})
+
+it('begins with an empty chat when a stored pointer leads nowhere, and finds one with the first text', async () => {
+  const server = createTestInterviewer()
+  storeChatPointer(owner, { chatId: 'gone', conversationId: null, lastSeq: 3, updatedAt: 1 })
+  const chat = await open(server, { windowScope: undefined })
+  expect(chat.restoreState.value).toBe('ready')
+  expect(chat.currentChatId.value).toBeNull()
+  expect(readChatPointer(owner)).toBeNull()
+  expect(await answered(chat.send('在吗'))).toBe(true)
+  expect(chat.currentChatId.value).toBe(CHAT_ID)
+})
+
+it('keeps what was written for a new conversation apart from the old one', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  server.setOnline(false)
+  await answered(chat.send('写给旧的'))
+  server.setOnline(true)
+  expect(await answered(chat.createIndependentChat())).toBe('applied')
+  expect(chat.currentChatId.value).toBe('chat-2')
+  expect(chat.messages.value).toEqual([])
+  expect(readComposerDraft(owner, CHAT_ID)).toBe('写给旧的')
+  void chat.send('写给新的')
+  await seconds(4)
+  expect(server.chats.get('chat-2')?.items.map(({ text }) => text)).toContain('写给新的')
+})
+
+it('forgets everything of one user before it shows the chat of the next', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  void chat.send('我的秘密')
+  await seconds(1)
+  owner = `${owner}-guest`
+  const restored = chat.restore()
+  await vi.advanceTimersByTimeAsync(10)
+  expect(chat.messages.value).toEqual([])
+  expect(chat.isBackendTurnPending.value).toBe(false)
+  await answered(restored)
+  expect(chat.principalUserId.value).toBe(owner)
+})
+
+it('reads back through the chats that the open one continues', async () => {
+  const server = createTestInterviewer()
+  server.addChat({ chatId: 'b', ...welcomeOf('b') })
+  for (let count = 0; count < 30; count++) server.write(`b${count}`, 'b')
+  server.addChat({ chatId: 'a', historyPrefix: { chatId: 'b', throughSeq: 59 } })
+  server.write('a', 'a')
+  await seconds(3)
+  const chat = await open(server)
+  await answered(chat.resumeChat('a'))
+  expect(texts(chat.messages.value)).toEqual(['a', REPLY])
+  while (chat.hasOlder.value) expect(await answered(chat.loadOlder())).toBe(true)
+  const older = chat.historyPrefixMessages.value
+  expect(older).toHaveLength(60)
+  expect(older[0]).toMatchObject({ kind: 'welcome', metadata: { historyReadOnly: true, historyChatId: 'b' } })
+  expect(older[1]).toMatchObject({ content: 'b0', readAloudRef: { kind: 'message', seq: 1, chatId: 'b' } })
+  expect(older.every(({ seq }) => seq === undefined)).toBe(true)
+})
+
+it('tells when the chats go round in a circle', async () => {
+  const server = createTestInterviewer()
+  server.addChat({ chatId: 'b', historyPrefix: { chatId: 'a', throughSeq: 9 } })
+  server.addChat({ chatId: 'a', historyPrefix: { chatId: 'b', throughSeq: 9 } })
+  const chat = await open(server)
+  await answered(chat.resumeChat('a'))
+  expect(chat.olderError.value).toBeNull()
+  expect(await answered(chat.loadOlder())).toBe(false)
+  expect(chat.olderError.value).toBe('历史加载失败，请重试。')
+})
+
+function taskOf(startRequestId: string, changes: object = {}) {
+  const at = '2026-05-01T08:00:00Z'
+  return {
+    creationTaskId: 'task',
+    storyId: 'story',
+    startRequestId,
+    publicChatId: CHAT_ID,
+    createdAt: at,
+    updatedAt: at,
+    revision: 1,
+    stage: 'planning',
+    status: 'running',
+    activity: 'planning',
+    foregroundStatus: 'preparing',
+    title: '',
+    ...changes,
+  }
+}
+
+async function openWithTask(options: Partial<CreateChatConversationOptions> = {}) {
+  const server = createTestInterviewer()
+  server.write('可以写了')
+  await seconds(3)
+  const [told] = server.items
+  const startRequestId = told?.clientRequestId ?? ''
+  const record = server.chats.get(CHAT_ID)?.record
+  if (record) record.creationTask = taskOf(startRequestId)
+  server.requests.set(startRequestId, { found: true, creationTask: taskOf(startRequestId) })
+  server.addChat({ chatId: 'writing', rootChatId: CHAT_ID, activePreset: 'novel-architect' })
+  const chat = await open(server, options)
+  const getReady = (): void => {
+    const foregroundChat = { chatId: 'writing', conversationId: null, lastSeq: 0 }
+    const creationTask = taskOf(startRequestId, { revision: 2, foregroundStatus: 'ready' })
+    server.requests.set(startRequestId, { found: true, creationTask, foregroundChat })
+    if (record) Object.assign(record, { creationTask, foregroundChat })
+  }
+  return { server, chat, getReady }
+}
+
+it('moves on to the chat in which the story is written, as soon as it is ready', async () => {
+  const { chat, getReady } = await openWithTask()
+  expect(chat.foregroundPreparing.value).toBe(true)
+  expect(await chat.send('还有一件事')).toBe(false)
+  await seconds(5)
+  expect(chat.currentChatId.value).toBe(CHAT_ID)
+  getReady()
+  await seconds(3)
+  expect(chat.currentChatId.value).toBe('writing')
+  expect(chat.publicChatId.value).toBe(CHAT_ID)
+  expect([chat.foregroundPreparing.value, chat.foregroundAdopting.value]).toEqual([false, false])
+  expect(chat.activePreset.value).toBe('novel-architect')
+})
+
+it('stays where somebody is speaking when that chat gets ready', async () => {
+  const { chat, getReady } = await openWithTask()
+  chat.beginInputIntent()
+  getReady()
+  await seconds(5)
+  expect(chat.currentChatId.value).toBe(CHAT_ID)
+})
+
+it('asks who is signed in once in a minute of waiting, not at every look', async () => {
+  const principalKeyResolver = vi.fn(async () => owner)
+  await openWithTask({ principalKeyResolver, historySessionScope: () => 'session' })
+  await seconds(60)
+  expect(principalKeyResolver).toHaveBeenCalledTimes(1)
+})
+
+it('lets the newest messages be read before everything else is there', async () => {
+  const server = createTestInterviewer()
+  server.write('从前')
+  await seconds(3)
+  server.api.fetchCreationDeliveries = () => new Promise(() => undefined)
+  const chat = await open(server, { presentRecentBeforePrefix: () => true })
+  expect(chat.restoreState.value).toBe('loading')
+  expect(texts(chat.readableHistory.value?.rows ?? [])).toEqual(['从前', REPLY])
+  expect(look(chat)).toEqual([])
+})

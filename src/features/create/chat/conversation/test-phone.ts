@@ -1,0 +1,52 @@
+import { vi } from 'vitest'
+import { createChatWindowScope } from '../records/chat-window-scope'
+import { useCreateChatConversation } from '../use-create-chat-conversation'
+import type { ConversationApi, CreateChatConversation, CreateChatConversationOptions } from './conversation-types'
+import type { TestInterviewer } from './test-interviewer'
+
+export interface TestPhone {
+  chat: CreateChatConversation
+  /** The app is gone at once: nothing that it had begun goes on. */
+  kill(): void
+}
+
+export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000)
+
+/** Lets a second pass, in which the server answers. */
+export async function answered<T>(work: Promise<T>): Promise<T> {
+  work.catch(() => undefined)
+  await seconds(1)
+  return work
+}
+
+/** Opens the chat page on a phone with a false clock. What it has kept is in the storage. */
+export async function openTestPhone(
+  server: TestInterviewer,
+  options: Partial<CreateChatConversationOptions> & Pick<CreateChatConversationOptions, 'principalKeyResolver'>,
+): Promise<TestPhone> {
+  let isAlive = true
+  const calls = Object.entries(server.api).map(([name, call]) => {
+    const carried = (...args: never[]): unknown =>
+      isAlive ? Reflect.apply(call, undefined, args) : new Promise(() => undefined)
+    return [name, carried]
+  })
+  const delivery: ConversationApi = { ...server.api, ...Object.fromEntries(calls) }
+  const chat = useCreateChatConversation({ delivery, windowScope: createChatWindowScope(), ...options })
+  // Without a network it fails, and the page stays usable.
+  chat.restore().catch(() => undefined)
+  await seconds(1)
+  return {
+    chat,
+    kill() {
+      isAlive = false
+      vi.clearAllTimers()
+    },
+  }
+}
+
+/** What the user sees: each row, with what it says about itself and what a tap does. */
+export const look = ({ messages }: Pick<CreateChatConversation, 'messages'>): string[] =>
+  messages.value.map(({ role, content, status, showThinking }) => {
+    const tail = status ? ` [${status.label}${status.action ? `→${status.action}` : ''}]` : ''
+    return `${role === 'user' ? '我' : '记者'}：${content}${showThinking ? '…' : ''}${tail}`
+  })
