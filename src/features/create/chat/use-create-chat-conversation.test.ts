@@ -1,18 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { watch } from 'vue'
 import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './conversation/test-interviewer'
-import { answered, look, openTestPhone, seconds, type TestPhone } from './conversation/test-phone'
+import { createTestPhones, look, type TestPhone } from './conversation/test-phone'
 import { readComposerDraft } from './records/composer-draft'
 
 const TEXT = '外婆的信是在阁楼上找到的。'
 let owner = 'user-0'
-let phones: TestPhone[] = []
+const { answered, closeAll, open, seconds } = createTestPhones(vi)
 
-async function openPhone(server: TestInterviewer): Promise<TestPhone> {
-  const phone = await openTestPhone(server, { principalKeyResolver: async () => owner })
-  phones.push(phone)
-  return phone
-}
+const openPhone = (server: TestInterviewer): Promise<TestPhone> =>
+  open(server, { principalKeyResolver: async () => owner })
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-05-01T08:00:00Z') })
@@ -21,8 +18,7 @@ beforeEach(() => {
 })
 
 afterEach(() => {
-  for (const { chat } of phones) chat.dispose()
-  phones = []
+  closeAll()
   localStorage.clear()
   vi.useRealTimers()
 })

@@ -4,14 +4,13 @@ import { readChatPointer, storeChatPointer } from '../records/chat-pointer'
 import { readComposerDraft } from '../records/composer-draft'
 import type { CreateChatConversationOptions } from './conversation-types'
 import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
-import { answered, look, openTestPhone, seconds, type TestPhone } from './test-phone'
+import { createTestPhones, look } from './test-phone'
 
 let owner = 'owner-0'
-let phones: TestPhone[] = []
+const { answered, closeAll, open: openPhone, seconds } = createTestPhones(vi)
 
 async function open(server: TestInterviewer, options: Partial<CreateChatConversationOptions> = {}) {
-  const phone = await openTestPhone(server, { principalKeyResolver: async () => owner, ...options })
-  phones.push(phone)
+  const phone = await openPhone(server, { principalKeyResolver: async () => owner, ...options })
   return phone.chat
 }
 
@@ -21,8 +20,7 @@ beforeEach(() => {
 })
 
 afterEach(() => {
-  for (const { chat } of phones) chat.dispose()
-  phones = []
+  closeAll()
   localStorage.clear()
   vi.useRealTimers()
 })
@@ -72,7 +70,7 @@ it('says so when a chosen chat is gone', async () => {
   const chat = await open(server)
   await answered(chat.resumeChat('chosen'))
   server.chats.delete('chosen')
-  await expect(answered(chat.restore())).rejects.toThrow()
+  await expect(answered(chat.restore())).rejects.toMatchObject({ serverCode: 'creation_chat_not_found' })
   expect(chat.restoreState.value).toBe('failed')
 })
 

@@ -1,4 +1,3 @@
-import { vi } from 'vitest'
 import { createChatWindowScope } from '../records/chat-window-scope'
 import { useCreateChatConversation } from '../use-create-chat-conversation'
 import type { ConversationApi, CreateChatConversation, CreateChatConversationOptions } from './conversation-types'
@@ -10,36 +9,50 @@ export interface TestPhone {
   kill(): void
 }
 
-export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000)
-
-/** Lets a second pass, in which the server answers. */
-export async function answered<T>(work: Promise<T>): Promise<T> {
-  work.catch(() => undefined)
-  await seconds(1)
-  return work
+/** The false clock of the test. */
+interface TestClock {
+  advanceTimersByTimeAsync(durationMs: number): Promise<unknown>
+  clearAllTimers(): unknown
 }
 
-/** Opens the chat page on a phone with a false clock. What it has kept is in the storage. */
-export async function openTestPhone(
-  server: TestInterviewer,
-  options: Partial<CreateChatConversationOptions> & Pick<CreateChatConversationOptions, 'principalKeyResolver'>,
-): Promise<TestPhone> {
-  let isAlive = true
-  const calls = Object.entries(server.api).map(([name, call]) => {
-    const carried = (...args: never[]): unknown =>
-      isAlive ? Reflect.apply(call, undefined, args) : new Promise(() => undefined)
-    return [name, carried]
-  })
-  const delivery: ConversationApi = { ...server.api, ...Object.fromEntries(calls) }
-  const chat = useCreateChatConversation({ delivery, windowScope: createChatWindowScope(), ...options })
-  // Without a network it fails, and the page stays usable.
-  chat.restore().catch(() => undefined)
-  await seconds(1)
+/** Opens chat pages in a test. What a phone has kept is in the storage. */
+export function createTestPhones(clock: TestClock) {
+  const phones: TestPhone[] = []
+  const seconds = (count: number): Promise<unknown> => clock.advanceTimersByTimeAsync(count * 1000)
+
   return {
-    chat,
-    kill() {
-      isAlive = false
-      vi.clearAllTimers()
+    seconds,
+    /** Lets a second pass, in which the server answers. */
+    async answered<T>(work: Promise<T>): Promise<T> {
+      work.catch(() => undefined)
+      await seconds(1)
+      return work
+    },
+    async open(
+      server: TestInterviewer,
+      options: Partial<CreateChatConversationOptions> & Pick<CreateChatConversationOptions, 'principalKeyResolver'>,
+    ): Promise<TestPhone> {
+      let isAlive = true
+      const calls = Object.entries(server.api).map(([name, call]) => {
+        const carried = (...args: never[]): unknown =>
+          isAlive ? Reflect.apply(call, undefined, args) : new Promise(() => undefined)
+        return [name, carried]
+      })
+      const delivery: ConversationApi = { ...server.api, ...Object.fromEntries(calls) }
+      const chat = useCreateChatConversation({ delivery, windowScope: createChatWindowScope(), ...options })
+      const kill = (): void => {
+        isAlive = false
+        clock.clearAllTimers()
+      }
+      const phone = { chat, kill }
+      phones.push(phone)
+      // Without a network it fails, and the page stays usable.
+      chat.restore().catch(() => undefined)
+      await seconds(1)
+      return phone
+    },
+    closeAll(): void {
+      for (const { chat } of phones.splice(0)) chat.dispose()
     },
   }
 }
