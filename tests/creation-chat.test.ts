@@ -26,7 +26,7 @@ const OPEN_LIST = `import('/src/features/create/chat/scroll/prepend-anchor.view.
   }
   for (let index = 0; index < 500; index += 1) content.append(createRow(index))
   const armed = []
-  const page = { find: (id) => document.getElementById(id), visible: () => !area.hidden, onVisible: () => () => {} }
+  const page = { find: (id) => document.getElementById(id) }
   prependView({ page, call: (name, record) => name === 'onArmed' && armed.push(record.request) }).change('marker', 'marker')
   area.scrollTop = 4000.5
   const frame = () => new Promise(requestAnimationFrame)

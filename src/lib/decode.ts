@@ -19,6 +19,16 @@ export function decodeOrNull<Schema extends AnySchema>(schema: Schema, value: un
 /** For a field that may be missing. What can't be read is left out and costs nothing else. */
 export const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 
+/** A list that keeps, in order, the entries that can be read. */
+export function readableEntries<Schema extends v.GenericSchema>(schema: Schema) {
+  const keepReadable = (entries: v.InferInput<Schema>[]): v.InferOutput<Schema>[] =>
+    entries.flatMap((entry) => {
+      const result = v.safeParse(schema, entry)
+      return result.success ? [result.output] : []
+    })
+  return v.pipe(v.custom<v.InferInput<Schema>[]>(Array.isArray), v.transform(keepReadable))
+}
+
 /** A text with more in it than blanks, kept as it was sent. */
 export function filledText(name: string) {
   const message = `${name} must be a non-empty string`

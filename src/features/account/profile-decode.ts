@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { lenient } from '@/lib/decode'
+import { lenient, readableEntries } from '@/lib/decode'
 
 // Profiles were written by many versions of the service: a field of another type counts as not set.
 
@@ -16,16 +16,8 @@ const educationSchema = v.object({
 export type ProfileGender = v.InferOutput<typeof genderSchema> | ''
 export type ProfileEducation = v.InferOutput<typeof educationSchema>
 
-/** A list that keeps, in order, the entries that fit. */
-function entriesOf<Schema extends v.GenericSchema>(schema: Schema) {
-  const keepFitting = (entries: v.InferInput<Schema>[]): v.InferOutput<Schema>[] =>
-    entries.flatMap((entry) => {
-      const result = v.safeParse(schema, entry)
-      return result.success ? [result.output] : []
-    })
-  const list = v.pipe(v.custom<v.InferInput<Schema>[]>(Array.isArray), v.transform(keepFitting))
-  return v.fallback(v.optional(list, []), [])
-}
+const entriesOf = <Schema extends v.GenericSchema>(schema: Schema) =>
+  v.fallback(v.optional(readableEntries(schema), []), [])
 
 /** What GET /profiles/{userId} gives. */
 export const profileReplySchema = v.object({

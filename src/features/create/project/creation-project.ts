@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode, decodeOrNull, lenient } from '@/lib/decode'
+import { decode, decodeOrNull, lenient, readableEntries } from '@/lib/decode'
 
 /** What a story grows through, in this order. Projects of the older flow have no background. */
 export const ASSET_STAGES = ['direction', 'background', 'characters', 'method', 'outline'] as const
@@ -17,14 +17,10 @@ export const ASSET_CARD_TITLES: Readonly<Record<AssetStage, string>> = {
 // here are kept as they were sent.
 const text = v.fallback(v.optional(v.string(), ''), '')
 const record = v.fallback(v.optional(v.record(v.string(), v.unknown()), {}), {})
+const listOf = <Schema extends v.GenericSchema>(schema: Schema) =>
+  v.fallback(v.optional(readableEntries(schema), []), [])
 const texts = listOf(v.pipe(v.string(), v.trim(), v.nonEmpty()))
 const stage = lenient(v.picklist(ASSET_STAGES))
-
-function listOf<Schema extends v.GenericSchema>(schema: Schema) {
-  const keepReadable = (entries: unknown[]): v.InferOutput<Schema>[] =>
-    entries.map((entry) => decodeOrNull(schema, entry)).filter((entry) => entry !== null)
-  return v.fallback(v.optional(v.pipe(v.array(v.unknown()), v.transform(keepReadable)), []), [])
-}
 
 const revisionSchema = v.looseObject({ id: text, hash: text, content: record, script: text, scriptHash: text })
 export type AssetRevision = v.InferOutput<typeof revisionSchema>

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode, decodeOrNull, lenient } from '@/lib/decode'
+import { decode, lenient, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { creationAnswerStateSchema } from '../creation-answer-decode'
 import { creationDeliveryStateSchema, filledText } from '../creation-delivery-decode'
@@ -15,13 +15,6 @@ const number = lenient(wholeNumber)
 const plainText = v.fallback(v.optional(v.string(), ''), '')
 const plainRecord = lenient(v.record(v.string(), v.unknown()))
 const asSent = v.optional(v.unknown())
-
-/** A list whose unreadable entries are passed over. */
-function listOf<Schema extends v.GenericSchema>(schema: Schema) {
-  const keepReadable = (entries: unknown[]): v.InferOutput<Schema>[] =>
-    entries.map((entry) => decodeOrNull(schema, entry)).filter((entry) => entry !== null)
-  return v.pipe(v.array(v.unknown()), v.transform(keepReadable))
-}
 
 /** What a message can be read aloud by. */
 export const readAloudRefSchema = v.variant('kind', [
@@ -105,7 +98,7 @@ export type HistoryItem = v.InferOutput<typeof historyItemSchema>
 
 const messagePageSchema = v.object({
   ...chatStateFields,
-  items: listOf(historyItemSchema),
+  items: readableEntries(historyItemSchema),
   lastSeq: v.fallback(v.optional(wholeNumber, 0), 0),
   hasOlder: flag,
   nextBeforeSeq: lenient(v.nullable(v.number())),
@@ -134,7 +127,7 @@ const turnResultSchema = v.object({
   reply: plainText,
   replySeq: number,
   /** Present also when the turn has no reply of its own; then it is empty. */
-  replyItems: lenient(listOf(replyItemSchema)),
+  replyItems: lenient(readableEntries(replyItemSchema)),
   readAloudRef: lenient(readAloudRefSchema),
   lastSeq: number,
   userMessageEventId: text,
@@ -146,7 +139,7 @@ const turnResultSchema = v.object({
   foregroundChat,
   materialCount: asSent,
   materialAssessment: asSent,
-  storyCards: lenient(listOf(storyCardSchema)),
+  storyCards: lenient(readableEntries(storyCardSchema)),
   storyCardDecision: lenient(v.looseObject({ type: text, storyId: text })),
   storyCreateQuota: asSent,
   creationDeliveryState: lenient(creationDeliveryStateSchema),
@@ -213,7 +206,7 @@ const inputIntentSchema = v.object({
 export type InputIntent = v.InferOutput<typeof inputIntentSchema>
 
 const inputIntentPageSchema = v.object({
-  items: listOf(inputIntentSchema),
+  items: readableEntries(inputIntentSchema),
   hasMore: flag,
   nextBeforeSequence: lenient(v.nullable(v.number())),
 })

@@ -1,4 +1,4 @@
-import type { PageScope, ViewContext, ViewModule } from '@/platform/view-link'
+import type { ViewContext, ViewModule } from '@/platform/view-link'
 
 export interface PrependWatched {
   /** The id of the marker inside the list. */
@@ -28,7 +28,7 @@ export function prependView({ call, page }: ViewContext<PrependCalls>): ViewModu
       const content = page.find(marker)?.closest<HTMLElement>('.create-chat-stream-content')
       const scroller = findScroller(content)
       if (detach || !content || !scroller || typeof MutationObserver !== 'function') return
-      detach = attach(content, scroller, page, (request) => call('onArmed', { request }))
+      detach = attach(content, scroller, (request) => call('onArmed', { request }))
       call('onBound', {})
     },
     destroy: () => detach?.(),
@@ -41,7 +41,7 @@ function findScroller(content: HTMLElement | null | undefined): HTMLElement | nu
   return element
 }
 
-function attach(content: HTMLElement, scroller: HTMLElement, page: PageScope, onArmed: (request: number) => void) {
+function attach(content: HTMLElement, scroller: HTMLElement, onArmed: (request: number) => void): () => void {
   const rows = content.getElementsByClassName('create-chat-row')
   let anchors: Anchor[] = []
   let last = { epoch: content.dataset.prependEpoch, revision: content.dataset.prependRevision, isRequesting: false }
@@ -88,10 +88,6 @@ function attach(content: HTMLElement, scroller: HTMLElement, page: PageScope, on
     remainder = Math.abs(rest) < 1 ? rest : 0
   }
 
-  const keepWhileHidden = (): void => {
-    if (!page.visible() && scroller.clientHeight > 0) anchors = captureAnchors(rows, scroller)
-  }
-
   const ownAnchoring = scroller.style.overflowAnchor
   scroller.style.overflowAnchor = 'none'
   scroller.addEventListener('scroll', noticeScroll, { passive: true })
@@ -100,7 +96,6 @@ function attach(content: HTMLElement, scroller: HTMLElement, page: PageScope, on
   const sizes = typeof ResizeObserver === 'function' ? new ResizeObserver(layOut) : undefined
   sizes?.observe(content)
   sizes?.observe(scroller)
-  const stopWatching = page.onVisible(keepWhileHidden)
   layOut()
 
   return () => {
@@ -108,7 +103,6 @@ function attach(content: HTMLElement, scroller: HTMLElement, page: PageScope, on
     scroller.removeEventListener('scroll', noticeScroll)
     changes.disconnect()
     sizes?.disconnect()
-    stopWatching()
   }
 }
 
