@@ -100,6 +100,18 @@ it('starts what waits when a scope is cancelled, and drops a result that nobody 
   expect(log).toEqual(['a begins', 'b begins', 'a: cancelled', 'b: cancelled'])
 })
 
+it('starts nothing twice when an operation in front of it has become pointless', async () => {
+  const { runner, log, run, settle } = openRunner(2)
+  let isWanted = true
+  for (const key of ['a', 'b']) run(key, { background: true, scope: 'chat' }).catch(() => undefined)
+  run('c', { background: true, isCurrent: () => isWanted }).catch(() => undefined)
+  run('d', { background: true }).catch(() => undefined)
+  isWanted = false
+  runner.cancelScope('chat')
+  await settle()
+  expect(log.filter((line) => line.startsWith('d'))).toEqual(['d begins'])
+})
+
 /** The server takes the events unless it is down. */
 function openMetrics() {
   const sent: string[][] = []

@@ -66,7 +66,8 @@ export function createRequestRunner(backgroundSlots = 3): RequestRunner {
     if (isSuspended) return
     const waiting = [...entries.values()].filter((entry) => !entry.isStarted)
     waiting.sort((first, second) => Number(second.isInteractive) - Number(first.isInteractive))
-    for (const entry of waiting) if (hasFreeSlot()) entry.start()
+    // One that has become pointless makes room and calls this again.
+    for (const entry of waiting) if (!entry.isStarted && hasFreeSlot()) entry.start()
   }
 
   function prioritize(key: string): void {
