@@ -16,6 +16,8 @@ export const LIMITS = {
   firstFrameRatio: 1.3,
   /** Frame times while cards are swiped, against those of a bare page that moves two videos: the 95th percentile. */
   frameTimeRatio: 1.3,
+  /** Script that a swipe takes in a feed of three hundred cards, against one of ten. */
+  swipeScriptRatio: 1.3,
   /** Memory of the whole browser with a hundred watched videos, against twenty. */
   videoMemoryRatio: 1.2,
   /** From start to the first frame of the feed, against a bare page with that video. */

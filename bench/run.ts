@@ -15,6 +15,7 @@ import { measureOpening } from './opening'
 import { measureLongestTask } from './sheets'
 import { VIDEO_PLAYS } from './shown-video'
 import { measureStart } from './start'
+import { measureSwipeScript } from './swipe-script'
 import { measureSwiping } from './swiping'
 
 // Frames as fast as they come: at 60 a second, most of what is measured here would take exactly one frame.
@@ -108,6 +109,11 @@ report(
   'frames while 30 cards are swiped / bare page',
   await measureSwiping(page, app.origin, bare),
   LIMITS.frameTimeRatio,
+)
+report(
+  'script of a swipe with 300 cards / with 10',
+  await measureSwipeScript(screen, app.origin),
+  LIMITS.swipeScriptRatio,
 )
 report('memory after 100 videos / after 20', await measureMemory(options, player), LIMITS.videoMemoryRatio)
 

@@ -231,6 +231,7 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
     like: engagement.like,
     favorite: engagement.favorite,
     interactionUnconfirmed: engagement.interactionUnconfirmed,
+    interactionPending: engagement.interactionPending,
     openCard: fullPlayer.openCard,
     watchFull: fullPlayer.watchFull,
     previewCountdown: fullPlayer.previewCountdown,

@@ -79,6 +79,15 @@ it('sends a double tap once, and takes a like back without counting below nothin
   expect([app.toast(), heart(1)]).toEqual(['已取消点赞', [false, 0]])
 })
 
+it('shows that it has heard the tap until the server answers', async () => {
+  app.server.answers[LIKES] = () => written('enabled')
+  const isPending = () => page.feed.interactionPending('a', 'like')
+  void page.feed.like(card)
+  expect([isPending(), heart()]).toEqual([true, [false, 7]])
+  await pass(1000)
+  expect([isPending(), heart()]).toEqual([false, [true, 8]])
+})
+
 it('keeps quiet when somebody else is signed in by the time the answer comes, and asks guests to sign in', async () => {
   app.server.answers[LIKES] = () => written('enabled')
   void page.feed.like(card)

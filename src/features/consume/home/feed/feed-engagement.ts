@@ -1,7 +1,7 @@
 import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { showToast } from '@/platform/messages'
-import { ref } from 'vue'
+import { reactive, ref } from 'vue'
 import { engagementCache, type EngagementKind } from '../../content/engagement-cache'
 import { readEngagement, writeEngagement } from '../../content/engagement-state'
 import type { FeedItem } from '../../content/feed-item'
@@ -23,6 +23,8 @@ type ToggleResult =
 export function createFeedEngagement(core: HomeFeedCore) {
   const { view, memory } = core
   const revision = ref(0)
+  /** What has been tapped and waits for the server. */
+  const pending = reactive(new Set<string>())
 
   function project(item: FeedItem): FeedItem {
     if (item.itemType !== 'content') return item
@@ -53,6 +55,8 @@ export function createFeedEngagement(core: HomeFeedCore) {
       message: `暂时无法确认${NAMES[kind]}状态，请重试`,
       isIgnored,
     })
+    const pendingKey = keyOf(releaseId, kind)
+    pending.add(pendingKey)
     try {
       const known = engagementCache.get(releaseId, kind)
       if (known === null) {
@@ -71,6 +75,7 @@ export function createFeedEngagement(core: HomeFeedCore) {
       if (state === !isOn) return { ok: true, state, isRecovered: false }
       return written.message ? { ok: false, message: written.message, isIgnored: false } : unconfirmed()
     } finally {
+      pending.delete(pendingKey)
       commit()
     }
   }
@@ -94,6 +99,9 @@ export function createFeedEngagement(core: HomeFeedCore) {
       // Read, so that whoever shows it is drawn again with every change.
       return revision.value >= 0 && engagementCache.get(releaseId, kind) === null
     },
+    interactionPending: (releaseId: string, kind: EngagementKind): boolean => pending.has(keyOf(releaseId, kind)),
     dispose: stopListening,
   }
 }
+
+const keyOf = (releaseId: string, kind: EngagementKind): string => `${kind}:${releaseId}`

@@ -9,11 +9,23 @@ const GLIDE_MS = 30
 let owner: VueWrapper | undefined
 afterEach(() => owner?.unmount())
 
+const Card = defineComponent({
+  props: { index: Number, text: String },
+  emits: ['tap', 'draw'],
+  setup:
+    (props, { emit }) =>
+    () => {
+      emit('draw')
+      return h('button', { class: 'card', onClick: () => emit('tap') }, props.text)
+    },
+})
+
 /** An owner that makes the card current that the viewer swiped to, unless it refuses. */
 function open(change: Record<string, unknown> = {}) {
   const state = reactive({ items: ['a', 'b', 'c'], current: 0, refuses: false, duration: GLIDE_MS, ...change })
   const heard: string[] = []
   const taps: number[] = []
+  const drawn: number[] = []
   const Owner = defineComponent(() => () => {
     const { refuses, ...props } = state
     return h(
@@ -28,18 +40,22 @@ function open(change: Record<string, unknown> = {}) {
         onSettled: (index: number) => heard.push(`settled ${index}`),
       },
       {
-        default: ({ item, index, active }: { item: string; index: number; active: boolean }) =>
-          h('button', { class: 'card', onClick: () => taps.push(index) }, active ? `[${item}]` : item),
+        default: ({ item, index, active }: { item: string; index: number; active: boolean }) => {
+          const onTap = () => taps.push(index)
+          return h(Card, { index, text: active ? `[${item}]` : item, onTap, onDraw: () => drawn.push(index) })
+        },
       },
     )
   })
   owner = mount(Owner, { attachTo: document.body })
   const pager = owner.find('.video-card-pager').element
   vi.spyOn(pager, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 400, HEIGHT_PX))
-  return { state, heard, taps, pager, cards: () => [...pager.querySelectorAll('.card')] }
+  return { state, heard, taps, drawn, pager, cards: () => [...pager.querySelectorAll('.card')] }
 }
 
-const settle = () => new Promise((resolve) => setTimeout(resolve, GLIDE_MS * 3))
+/** Cards set off with a frame, which a busy machine may draw late. */
+const settle = () =>
+  new Promise((resolve) => requestAnimationFrame(() => setTimeout(() => setTimeout(resolve, GLIDE_MS * 3))))
 const trackPosition = () => document.querySelector<HTMLElement>('.video-card-pager__track')?.style.transform
 
 function point(target: Element, type: string, y: number, timeMs: number, x = 200): void {
@@ -205,4 +221,19 @@ it('takes arrow keys and one push of a wheel as one swipe', async () => {
     dispatchAt(pager, new WheelEvent('wheel', { deltaY: 30 }), timeMs)
   await settle()
   expect(state.current).toBe(2)
+})
+
+it('draws only the cards near the current one, and again only those that a swipe or a change touches', async () => {
+  const items = Array.from({ length: 300 }, (_, index) => `card ${index}`)
+  const { pager, state, cards, drawn } = open({ items, current: 100 })
+  await settle()
+  expect(cards()).toHaveLength(5)
+  drawn.length = 0
+  drag(pager, FLICK_UP)
+  await settle()
+  expect([state.current, drawn]).toEqual([101, [100, 101, 103]])
+  drawn.length = 0
+  state.items = items.with(102, 'liked')
+  await nextTick()
+  expect(drawn).toEqual([102])
 })

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createGlide, softenEnds, stepOf } from './card-motion'
+import { createGlide, isWithinReach, softenEnds, stepOf } from './card-motion'
 
 it.each([
   ['a flick needs no distance', { offset: 0.05, travel: 0.05, speed: 0.001 }, 1],
@@ -26,4 +26,13 @@ it('gives way softly beyond the ends', () => {
   expect(softenEnds(1.5, 3)).toBe(1.5)
   expect(softenEnds(-0.4, 3)).toBeCloseTo(-0.167, 2)
   expect(softenEnds(4, 3)).toBeLessThan(3.4)
+})
+
+it('counts the cards on both sides of the end where the list goes round', () => {
+  const near = (isCircular: boolean) =>
+    [0, 1, 2, 3, 4, 5, 6].filter((index) => isWithinReach(index, 0, 7, isCircular, 2))
+  expect([near(false), near(true)]).toEqual([
+    [0, 1, 2],
+    [0, 1, 2, 5, 6],
+  ])
 })

@@ -50,3 +50,9 @@ export function createGlide({ from, to, speed, durationMs }: Glide): (elapsedMs:
   return (elapsedMs) =>
     elapsedMs >= durationMs ? to : to + (distance + push * elapsedMs) * Math.exp(-stiffness * elapsedMs)
 }
+
+/** Whether a card is at most so many cards away from the current one; in a circle also around its ends. */
+export function isWithinReach(index: number, current: number, count: number, isCircular: boolean, reach: number) {
+  const distance = Math.abs(index - current)
+  return distance <= reach || (isCircular && count - distance <= reach)
+}

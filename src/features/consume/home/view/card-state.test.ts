@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { sampleEntry } from '../../../../../tests/support/home-feed'
 import type { FeedContentItem } from '../../content/feed-item'
 import type { HomePlaybackSnapshot } from '../../playback/home/home-playback-types'
-import { hasFailed, isPausedPlayVisible, isWithinReach } from './card-state'
+import { hasFailed, isPausedPlayVisible } from './card-state'
 import type { HomeScreenProps } from './home-screen-types'
 
 const item = sampleEntry('a')
@@ -38,13 +38,4 @@ it('tells of a video that can not be played, and not of a story that has none', 
   })
   const works = [item, sampleEntry('a', { previewPlayback: null }), storyWith({}), storyWith({ previewPlayback: null })]
   expect(works.map((work) => hasFailed(screen, work, 0))).toEqual([true, true, true, false])
-})
-
-it('counts the cards on both sides of the end where the list goes round', () => {
-  const near = (isCircular: boolean) =>
-    [0, 1, 2, 3, 4, 5, 6].filter((index) => isWithinReach(index, 0, 7, isCircular, 2))
-  expect([near(false), near(true)]).toEqual([
-    [0, 1, 2],
-    [0, 1, 2, 5, 6],
-  ])
 })

@@ -17,6 +17,13 @@ export function hasFailed(props: HomeScreenProps, item: FeedContentItem, index: 
   return isOnStage(props, item, index) && hasVideo && Boolean(message) && !showLoading
 }
 
+/** What lies over a card instead of its video. Without words of its own the video is only late, or there. */
+export function statusOf(props: HomeScreenProps, item: FeedContentItem, index: number) {
+  if (hasFailed(props, item, index)) return { message: '视频无法播放', canRetry: false }
+  const isLate = isOnStage(props, item, index) && props.playback.isLoadingLong
+  return isLate ? { message: '加载时间较长，请检查网络', canRetry: true } : null
+}
+
 /** The large button on a video that somebody has stopped. A video that only takes its time shows none. */
 export function isPausedPlayVisible(props: HomeScreenProps, item: FeedContentItem, index: number): boolean {
   if (!isOnStage(props, item, index)) return false
@@ -39,12 +46,6 @@ export function fitOf(props: HomeScreenProps, item: FeedContentItem, index: numb
   return classifyAspect(source).orientation === 'portrait' ? 'cover' : 'contain'
 }
 
-/** Cards further away hold no texts and buttons. */
-export function isWithinReach(index: number, activeIndex: number, count: number, isCircular: boolean, reach: number) {
-  const distance = Math.abs(index - activeIndex)
-  return distance <= reach || (isCircular && count - distance <= reach)
-}
-
 /** The picture that a neighbouring card shows before its video. The one whose video is prepared has it from there. */
 export function frameTaskOf(
   { previousFrameTask, nextFrameTask }: HomeScreenProps,
@@ -54,3 +55,8 @@ export function frameTaskOf(
   if (preparedId === feedItemId) return null
   return [previousFrameTask, nextFrameTask].find((task) => task?.feedItemId === feedItemId) ?? null
 }
+
+const THEMES = ['purple', 'blue', 'warm', 'gold'] as const
+
+/** The light in which a card stands where its video doesn't fill it. */
+export const themeOf = (index: number): (typeof THEMES)[number] => THEMES[index % THEMES.length] ?? 'purple'

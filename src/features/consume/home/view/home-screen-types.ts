@@ -17,6 +17,8 @@ export interface HomeScreenProps {
   /** The page is in front, and nothing keeps the viewer from it. */
   pageVisible: boolean
   interactionUnconfirmed: (releaseId: string, kind: EngagementKind) => boolean
+  /** The viewer has tapped, and the server hasn't answered yet. */
+  interactionPending: (releaseId: string, kind: EngagementKind) => boolean
   feedTab: FeedTab
   items: readonly FeedItem[]
   mode: FeedMode
@@ -57,6 +59,7 @@ export interface HomeScreenEvents {
   'retry-feed': []
   'retry-recommendations': []
   'toggle-playback': []
+  'retry-playback': []
   'watch-landscape': []
   'exit-landscape': []
   'video-size': [surfaceId: string, size: PixelSize]

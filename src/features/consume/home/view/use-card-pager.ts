@@ -1,7 +1,11 @@
 import { computed, nextTick, onBeforeUnmount, onMounted, watch, type Ref } from 'vue'
 import { prefersReducedMotion } from '@/platform/system-info'
 import { createCardDrag } from './card-drag'
+import { isWithinReach } from './card-motion'
 import { createCardTrack } from './card-track'
+
+/** Cards further away from the current one are not drawn, however long the list is. */
+const REACH = 2
 
 export interface CardPlace<Item> {
   readonly key: string
@@ -42,6 +46,11 @@ export function useCardPager<Item>(options: CardPagerOptions<Item>) {
   /** What a finger has set in motion always comes to rest softly. */
   const untouchedMs = (): number => (prefersReducedMotion() ? 0 : options.durationMs())
   const canSwipe = (): boolean => !options.isLocked() && count() > 1
+  const drawnCards = computed(() =>
+    cards.value
+      .filter(({ index }) => isWithinReach(index, current(), count(), isCircular(), REACH))
+      .map((card) => ({ ...card, isCurrent: card.index === current() })),
+  )
 
   const track = createCardTrack({ element: () => options.track.value, count, isCircular, onArrived: arrive })
   const drag = createCardDrag({
@@ -113,7 +122,7 @@ export function useCardPager<Item>(options: CardPagerOptions<Item>) {
   onBeforeUnmount(track.hold)
 
   return {
-    cards,
+    drawnCards,
     drag,
     /** For keys, wheels and screen readers. */
     turn(step: -1 | 1): void {

@@ -38,6 +38,23 @@ it.each<[string, FeedItem, string | null, boolean]>([
   expect(feed.getSnapshot()).toMatchObject({ message, canRetry, showLoading: false })
 })
 
+it('says after a while that a request may hang, and waits anew when the viewer tries again', async () => {
+  const answers = { refreshDescriptor: () => new Promise<never>(() => undefined) }
+  const { feed, video } = openHomeFeed([sampleEntry('rain')], answers)
+  const tells = () => [feed.getSnapshot().showLoading, feed.getSnapshot().isLoadingLong]
+  feed.activate(0)
+  await pass(2000)
+  video.fail('http_403')
+  await pass(9000)
+  expect(tells()).toEqual([true, false])
+  await pass(2000)
+  expect(tells()).toEqual([true, true])
+  feed.retry()
+  expect(tells()).toEqual([false, false])
+  await pass(10_000)
+  expect(tells()).toEqual([true, true])
+})
+
 it('goes on playing when the list brings a new title, and starts anew with a new version of the video', async () => {
   const { feed, video } = openHomeFeed([sampleEntry('rain')])
   feed.activate(0)

@@ -128,6 +128,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
       canToggleWhileWaiting: canToggleWhileWaiting(state),
       playbackRequested: state.playbackRequested,
       showLoading: loading.isShown,
+      isLoadingLong: loading.isLong,
       message: state.message,
       canRetry: state.canRetry,
       seekGestureActive: state.seekGestureActive,
@@ -241,7 +242,10 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     setNetwork: (network: PlaybackNetwork) => recovery.setNetwork(network),
     activate,
     retry() {
-      if (!state.isDisposed && activeContentItem(state)) refresh.refreshActive('manual')
+      if (state.isDisposed || !activeContentItem(state)) return
+      // The waiting begins anew, and so does what is said of it.
+      loading.stop()
+      refresh.refreshActive('manual')
     },
     togglePlayback,
     beginSeekGesture: gesture.begin,

@@ -65,6 +65,8 @@ export interface HomePlaybackSnapshot {
   readonly canToggleWhileWaiting: boolean
   readonly playbackRequested: boolean
   readonly showLoading: boolean
+  /** The request may hang. The video still plays as soon as it comes. */
+  readonly isLoadingLong: boolean
   readonly message: string | null
   readonly canRetry: boolean
   readonly seekGestureActive: boolean
