@@ -21,8 +21,8 @@ interface HistoryOptions {
 export function createDanmakuHistory({ transport, video, retry, onItems, onRealtime }: HistoryOptions) {
   /** Pages of an earlier generation are dropped. */
   let generation = 0
-  let loadedUntilMs: number | undefined
-  let isLoadingAhead = false
+  let loaded: { fromMs: number; untilMs: number } | undefined
+  let isLoadingOn = false
 
   /** Gives whether the window was loaded to its end and is still wanted. */
   async function load(fromMs: number, toMs: number): Promise<boolean> {
@@ -35,12 +35,12 @@ export function createDanmakuHistory({ transport, video, retry, onItems, onRealt
       onItems(page.items)
       cursor = page.nextCursor
     } while (cursor)
-    loadedUntilMs = toMs
+    loaded = { fromMs: loaded?.untilMs === fromMs ? loaded.fromMs : fromMs, untilMs: toMs }
     return true
   }
 
   async function loadFrom(fromMs: number): Promise<void> {
-    isLoadingAhead = true
+    isLoadingOn = true
     const started = generation
     try {
       await load(fromMs, fromMs + WINDOW_MS)
@@ -49,7 +49,7 @@ export function createDanmakuHistory({ transport, video, retry, onItems, onRealt
       // Playback ticks several times a second, and a server in trouble must not be asked as often.
       if (started === generation) retry.start(() => undefined)
     }
-    isLoadingAhead = false
+    isLoadingOn = false
   }
 
   function cancel(): void {
@@ -62,12 +62,14 @@ export function createDanmakuHistory({ transport, video, retry, onItems, onRealt
       cancel()
       return load(Math.max(0, positionMs - BEHIND_MS), positionMs + WINDOW_MS)
     },
-    loadAhead(positionMs: number): void {
-      if (isLoadingAhead || retry.isWaiting() || loadedUntilMs === undefined) return
-      if (positionMs >= loadedUntilMs - MARGIN_MS) void loadFrom(loadedUntilMs)
+    /** Loads what comes next, and the beginning for a video that goes back to it by itself. */
+    follow(positionMs: number): void {
+      if (isLoadingOn || retry.isWaiting() || !loaded) return
+      if (positionMs < loaded.fromMs) void loadFrom(Math.max(0, positionMs - BEHIND_MS))
+      else if (positionMs >= loaded.untilMs - MARGIN_MS) void loadFrom(loaded.untilMs)
     },
     /** What was loaded says nothing about the place that playback has jumped to. */
-    forget: () => void (loadedUntilMs = undefined),
+    forget: () => void (loaded = undefined),
     cancel,
   }
 }

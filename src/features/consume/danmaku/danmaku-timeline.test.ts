@@ -100,6 +100,23 @@ it('shows each danmaku at its second, and again after going back', async () => {
   expect(play(0, 5000)).toEqual(['', 'a b'])
 })
 
+it('has the beginning, too, when a video that was joined in the middle loops', async () => {
+  const { timeline, asked, server, play } = openVideo({ items: [itemAt(2000), itemAt(41_000)], atMs: 40_000 })
+  await timeline.start()
+  expect(play(41_500)).toEqual(['d41000'])
+  server.isDown = true
+  play(0, 250, 500)
+  await vi.advanceTimersByTimeAsync(0)
+  server.isDown = false
+  // One question, though the clock ticks on; the next one waits.
+  play(750, 1000)
+  await vi.advanceTimersByTimeAsync(1000)
+  play(1250)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(asked).toEqual(['39000-70000', '0-30000', '250-30250'])
+  expect(play(2250)).toEqual(['d2000'])
+})
+
 it('does not bring up what was loaded too late, until the viewer goes back', async () => {
   const { timeline, subscriptions, play } = openVideo({ atMs: 8000 })
   await timeline.start()

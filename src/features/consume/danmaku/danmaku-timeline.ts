@@ -113,7 +113,7 @@ export function createDanmakuTimeline(options: DanmakuTimelineOptions) {
         for (const item of due) screen.show(storedDanmaku(item))
         if (options.clockAdvancing()) screen.releaseHeld()
       }
-      history.loadAhead(position)
+      history.follow(position)
     },
 
     /** Shows the viewer's own danmaku while it is being sent, or once the video goes on. */
