@@ -16,6 +16,6 @@ export function drawOpening(source: HTMLVideoElement | HTMLImageElement): HTMLCa
     return undefined
   }
   const fit = width < height ? 'var(--opening-portrait-fit, contain)' : 'contain'
-  canvas.style.cssText = `display: block; width: 100%; height: 100%; background: #000; object-fit: ${fit}`
+  canvas.style.cssText = `display: block; width: 100%; height: 100%; object-fit: ${fit}`
   return canvas
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { messages } from '@/platform/messages/message-state'
 import { sampleEntry } from '../../../../tests/support/home-feed'
 import { AS_OF, openFeedApp, type FeedApp, type FeedReply } from '../../../../tests/support/home-page'
@@ -80,7 +81,7 @@ it('reads the counts once more for all that changes them while an answer is on i
   app.signIn('ana')
   open()
   await pass()
-  const keep = (releaseId: string) => engagementCache.begin(releaseId, 'favorite', () => true)?.(true)
+  const keep = (releaseId: string) => engagementCache.begin(releaseId, 'favorite', captureSessionCurrency())?.(true)
   keep('snow')
   await pass()
   expect(timesAsked(RELEASE)).toBe(1)
@@ -151,7 +152,7 @@ it('starts anew when somebody signs in, and drops what was on its way', async ()
 
 it('settles a favourite that nobody knew the end of', async () => {
   app.signIn('ana')
-  engagementCache.begin('rain', 'favorite', () => true)?.(null)
+  engagementCache.begin('rain', 'favorite', captureSessionCurrency())?.(null)
   answer = { data: { ...release, viewerFavorited: true } }
   open()
   await pass()
