@@ -28,6 +28,23 @@ it('has everything within reach when the phone is turned in the feed', async () 
   await expect.poll(() => page.getByRole('navigation', { name: '产品主导航' }).isVisible()).toBe(true)
 })
 
+it('lets danmaku fly below the title while the controls show', async () => {
+  const { page } = await openFeed()
+  await findLandscapeVideo(page)
+  await page.getByRole('button', { name: '全屏观看' }).tap()
+  await page.getByRole('button', { name: '显示或收起播放控件' }).tap()
+  await page.locator('.cinema__title').waitFor()
+  await page.locator('.cinema__danmaku .danmaku').first().waitFor({ state: 'attached' })
+  // The phone is turned, and so is what is measured: the title's line stands to the right of the danmaku.
+  const isBelow = () =>
+    page.evaluate(() => {
+      const boxOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect()
+      const [danmaku, title] = [boxOf('.cinema__danmaku .danmaku'), boxOf('.cinema__title')]
+      return danmaku && title && danmaku.right <= title.left
+    })
+  await expect.poll(isBelow).toBe(true)
+})
+
 it('pauses a landscape episode with a tap on it, also while it offers to turn the phone', async () => {
   const { page } = await openFeed()
   await findLandscapeVideo(page)
