@@ -65,3 +65,22 @@ it('posts a review, and lets a guest keep what they wrote', async () => {
   await page.getByText('剧评已发布').waitFor()
   await page.getByRole('article').filter({ hasText: '红伞撑开的那一刻' }).waitFor()
 })
+
+it('keeps a title that runs the other way from turning round the words beside it', async () => {
+  const { page } = await openApp({ as: 'linwan', path: DRAMA })
+  await page.getByRole('button', { name: '分享' }).tap()
+  const line = page.locator('.share__name')
+  await line.waitFor()
+  const places = await line.evaluate((element) => {
+    const [before, title, after] = element.childNodes
+    if (!before || !title || !after) return []
+    title.textContent = '\u202Eabc'
+    return [before, title, after].map((node) => {
+      const range = document.createRange()
+      range.selectNodeContents(node)
+      return range.getBoundingClientRect().left
+    })
+  })
+  expect(places).toHaveLength(3)
+  expect(places).toEqual(places.toSorted((one, other) => one - other))
+})

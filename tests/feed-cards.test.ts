@@ -1,8 +1,6 @@
 import { expect, it } from 'vitest'
 import { openFeed, waitForSecond, WATCHED } from './support/watching'
 
-const CARD = '.page:not([inert]) .card-frame:not([inert])'
-
 it('pauses a preview with the keyboard, and shows where the keys go', async () => {
   const { page } = await openFeed({ phone: 'ios' })
   await waitForSecond(page, 0)
@@ -19,23 +17,4 @@ it('pauses a preview with the keyboard, and shows where the keys go', async () =
   await expect.poll(isPaused).toBe(true)
   await page.keyboard.press('Enter')
   await expect.poll(isPaused).toBe(false)
-})
-
-it('keeps a title that runs the other way from turning round the words beside it', async () => {
-  const { page } = await openFeed({ phone: 'android' })
-  await page.locator(CARD).getByRole('button', { name: '分享' }).tap()
-  const line = page.locator('.share__name')
-  await line.waitFor()
-  const places = await line.evaluate((element) => {
-    const [before, title, after] = element.childNodes
-    if (!before || !title || !after) return []
-    title.textContent = '\u202Eabc'
-    return [before, title, after].map((node) => {
-      const range = document.createRange()
-      range.selectNodeContents(node)
-      return range.getBoundingClientRect().left
-    })
-  })
-  expect(places).toHaveLength(3)
-  expect(places).toEqual(places.toSorted((one, other) => one - other))
 })

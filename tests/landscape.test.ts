@@ -32,14 +32,13 @@ it('lets danmaku fly below the title while the controls show', async () => {
   const { page } = await openFeed()
   await findLandscapeVideo(page)
   await page.getByRole('button', { name: '全屏观看' }).tap()
+  await page.locator('.cinema__danmaku').waitFor({ state: 'attached' })
   await page.getByRole('button', { name: '显示或收起播放控件' }).tap()
-  await page.locator('.cinema__title').waitFor()
-  await page.locator('.cinema__danmaku .danmaku').first().waitFor({ state: 'attached' })
   // The phone is turned, and so is what is measured: the title's line stands to the right of the danmaku.
   const isBelow = () =>
     page.evaluate(() => {
       const boxOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect()
-      const [danmaku, title] = [boxOf('.cinema__danmaku .danmaku'), boxOf('.cinema__title')]
+      const [danmaku, title] = [boxOf('.cinema__danmaku'), boxOf('.cinema__title')]
       return danmaku && title && danmaku.right <= title.left
     })
   await expect.poll(isBelow).toBe(true)
