@@ -8,6 +8,7 @@ import { readOwnWindowPage } from '@/platform/native-windows'
 import { startPageHost } from '@/platform/page-host'
 import { installPermissionAlertFallback } from '@/platform/permission-fallback-android'
 import { whenShellReady } from '@/platform/shell'
+import { removeStartPicture } from '@/platform/splash'
 import { appHooks } from '@/runtime/app-lifecycle'
 import { connectFeatures } from '@/runtime/connections'
 import { startMinorModeTracking } from '@/runtime/minor-mode-tracking'
@@ -42,6 +43,7 @@ async function start(): Promise<void> {
   if (!(await whenShellReady())) return
   const onlyPage = readOwnWindowPage()
   if (onlyPage) {
+    removeStartPicture()
     // Phones make the ad's window for every build. One without ads leaves it empty, or a second app would run unseen.
     if (__HOME_AD_PROBE__) (await import('@/runtime/window-page')).openWindowPage(onlyPage)
     return

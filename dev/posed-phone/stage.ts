@@ -34,7 +34,7 @@ export function drawStage(pose: Pose): Stage {
   root.innerHTML = `<style>${stageStyle}</style>
     <div class="${pose.system}">
       <div class="keyboard" style="height: ${pose.keyboardHeight}px">${drawKeys()}</div>
-      <div class="splash"><img src="/static/app-startup/brand-logo.png" alt=""><b>Tavlo</b></div>
+      <div class="splash"><img src="/static/app-startup/brand-logo.png" alt=""></div>
       <div class="status-bar" style="height: ${pose.statusBarHeight}px">
         <time></time><i class="camera"></i><span class="signs">${SIGNS}</span>
       </div>

@@ -7,11 +7,14 @@ export interface Box {
   height: number
 }
 
-/** The box of the first match in a component, its own root included, measured from the corner of the app's frame. */
+/**
+ * The box of the first match in a component, its own root included, measured from the corner of its page: a page that is
+ * still coming in has its elements where they will be.
+ */
 export async function measureElement(root: Element, selector: string): Promise<Box | null> {
   const element = root.matches(selector) ? root : root.querySelector(selector)
   if (!element) return null
   const { left, top, width, height } = element.getBoundingClientRect()
-  const frame = appFrame()?.getBoundingClientRect()
-  return { left: left - (frame?.left ?? 0), top: top - (frame?.top ?? 0), width, height }
+  const page = (element.closest('[data-page]') ?? appFrame())?.getBoundingClientRect()
+  return { left: left - (page?.left ?? 0), top: top - (page?.top ?? 0), width, height }
 }

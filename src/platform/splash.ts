@@ -5,3 +5,8 @@ export function closeNativeSplash(): (() => void) | undefined {
   const splash = shellModule('splash')
   return splash && (() => splash.close())
 }
+
+/** What `index.html` shows until there are pages. */
+export function removeStartPicture(): void {
+  document.getElementById('start')?.remove()
+}

@@ -3,11 +3,16 @@ import { APP_CONFIGURATION, PAGE_TABLE } from '@/lib/routes/page-table'
 import { isRootTabRoute } from '@/lib/routes/root-tabs'
 import { writeLog } from '@/platform/log'
 import { setNavigationBarColors } from '@/platform/status-bar'
-import { NO_PAGES, type OpenPages } from './open-pages'
+import { prefersReducedMotion } from '@/platform/system-info'
+import { livingPages, NO_PAGES, type OpenPages } from './open-pages'
 import { createPageAddress, readAddressEntry, WAY_OUT, type AddressEntry, type PageAddress } from './page-address'
+import { pageElement } from './page-element'
 import { createPageEvents } from './page-events'
+import { finishPageChange, startPageChange } from './page-motion'
 import { createPageNavigator } from './page-navigator'
-import type { AppHooks, PageLoader, PageRecord } from './page-types'
+import type { AppHooks, PageLoader, PageMotion, PageRecord } from './page-types'
+import { keepVideoPictures } from './still-pictures'
+import { removeStartPicture } from '../splash'
 
 const HOME_RETRY_MS = 1000
 const ENTRY_AT_LOAD = readAddressEntry(window.history)
@@ -21,7 +26,7 @@ let findPage: PageLoader = () => undefined
 let address: PageAddress | undefined
 
 export const pageEvents = createPageEvents()
-pageEvents.addHooks({ show: showTitleAndColors })
+pageEvents.addHooks({ show: showTitleAndColors, unload: keepPicture })
 
 export const pageNavigator = createPageNavigator({
   events: pageEvents,
@@ -33,7 +38,11 @@ export const pageNavigator = createPageNavigator({
 
 export const loadPageCode = async (route: string): Promise<unknown> => findPage(route)?.()
 
-async function draw(pages: OpenPages): Promise<void> {
+async function draw(pages: OpenPages, motion: PageMotion): Promise<void> {
+  const [before, after] = [drawnPages.value, pages].map(({ stack }) => stack.at(-1))
+  const isBetweenTabs = before?.isTabRoot && after?.isTabRoot
+  if (isBetweenTabs || !hasStarted.value) finishPageChange()
+  else startPageChange({ motion, isBack: livingPages(drawnPages.value).some((page) => page === after) })
   drawnPages.value = pages
   updateAddress()
   try {
@@ -55,6 +64,12 @@ function showTitleAndColors({ route }: PageRecord): void {
   if (style) setNavigationBarColors({ foreground: style.titleColor, background: style.backgroundColor })
 }
 
+/** Before the page's own listeners end its players. */
+function keepPicture(page: PageRecord): void {
+  const element = pageElement(page)
+  if (element && !prefersReducedMotion()) keepVideoPictures(element)
+}
+
 interface HostSetup {
   pages: PageLoader
   hooks: AppHooks
@@ -65,7 +80,7 @@ interface HostSetup {
 /** Tells the app that it was launched, and opens home by itself: past the interceptors, and unseen for now. */
 export function startPageHost({ pages, hooks, entryPage = APP_CONFIGURATION.entryPagePath }: HostSetup): void {
   findPage = pages
-  address = createPageAddress(window, (entry) => void followUser(entry))
+  address = createPageAddress(window, (entry, isDrawn) => void followUser(entry, isDrawn))
   void openEntryPage(entryPage)
   void hooks.launch?.()
   hooks.show?.()
@@ -76,6 +91,7 @@ export function startPageHost({ pages, hooks, entryPage = APP_CONFIGURATION.entr
 
 /** The first navigation has settled, or failed: the pages are uncovered, and the address follows them from now on. */
 export function finishHostStart(): void {
+  removeStartPicture()
   hasStarted.value = true
   updateAddress()
 }
@@ -101,19 +117,19 @@ function enterForeground(hooks: AppHooks): void {
 }
 
 /** The user has moved in the browser's history, or has edited the address. */
-async function followUser(entry: AddressEntry): Promise<void> {
+async function followUser(entry: AddressEntry, isDrawn: boolean): Promise<void> {
   const topNumber = pageNavigator.stack().at(-1)?.entryNumber ?? entry.number
-  if (entry.number < topNumber) return followUserBack(entry)
+  if (entry.number < topNumber) return followUserBack(entry, isDrawn)
   if (entry.number > topNumber) {
-    await pageNavigator.run({ kind: isRootTabRoute(entry.url) ? 'switchTab' : 'navigate', url: entry.url })
+    await pageNavigator.run({ kind: isRootTabRoute(entry.url) ? 'switchTab' : 'navigate', url: entry.url, isDrawn })
   }
   // A move that the app refused is taken back.
   updateAddress()
 }
 
-async function followUserBack(entry: AddressEntry): Promise<void> {
+async function followUserBack(entry: AddressEntry, isDrawn: boolean): Promise<void> {
   const count = pageNavigator.stack().filter((page) => page.entryNumber > entry.number).length
-  const outcome = await pageNavigator.run({ kind: 'back', count, origin: 'user' })
+  const outcome = await pageNavigator.run({ kind: 'back', count, origin: 'user', isDrawn })
   const hasNothingBelow = !outcome.ok && outcome.reason === 'failed'
   if (hasNothingBelow && entry.number === WAY_OUT) return address?.leaveApp()
   // After a reload only the history knows the pages below.

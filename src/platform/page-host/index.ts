@@ -12,5 +12,6 @@ export type {
   NavigationOutcome,
   PageHooks,
   PageLoader,
+  PageMotion,
   PageRecord,
 } from './page-types'

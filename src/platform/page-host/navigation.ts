@@ -1,12 +1,19 @@
 import { encodeQuery, parseQuery, withQuery, type QueryRecord } from '@/lib/query'
 import { loadPageCode, pageEvents, pageNavigator, updateAddress } from './host'
-import type { NavigationCall, NavigationInterceptor, NavigationOutcome, PageHooks, PageRecord } from './page-types'
+import type {
+  NavigationCall,
+  NavigationInterceptor,
+  NavigationOutcome,
+  PageHooks,
+  PageMotion,
+  PageRecord,
+} from './page-types'
 
 // Paths begin with a slash. Every call resolves once the page is ready, or tells why there is none; none rejects.
 
 /** Opens a page on top. Tab pages are refused: use `switchTab` or `relaunchPage`. */
-export function openPage(path: string, query: QueryRecord = {}): Promise<NavigationOutcome> {
-  return pageNavigator.run({ kind: 'navigate', url: withQuery(path, query) })
+export function openPage(path: string, query: QueryRecord = {}, motion?: PageMotion): Promise<NavigationOutcome> {
+  return pageNavigator.run({ kind: 'navigate', url: withQuery(path, query), motion })
 }
 
 /** Opens a page in place of the top one. */

@@ -19,9 +19,9 @@ export type PageAddress = ReturnType<typeof createPageAddress>
 
 /**
  * The browser's history and address. They follow the open pages, beginning with the first call of `follow`; what the
- * user does to them is reported.
+ * user does to them is reported, and whether the browser has drawn it as a swipe already.
  */
-export function createPageAddress(browser: Window, onUserMove: (entry: AddressEntry) => void) {
+export function createPageAddress(browser: Window, onUserMove: (entry: AddressEntry, isDrawn: boolean) => void) {
   const { history, location } = browser
   const loaded = readAddressEntry(history)
   // A link to a page arrives as a path. From then on the page stands behind the "#".
@@ -36,14 +36,14 @@ export function createPageAddress(browser: Window, onUserMove: (entry: AddressEn
   if (loaded) known.set(loaded.number, loaded.url)
   browser.addEventListener('popstate', noticeMove)
 
-  function noticeMove(): void {
+  function noticeMove(event: PopStateEvent): void {
     // An address that was edited by hand has no number yet.
     const entry = readAddressEntry(history) ?? { number: position + 1, url: location.hash.slice(1) }
     position = entry.number
     known.set(entry.number, entry.url)
     const isOwn = ownStep?.target === position
     ownStep?.end()
-    if (!isOwn && wanted.length > 0) onUserMove(entry)
+    if (!isOwn && wanted.length > 0) onUserMove(entry, event.hasUAVisualTransition === true)
   }
 
   /** Makes history and address those of the given pages, the top page last. */

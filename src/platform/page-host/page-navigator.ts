@@ -20,6 +20,7 @@ import type {
   OpenCall,
   OpenPage,
   PageLoader,
+  PageMotion,
 } from './page-types'
 
 const DONE: NavigationOutcome = { ok: true }
@@ -30,8 +31,11 @@ const CANCELLED: NavigationOutcome = { ok: false, reason: 'cancelled' }
 interface PageNavigatorParts {
   readonly events: PageEvents
   readonly findPage: PageLoader
-  /** Resolves, and never rejects, when the pages stand on the screen. A new page hears its `load` on the way. */
-  draw(pages: OpenPages): Promise<void>
+  /**
+   * Resolves, and never rejects, when the pages are drawn; their motion goes on after that. A new page hears its `load`
+   * on the way.
+   */
+  draw(pages: OpenPages, motion: PageMotion): Promise<void>
   /** The history entry of a page that is opened with nothing below it. */
   rootEntryNumber(): number
 }
@@ -91,17 +95,17 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
     if (!component) return FAILED
     const page = keptTab(call) ?? createPage(call, component)
     page.entryNumber = entryNumber ?? nextEntryNumber(call)
-    await change(withOpened(pages, call.kind, page))
+    await change(withOpened(pages, call.kind, page), call.kind === 'navigate' && !call.isDrawn ? page.motion : 'none')
     return DONE
   }
 
-  async function back({ count, origin }: BackCall): Promise<NavigationOutcome> {
+  async function back({ count, origin, isDrawn }: BackCall): Promise<NavigationOutcome> {
     if (origin === 'user') giveUpLoading()
     return inTurn(async () => {
       const top = pages.stack.at(-1)
       if (top && events.wantsToStay(top, origin)) return INTERCEPTED
       if (pages.stack.length < 2) return FAILED
-      await change(withoutTop(pages, count))
+      await change(withoutTop(pages, count), isDrawn || !top ? 'none' : top.motion)
       return DONE
     })
   }
@@ -132,7 +136,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
     return livingPages(pages).find((page) => page.isTabRoot && page.route === routePathOf(url))
   }
 
-  function createPage({ kind, url }: OpenCall, component: OpenPage['component']): OpenPage {
+  function createPage({ kind, url, motion }: OpenCall, component: OpenPage['component']): OpenPage {
     const route = routePathOf(url)
     const query = (kind !== 'switchTab' && /\?(.*)/.exec(url)?.[1]) || ''
     lastId += 1
@@ -143,6 +147,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
       options: parseQuery(query),
       isTabRoot: isRootTabRoute(route),
       component,
+      motion,
       entryNumber: 0,
     }
   }
@@ -154,11 +159,11 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
   }
 
   /** The only place where pages come and go: all they are told follows from the difference. */
-  async function change(next: OpenPages): Promise<void> {
+  async function change(next: OpenPages, motion: PageMotion = 'usual'): Promise<void> {
     const before = pages
     pages = next
     for (const { name, page } of leavingEvents(before, next)) events.emit(name, page)
-    await draw(next)
+    await draw(next, motion)
     for (const { name, page } of arrivingEvents(before, next)) events.emit(name, page)
   }
 

@@ -12,12 +12,20 @@ export interface PageRecord {
   readonly options: Readonly<Record<string, string>>
 }
 
+/**
+ * How a page comes in; when it is left, it goes out the same way. "usual" is what people know from their phone,
+ * "slide-in-right" comes in from the right edge on every phone.
+ */
+export type PageMotion = 'usual' | 'slide-in-right' | 'none'
+
 /** What the host itself knows about a page. */
 export interface OpenPage extends PageRecord {
   fullPath: string
   options: Readonly<Record<string, string>>
   readonly isTabRoot: boolean
   readonly component: Component
+  /** "usual" when nothing is said. */
+  readonly motion?: PageMotion
   /** The browser's history entry that shows this page. */
   entryNumber: number
 }
@@ -31,8 +39,21 @@ export type PageLoader = (route: string) => (() => Promise<{ default: Component 
  */
 export type NavigationOutcome = { ok: true } | { ok: false; reason: 'failed' | 'intercepted' | 'cancelled' }
 
-export type OpenCall = { readonly kind: 'navigate' | 'redirect' | 'relaunch' | 'switchTab'; readonly url: string }
-export type BackCall = { readonly kind: 'back'; readonly count: number; readonly origin: BackOrigin }
+// `isDrawn`: the phone has drawn the change itself, following a finger that swiped from the edge.
+
+export interface OpenCall {
+  readonly kind: 'navigate' | 'redirect' | 'relaunch' | 'switchTab'
+  readonly url: string
+  /** Only a page that opens on top of another one moves. */
+  readonly motion?: PageMotion
+  readonly isDrawn?: boolean
+}
+export interface BackCall {
+  readonly kind: 'back'
+  readonly count: number
+  readonly origin: BackOrigin
+  readonly isDrawn?: boolean
+}
 export type NavigationCall = OpenCall | BackCall
 
 /** Who asked to go back: the person (button, gesture, browser) or the app's own code. */

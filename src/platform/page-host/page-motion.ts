@@ -1,0 +1,136 @@
+import { shallowRef, type TransitionHooks } from 'vue'
+import { holdNavigationBarColors } from '@/platform/status-bar'
+import { detectAppPlatform, prefersReducedMotion, readSystemInfo } from '@/platform/system-info'
+import type { PageMotion } from './page-types'
+
+interface Travel {
+  readonly durationMs: number
+  readonly easing: string
+  /** When the page that comes in has covered most of the status bar, whose signs take their new colour then. */
+  readonly barTurnsMs: number
+  /** The way of the page above, from its coming in; and what the page below does meanwhile. */
+  readonly above: Keyframe[]
+  readonly below: Keyframe[]
+}
+
+const FROM_RIGHT: Keyframe[] = [{ transform: 'translateX(100%)' }, { transform: 'none' }]
+const EASE_OUT = 'cubic-bezier(0.22, 0.8, 0.3, 1)'
+
+// Only what the compositor moves by itself: a page that is busy with its first data can't make it stutter. No scaling,
+// so that elements keep their size for whoever measures them.
+const TRAVELS = {
+  slide: {
+    durationMs: 350,
+    easing: 'cubic-bezier(0.32, 0.72, 0, 1)',
+    barTurnsMs: 90,
+    above: FROM_RIGHT,
+    below: [
+      { transform: 'none', opacity: 1 },
+      { transform: 'translateX(-30%)', opacity: 0.85 },
+    ],
+  },
+  rise: {
+    durationMs: 260,
+    easing: EASE_OUT,
+    barTurnsMs: 60,
+    above: [
+      { transform: 'translateX(18%)', opacity: 0 },
+      { transform: 'none', opacity: 1 },
+    ],
+    below: [],
+  },
+  'slide-in-right': { durationMs: 250, easing: EASE_OUT, barTurnsMs: 60, above: FROM_RIGHT, below: [] },
+} satisfies Record<string, Travel>
+
+/** The second tap of a double tap comes within this time. It was meant for the page before. */
+const DOUBLE_TAP_MS = 300
+/** Browsers stop the clock of animations in windows that nobody sees. */
+const PATIENCE_MS = 1000
+
+interface PageChange {
+  readonly travel: Travel | undefined
+  readonly isBack: boolean
+  arriving?: HTMLElement
+  readonly leaving: Array<{ element: HTMLElement; remove(): void }>
+  readonly animations: Animation[]
+  releaseBar?: () => void
+}
+
+let current: PageChange | undefined
+
+/** While pages change, none of them takes a touch. */
+export const isChangingPages = shallowRef(false)
+
+/** Called right before other pages are drawn. What was still moving is where it belongs at once. */
+export function startPageChange({ motion, isBack }: { motion: PageMotion; isBack: boolean }): void {
+  finishPageChange()
+  const change: PageChange = { travel: travelOf(motion), isBack, leaving: [], animations: [] }
+  current = change
+  isChangingPages.value = true
+  if (change.travel) change.releaseBar = holdNavigationBarColors()
+  // After the new page has heard that it is ready, so that it measures itself in its place, and before it is seen.
+  requestAnimationFrame(() => void move(change))
+}
+
+export function finishPageChange(): void {
+  const change = current
+  if (!change) return
+  current = undefined
+  isChangingPages.value = false
+  for (const { remove } of change.leaving) remove()
+  for (const animation of change.animations) animation.cancel()
+  change.releaseBar?.()
+}
+
+/**
+ * How Vue tells that the root of a page comes or goes. A closed page has ended when it is told here: only its picture
+ * stays until `remove` is called.
+ */
+export const pageMotionHooks: TransitionHooks<HTMLElement> = {
+  mode: undefined,
+  persisted: false,
+  beforeEnter(element) {
+    if (current) current.arriving = element
+  },
+  enter: () => undefined,
+  leave(element, remove) {
+    if (!current?.travel) return remove()
+    // Vue no longer looks after a page that it has closed.
+    for (const page of element.children) (page as HTMLElement).inert = true
+    // A page that is only covered pauses what it plays when it hears that it is hidden.
+    if (current.isBack) for (const media of element.querySelectorAll<HTMLMediaElement>('video, audio')) media.pause()
+    current.leaving.push({ element, remove })
+  },
+  clone: () => pageMotionHooks,
+}
+
+function travelOf(motion: PageMotion): Travel | undefined {
+  if (motion === 'none' || prefersReducedMotion()) return undefined
+  if (motion === 'slide-in-right') return TRAVELS[motion]
+  const platform = detectAppPlatform(readSystemInfo())
+  return platform === 'ios' || platform === 'harmonyos' ? TRAVELS.slide : TRAVELS.rise
+}
+
+async function move(change: PageChange): Promise<void> {
+  if (change !== current) return
+  await Promise.all([
+    pause(DOUBLE_TAP_MS),
+    change.travel && Promise.race([travel(change, change.travel), pause(PATIENCE_MS)]),
+  ])
+  if (change === current) finishPageChange()
+}
+
+async function travel(change: PageChange, { durationMs, easing, barTurnsMs, above, below }: Travel): Promise<void> {
+  const leaving = change.leaving.map(({ element }) => element)
+  const arriving = change.arriving ? [change.arriving] : []
+  const [upper, lower] = change.isBack ? [leaving, arriving] : [arriving, leaving]
+  const start = (frames: Keyframe[]) => (element: HTMLElement) =>
+    element.animate(change.isBack ? frames.toReversed() : frames, { duration: durationMs, easing, fill: 'both' })
+  change.animations.push(...upper.map(start(above)), ...lower.map(start(below)))
+  await Promise.all(change.animations.map((animation) => animation.ready)).catch(() => undefined)
+  setTimeout(() => change.releaseBar?.(), barTurnsMs)
+  // Another change of pages cancels them.
+  await Promise.all(change.animations.map((animation) => animation.finished)).catch(() => undefined)
+}
+
+const pause = (durationMs: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, durationMs))
