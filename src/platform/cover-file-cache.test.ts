@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { COVER_KEY_PREFIX, createCoverFileCache } from './cover-file-cache'
 
 const URL = 'https://media.example/cover.jpg'
@@ -60,4 +60,18 @@ it('takes files and records away when it is cleared', async () => {
   expect(await cache.listBytes()).toBe(20)
   await cache.clearAll()
   expect([files.size, localStorage.length]).toEqual([0, 0])
+})
+
+it('gives a download up after a minute, and frees its connection', async () => {
+  vi.useFakeTimers()
+  let isEnded = false
+  const cache = createCoverFileCache({
+    downloadFile: (_url, signal) => new Promise(() => signal.addEventListener('abort', () => (isEnded = true))),
+  })
+  const source = cache.resolveSrc('m1', URL)
+  await vi.advanceTimersByTimeAsync(59_000)
+  expect(isEnded).toBe(false)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([await source, isEnded]).toEqual([URL, true])
+  vi.useRealTimers()
 })

@@ -1,9 +1,13 @@
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
+import { settleWithin } from '@/lib/settle-within'
 import { shellModule, type FileModule } from './shell'
 import { createStorageKeyLister, type StorageKeyLister } from './storage'
 
 export const COVER_KEY_PREFIX = 'lumo.media.cover.'
+
+/** The cover is then loaded from its address. A connection that has stalled is free again for others. */
+const DOWNLOAD_LIMIT_MS = 60_000
 
 /** Cover pictures, downloaded once and kept as files. No operation throws or rejects. */
 export interface CoverFileCache {
@@ -24,7 +28,7 @@ export interface DownloadedFile {
 
 export interface CoverFileCacheOptions {
   adapter?: StorageKeyLister
-  downloadFile?: (url: string) => Promise<DownloadedFile>
+  downloadFile?: (url: string, signal: AbortSignal) => Promise<DownloadedFile>
   fileExists?: (path: string) => Promise<boolean>
   fileBytes?: (path: string) => Promise<number>
   removeFile?: (path: string) => Promise<void>
@@ -51,7 +55,12 @@ export function createCoverFileCache(options: CoverFileCacheOptions = {}): Cover
   }
 
   async function download(mediaId: string, url: string): Promise<string> {
-    const { path, bytes } = await downloadFile(url)
+    const ending = new AbortController()
+    const downloaded = downloadFile(url, ending.signal)
+    const { path, bytes } = await settleWithin(downloaded, DOWNLOAD_LIMIT_MS, () => {
+      ending.abort()
+      return new Error('cover_download_timeout')
+    })
     if (!path.trim()) throw new Error('cover_download_path_missing')
     const record: CoverRecord = { mediaId, path, fetchedAt: now(), bytes: usableBytes(bytes) }
     await adapter.write(COVER_KEY_PREFIX + mediaId, record).catch(() => undefined)
@@ -124,8 +133,10 @@ function files(): FileModule {
   return module
 }
 
-async function downloadCoverFile(url: string): Promise<DownloadedFile> {
-  const { status, temporaryPath } = await files().download(url)
+async function downloadCoverFile(url: string, signal: AbortSignal): Promise<DownloadedFile> {
+  const { status, temporaryPath } = await files().download(url, signal)
+  // A file that comes too late stays temporary.
+  signal.throwIfAborted()
   if (status !== 200 || !temporaryPath) throw new Error('cover_download_failed')
   try {
     const path = await files().keep(temporaryPath)

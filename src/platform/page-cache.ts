@@ -1,8 +1,6 @@
 import { readBuildSetting } from '@/lib/build-settings'
-import { isObjectRecord } from '@/lib/object-record'
+import { isCachedPage, isPageCacheKey, isTimeToLive, PAGE_CACHE_PREFIX, type CachedPage } from './cached-pages'
 import { createStorageKeyLister, type StorageKeyLister } from './storage'
-
-export const PAGE_CACHE_PREFIX = 'lumo.cache.'
 
 export const PAGE_CACHE_DOMAIN_FEED = 'feed'
 export const PAGE_CACHE_DOMAIN_SUPPORT_FAQS = 'support.faqs'
@@ -19,13 +17,6 @@ export const PAGE_CACHE_DOMAIN_CREATE_ASSETS_VIEW = 'create.assetsView'
 
 export const PAGE_CACHE_TTL_MS = 300_000
 export const PAGE_CACHE_LONG_TTL_MS = 604_800_000
-
-/** Voice recordings of the premiere ceremony. They share the prefix, but losing one would lose a user's work. */
-const FOREIGN_PREFIXES = ['draft', 'submitted', 'retired'].map((kind) => `lumo.cache.premiere-ceremony.${kind}.`)
-
-export function isPageCacheKey(key: string, prefix = PAGE_CACHE_PREFIX): boolean {
-  return key.startsWith(prefix) && !FOREIGN_PREFIXES.some((foreign) => key.startsWith(foreign))
-}
 
 /** Snapshots of server data that let a page show its last content at once. No operation throws or rejects. */
 export interface PageCache {
@@ -59,7 +50,7 @@ export function createPageCache(options: PageCacheOptions = {}): PageCache {
   return {
     async write(domain, key, version, data, ttlMs) {
       if (!enabled() || !isTimeToLive(ttlMs)) return false
-      const entry = { v: version, t: now(), ttl: ttlMs, data }
+      const entry: CachedPage = { v: version, t: now(), ttl: ttlMs, data }
       return adapter.write(keyOf(domain, key, version), entry).then(
         () => true,
         () => false,
@@ -68,7 +59,7 @@ export function createPageCache(options: PageCacheOptions = {}): PageCache {
     async read(domain, key, version) {
       if (!enabled()) return null
       const entry = await adapter.read(keyOf(domain, key, version)).catch(() => null)
-      if (!isEntry(entry) || entry.v !== version) return null
+      if (!isCachedPage(entry) || entry.v !== version) return null
       const ageMs = now() - entry.t
       // The clock was set back. It may be set right again, so the entry stays.
       if (ageMs < 0) return null
@@ -82,21 +73,6 @@ export function createPageCache(options: PageCacheOptions = {}): PageCache {
     removeDomain: (domain) => removeAll(`${prefix}${domain}.`),
     clearAll: () => removeAll(prefix),
   }
-}
-
-interface PageCacheEntry {
-  v: number
-  t: number
-  ttl: number
-  data: unknown
-}
-
-function isEntry(value: unknown): value is PageCacheEntry {
-  return isObjectRecord(value) && Number.isFinite(value.t) && isTimeToLive(value.ttl)
-}
-
-function isTimeToLive(value: unknown): boolean {
-  return typeof value === 'number' && Number.isFinite(value) && value > 0
 }
 
 let pageCache: PageCache | undefined

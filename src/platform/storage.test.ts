@@ -25,3 +25,44 @@ it('tells a missing key from a storage that fails', async () => {
   expect(await createStorageKeyLister(storage).read('nothing')).toBeNull()
   await expect(createStorageKeyLister(blocked).read('nothing')).rejects.toThrow('switched off')
 })
+
+/** A storage with room for so many letters. */
+function createSmallStorage(room: number): Storage {
+  const entries = new Map<string, string>()
+  return {
+    get length() {
+      return entries.size
+    },
+    key: (index) => [...entries.keys()][index] ?? null,
+    getItem: (key) => entries.get(key) ?? null,
+    setItem(key, text) {
+      const others = [...entries].filter(([other]) => other !== key)
+      const used = others.reduce((sum, [, stored]) => sum + stored.length, 0)
+      if (used + text.length > room) throw new DOMException('full', 'QuotaExceededError')
+      entries.set(key, text)
+    },
+    removeItem: (key) => void entries.delete(key),
+    clear: () => entries.clear(),
+  }
+}
+
+it('keeps what a user made in place of cached pages: first the expired ones, then the oldest', () => {
+  const small = createKeyValueStorage(() => shelf)
+  const shelf = createSmallStorage(400)
+  const now = Date.now()
+  const cache = (name: string, ageMs: number, ttl: number) =>
+    small.set(`lumo.cache.${name}`, { v: 1, t: now - ageMs, ttl, data: 'x'.repeat(40) })
+  small.set('lumo.cache.premiere-ceremony.draft.p1', 'recording')
+  cache('new', 10, 100_000)
+  cache('old', 5000, 100_000)
+  cache('expired', 100, 50)
+  small.set('draft', 'd'.repeat(170))
+  expect(small.keys()).toEqual(['lumo.cache.premiere-ceremony.draft.p1', 'lumo.cache.new', 'lumo.cache.old', 'draft'])
+  small.set('draft', 'd'.repeat(250))
+  expect(small.keys()).toEqual(['lumo.cache.premiere-ceremony.draft.p1', 'lumo.cache.new', 'draft'])
+  expect(() => small.set('draft', 'd'.repeat(500))).toThrow('full')
+  expect([small.get('draft'), small.keys()]).toEqual([
+    'd'.repeat(250),
+    ['lumo.cache.premiere-ceremony.draft.p1', 'draft'],
+  ])
+})

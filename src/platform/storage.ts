@@ -1,14 +1,37 @@
+import { sparableKeys } from './cached-pages'
+
 /** Texts, numbers and records come back as what they were stored as. Every call may throw: full, or switched off. */
 export interface KeyValueStorage {
   /** A copy of the stored value; nothing when the key is missing. */
   get<T = unknown>(key: string): T | undefined
-  /** Keeps the old value when it throws. */
+  /** Takes the place of cached pages when there is no other. Keeps the old value when it throws. */
   set(key: string, value: unknown): void
   remove(key: string): void
   keys(): string[]
 }
 
 export function createKeyValueStorage(findStorage: () => Storage): KeyValueStorage {
+  const read = (key: string): unknown => parseStored(findStorage().getItem(key) ?? '')
+
+  function keys(): string[] {
+    const storage = findStorage()
+    return Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '').filter(Boolean)
+  }
+
+  function writeInPlaceOfCachedPages(key: string, text: string, refusal: unknown): void {
+    if (!isForLackOfRoom(refusal)) throw refusal
+    for (const spared of sparableKeys(keys(), read, Date.now())) {
+      if (spared === key) continue
+      findStorage().removeItem(spared)
+      try {
+        return findStorage().setItem(key, text)
+      } catch {
+        // Not enough yet.
+      }
+    }
+    throw refusal
+  }
+
   return {
     get<T>(key: string) {
       const text = findStorage().getItem(key)
@@ -16,16 +39,20 @@ export function createKeyValueStorage(findStorage: () => Storage): KeyValueStora
     },
     set(key, value) {
       const text: string | undefined = JSON.stringify(value)
-      if (text === undefined) findStorage().removeItem(key)
-      else findStorage().setItem(key, text)
+      if (text === undefined) return findStorage().removeItem(key)
+      try {
+        findStorage().setItem(key, text)
+      } catch (error) {
+        writeInPlaceOfCachedPages(key, text, error)
+      }
     },
     remove: (key) => findStorage().removeItem(key),
-    keys() {
-      const storage = findStorage()
-      return Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '').filter(Boolean)
-    },
+    keys,
   }
 }
+
+/** Browsers name it differently. */
+const isForLackOfRoom = (error: unknown): boolean => error instanceof Error && /quota/i.test(error.name)
 
 /** What somebody else wrote may be plain text. */
 function parseStored(text: string): unknown {

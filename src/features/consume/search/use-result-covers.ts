@@ -13,14 +13,17 @@ export function useResultCovers(cards: () => readonly PublicContentCard[]) {
     async (listed) => {
       runs += 1
       const own = runs
-      const found = await Promise.all(
+      const ids = new Set(listed.map(({ releaseId }) => releaseId))
+      covers.value = Object.fromEntries(Object.entries(covers.value).filter(([id]) => ids.has(id)))
+      // Each appears when it is there: one that stalls doesn't hold back the others.
+      await Promise.all(
         listed.map(async ({ releaseId, coverMediaId, coverUrl }) => {
           const url = coverUrl?.trim() ?? ''
-          const cached = await resolveCachedCoverSrc(coverMediaId, coverUrl).catch(() => null)
-          return [releaseId, cached || (isAbsoluteHttpUrl(url) ? url : '')] as const
+          const cached = await resolveCachedCoverSrc(coverMediaId, coverUrl)
+          const src = cached || (isAbsoluteHttpUrl(url) ? url : '')
+          if (own === runs) covers.value = { ...covers.value, [releaseId]: src }
         }),
       )
-      if (own === runs) covers.value = Object.fromEntries(found)
     },
     { immediate: true },
   )
