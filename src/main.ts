@@ -16,6 +16,7 @@ import { installAiConsentGate, installBackGate, installMinorModeGate } from '@/r
 import { pageLoader } from '@/runtime/page-components'
 import { installSharedPageHooks } from '@/runtime/page-hooks'
 import { createRuntimeErrorHandler } from '@/runtime/runtime-error-handler'
+import { installSignInGate } from '@/runtime/sign-in-gate'
 import '@/styles/base.css'
 
 /** Everything that must stand before the first page opens, in this order. */
@@ -27,6 +28,7 @@ export function createApp(): { app: VueApp } {
   installBackGate()
   installAiConsentGate()
   installMinorModeGate()
+  installSignInGate()
   startMinorModeTracking()
   installSharedPageHooks()
   app.config.errorHandler = createRuntimeErrorHandler({

@@ -49,6 +49,21 @@ it('signs a new user in on a small phone with its keyboard open, and leads on to
   await expect.poll(() => page.url()).toContain(`#${ABOUT}`)
 })
 
+it('takes the code of the last message from whoever stepped back to look for it', async () => {
+  const app = await openLogin()
+  const { page, service } = app
+  await askForCode(app)
+  await page.getByText('秒后可重发').waitFor()
+  await page.getByRole('button', { name: '返回', exact: true }).tap()
+  await expect.poll(() => page.url()).not.toContain('/auth/login')
+  await page.evaluate((hash) => (location.hash = hash), loginFor(ABOUT))
+  await expect.poll(() => phoneField(page).inputValue()).toBe(PHONE)
+  await codeField(page).fill(`【Tavlo】验证码 ${await service.readSmsCode(PHONE)}，5 分钟内有效。`)
+  await page.getByRole('checkbox').tap()
+  await submitButton(page).tap()
+  await expect.poll(() => page.url()).toContain(`#${ABOUT}`)
+})
+
 it('says at the field what went wrong, and keeps what was typed', async () => {
   const app = await openLogin()
   const { page, service } = app

@@ -1,4 +1,3 @@
-import { restoreConsumerSessionState } from '@/api/consumer-auth'
 import { accountConnections } from '@/features/account/account-connections'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { getStartupSeenStore, shouldShowStartup } from '@/features/account/startup-seen'
@@ -15,6 +14,7 @@ import { createNativeLinkQueue } from './app-bootstrap/native-link-queue'
 import { navigateFirst, rememberNextDayOwner } from './app-bootstrap/navigate-first'
 import { resolveLink } from './app-bootstrap/resolve-link'
 import { neighbours } from './neighbours'
+import { sessionRecovery } from './session-recovery'
 
 /** Decides which page the user sees first and opens it. Links that arrive later run the same sequence. */
 export function createBootstrapContext(): BootstrapContext {
@@ -48,7 +48,7 @@ function runtimeHost() {
 
 async function restoreSession(allowClickReport: (isAllowed: boolean) => void): Promise<SessionRestoreOutcome> {
   try {
-    const { state } = await restoreConsumerSessionState()
+    const { state } = await sessionRecovery.restore()
     allowClickReport(state !== 'authenticated' && state !== 'closure_pending')
     if (state === 'authenticated') await welcomeBack()
     return { hasSession: state === 'authenticated', recoveryState: state }
@@ -59,7 +59,7 @@ async function restoreSession(allowClickReport: (isAllowed: boolean) => void): P
 }
 
 /** Nobody waits for what the first page doesn't need. */
-async function welcomeBack(): Promise<void> {
+export async function welcomeBack(): Promise<void> {
   void neighbours.referrals?.finish()
   restoreLoginIdentity()
   if (accountConnections.aiConsent?.isReady() ?? true) await rememberNextDayOwner()

@@ -7,11 +7,12 @@ import { setUnrefTimeout } from '@/platform/clock'
 import { hideNativeTabBar } from '@/platform/native-tab-bar'
 import { finishHostStart, type AppHooks } from '@/platform/page-host'
 import { setPermissionForeground } from '@/platform/permissions'
-import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue } from './app-bootstrap'
+import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue, welcomeBack } from './app-bootstrap'
 import { getSplashCloser } from './app-bootstrap/splash-closer'
 import { runLaunchOverride } from './launch-override'
 import { neighbours } from './neighbours'
 import { pausePromoUploads, restorePromoUploads } from './promo-upload-lifecycle'
+import { sessionRecovery } from './session-recovery'
 import { watchSessionInvalidation } from './session-invalidation'
 
 const BADGE_INTERVAL_MS = 30_000
@@ -30,6 +31,7 @@ export const appHooks: AppHooks = {
     hideNativeTabBar()
     watchSessionInvalidation()
     listenNativeNewIntent()
+    sessionRecovery.start(resumeForUser)
     if (runLaunchOverride()) return finishHostStart()
     await openFirstPage()
     startBackgroundWork()
@@ -44,6 +46,7 @@ export const appHooks: AppHooks = {
     void startVoiceOutbox()
     emitAppVisibility('visible')
     hideNativeTabBar()
+    void sessionRecovery.retry()
     if (!isSignedIn()) return
     neighbours.settlePendingApplePurchases?.()
     void restorePromoUploads()
@@ -71,6 +74,15 @@ async function openFirstPage(): Promise<void> {
     gate.finish()
     finishHostStart()
   }
+}
+
+/** The start had to go on without knowing who is signed in; what it left out is done now. */
+function resumeForUser(): void {
+  void welcomeBack()
+  neighbours.checkLegalConsent?.()
+  void startVoiceOutbox()
+  neighbours.settlePendingApplePurchases?.()
+  void restorePromoUploads()
 }
 
 function startBackgroundWork(): void {

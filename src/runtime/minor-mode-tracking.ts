@@ -1,6 +1,7 @@
 import { getConsumerSession } from '@/api/consumer-auth'
-import { readMinorModeMarker } from '@/features/minor-mode/minor-mode-state'
+import { minorModeBlock, readMinorModeMarker } from '@/features/minor-mode/minor-mode-state'
 import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
+import { onNetworkChange } from '@/platform/network'
 
 let hasStarted = false
 
@@ -11,4 +12,8 @@ export function startMinorModeTracking(): void {
   readMinorModeMarker()
   getConsumerSession().subscribe(() => void refreshMinorModeStatus())
   void refreshMinorModeStatus()
+  // Whoever waits in front of a locked page for the connection isn't left to press a button.
+  onNetworkChange(({ isConnected }) => {
+    if (isConnected && minorModeBlock.value === 'verify') void refreshMinorModeStatus()
+  })
 }

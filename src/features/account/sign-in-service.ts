@@ -7,6 +7,7 @@ import { runReferralAwareSignIn } from './referral-sign-in'
 import { captureSignInService } from './sign-in-attempt'
 import { commitAuthSession } from './sign-in-commit'
 import { mapAuthFailure, type SignInContext } from './sign-in-failures'
+import { forgetSentSmsCode } from './sms-challenge'
 import { normalizePhone } from './sms-cooldowns'
 
 export const CONSUMER_PROTOCOL_VERSION = 'm1.consumer.v1'
@@ -28,7 +29,7 @@ interface CodeSignIn {
 export async function loginWithCode(signIn: CodeSignIn): Promise<AccountResult<{ session: SessionLease }>> {
   const failure = checkPhone(signIn.phone) ?? checkCode(signIn.code)
   if (failure) return failure
-  return settle('code', () =>
+  const result = await settle('code', () =>
     runReferralAwareSignIn(signIn.phone, (handle, referralToken) =>
       requestSession(handle, '/api/v1/auth/login/code', true, {
         phoneE164: phoneE164Of(signIn.phone),
@@ -40,6 +41,8 @@ export async function loginWithCode(signIn: CodeSignIn): Promise<AccountResult<{
       }),
     ),
   )
+  if (result.ok) forgetSentSmsCode()
+  return result
 }
 
 export async function loginWithPassword(signIn: {

@@ -15,6 +15,24 @@ export type SmsPurpose = 'login' | 'reset' | 'phone_change' | (string & {})
 
 const cooldowns = createSmsCooldowns()
 
+interface SentSmsCode {
+  phone: string
+  purpose: SmsPurpose
+  challengeId: string
+}
+
+let lastSent: SentSmsCode | undefined
+
+/** The message that is on its way or has just come. As long as no other can be asked for, its code must do. */
+export function readSentSmsCode(purpose: SmsPurpose): SentSmsCode | undefined {
+  return lastSent?.purpose === purpose && getSmsCooldownRemaining(lastSent.phone) > 0 ? lastSent : undefined
+}
+
+/** The code has served. */
+export function forgetSentSmsCode(): void {
+  lastSent = undefined
+}
+
 /** Seconds until the service sends this phone another code. */
 export function getSmsCooldownRemaining(phone: string): number {
   return cooldowns.remainingSeconds(phone)
@@ -27,6 +45,7 @@ export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<A
     const handle = purpose === 'phone_change' ? consumerLaneClients.capture() : await captureSignInService(phone)
     const data = decode(smsChallengeSchema, await requestChallenge(handle, phone, purpose))
     cooldowns.start(phone, Date.now(), data.cooldownSeconds)
+    lastSent = { phone, purpose, challengeId: data.challengeId }
     return { ok: true, data }
   } catch (error) {
     return mapSmsChallengeFailure(error)

@@ -87,6 +87,13 @@ describe('the pages that may open', () => {
     expect(isRouteAllowedInMinorMode(DRAMA)).toBe(true)
   })
 
+  it('are all open to an adult whose answer lacks the numbers that only children need', async () => {
+    signInAs('ana')
+    status = { enabled: false } as MinorModeReply
+    await refreshMinorModeStatus()
+    expect([isRouteAllowedInMinorMode(DRAMA), minorModeBlock.value]).toEqual([true, undefined])
+  })
+
   it('are few in minor mode, where a drama leads to the player', async () => {
     status = on
     signInAs('ana')

@@ -28,11 +28,34 @@ interface Observation {
 
 const { state } = minorMode
 
+const polls = new Set<() => void>()
+let timer: ReturnType<typeof setInterval> | undefined
+
+/** The feed lives on under the player. One beat serves both, or everything would be reported twice as often. */
+function joinBeat(poll: () => void): () => void {
+  polls.add(poll)
+  timer ??= setInterval(beat, BEAT_MS)
+  return () => {
+    polls.delete(poll)
+    if (polls.size > 0) return
+    clearInterval(timer)
+    timer = undefined
+  }
+}
+
+function beat(): void {
+  if (!isAppVisible()) return
+  for (const poll of polls) poll()
+  if (!state.status?.enabled) return
+  const oldest = state.pendingSpans[0]
+  if (oldest && serverNowMs() - oldest.to >= LATE_SPAN_MS) state.hasFailed = true
+  void flushMinorViewing()
+}
+
 /** Counts what really plays, in server time. Called in a page's setup; everything ends with the page. */
 export function startMinorModeHeartbeat(shouldPoll: () => boolean = () => true) {
   let last: Observation | undefined
   let lastEpoch = state.epoch
-  let isVisible = isAppVisible()
   let isPlaying = false
   let lastPollMs = -Infinity
 
@@ -40,7 +63,7 @@ export function startMinorModeHeartbeat(shouldPoll: () => boolean = () => true) 
     isPlaying = isCounting && player.state === 'playing'
     const isNewEpoch = state.epoch !== lastEpoch
     lastEpoch = state.epoch
-    const counts = isPlaying && isVisible && player.firstFrameObserved && !player.isSeeking
+    const counts = isPlaying && isAppVisible() && player.firstFrameObserved && !player.isSeeking
     if (isNewEpoch || !counts || !state.status?.enabled || minorModeBlock.value) last = undefined
     if (!counts || !state.status?.enabled || minorModeBlock.value) return
 
@@ -55,15 +78,6 @@ export function startMinorModeHeartbeat(shouldPoll: () => boolean = () => true) 
     last = now
   }
 
-  function beat(): void {
-    if (!isVisible) return
-    poll()
-    if (!state.status?.enabled) return
-    const oldest = state.pendingSpans[0]
-    if (oldest && serverNowMs() - oldest.to >= LATE_SPAN_MS) state.hasFailed = true
-    void flushMinorViewing()
-  }
-
   /** The guardian may have switched the mode on, or started a new round, on another device. */
   function poll(): void {
     const isAtLimit = minorModeBlock.value === 'round_limit'
@@ -76,15 +90,14 @@ export function startMinorModeHeartbeat(shouldPoll: () => boolean = () => true) 
   }
 
   const stopVisibility = onAppVisibility((visibility) => {
-    isVisible = visibility === 'visible'
     last = undefined
-    if (isVisible && minorModeEnabled.value) void refreshMinorModeStatus()
+    if (visibility === 'visible' && minorModeEnabled.value) void refreshMinorModeStatus()
     else void flushMinorViewing()
   })
-  const timer = setInterval(beat, BEAT_MS)
+  const stopBeating = joinBeat(poll)
   onScopeDispose(() => {
     stopVisibility()
-    clearInterval(timer)
+    stopBeating()
     void flushMinorViewing()
   })
 

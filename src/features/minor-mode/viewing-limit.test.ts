@@ -74,6 +74,19 @@ it('stops an hour of watching after half an hour, also when the app is started a
   expect(minorModeBlock.value).toBe('round_limit')
 })
 
+it('reports what the player shows once a second, also while the feed lives on below it', async () => {
+  const pages = [effectScope(), effectScope()]
+  const [, player] = pages.map((page) => page.run(() => startMinorModeHeartbeat()))
+  calls = []
+  for (let time = 0; time < 10_000; time += 250) {
+    const playing = { state: 'playing', firstFrameObserved: true, isSeeking: false, positionSeconds: time / 1000 }
+    player?.observe(playing, 'episode:1', true)
+    await vi.advanceTimersByTimeAsync(250)
+  }
+  expect(calls.filter((call) => call === 'POST /viewing').length).toBeLessThanOrEqual(10)
+  pages.forEach((page) => page.stop())
+})
+
 it("opens again with the guardian's PIN, and with nothing else", async () => {
   await watch(60)
   await expect(manageMinorMode({ action: 'continue', pin: '0000' })).rejects.toThrow('监护密码不正确')

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import { decode } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
+import { tellPersonBlocked } from './blocked-people'
 import { safetyConnections } from './safety-connections'
 
 export interface BlockTarget {
@@ -21,6 +22,8 @@ export async function blockUser(target: BlockTarget, loadClient = loadConsumerAp
   const client = await loadClient()
   const reply = decode(blockedSchema, (await client.request(path, { method: 'PUT' })).data)
   if (!isAuthor && reply.userId !== target.userId) throw new Error('block_not_confirmed')
+  const commentId = target.source === 'comment' ? target.targetId.split('/')[1] : undefined
+  tellPersonBlocked({ userId: reply.userId || target.userId, commentId })
   await safetyConnections.refreshAfterBlock?.()
 }
 

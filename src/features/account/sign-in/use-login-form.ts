@@ -1,5 +1,7 @@
 import { reactive } from 'vue'
 import { aiConsentAcceptance } from '../ai-consent/ai-consent-acceptance'
+import type { SmsChallengeIssue } from '../sign-in-decode'
+import { readSentSmsCode } from '../sms-challenge'
 import { authErrorToField, scrollToAuthField, type AuthFailure } from './auth-form'
 import { smsCooldownRemainingFor, useSmsCountdown } from './sms-countdown'
 
@@ -10,6 +12,8 @@ export function useLoginForm(isIos: boolean) {
   const form = reactive({
     phone: '',
     code: '',
+    /** Of the message whose code is typed here. */
+    challengeId: undefined as string | undefined,
     error: '',
     errorField: '',
     agreed: false,
@@ -34,20 +38,29 @@ export function useLoginForm(isIos: boolean) {
     if (failure.kind === 'cooldown' && failure.retryAfterSeconds) syncCountdown(failure.retryAfterSeconds)
   }
 
+  function setPhone(phone: string): void {
+    form.phone = phone
+    clearError()
+    const left = smsCooldownRemainingFor(phone)
+    if (left > 0) syncCountdown(left)
+  }
+
+  // Whoever has stepped back goes on where they were: the code is in the message that has come meanwhile.
+  const sent = readSentSmsCode('login')
+  if (sent) {
+    form.challengeId = sent.challengeId
+    setPhone(sent.phone)
+  }
+
   return {
     form,
     countdown,
     clearError,
     showFailure,
+    setPhone,
 
-    setPhone(phone: string): void {
-      form.phone = phone
-      clearError()
-      const left = smsCooldownRemainingFor(phone)
-      if (left > 0) syncCountdown(left)
-    },
-
-    noteCodeSent({ cooldownSeconds, deliveryState }: { cooldownSeconds: number; deliveryState: string }): void {
+    noteCodeSent({ challengeId, cooldownSeconds, deliveryState }: SmsChallengeIssue): void {
+      form.challengeId = challengeId
       startCountdown(cooldownSeconds)
       if (deliveryState === 'unknown') showFailure({ message: UNSURE })
     },

@@ -1,5 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { tellPersonBlocked } from '@/features/support/blocked-people'
 import { messages } from '@/platform/messages/message-state'
 import {
   commentsPage,
@@ -71,6 +72,23 @@ it('shows a comment that comes again with the next page once, with what was said
   await sheet.tap('重试')
   await flushPromises()
   expect(sheet.shown()).toEqual(['说a', '改了', '说c'])
+})
+
+it('drops everything that a blocked person wrote, at once', async () => {
+  const theirs = { authorUserId: 'u1' }
+  const [mine, reply] = [sampleComment('mine', { replyCount: 2 }), sampleComment('r', { parentId: 'mine', ...theirs })]
+  server.answer = ({ query }) =>
+    query.thread_root_id
+      ? commentsPage([reply, sampleComment('s', { parentId: 'mine' })])
+      : commentsPage([a, mine, sampleComment('later', theirs)])
+  await open()
+  await sheet.tap('展开2条回复')
+  await flushPromises()
+  expect(sheet.shown()).toEqual(['说a', '说mine', '说r', '说s', '说later'])
+  tellPersonBlocked({ userId: 'u1', commentId: 'a' })
+  await flushPromises()
+  expect(sheet.shown()).toEqual(['说mine', '说s'])
+  expect(sheet.has('评论 · 1条')).toBe(true)
 })
 
 it('keeps a draft for each person who is answered', async () => {

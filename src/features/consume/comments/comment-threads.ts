@@ -99,6 +99,15 @@ export function createCommentThreads(owner: ThreadOwner) {
     threads.value = new Map([...threads.value].filter(([rootId]) => isKept(rootId)))
   }
 
+  /** Takes single replies out, wherever they stand. What is on its way may still bring them back, so it is dropped. */
+  function remove(isGone: (reply: CommentItem) => boolean): void {
+    interrupt()
+    for (const [rootId, { items }] of threads.value) {
+      const left = items.filter((reply) => !isGone(reply))
+      if (left.length < items.length) change(rootId, { items: left })
+    }
+  }
+
   /** Nobody waits for what is under way any more. */
   function interrupt(): void {
     loads.clear()
@@ -110,5 +119,5 @@ export function createCommentThreads(owner: ThreadOwner) {
     threads.value = new Map()
   }
 
-  return { threads, load, change, keepOnly, interrupt, clear }
+  return { threads, load, change, keepOnly, remove, interrupt, clear }
 }

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
 import { showToast } from '@/platform/messages'
 import type { ClearedDraft } from './comment-drafts'
 import { isBlocking, type CommentError } from './comment-failures'
@@ -79,6 +80,17 @@ export function useCommentBoard(subject: () => BoardSubject) {
     errorMessage.value = message
   }
 
+  /** Whoever was blocked is gone at once, also from lists that were opened before. */
+  function dropPerson(person: BlockedPerson): void {
+    const isTheirs = (comment: CommentItem): boolean => isWrittenBy(person, comment)
+    const left = roots.value.filter((root) => !isTheirs(root))
+    if (total.value !== null) total.value = Math.max(0, total.value - roots.value.length + left.length)
+    roots.value = left
+    replies.remove(isTheirs)
+    const { root, target } = focus.thread.value ?? {}
+    if ((root && isTheirs(root)) || (target && isTheirs(target))) focus.clear()
+  }
+
   /** What is under way may answer in vain. */
   function abandonPage(): void {
     pageRequest += 1
@@ -150,6 +162,7 @@ export function useCommentBoard(subject: () => BoardSubject) {
     return prependFocusItem(thread.items, isTargetHere ? target : undefined)
   }
 
+  onScopeDispose(onPersonBlocked(dropPerson))
   onScopeDispose(empty)
 
   return {

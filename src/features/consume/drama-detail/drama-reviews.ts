@@ -1,4 +1,5 @@
-import { ref, shallowRef } from 'vue'
+import { onScopeDispose, ref, shallowRef } from 'vue'
+import { isWrittenBy, onPersonBlocked } from '@/features/support/blocked-people'
 import { showToast } from '@/platform/messages'
 import type { CommentItem, CommentStatistics } from '../comments/comment-records'
 import { createCommentSender } from '../comments/comment-sender'
@@ -52,6 +53,13 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
     showToast({ text: describePublishedReview(review, result.rating) })
     void load()
   }
+
+  onScopeDispose(
+    onPersonBlocked((person) => {
+      const items = reviews.value.items.filter((review) => !isWrittenBy(person, review))
+      reviews.value = { ...reviews.value, items }
+    }),
+  )
 
   return {
     ...{ reviews, isLoading, message, isWriting, isSubmitting, load, submit },

@@ -1,4 +1,5 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import { isWrittenBy, onPersonBlocked } from '@/features/support/blocked-people'
 import { isBlocking } from '../comments/comment-failures'
 import { mergeComments } from '../comments/comment-lists'
 import type { CommentItem, CommentsPage, CommentStatistics } from '../comments/comment-records'
@@ -70,7 +71,13 @@ export function useReviewList(releaseId: () => string, onBlocked: (message: stri
     list.value = { ...NOTHING, message, isRetryable: !message }
   }
 
-  onScopeDispose(reset)
+  const stopFollowingBlocks = onPersonBlocked((person) =>
+    change({ items: list.value.items.filter((review) => !isWrittenBy(person, review)) }),
+  )
+  onScopeDispose(() => {
+    stopFollowingBlocks()
+    reset()
+  })
 
   return {
     ...{ list, isLoading, loadNext, reset },

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { createRequestClient } from '@/api/request-client'
 import { createSessionHolder } from '@/api/session-holder'
 import { createTestService, refusal, type Answer } from '@/api/test-service'
-import { classifyInstallOs, resolveInstallTarget } from './install-target'
+import { classifyInstallOs, readInstallOs, resolveInstallTarget } from './install-target'
 
 it.each([
   ['HarmonyOS NEXT 5', 'harmony'],
@@ -11,6 +11,13 @@ it.each([
   ['ios', 'ios'],
   ['Studios', 'other'],
 ])('takes %s for %s', (name, os) => expect(classifyInstallOs(name)).toBe(os))
+
+it.each([
+  [{ family: 'web', platform: 'web' }, 'Mozilla/5.0 (Linux; Android 15; Pixel 9) Chrome/140 Mobile', 'android'],
+  [{ family: 'web', platform: 'web' }, 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X)', 'ios'],
+  [{ family: 'app', osName: 'harmonyos' }, 'Mozilla/5.0 (Linux; Android 12)', 'harmony'],
+  [undefined, 'Mozilla/5.0 (X11; Linux x86_64)', 'other'],
+])('knows the phone of %j', (system, userAgent, os) => expect(readInstallOs(system, userAgent)).toBe(os))
 
 async function install(answer: Answer) {
   const { fetcher } = createTestService(() => answer)

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import { decode } from '@/lib/decode'
 import type { EnvironmentName } from '@/lib/environments'
+import type { SystemInformation } from '@/platform/system-info'
 
 export type InstallOs = 'harmony' | 'ios' | 'android' | 'other'
 export type InstallTarget = { link: string } | { message: string }
@@ -16,6 +17,12 @@ export function classifyInstallOs(name: string | undefined): InstallOs {
   if (/openharmony|harmonyos next/.test(system) || (system.includes('harmonyos') && !hasAndroid)) return 'harmony'
   if (/iphone|ipad|ipod/.test(system) || system === 'ios') return 'ios'
   return hasAndroid ? 'android' : 'other'
+}
+
+/** In a browser only the browser says what phone it runs on. */
+export function readInstallOs({ family, osName, platform }: SystemInformation = {}, userAgent: string): InstallOs {
+  const name = family === 'web' ? undefined : osName || platform
+  return classifyInstallOs(name || userAgent)
 }
 
 const installSchema = v.variant('available', [

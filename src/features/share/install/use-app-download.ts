@@ -7,7 +7,7 @@ import { reportReferralClick } from '@/features/referral/report-referral-click'
 import { openExternalUrl } from '@/platform/external-url'
 import { openPage, switchTab } from '@/platform/page-host'
 import { readSystemInfo, readUserAgent } from '@/platform/system-info'
-import { classifyInstallOs, resolveInstallTarget } from './install-target'
+import { readInstallOs, resolveInstallTarget } from './install-target'
 
 export type ReferralStatus = 'pending' | 'ready' | 'none' | 'unavailable'
 
@@ -80,7 +80,10 @@ export function useAppDownload() {
   const download = (): Promise<void> =>
     act(async (isCurrent) => {
       const { origin } = captureConsumerScope()
-      const target = await resolveInstallTarget(referralScopeOf(origin), readInstallOs())
+      const target = await resolveInstallTarget(
+        referralScopeOf(origin),
+        readInstallOs(readSystemInfo(), readUserAgent()),
+      )
       if (!isCurrent()) return
       if ('message' in target) return void (state.feedback = target.message)
       const outcome = await openExternalUrl(target.link.startsWith('/') ? origin + target.link : target.link)
@@ -104,9 +107,4 @@ export function useAppDownload() {
     openApp,
     download,
   }
-}
-
-function readInstallOs() {
-  const { osName, platform } = readSystemInfo() ?? {}
-  return classifyInstallOs(osName || platform || readUserAgent())
 }

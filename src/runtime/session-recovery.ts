@@ -1,0 +1,76 @@
+import { getConsumerSession, restoreConsumerSessionState, type SessionRestoreState } from '@/api/consumer-auth'
+import { getStartupGate } from '@/features/consume/home/startup-gate'
+import { monotonicNowMs } from '@/platform/clock'
+import { onNetworkChange } from '@/platform/network'
+
+/** A single refused call says nothing about the connection, so a few tries come by themselves. */
+const RETRY_DELAYS_MS = [2000, 10_000, 30_000]
+/** What has failed a moment ago isn't worth another wait. */
+const JUST_NOW_MS = 1500
+
+export type SessionRecovery = ReturnType<typeof createSessionRecovery>
+
+/**
+ * The phone keeps somebody's session, but the start could not exchange it: the connection was lost, or one call was
+ * refused. Until they are known again, or turn out to be nobody, it is tried anew whenever there is reason to hope.
+ */
+export function createSessionRecovery() {
+  let running: Promise<SessionRestoreState> | undefined
+  let isOpen = false
+  let endedAtMs = -Infinity
+  let triesByItself = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let onRecovered = (): void => undefined
+
+  function restore(): Promise<SessionRestoreState> {
+    running ??= restoreConsumerSessionState()
+      .then(note)
+      .finally(() => (running = undefined))
+    return running
+  }
+
+  function note(outcome: SessionRestoreState): SessionRestoreState {
+    const wasOpen = isOpen
+    isOpen = outcome.state === 'retryable'
+    endedAtMs = monotonicNowMs()
+    clearTimeout(timer)
+    const delayMs = RETRY_DELAYS_MS[triesByItself]
+    if (isOpen && delayMs !== undefined) timer = setTimeout(tryByItself, delayMs)
+    if (wasOpen && outcome.state === 'authenticated') onRecovered()
+    return outcome
+  }
+
+  function tryByItself(): void {
+    triesByItself += 1
+    void retry()
+  }
+
+  async function retry(): Promise<void> {
+    // Somebody may have signed in meanwhile.
+    if (getConsumerSession().getAccessToken()) isOpen = false
+    if (isOpen) await restore()
+  }
+
+  return {
+    restore,
+    /** Does nothing when it is known whether somebody is signed in. */
+    retry,
+    isWorthAsking(): boolean {
+      // The start opens its first page only after it has asked itself.
+      const hasJustAsked = getStartupGate().isPending() || monotonicNowMs() - endedAtMs < JUST_NOW_MS
+      return running !== undefined || (isOpen && !hasJustAsked)
+    },
+    /** Gives the call that ends it. */
+    start(whenRecovered: () => void): () => void {
+      onRecovered = whenRecovered
+      const stopListening = onNetworkChange(({ isConnected }) => isConnected && void retry())
+      return () => {
+        stopListening()
+        clearTimeout(timer)
+      }
+    },
+  }
+}
+
+/** One for the life of the process. */
+export const sessionRecovery = createSessionRecovery()

@@ -1,0 +1,45 @@
+import { hasConsumerSession } from '@/features/account/session-guard'
+import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
+import { parseLoginRedirect } from '@/lib/routes/login-redirect'
+import { routePathOf } from '@/lib/routes/root-tabs'
+import { showToast } from '@/platform/messages'
+import { addNavigationInterceptor, repeatNavigation, type NavigationCall } from '@/platform/page-host'
+import { sessionRecovery } from './session-recovery'
+
+const SIGN_IN_ROUTE = 'pages/auth/login'
+/** After this the form opens; whoever has waited so long may as well type. */
+const LIMIT_MS = 4000
+const QUICK_MS = 300
+
+type OpenCall = Exclude<NavigationCall, { kind: 'back' }>
+
+/** Nobody is asked to sign in whose session is only waiting for the connection. */
+export function installSignInGate(): () => void {
+  let isLetThrough = false
+
+  async function recover(call: OpenCall): Promise<void> {
+    const timer = setTimeout(() => (withdraw = showToast({ text: '正在恢复登录…', durationMs: LIMIT_MS })), QUICK_MS)
+    let withdraw = (): void => undefined
+    await Promise.race([sessionRecovery.restore(), new Promise((resolve) => setTimeout(resolve, LIMIT_MS))])
+    clearTimeout(timer)
+    withdraw()
+    if (hasConsumerSession()) return leadOn(call)
+    isLetThrough = true
+    void repeatNavigation(call)
+    isLetThrough = false
+  }
+
+  return addNavigationInterceptor((call) => {
+    const asks = call.kind !== 'back' && routePathOf(call.url) === SIGN_IN_ROUTE
+    if (!asks || isLetThrough || !sessionRecovery.isWorthAsking()) return 'pass'
+    void recover(call)
+    return 'refuse'
+  })
+}
+
+/** As after a sign-in. */
+async function leadOn({ url }: OpenCall): Promise<void> {
+  await refreshMinorModeStatus()
+  const { navigateAfterSignIn } = await import('@/features/account/sign-in/navigate-after-sign-in')
+  await navigateAfterSignIn(parseLoginRedirect(url)?.redirectPath)
+}

@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+
+const ABOUT = '/pages/me/settings-about'
+const LOGIN = `/pages/auth/login?gate=1&redirect=${encodeURIComponent(ABOUT)}`
+
+/** Somebody who is signed in, just before the app is started anew. */
+async function openBeforeRestart() {
+  const app = await openApp({ as: 'linwan', path: '/pages/consume/search' })
+  await app.page.waitForLoadState('networkidle')
+  const restart = () => app.page.goto(app.page.url().replace('as=linwan', 'again=1'))
+  const refreshes: number[] = []
+  app.page.on('response', (reply) => reply.url().endsWith('/auth/refresh') && refreshes.push(reply.status()))
+  return { ...app, restart, refreshes }
+}
+
+it.each(['/api/v1/auth/refresh', '/api/v1/account-closure'])(
+  'knows somebody again whose start met one refusal of %s',
+  async (path) => {
+    const { service, restart, refreshes } = await openBeforeRestart()
+    await service.fail({ path, does: 'refuse', status: 503, times: 1 })
+    await restart()
+    await expect.poll(() => refreshes.at(-1), { timeout: 10_000 }).toBe(200)
+  },
+)
+
+it('tries once more before anybody is asked to sign in, and leads on when that helps', async () => {
+  const { page, service, restart, refreshes } = await openBeforeRestart()
+  await service.fail({ path: '/api/v1/auth/refresh', does: 'refuse', status: 503 })
+  await restart()
+  await expect.poll(() => refreshes.length, { timeout: 10_000 }).toBe(2)
+  await page.waitForTimeout(1600)
+  await service.clearFaults()
+  await page.evaluate((hash) => (location.hash = hash), LOGIN)
+  await expect.poll(() => page.url()).toContain(`#${ABOUT}`)
+  expect(refreshes.at(-1)).toBe(200)
+})
+
+it('asks for a sign-in when nothing helps', async () => {
+  const { page, service, restart, refreshes } = await openBeforeRestart()
+  await service.fail({ path: '/api/v1/auth/refresh', does: 'refuse', status: 503 })
+  await restart()
+  await expect.poll(() => refreshes.length, { timeout: 10_000 }).toBe(2)
+  await page.waitForTimeout(1600)
+  await page.evaluate((hash) => (location.hash = hash), LOGIN)
+  await page.getByLabel('手机号', { exact: true }).waitFor()
+})
