@@ -45,3 +45,16 @@ it('asks for a sign-in when nothing helps', async () => {
   await page.evaluate((hash) => (location.hash = hash), LOGIN)
   await page.getByLabel('手机号', { exact: true }).waitFor()
 })
+
+it('says why the feed is closed while minor mode is unknown, and opens it when the network is back', async () => {
+  const { page, context, service } = await openApp({ as: 'linwan', path: '/pages/consume/search' })
+  await service.fail({ path: '/api/v1/minor-mode', does: 'refuse', status: 503 })
+  await page.reload()
+  const reason = page.getByRole('alert').filter({ hasText: '暂时无法确认未成年人模式的状态' })
+  await reason.waitFor()
+  await service.clearFaults()
+  await context.setOffline(true)
+  await context.setOffline(false)
+  await reason.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: '点赞' }).first().waitFor()
+})
