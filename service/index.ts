@@ -8,6 +8,8 @@ import { releaseRoutes } from './catalogue/releases'
 import { collectionRoutes } from './collections'
 import { commentRoutes, commentTools } from './comments'
 import { consumptionRoutes } from './consumption'
+import { chatRoutes, emptyStoryRoutes } from './creation/chats'
+import { interviewerTools } from './creation/interviewer-tools'
 import { danmakuRoutes, danmakuTools } from './danmaku'
 import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
@@ -49,6 +51,8 @@ const routeApp = createRouter({
   ...watchRewardRoutes,
   ...readingProgressRoutes,
   ...chapterRoutes,
+  ...chatRoutes,
+  ...emptyStoryRoutes,
   ...consumptionRoutes,
   ...collectionRoutes,
   ...adRoutes,
@@ -66,6 +70,7 @@ const routeTools = createRouter({
   ...watchRewardTools,
   ...readingProgressTools,
   ...adTools,
+  ...interviewerTools,
   ...faultRoutes,
 })
 

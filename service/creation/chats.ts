@@ -1,0 +1,237 @@
+import { randomUUID } from 'node:crypto'
+import * as v from 'valibot'
+import type { Person } from '../people'
+import { Refusal, success } from '../replies'
+import { signedIn, type Call, type Handler, type Routes } from '../router'
+import { creationOf, type Chat, type ChatMessage, type CreationWorld } from './creation-world'
+import { addSampleChats, createChat } from './sample-chats'
+import { startTurn, streamTurn } from './turns'
+
+const ROOT = '/api/v1/creation'
+const WELCOME =
+  '你好，我是 Miroo。每个人心里都有一个还没讲完的故事，今天想从哪儿讲起？一个人、一件旧东西、一句忘不掉的话，都可以。'
+
+type CreationCall = Call & { account: Person; creation: CreationWorld }
+
+const inCreation = (handler: Handler<CreationCall>): Handler =>
+  signedIn((call) => handler({ ...call, creation: creationOf(call.world, addSampleChats) }))
+
+const inChat = (handler: Handler<CreationCall & { chat: Chat }>): Handler =>
+  inCreation((call) => handler({ ...call, chat: requireChat(call, call.params.chatId) }))
+
+function requireChat({ creation, account }: CreationCall, chatId = ''): Chat {
+  const chat = creation.chats.get(decodeURIComponent(chatId))
+  if (chat?.ownerId !== account.userId) throw new Refusal(404, 'creation_chat_not_found', '对话不存在')
+  return chat
+}
+
+const lastChangeOf = ({ messages, createdAt }: Chat): string => messages.at(-1)?.createdAt ?? createdAt
+
+const ownChats = ({ creation, account }: CreationCall): Chat[] =>
+  [...creation.chats.values()]
+    .filter(({ ownerId }) => ownerId === account.userId)
+    .toSorted((one, other) => lastChangeOf(other).localeCompare(lastChangeOf(one)))
+
+function openChat(call: CreationCall): Chat {
+  const { body, account, creation } = call
+  if (body.operation === 'resume') return requireChat(call, String(body.chatId))
+  const conversationId = typeof body.conversationId === 'string' ? body.conversationId : null
+  const chats = ownChats(call)
+  const known = conversationId
+    ? chats.find((chat) => chat.conversationId === conversationId)
+    : body.operation !== 'new' && chats[0]
+  if (known) return known
+  const createdAt = new Date().toISOString()
+  const chat = createChat({ chatId: randomUUID(), ownerId: account.userId, createdAt, conversationId })
+  creation.chats.set(chat.chatId, chat)
+  return chat
+}
+
+const stateOf = { activePreset: 'story-interview', assetCuratorAvailable: false, m2Available: false }
+
+const welcomeOf = ({ chatId, createdAt }: Chat) => ({
+  ...{ id: `${chatId}-welcome`, kind: 'welcome', role: 'assistant', text: WELCOME, createdAt },
+  sessionId: chatId,
+})
+
+const describeChat = (chat: Chat) => ({
+  ...stateOf,
+  ...{ chatId: chat.chatId, conversationId: chat.conversationId, createdAt: chat.createdAt },
+  lastSeq: chat.messages.length,
+  welcomeMessage: welcomeOf(chat),
+  ...(chat.prefix && { historyPrefix: chat.prefix }),
+})
+
+function describeMessage({ chatId }: Chat, message: ChatMessage, pendingRequest: string | null) {
+  const { clientRequestId, ...told } = message
+  const isNamed = clientRequestId && (pendingRequest === null || pendingRequest === clientRequestId)
+  return {
+    ...told,
+    ...(isNamed && { clientRequestId }),
+    ...(message.role === 'assistant' && { readAloudRef: { kind: 'message', seq: message.seq } }),
+    source: { sessionId: chatId, messageSeq: message.seq, presetId: stateOf.activePreset },
+  }
+}
+
+/** A page of the history: onwards from a message, back from one, or a message with what answers it. */
+function answerMessages({ chat, url }: CreationCall & { chat: Chat }): Response {
+  const query = url.searchParams
+  const numberOf = (name: string, usual: number): number => Number(query.get(name) ?? usual)
+  const limit = numberOf('limit', 50)
+  const eventId = query.get('userMessageEventId')
+  const pending = query.get('pendingClientRequestId')
+  const isBackward = query.get('direction') === 'backward'
+  const wanted = chat.messages.filter((message) => {
+    if (eventId) return [message.userMessageEventId, message.replyToUserMessageEventId].includes(eventId)
+    return isBackward ? message.seq < numberOf('beforeSeq', Infinity) : message.seq > numberOf('afterSeq', 0)
+  })
+  const items = isBackward && !eventId ? wanted.slice(-limit) : wanted.slice(0, limit)
+  const firstSeq = items[0]?.seq ?? 1
+  const hasOlder = !eventId && firstSeq > 1
+  return success({
+    ...stateOf,
+    items: items.map((message) => describeMessage(chat, message, pending)),
+    lastSeq: chat.messages.length,
+    hasOlder,
+    nextBeforeSeq: hasOlder ? firstSeq : null,
+    hasMore: !isBackward && wanted.length > items.length,
+    welcomeMessage: welcomeOf(chat),
+    ...(chat.prefix && { historyPrefix: chat.prefix }),
+    ...(pending && { requestBinding: describeBinding(chat, pending) }),
+  })
+}
+
+function describeBinding({ turns }: Chat, clientRequestId: string) {
+  const message = turns.get(clientRequestId)?.message
+  if (!message) return { clientRequestId, status: 'absent' }
+  const { userMessageEventId, seq } = message
+  return { clientRequestId, status: 'bound', userMessageEventId, messageSeq: seq }
+}
+
+const turnSchema = v.object({
+  text: v.pipe(v.string(), v.regex(/\S/)),
+  clientRequestId: v.pipe(v.string(), v.nonEmpty()),
+})
+
+function answerTurn({ creation, chat, body }: CreationCall & { chat: Chat }): Response {
+  const order = v.safeParse(turnSchema, body)
+  if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
+  const { text, clientRequestId } = order.output
+  if (chat.intents.some(({ attemptId, state }) => attemptId === clientRequestId && state === 'superseded')) {
+    throw new Refusal(409, 'creation_input_superseded')
+  }
+  const { message } = startTurn(creation, chat, clientRequestId, text)
+  const path = `${ROOT}/chats/${encodeURIComponent(chat.chatId)}/messages/stream`
+  const query = new URLSearchParams({ clientRequestId, afterSeq: String(message.seq), autoRead: '0' })
+  return success({ ...stateOf, streamPath: `${path}?${query}`, afterSeq: message.seq })
+}
+
+/** What became of a turn. */
+function answerRequest({ chat, params, url }: CreationCall & { chat: Chat }): Response {
+  const clientRequestId = decodeURIComponent(params.clientRequestId ?? '')
+  const turn = chat.turns.get(clientRequestId)
+  const isAdmission = url.searchParams.get('view') === 'admission'
+  const admission = isAdmission && { view: 'admission', admittedRequestId: turn ? clientRequestId : undefined }
+  if (!turn) {
+    const isReserved = chat.intents.some(
+      ({ attemptId, state }) => attemptId === clientRequestId && state === 'reserved',
+    )
+    const unknown = { found: false, accepted: false, status: 'not_found' }
+    return success({ ...unknown, ...admission, ...(isReserved && { inputState: 'reserved' }) })
+  }
+  const { state, hasStarted, receipt } = turn
+  return success({
+    ...stateOf,
+    ...admission,
+    ...{ found: true, accepted: true, outcome: state, executionStarted: hasStarted, receipt },
+    turnComplete: state !== 'pending',
+    ...(state === 'failed' && { error: 'creation_chat_turn_failed', retryAllowed: true }),
+  })
+}
+
+const PAGE_OF_INTENTS = 20
+
+function answerIntents({ chat, url }: CreationCall & { chat: Chat }): Response {
+  const before = Number(url.searchParams.get('beforeSequence') ?? chat.intents.length + 1)
+  const older = chat.intents.map((intent, index) => ({ ...intent, sequence: index + 1 })).slice(0, before - 1)
+  const page = older.slice(-PAGE_OF_INTENTS).toReversed()
+  const hasMore = older.length > page.length
+  return success({
+    items: page.map(({ attemptId, logicalMessageId, draftText, state }) => ({
+      ...{ attemptId, logicalMessageId, draftText, state },
+      chatId: chat.chatId,
+      medium: 'text',
+      executionState: chat.turns.get(attemptId)?.state === 'pending' ? 'pending' : 'terminal',
+    })),
+    hasMore,
+    nextBeforeSequence: hasMore ? (page.at(-1)?.sequence ?? null) : null,
+  })
+}
+
+const intentSchema = v.object({ attemptId: v.string(), logicalMessageId: v.string(), draftText: v.string() })
+
+export const chatRoutes: Routes = {
+  [`POST ${ROOT}/chats`]: inCreation((call) => success(describeChat(openChat(call)))),
+  [`GET ${ROOT}/chats`]: inCreation((call) => {
+    const chats = ownChats(call)
+    const start = Number(call.url.searchParams.get('cursor') ?? 0)
+    const end = start + Number(call.url.searchParams.get('limit') ?? 20)
+    const items = chats.slice(start, end).map(({ chatId, title, createdAt }) => ({
+      ...{ chatId, createdAt, storyId: null },
+      title: title || '新的对话',
+      stage: 'interview',
+    }))
+    const hasMore = end < chats.length
+    return success({ items, hasMore, nextCursor: hasMore ? String(end) : null })
+  }),
+  [`GET ${ROOT}/chats/:chatId`]: inChat(({ chat }) => success(describeChat(chat))),
+  [`PATCH ${ROOT}/chats/:chatId`]: inChat(({ chat, body }) => {
+    if (typeof body.title !== 'string' || !body.title.trim()) throw new Refusal(400, 'validation_error')
+    chat.title = body.title.trim()
+    return success({ chatId: chat.chatId, title: chat.title })
+  }),
+
+  [`GET ${ROOT}/chats/:chatId/messages`]: inChat(answerMessages),
+  [`POST ${ROOT}/chats/:chatId/messages`]: inChat(answerTurn),
+  [`GET ${ROOT}/chats/:chatId/messages/stream`]: inChat(({ chat, url }) => {
+    const turn = chat.turns.get(url.searchParams.get('clientRequestId') ?? '')
+    if (!turn) throw new Refusal(404, 'creation_chat_turn_not_found')
+    return streamTurn(turn)
+  }),
+  [`GET ${ROOT}/chats/:chatId/message-requests/:clientRequestId`]: inChat(answerRequest),
+
+  [`GET ${ROOT}/chats/:chatId/input-intents`]: inChat(answerIntents),
+  [`POST ${ROOT}/chats/:chatId/input-intents`]: inChat(({ chat, body }) => {
+    const order = v.safeParse(intentSchema, body)
+    if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
+    const { attemptId, logicalMessageId } = order.output
+    const isKnown = chat.intents.some((intent) => intent.attemptId === attemptId)
+    if (!isKnown) chat.intents.push({ ...order.output, state: 'reserved' })
+    return success({ attemptId, logicalMessageId, chatId: chat.chatId })
+  }),
+  [`POST ${ROOT}/chats/:chatId/input-intents/:attemptId/cancel-reserved`]: inChat(({ chat, params }) => {
+    const attemptId = decodeURIComponent(params.attemptId ?? '')
+    const intent = chat.intents.find((one) => one.attemptId === attemptId)
+    if (!intent) throw new Refusal(404, 'creation_input_not_found')
+    if (intent.state === 'accepted') throw new Refusal(409, 'creation_input_already_accepted')
+    intent.state = 'superseded'
+    return success({ chatId: chat.chatId, attemptId, state: 'superseded' })
+  }),
+}
+
+/** What a chat asks for besides, as long as nothing has been made of its words. */
+export const emptyStoryRoutes: Routes = {
+  [`GET ${ROOT}/chats/:chatId/creation-deliveries`]: inChat(() => success({ status: 'absent', focusStoryId: null })),
+  [`GET ${ROOT}/chats/:chatId/m1-finish`]: inChat(() => success({ m1Finish: null })),
+  [`GET ${ROOT}/story-meta`]: inCreation(() => success({ activeStoryId: null, stories: [], storyCards: [] })),
+  [`GET ${ROOT}/loops`]: inCreation(() => success({ loop: null })),
+  [`GET ${ROOT}/stories/:storyId/creation`]: inCreation(() => success({ project: null, notices: [] })),
+  [`GET ${ROOT}/tts/capability`]: inCreation(() => success({ available: false })),
+  [`POST ${ROOT}/metrics`]: inCreation(() => success({})),
+  'POST /api/v1/points/model-quote': signedIn(({ body }) =>
+    success({
+      ...{ operation: body.operation, state: 'enabled', executable: true, reservedPoints: null },
+      acknowledgement: { policyVersion: 1 },
+    }),
+  ),
+}

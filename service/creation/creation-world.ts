@@ -1,0 +1,81 @@
+import type { World } from '../world'
+import type { Interview } from './interviewer/interview'
+
+export interface ChatMessage {
+  seq: number
+  role: 'user' | 'assistant'
+  text: string
+  createdAt: string
+  /** A message of the user's, and the attempt that brought it. */
+  userMessageEventId?: string
+  inputAttemptId?: string
+  clientRequestId?: string
+  /** What a reply answers. */
+  replyToUserMessageEventId?: string
+}
+
+export interface Chat {
+  chatId: string
+  ownerId: string
+  conversationId: string | null
+  title: string
+  createdAt: string
+  messages: ChatMessage[]
+  interview: Interview
+  /** By their client request ids. */
+  turns: Map<string, Turn>
+  /** In the order in which they were reserved. */
+  intents: InputIntent[]
+  /** The chat that this one continues. */
+  prefix?: { chatId: string; throughSeq: number }
+}
+
+export interface InputIntent {
+  attemptId: string
+  logicalMessageId: string
+  draftText: string
+  state: 'reserved' | 'accepted' | 'superseded'
+}
+
+/** A message and the writing of its reply, which goes on when nobody listens. */
+export interface Turn {
+  clientRequestId: string
+  message: ChatMessage
+  state: 'pending' | 'succeeded' | 'failed'
+  hasStarted: boolean
+  /** Everything said so far, as the stream tells it. */
+  events: string[]
+  /** The end of the reply, for whoever comes later. */
+  receipt?: object
+  listeners: Set<() => void>
+  /** The first stream of it ends early, or says nothing more. */
+  streamFault?: 'cut' | 'silent'
+}
+
+/** What goes wrong with the next turn. */
+export const TURN_FAULTS = ['refuse', 'fail-before-start', 'fail', 'blank', 'second-done', 'cut', 'silent'] as const
+export type TurnFault = (typeof TURN_FAULTS)[number]
+
+export interface CreationWorld {
+  chats: Map<string, Chat>
+  /** How long the interviewer takes: 1 as a person would, 0 at once. */
+  pace: number
+  /** For the next turns, one after the other. */
+  faults: TurnFault[]
+  /** Writes the next reply in several pieces. */
+  replyItemsToCome: number
+}
+
+// Kept with the world that it belongs to, which outlives an edit of these modules.
+interface WithCreation {
+  creation?: CreationWorld
+}
+
+export function creationOf(world: World, fill: (creation: CreationWorld) => void): CreationWorld {
+  const holder: World & WithCreation = world
+  if (holder.creation) return holder.creation
+  const creation: CreationWorld = { chats: new Map(), pace: 1, faults: [], replyItemsToCome: 0 }
+  holder.creation = creation
+  fill(creation)
+  return creation
+}

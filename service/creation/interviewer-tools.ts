@@ -1,0 +1,43 @@
+import { randomUUID } from 'node:crypto'
+import * as v from 'valibot'
+import { Refusal, success } from '../replies'
+import type { Routes } from '../router'
+import { creationOf, TURN_FAULTS } from './creation-world'
+import { addSampleChats } from './sample-chats'
+import { startTurn } from './turns'
+
+const orderSchema = v.strictObject({
+  /** 1: as fast as a person writes; 0: at once. */
+  pace: v.optional(v.pipe(v.number(), v.minValue(0))),
+  /** What goes wrong with the next turns, one after the other. */
+  faults: v.optional(v.array(v.picklist(TURN_FAULTS))),
+  /** In how many pieces the next reply comes. */
+  replyItems: v.optional(v.number()),
+  /** A message as if it came from another phone of its owner. */
+  write: v.optional(v.strictObject({ chatId: v.string(), text: v.string() })),
+})
+
+export const interviewerTools: Routes = {
+  'GET /dev/interviewer': ({ world }) => {
+    const { chats, pace, faults } = creationOf(world, addSampleChats)
+    const told = [...chats.values()].map(({ chatId, title, messages, intents }) => ({
+      chatId,
+      title,
+      messages,
+      intents,
+    }))
+    return success({ pace, faults, chats: told })
+  },
+  'POST /dev/interviewer': ({ world, body }) => {
+    const order = v.safeParse(orderSchema, body)
+    if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
+    const { pace, faults = [], replyItems, write } = order.output
+    const creation = creationOf(world, addSampleChats)
+    creation.pace = pace ?? creation.pace
+    creation.replyItemsToCome = replyItems ?? creation.replyItemsToCome
+    creation.faults.push(...faults)
+    const chat = write && creation.chats.get(write.chatId)
+    if (chat) startTurn(creation, chat, `other-phone-${randomUUID()}`, write.text)
+    return success({})
+  },
+}
