@@ -46,7 +46,9 @@ const pageAddress: ChatAddress = {
   read: () => targetOfQuery(chatPage()?.options ?? {}),
   follow(target) {
     const page = chatPage()
-    if (page) replacePageQuery(queryWithTarget(page.options, target))
+    // Only a browser loads a page again by its address. On the phone the address may become the way back after a sign-in,
+    // and would lead whoever signs in next to somebody else's chat.
+    if (page && !__PHONE__) replacePageQuery(queryWithTarget(page.options, target))
   },
 }
 
@@ -96,9 +98,9 @@ export function createChatWindowScope(
     if (JSON.stringify(kept.get(targetKeyOf(owner))) !== JSON.stringify(target)) {
       throw new Error('creation_chat_window_unavailable')
     }
+    address.follow(target)
     readNamed()
     if (named) named.isSettled = true
-    address.follow(target)
   }
 
   return {

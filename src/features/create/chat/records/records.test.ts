@@ -96,6 +96,7 @@ it('shows the same chat after a reload, unless the address names another', () =>
   const scope = load()
   scope.write('ana', { ...chat('c1'), previousChatId: 'c0', defaultEntry: true })
   expect(address.target).toEqual(chat('c1'))
+  expect(scope.read('ben')).toBeNull()
   const reloaded = load()
   expect(reloaded.windowId).toBe(scope.windowId)
   expect(reloaded.read('ana')).toEqual({ ...chat('c1'), previousChatId: 'c0', defaultEntry: true })
