@@ -33,15 +33,19 @@ it('lets danmaku fly below the title while the controls show', async () => {
   await findLandscapeVideo(page)
   await page.getByRole('button', { name: '全屏观看' }).tap()
   await page.locator('.cinema__danmaku').waitFor({ state: 'attached' })
-  await page.getByRole('button', { name: '显示或收起播放控件' }).tap()
-  // The phone is turned, and so is what is measured: the title's line stands to the right of the danmaku.
   const isBelow = () =>
     page.evaluate(() => {
       const boxOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect()
       const [danmaku, title] = [boxOf('.cinema__danmaku'), boxOf('.cinema__title')]
-      return danmaku && title && danmaku.right <= title.left
+      return danmaku && title && danmaku.top >= title.bottom
     })
-  await expect.poll(isBelow).toBe(true)
+  // The controls come by themselves after a wait, and else with a tap; a second one too soon would pause the video.
+  const showAndLook = async () => {
+    const isShown = await page.locator('.cinema__title').isVisible()
+    if (!isShown) await page.getByRole('button', { name: '显示或收起播放控件' }).tap()
+    return isBelow()
+  }
+  await expect.poll(showAndLook, { interval: 700, timeout: 15_000 }).toBe(true)
 })
 
 it('pauses a landscape episode with a tap on it, also while it offers to turn the phone', async () => {
