@@ -1,4 +1,5 @@
-import { shareConnections, type SharedReleaseCard } from '@/features/share/share-connections'
+import type { ReleaseCard } from '@/features/consume/content/release-card'
+import { shareConnections } from '@/features/share/share-connections'
 import { safetyConnections } from '@/features/support/safety-connections'
 import { neighbours } from './neighbours'
 
@@ -8,7 +9,7 @@ export function connectConsume(): void {
     prefetch: () =>
       void import('@/features/consume/home/feed/home-feed-page').then((feed) => feed.prefetchStartupFeed()),
   }
-  shareConnections.fetchRelease = fetchSharedRelease
+  shareConnections.fetchRelease = fetchRelease
   shareConnections.fetchPromoPoster = async (releaseId) => {
     const { fetchPromoPreview } = await import('@/features/consume/content/release-card')
     const result = await fetchPromoPreview(releaseId)
@@ -20,27 +21,16 @@ export function connectConsume(): void {
     const result = await fetchPublicProfile(userId)
     return result.ok ? result.data : undefined
   }
-  safetyConnections.fetchReleaseOwner = async (releaseId, capabilityToken) => {
-    const { fetchReleaseCard } = await import('@/features/consume/content/release-card')
-    const result = await fetchReleaseCard(releaseId, capabilityToken)
-    return result.ok ? result.data : undefined
-  }
+  safetyConnections.fetchReleaseOwner = fetchRelease
   safetyConnections.refreshAfterBlock = async () => {
     const { invalidateFeedAfterBlacklistChange } = await import('@/features/consume/home/feed/feed-invalidation')
     await invalidateFeedAfterBlacklistChange()
   }
 }
 
-async function fetchSharedRelease(releaseId: string, capabilityToken?: string): Promise<SharedReleaseCard | undefined> {
-  const [{ fetchReleaseConsumption }, { fetchReleaseCard }] = await Promise.all([
-    import('@/features/consume/content/release-consumption'),
-    import('@/features/consume/content/release-card'),
-  ])
-  const [consumption, card] = await Promise.all([
-    fetchReleaseConsumption(releaseId, capabilityToken),
-    fetchReleaseCard(releaseId, capabilityToken),
-  ])
-  if (!consumption.ok || !card.ok) return undefined
-  const { likeCount, favoriteCount } = consumption.data
-  return { ...card.data, likeCount: likeCount ?? 0, favoriteCount: favoriteCount ?? 0 }
+/** The card with its owner and its counts, for all who share the work or report it. */
+async function fetchRelease(releaseId: string, capabilityToken?: string): Promise<ReleaseCard | undefined> {
+  const { fetchReleaseCard } = await import('@/features/consume/content/release-card')
+  const result = await fetchReleaseCard(releaseId, capabilityToken)
+  return result.ok ? result.data : undefined
 }

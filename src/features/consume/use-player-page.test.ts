@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { getHomeFeedStore } from './home/feed/home-feed-store'
 import { minorMode } from '@/features/minor-mode/minor-mode-state'
-import { lastOrder, sampleEpisode, showFirstPicture } from '../../../tests/support/episode-playback'
+import { lastOrder, showFirstPicture } from '../../../tests/support/episode-playback'
 import type { FeedApp, FeedReply } from '../../../tests/support/home-page'
+import { samplePreview, sampleEntry } from '../../../tests/support/home-feed'
 import { closePageSetups } from '../../../tests/support/page-setup'
 import {
   descriptorPath,
@@ -169,12 +171,14 @@ it.each([
   expect(lastOrder(player.playback)).toBe(`e3-540p-1: ${order}`)
 })
 
-it('keeps the last picture while an episode from the selector is on its way', async () => {
-  const posterUrl = 'https://media.tavlo.test/e3.jpg'
-  answers[`GET ${descriptorPath('e3')}`] = () => ({ data: { ...sampleEpisode({ name: 'e3' }), posterUrl } })
+it('shows what the feed has shown of this episode, and nothing of it while another one is on its way', async () => {
+  const previewPlayback = { ...samplePreview('rain'), episodeId: 'e3', posterUrl: 'https://media.tavlo.test/e3.jpg' }
+  getHomeFeedStore().appendFeedItems([sampleEntry('rain', { previewPlayback })])
+  expect((await open({ episodeId: 'e4' })).player.entryPicture.value).toBeNull()
   const { player } = await open()
+  expect(player.entryPicture.value?.url).toBe('https://media.tavlo.test/e3.jpg')
   player.pickEpisode('e5')
-  expect(player.entryPicture.value).toEqual({ url: posterUrl, isUpright: true })
+  expect(player.entryPicture.value).toBeNull()
 })
 
 it('turns the phone once when it was opened to be watched so', async () => {

@@ -136,7 +136,7 @@ export function usePlayerPage() {
 
   onLoad(async (raw) => {
     memory.isEnteredFromHome = raw.source === 'home-feed'
-    view.entryPicture.value = feedPictureOf(raw.releaseId)
+    view.entryPicture.value = feedPictureOf(raw)
     await refreshMinorModeStatus()
     if (memory.isUnloaded) return cancelEntryWarmup(raw.entryVideo ?? '')
     wantsLandscape = raw.landscape === '1'

@@ -16,8 +16,9 @@ export interface SharedReleaseCard extends SharedCover {
   ownerUserId: string | null
   ownerDisplayName: string
   isOwn: boolean
-  likeCount: number
-  favoriteCount: number
+  /** Null when nobody knows. */
+  likeCount: number | null
+  favoriteCount: number | null
 }
 
 export interface SharedProfile {

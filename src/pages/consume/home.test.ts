@@ -51,7 +51,10 @@ async function openHome(changes: Partial<FeedContentItem> = {}) {
     providePage(page)
     return () => h(Home)
   })
-  view = mount(Page, { shallow: true, global: { renderStubDefaultSlot: true, stubs: { Home: false } } })
+  view = mount(Page, {
+    shallow: true,
+    global: { renderStubDefaultSlot: true, stubs: { Home: false, CommentsSheet: false, WorkSharing: false } },
+  })
   for (const event of ['load', 'show', 'ready'] as const) pageEvents.emit(event, page)
   await pass()
   return view.getComponent(HomeScreen)
@@ -77,7 +80,8 @@ async function askForPin(screen: Screen): Promise<void> {
 const isComposing = (): boolean | undefined => view.getComponent(HomeScreen).props('danmaku')?.composerOpen
 const isShown = (sheet: Component) => (): boolean => view.findComponent(sheet).exists()
 /** These close by themselves when they are asked to. */
-const isLeftAlone = (sheet: Component) => (): boolean => view.getComponent(sheet).attributes('back-request') === '0'
+const isLeftAlone = (sheet: Component) => (): boolean =>
+  Reflect.get(view.getComponent(sheet).props(), 'backRequest') === 0
 
 it.each<[string, string, (screen: Screen) => unknown, () => boolean | undefined]>([
   ['the sign-in prompt', '', (screen) => screen.vm.$emit('like', card), isShown(HomeLoginSheet)],

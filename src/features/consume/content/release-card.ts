@@ -1,12 +1,15 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
 import { decodeHomePreviewDescriptor, type PlaybackDescriptor } from './playback-descriptor'
+import { nonNegativeSafeIntOrNull } from './public-counts'
 import { decodePublicContentCard, type PublicContentCard } from './public-content-card'
 import { requestRelease } from './request-release'
 
 export interface ReleaseCard extends PublicContentCard {
   /** The viewer made it. */
   isOwn: boolean
+  likeCount: number | null
+  favoriteCount: number | null
 }
 
 export async function fetchReleaseCard(
@@ -17,7 +20,17 @@ export async function fetchReleaseCard(
   try {
     const reply = await requestRelease(releaseId, { t: shareToken?.trim() })
     if (!isObjectRecord(reply) || !reply.publicContentCard) return contentFailure('decode', '作品详情缺少公开卡片')
-    return { ok: true, data: { ...decodePublicContentCard(reply.publicContentCard), isOwn: reply.isOwn === true } }
+    const card = decodePublicContentCard(reply.publicContentCard)
+    const [likeCount, favoriteCount] = [reply.likeCount, reply.favoriteCount].map(nonNegativeSafeIntOrNull)
+    return {
+      ok: true,
+      data: {
+        ...card,
+        isOwn: reply.isOwn === true,
+        likeCount: likeCount ?? null,
+        favoriteCount: favoriteCount ?? null,
+      },
+    }
   } catch (error) {
     return contentFailureOf(error, 'network', '作品不存在或不可访问')
   }

@@ -1,4 +1,3 @@
-import { classifyAspect } from '@/lib/aspect'
 import { episodeDescriptorSource } from '../../playback/episode/episode-descriptor-source'
 import type { EpisodeAnalytics } from './episode-analytics'
 import type { EpisodeNeighbours } from './episode-neighbours'
@@ -27,6 +26,7 @@ export function createEpisodeSwitching(core: PlayerPageCore, { analytics, neighb
     else neighbours.forgetDirection()
     analytics.finish(way === 'ended' ? 'ended' : 'swipe')
     view.model.value = Object.freeze({ ...model, episodeId, episode: to + 1 })
+    view.entryPicture.value = null
     memory.nextEpisodeId = null
     progress.dispose()
     void core.load(releaseId, episodeId, { continuePlayback: way === 'ended' })
@@ -41,13 +41,6 @@ export function createEpisodeSwitching(core: PlayerPageCore, { analytics, neighb
     const { descriptor } = descriptorState
     if (descriptor.purpose !== 'full_episode' || descriptor.episodeId !== memory.episodeId) return
     episodeDescriptorSource.rememberDeparture(memory.releaseId, descriptor)
-  }
-
-  /** Episodes that nobody expected take a moment. Until then the screen shows the one that is left, not nothing. */
-  function keepPicture(): void {
-    const { posterUrl: url } = playback.snapshot.value
-    const { orientation } = classifyAspect(playback.surface.value?.sourceSize)
-    if (url) view.entryPicture.value = { url, isUpright: orientation === 'portrait' }
   }
 
   const isCovered = (): boolean =>
@@ -83,7 +76,6 @@ export function createEpisodeSwitching(core: PlayerPageCore, { analytics, neighb
       view.isSelectorOpen.value = false
       if (!model || episodeId === model.episodeId) return
       view.jumpTargetId.value = episodeId
-      keepPicture()
       switchEpisode(model.releaseId, episodeId, 'selector')
     },
   }

@@ -55,12 +55,13 @@ function showSample({ view }: PlayerPageCore, { releaseId, episodeId }: PlayerPa
   view.engagement.favorite = { isOn: true, isUnconfirmed: false }
 }
 
-/** What the viewer has just seen in the feed. */
-export function feedPictureOf(releaseId: string | undefined): EntryPicture | null {
+/** What the viewer has just seen of this very episode in the feed. */
+export function feedPictureOf({ releaseId, episodeId }: Record<string, string>): EntryPicture | null {
   const { items } = getHomeFeedStore().getSnapshot()
   const item = items.find((shown) => shown.itemType === 'content' && shown.releaseId === releaseId)
   if (item?.itemType !== 'content') return null
   const { previewPlayback, previewPosterUrl, publicContentCard } = item
+  if (episodeId && previewPlayback && previewPlayback.episodeId !== episodeId) return null
   const url = previewPlayback?.posterUrl || previewPosterUrl || publicContentCard.coverUrl
   const source = previewPlayback ? pickPlaybackSource(previewPlayback) : undefined
   return url ? { url, isUpright: classifyAspect(source).orientation === 'portrait' } : null

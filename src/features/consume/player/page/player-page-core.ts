@@ -33,7 +33,7 @@ export function createPlayerPageView() {
     model: shallowRef<EpisodePlayerModel | null>(null),
     card: shallowRef<PublicContentCard | null>(null),
     filingNumber: shallowRef<string | null>(null),
-    /** What was seen last, in the feed or of another episode. It is shown until the episode has a picture of its own. */
+    /** What the feed showed of the episode that the page was opened with, until that has a picture of its own. */
     entryPicture: shallowRef<EntryPicture | null>(null),
     isCleanMode: shallowRef(false),
     /** False on sample data, where nothing plays. */

@@ -1,0 +1,40 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { defineComponent, h } from 'vue'
+import { afterEach, expect, it } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
+import { lazySheet } from './lazy-sheet'
+
+const Sheet = defineComponent({
+  props: { visible: Boolean, shownTitle: { type: String, default: '' } },
+  emits: ['close'],
+  setup: (props) => () => h('p', props.visible ? props.shownTitle : 'left'),
+})
+
+afterEach(messages.hideToast)
+
+function open(load: () => Promise<{ default: typeof Sheet }>) {
+  const view = mount(lazySheet(load), { props: { visible: false, 'shown-title': '分享', backRequest: 0 } as object })
+  return { view, set: (props: object) => view.setProps(props as never) }
+}
+
+it('comes with all that it is given, and stays until it has left', async () => {
+  const { view, set } = open(async () => ({ default: Sheet }))
+  expect(view.text()).toBe('')
+  await set({ visible: true })
+  await flushPromises()
+  expect(view.text()).toBe('分享')
+  await set({ visible: false })
+  expect(view.text()).toBe('left')
+})
+
+it('does not hold the page while it is on its way, or when it can not come', async () => {
+  const closed: string[] = []
+  const waiting = open(() => new Promise(() => {}))
+  await waiting.set({ visible: true, onClose: () => closed.push('by the way back') })
+  await waiting.set({ backRequest: 1 })
+  const lost = open(() => Promise.reject(new TypeError('Failed to fetch dynamically imported module')))
+  await lost.set({ visible: true, onClose: () => closed.push('by a lost connection') })
+  await flushPromises()
+  expect(closed).toEqual(['by the way back', 'by a lost connection'])
+  expect(messages.state.toast?.text).toBe('网络异常，请稍后重试')
+})

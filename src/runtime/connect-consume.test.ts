@@ -1,0 +1,29 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { resolveShareContent } from '@/features/share/share-card-content'
+import { shareConnections } from '@/features/share/share-connections'
+import { sampleEntry } from '../../tests/support/home-feed'
+import { openFeedApp, type FeedApp } from '../../tests/support/home-page'
+import { connectConsume } from './connect-consume'
+
+let app: FeedApp
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openFeedApp()
+  connectConsume()
+})
+afterEach(() => {
+  delete shareConnections.fetchRelease
+  app.close()
+  vi.useRealTimers()
+})
+
+it('reads a shared work once, and shows it also when nobody can tell how it is watched', async () => {
+  const publicContentCard = { ...sampleEntry('rain').publicContentCard, contentKind: 'drama' }
+  app.server.answers['GET /api/v1/releases/rain'] = () => ({ data: { publicContentCard, likeCount: 1200 } })
+  const reading = resolveShareContent({ kind: 'release', id: 'rain', url: '', route: '' })
+  await vi.dynamicImportSettled()
+  await vi.advanceTimersByTimeAsync(1000)
+  const { available, posterStats } = await reading
+  expect([available, posterStats?.map(({ value }) => value)]).toEqual([true, ['1.2k', '—', '—']])
+  expect(app.server.calls).toHaveLength(1)
+})

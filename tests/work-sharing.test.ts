@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+
+const SCRIPTS = '**/assets/*.js'
+
+it('has the ways to share ready before somebody asks for them', async () => {
+  const { page } = await openApp({
+    as: 'linwan',
+    path: '/pages/consume/drama-detail?releaseId=drama-umbrella',
+  })
+  const isThere = page.waitForResponse((response) => response.url().includes('WorkSharing'))
+  await page.getByRole('button', { name: '开始播放' }).waitFor()
+  await isThere
+  await page.waitForTimeout(500)
+  await page.route(SCRIPTS, (route) => route.abort())
+  await page.getByRole('button', { name: '分享', exact: true }).tap()
+  await page.getByRole('dialog', { name: '分享至' }).waitFor()
+  await page.unroute(SCRIPTS)
+
+  // The phone keeps its lowest edge for itself.
+  await page.getByRole('button', { name: '生成分享图' }).tap()
+  const save = page.getByRole('button', { name: '保存到相册' })
+  await save.waitFor()
+  const { y = 0, height = 0 } = (await save.boundingBox()) ?? {}
+  expect(y + height).toBeLessThanOrEqual(844 - 20)
+})
+
+it('leaves a shared page usable when the connection is lost before somebody shares it', async () => {
+  const { page } = await openApp({ build: 'web', path: '/pages/h5/share-page?id=drama-umbrella' })
+  const share = page.getByRole('button', { name: '分享', exact: true })
+  await share.waitFor()
+  await page.route(SCRIPTS, (route) => route.abort())
+  await share.tap()
+  await page.getByText('网络异常，请稍后重试').waitFor()
+  const reviews = page.getByRole('tab', { name: /^剧评/ })
+  await reviews.tap()
+  expect(await reviews.getAttribute('aria-selected')).toBe('true')
+})
