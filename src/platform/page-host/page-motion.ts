@@ -77,7 +77,10 @@ export function finishPageChange(): void {
   if (!change) return
   current = undefined
   isChangingPages.value = false
-  for (const { remove } of change.leaving) remove()
+  for (const { element, remove } of change.leaving) {
+    element.removeAttribute('aria-hidden')
+    remove()
+  }
   for (const animation of change.animations) animation.cancel()
   change.releaseBar?.()
 }
@@ -95,6 +98,7 @@ export const pageMotionHooks: TransitionHooks<HTMLElement> = {
   enter: () => undefined,
   leave(element, remove) {
     if (!current?.travel) return remove()
+    element.setAttribute('aria-hidden', 'true')
     // Vue no longer looks after a page that it has closed.
     for (const page of element.children) (page as HTMLElement).inert = true
     // A page that is only covered pauses what it plays when it hears that it is hidden.
