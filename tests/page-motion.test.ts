@@ -81,6 +81,12 @@ it.each(['no-preference', 'reduce'] as const)('opens one page for a double tap (
   const { page } = await openWatched(COLLECTED)
   await page.emulateMedia({ reducedMotion })
   const button = page.getByRole('button', { name: /隐私政策/ })
+  // Once its code is there, the page opens between the two taps.
+  await button.tap()
+  await waitForPage(page, PRIVACY)
+  await page.goBack()
+  await waitForPage(page, COLLECTED)
+  await page.waitForTimeout(600)
   await button.scrollIntoViewIfNeeded()
   const { x, y, width, height } = (await button.boundingBox())!
   await page.evaluate((route) => {
@@ -90,9 +96,9 @@ it.each(['no-preference', 'reduce'] as const)('opens one page for a double tap (
     })
     Object.assign(window, { hits })
   }, PRIVACY.slice(1))
-  await page.touchscreen.tap(x + width / 2, y + height / 2)
-  await page.waitForFunction((route) => document.querySelector(`[data-route="${route}"]`), PRIVACY.slice(1))
-  await page.touchscreen.tap(x + width / 2, y + height / 2)
+  const tap = () => page.touchscreen.tap(x + width / 2, y + height / 2)
+  await Promise.all([tap(), tap()])
+  await waitForPage(page, PRIVACY)
   await page.waitForTimeout(600)
   expect(await page.locator(`[data-route="${PRIVACY.slice(1)}"]`).count()).toBe(1)
   expect(await page.evaluate('hits')).toEqual([])
