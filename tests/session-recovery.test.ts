@@ -56,5 +56,5 @@ it('says why the feed is closed while minor mode is unknown, and opens it when t
   await context.setOffline(true)
   await context.setOffline(false)
   await reason.waitFor({ state: 'detached' })
-  await page.getByRole('button', { name: '点赞' }).first().waitFor()
+  await expect.poll(() => page.getByRole('button', { name: '点赞' }).count()).toBeGreaterThan(0)
 })
