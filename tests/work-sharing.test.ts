@@ -15,9 +15,12 @@ it('has the ways to share ready before somebody asks for them', async () => {
   await page.route(SCRIPTS, (route) => route.abort())
   await page.getByRole('button', { name: '分享', exact: true }).tap()
   await page.getByRole('dialog', { name: '分享至' }).waitFor()
-  await page.unroute(SCRIPTS)
+  expect(await page.getByRole('button', { name: '复制链接' }).isVisible()).toBe(true)
+})
 
-  // The phone keeps its lowest edge for itself.
+it('keeps the button below a poster clear of the edge that the phone keeps for itself', async () => {
+  const { page } = await openApp({ as: 'linwan', path: '/pages/consume/drama-detail?releaseId=drama-umbrella' })
+  await page.getByRole('button', { name: '分享', exact: true }).tap()
   await page.getByRole('button', { name: '生成分享图' }).tap()
   const save = page.getByRole('button', { name: '保存到相册' })
   await save.waitFor()
