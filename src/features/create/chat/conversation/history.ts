@@ -8,7 +8,7 @@ import { markdownOf } from '../messages/assistant-replies'
 import { bindCreationDeliveries } from '../messages/delivery-binding'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { TurnJournal } from './journal'
-import { dedupeDeliveryEntries, mergeLatestPage, withWelcomeEntry, type Rows } from './rows'
+import { dedupeDeliveryEntries, keepUnchanged, mergeLatestPage, withWelcomeEntry, type Rows } from './rows'
 import type { ConversationCore } from './state'
 import { decideStoryCards, projectStoryCards } from './story-cards'
 
@@ -68,8 +68,8 @@ export function createChatHistory(core: ConversationCore, journal: TurnJournal) 
     const approved = mergeWritingApprovals(rows, state.messages, writingApprovalActions, chatId, {
       hasOlder: hasOlder === true,
     })
-    state.messages = withWelcomeEntry(approved, state.isWelcomeHidden ? null : state.welcome)
-    projectCards()
+    const complete = withWelcomeEntry(approved, state.isWelcomeHidden ? null : state.welcome)
+    state.messages = keepUnchanged(projectStoryCards(complete, state.extraCards), state.messages)
   }
 
   function projectCards(): void {

@@ -45,7 +45,11 @@ export function mergePendingTurns(
   turns: readonly PlacedTurn[],
 ): { rows: Rows; found: ReadonlyMap<string, TurnInHistory> } {
   const found = new Map<string, TurnInHistory>()
-  const oldestFirst = turns.toSorted((first, second) => first.turn.createdAt - second.turn.createdAt)
+  const first = history.find(({ seq }) => seq !== undefined)?.seq ?? 0
+  const oldestFirst = turns
+    // What was answered long ago stands on an older page.
+    .filter(({ isLive, messageSeq, publicMessageSeq }) => isLive || (publicMessageSeq ?? messageSeq ?? first) >= first)
+    .toSorted((one, other) => one.turn.createdAt - other.turn.createdAt)
   const rows = oldestFirst.reduce<Rows>((list, placed) => {
     const stored = list.find((row) => row.role === 'user' && row.inputAttemptId === attemptIdOf(placed.turn))
     const shown = previous.find(({ id }) => id === userRowId(placed.turn))
@@ -111,9 +115,12 @@ function mergeReply(
     row.id === userRowId(turn) || (eventId !== undefined && row.userMessageEventId === eventId)
 
   if (!isLive) {
-    const isThere = rows.some((row) => {
-      return row.id === shown.id || isReply(row) || (row.role === 'assistant' && row.seq === (shown.seq ?? Number.NaN))
-    })
+    const isSame = (row: ChatDisplayMessage): boolean =>
+      row.role === 'assistant' && shown.seq !== undefined && row.seq === shown.seq
+    // The same reply in the same row: nothing on the screen has to be built anew.
+    const stored = rows.find(isSame)
+    if (stored) return { rows: rows.with(rows.indexOf(stored), { ...stored, id: shown.id }) }
+    const isThere = rows.some((row) => row.id === shown.id || isReply(row))
     return { rows: isThere ? rows : insertBehind(rows, isUserRow, [shown]) }
   }
   const stored = rows.findLast((row) => isReply(row) && row.content.trim() && row.seq !== undefined)

@@ -42,6 +42,8 @@ interface Run {
   readonly options: RestoreOptions
   readonly cache: ChatCache
   selection: ChatSelection | undefined
+  /** Nobody has begun to write since. */
+  isUntouched(): boolean
   isCurrent(): boolean
   early?: ReturnType<ReadChatHistory>
 }
@@ -63,12 +65,12 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     const isNewest = core.capture('restoreVersion')
     const isWanted = (): boolean => isNewest() && options.isSessionCurrent?.() !== false
     for (let selection = options.selection; isWanted(); selection = undefined) {
-      const isUntouched = core.capture('inputToken')
       const run: Run = {
         options,
         cache: new Map(),
         selection,
-        isCurrent: () => isWanted() && isUntouched() && run.selection?.isCurrent() !== false,
+        isUntouched: core.capture('inputToken'),
+        isCurrent: () => isWanted() && run.isUntouched() && run.selection?.isCurrent() !== false,
       }
       try {
         if ((await open(run)) === 'applied') return 'applied'
@@ -79,7 +81,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
           throw error
         }
       }
-      if (isUntouched()) break
+      if (run.isUntouched()) break
       // Somebody has begun to write. Their message goes first, then the rest of the chat is read.
       await parts.input.settled()
     }
@@ -89,7 +91,10 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
   async function open(run: Run): Promise<RestoreOutcome> {
     const owner = await core.resolveOwner()
     if (!run.isCurrent() || (run.selection && run.selection.ownerId !== owner)) return 'superseded'
-    if (state.owner && state.owner !== owner) parts.leaveOwner()
+    if (state.owner && state.owner !== owner) {
+      parts.leaveOwner()
+      run.isUntouched = core.capture('inputToken')
+    }
     state.owner = owner
     for (const entry of parts.entries.all()) entry.observationToken = state.inputToken
     run.selection ??= settings.windowScope?.captureSelection(owner)

@@ -42,6 +42,16 @@ export function insertBehind(rows: Rows, isAnchor: (row: ChatDisplayMessage) => 
   return rows.toSpliced(anchor < 0 ? rows.length : anchor + 1, 0, ...added)
 }
 
+/** Rows that say the same as before stay the same records, so that nothing is drawn again for them. */
+export function keepUnchanged(rows: Rows, previous: Rows): Rows {
+  const before = new Map(previous.map((row) => [row.id, row]))
+  return rows.map((row) => {
+    const known = before.get(row.id)
+    const isSame = known === row || JSON.stringify(known) === JSON.stringify(row)
+    return known && isSame ? known : row
+  })
+}
+
 /** A local row that only says that a text wasn't sent. */
 export const isUnsentRow = ({ role, seq, userMessageEventId, status }: ChatDisplayMessage): boolean =>
   role === 'user' && seq === undefined && !userMessageEventId && status?.kind === 'not-sent'

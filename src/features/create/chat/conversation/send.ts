@@ -149,8 +149,10 @@ export function createTurnSending(
       input.noteDispatch({ ownerId: entry.owner, chatId, requestId, inputToken: entry.inputToken })
     }
     const isInterview = isPlainText(entry.turn) && mayBeInterview(state)
-    const stopAdmission = isInterview ? parts.readAdmission(entry) : undefined
-    const started = await delivery.startStream(request).finally(() => stopAdmission?.())
+    const close = isInterview ? parts.readAdmission(entry) : () => undefined
+    // As long as the answer is on its way, nobody needs to look for the turn.
+    entries.hold(entry, { close })
+    const started = await delivery.startStream(request).finally(close)
     const { streamPath, activePreset } = started
     if (!isChatStreamPath(streamPath, chatId, requestId)) throw new Error('chat_stream_identity_conflict')
     if (!entries.isLive(entry)) return false

@@ -19,7 +19,6 @@ export type Break =
 
 export const CHAT_ID = 'chat-1'
 export const REPLY = '后来她说了什么？那天晚上，家里是什么样子？'
-const REPLY_TIME_MS = 2000
 
 interface TestChat {
   record: ChatRecord
@@ -62,6 +61,7 @@ export function createTestInterviewer() {
   const breaks: { reserve?: Break; post?: Break; stream?: Break } = {}
   let isOnline = true
   let chunkSize = 4
+  let replyTimeMs = 2000
 
   function chatOf(chatId: string): TestChat {
     const chat = chats.get(chatId)
@@ -101,7 +101,7 @@ export function createTestInterviewer() {
     const eventId = `event-${seq}`
     const item = { text, userMessageEventId: eventId, inputAttemptId: clientRequestId, clientRequestId }
     chatOf(chatId).items.push(itemAt(seq, item))
-    turns.set(clientRequestId, { chatId, eventId, seq, answeredAt: Date.now() + REPLY_TIME_MS })
+    turns.set(clientRequestId, { chatId, eventId, seq, answeredAt: Date.now() + replyTimeMs })
   }
 
   /** Carries a call to the server and its answer back. */
@@ -204,6 +204,9 @@ export function createTestInterviewer() {
     items,
     /** How the next calls of a kind go wrong; a stream only once. */
     breaks,
+    set replyTimeMs(durationMs: number) {
+      replyTimeMs = durationMs
+    },
     /** How much of a reply arrives at once. */
     set chunkSize(length: number) {
       chunkSize = length

@@ -1,0 +1,276 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { ApiClientError } from '@/api/api-client-error'
+import type { InputIntent, TurnResult } from '../api/chat-records'
+import { readComposerDraft } from '../records/composer-draft'
+import type { ChatStreamHandlers } from '../stream/reply-stream-types'
+import type { CreateChatConversationOptions } from './conversation-types'
+import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
+import { createTestPhones, look } from './test-phone'
+
+const TEXT = '那年冬天特别冷。'
+const MINE = `我：${TEXT}`
+const ANSWER = `记者：${REPLY}`
+
+let owner = 'writer-0'
+const { answered, closeAll, open: openPhone, seconds } = createTestPhones(vi)
+
+async function open(server: TestInterviewer, options: Partial<CreateChatConversationOptions> = {}) {
+  const { chat } = await openPhone(server, { principalKeyResolver: async () => owner, ...options })
+  return chat
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-05-01T08:00:00Z') })
+  owner = `writer-${Number(owner.slice(7)) + 1}`
+})
+
+afterEach(() => {
+  closeAll()
+  localStorage.clear()
+  vi.useRealTimers()
+})
+
+/** Ends every stream with this. */
+function answerWith(server: TestInterviewer, answer: (handlers: ChatStreamHandlers) => void): void {
+  server.api.openStream = (_request, handlers) => {
+    const timer = setTimeout(() => answer(handlers), 500)
+    return { close: () => clearTimeout(timer), suspendReconnect: () => undefined }
+  }
+}
+
+it.each<[string, (handlers: ChatStreamHandlers) => void, string]>([
+  [
+    'the server gives the turn up',
+    ({ onError }) => onError({ error: 'creation_chat_turn_failed', terminal: true, lastSeq: 1 }),
+    '回复未完成，内容已保留',
+  ],
+  ['the reply is blank', ({ onDone }) => onDone({ reply: ' ', lastSeq: 1 }), '暂时没有收到回复'],
+  [
+    'the session can not be renewed',
+    ({ onError }) => onError({ error: 'unauthorized', authRecoveryFailed: true }),
+    '暂未获取最新回复状态→reload',
+  ],
+])('says so when %s', async (_case, answer, label) => {
+  const server = createTestInterviewer()
+  answerWith(server, answer)
+  const chat = await open(server)
+  void chat.send(TEXT)
+  await seconds(1)
+  expect(look(chat)).toEqual([`${MINE} [${label}]`])
+  expect(chat.isAIThinking.value).toBe(false)
+})
+
+it('goes on with a reply after the page was away for a moment, and after the history was read anew', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  void chat.send(TEXT)
+  await seconds(0.5)
+  chat.interruptStream('page-hide')
+  chat.restore().catch(() => undefined)
+  await seconds(0.5)
+  const [, halfway] = chat.messages.value
+  expect(REPLY.startsWith(halfway?.content ?? '?')).toBe(true)
+  void chat.refreshLatest()
+  await seconds(0.5)
+  expect(chat.messages.value[1]?.content.length).toBeGreaterThan(halfway?.content.length ?? 0)
+  await seconds(2)
+  expect(look(chat)).toEqual([MINE, ANSWER])
+})
+
+it('shows a reply as it grows when the page comes back while its message is still on the way', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  void chat.send(TEXT)
+  await seconds(0.03)
+  chat.interruptStream('page-hide')
+  chat.restore().catch(() => undefined)
+  await seconds(1)
+  expect(look(chat)[1]).toMatch(/^记者：后来.*…$/)
+})
+
+it('tells the page when a reply has come while nobody was looking, and only once', async () => {
+  const server = createTestInterviewer()
+  const onRecoverySettled = vi.fn()
+  const chat = await open(server, { onRecoverySettled })
+  void chat.send(TEXT)
+  await seconds(0.5)
+  chat.interruptStream('page-hide')
+  await seconds(5)
+  await answered(chat.restore())
+  expect(onRecoverySettled).toHaveBeenCalledTimes(1)
+})
+
+it('keeps a text that points are missing for, and sends it when they are there', async () => {
+  const server = createTestInterviewer()
+  const shortfall = {
+    field: 'points',
+    message: '',
+    requiredPoints: 9,
+    availablePoints: 2,
+    comparison: 'gte',
+    mode: 'turn',
+  }
+  const { startStream } = server.api
+  let hasPoints = false
+  server.api.startStream = async (request) => {
+    const details = { serverCode: 'creation_points_required', status: 422, fieldErrors: [shortfall] }
+    if (!hasPoints) throw new ApiClientError('validation_error', '积分不足', details)
+    return startStream(request)
+  }
+  const buying = new Set<string>()
+  const chat = await open(server, { waitsForPoints: (requestId) => buying.has(requestId) })
+  expect(await answered(chat.send(TEXT))).toBe(false)
+  expect(look(chat)).toEqual([`${MINE} [未发送，内容已保留→resend]`])
+  const { requestId = '', requirement } = chat.pointsRequirement.value ?? {}
+  expect(requirement).toMatchObject({ requiredPoints: 9, mode: 'turn' })
+
+  buying.add(requestId)
+  chat.interruptStream('page-hide')
+  expect(readComposerDraft(owner, CHAT_ID)).toBe('')
+  hasPoints = true
+  await answered(chat.restore())
+  const reference = { kind: 'turn', ownerId: owner, chatId: CHAT_ID, requestId }
+  void chat.resendPendingTurn(requestId, undefined, reference)
+  await seconds(5)
+  expect(look(chat)).toEqual([MINE, ANSWER])
+  expect(server.countOf(TEXT)).toBe(1)
+})
+
+it('tells the page when the creation chat is out of service', async () => {
+  const server = createTestInterviewer()
+  server.api.startStream = () =>
+    Promise.reject(new ApiClientError('unknown_error', '', { serverCode: 'creation_chat_unavailable', status: 503 }))
+  const onUnavailable = vi.fn()
+  const chat = await open(server, { onUnavailable })
+  void chat.send(TEXT)
+  await seconds(1)
+  expect(onUnavailable).toHaveBeenCalledTimes(1)
+})
+
+it('sends a prepared answer only when the page says so', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  const token = chat.beginInputIntent()
+  const admission = await answered(chat.preparePendingTurn(TEXT, { deliveryId: 'question' }))
+  expect(admission).toMatchObject({ chatId: CHAT_ID, state: 'awaiting_rendered' })
+  expect(server.countOf(TEXT)).toBe(0)
+  void chat.send(TEXT, { foregroundToken: token, admission: admission ?? undefined })
+  await seconds(4)
+  expect(look(chat)).toEqual([MINE, ANSWER])
+})
+
+it('tells whose question a text has answered, with a lease for what follows from it', async () => {
+  const server = createTestInterviewer()
+  const onLoopAnswerIdentity = vi.fn<NonNullable<CreateChatConversationOptions['onLoopAnswerIdentity']>>()
+  const chat = await open(server, { onLoopAnswerIdentity })
+  const loopAnswer = { loopId: 'loop', questionId: 'question', clientRequestId: 'answer' }
+  void chat.send(TEXT, { loopAnswer })
+  const identity = chat.awaitSentMessageIdentity(chat.messages.value[0]?.id ?? 'u')
+  await seconds(4)
+  const [told] = onLoopAnswerIdentity.mock.calls[0] ?? []
+  expect(told).toMatchObject({ intent: { ...loopAnswer, answerText: TEXT }, sessionId: CHAT_ID })
+  expect(told?.identity.userMessageEventId).toBe(server.items[0]?.userMessageEventId)
+  expect(told?.writeLease?.isCurrent()).toBe(true)
+  chat.beginInputIntent()
+  expect(told?.writeLease?.isCurrent()).toBe(false)
+  expect(await identity).toEqual(told?.identity)
+})
+
+const intentOf = (changes: Partial<InputIntent>): InputIntent => ({
+  chatId: CHAT_ID,
+  medium: 'text',
+  logicalMessageId: 'message',
+  attemptId: 'other-0',
+  draftText: TEXT,
+  ...changes,
+})
+
+it('finds a message that another phone is just sending, and its reply', async () => {
+  const server = createTestInterviewer()
+  server.api.fetchInputIntents = async () => ({ items: [intentOf({ executionState: 'pending' })], hasMore: false })
+  const chat = await open(server)
+  server.write(TEXT)
+  await seconds(20)
+  expect(look(chat)).toEqual([MINE, ANSWER])
+})
+
+it('gives way to another attempt of the same message', async () => {
+  const server = createTestInterviewer()
+  const intents: InputIntent[] = []
+  server.api.fetchInputIntents = async () => ({ items: intents, hasMore: false })
+  const chat = await open(server)
+  server.breaks.reserve = 'lost'
+  await answered(chat.send(TEXT))
+  const { requestId = '' } = chat.messages.value[0]?.status ?? {}
+  server.write(TEXT)
+  intents.push(intentOf({ logicalMessageId: requestId, executionState: 'pending' }))
+  expect(await answered(chat.resendPendingTurn(requestId))).toBe(false)
+  await seconds(20)
+  expect(look(chat)).toEqual([MINE, ANSWER])
+  expect(server.countOf(TEXT)).toBe(1)
+})
+
+it('offers to send again what the server has taken and never begun', async () => {
+  const server = createTestInterviewer()
+  answerWith(server, ({ onError }) => onError({ error: 'stream_transport_error' }))
+  const chat = await open(server)
+  void chat.send(TEXT)
+  await seconds(0.1)
+  const requestId = server.items[0]?.clientRequestId ?? ''
+  const failed = { found: true, accepted: true, outcome: 'failed', turnComplete: true, executionStarted: false }
+  server.requests.set(requestId, { ...failed, retryAllowed: true })
+  await seconds(1)
+  expect(look(chat)).toEqual([`${MINE} [未发送，内容已保留→resend]`])
+})
+
+it('reads the last part of a reply aloud, unless the user has gone on', async () => {
+  const server = createTestInterviewer()
+  const result: TurnResult = { reply: '好', replySeq: 7, lastSeq: 7, userMessageEventId: 'e', messageSeq: 6 }
+  answerWith(server, ({ onDone }) => onDone(result))
+  const expectRef = vi.fn()
+  const autoRead = {
+    captureRequest: () => ({ autoRead: true, generation: 3, deferAudio: true }),
+    expectTurn: vi.fn(),
+    expectRef,
+    onReady: vi.fn(),
+    onError: vi.fn(),
+    interrupt: vi.fn(),
+  }
+  const chat = await open(server, { autoRead })
+  await answered(chat.send(TEXT))
+  expect(expectRef).toHaveBeenCalledWith({ kind: 'message', seq: 7 }, 3)
+  void chat.send('一')
+  await seconds(0.2)
+  chat.beginInputIntent()
+  await seconds(1)
+  expect(expectRef).toHaveBeenCalledTimes(1)
+})
+
+it('looks after three unfinished turns at a time, and at once after the one that somebody taps', async () => {
+  const server = createTestInterviewer()
+  server.replyTimeMs = 60_000
+  const phone = await openPhone(server, { principalKeyResolver: async () => owner })
+  for (let count = 0; count < 5; count++) {
+    void phone.chat.send(`第${count}句`)
+    await seconds(1)
+  }
+  phone.kill()
+  const openStreams = new Set<string>()
+  const { openStream } = server.api
+  server.api.openStream = (request, handlers) => {
+    openStreams.add(request.streamPath)
+    const stream = openStream(request, handlers)
+    const close = (): void => {
+      openStreams.delete(request.streamPath)
+      stream.close()
+    }
+    return { ...stream, close }
+  }
+  const chat = await open(server)
+  expect(openStreams.size).toBe(3)
+  const waiting = server.items.find(({ clientRequestId = '?' }) => ![...openStreams].join().includes(clientRequestId))
+  chat.retryPendingTurn(waiting?.clientRequestId)
+  await seconds(0.1)
+  expect(openStreams.size).toBe(3)
+  expect([...openStreams].join()).toContain(waiting?.clientRequestId)
+})
