@@ -49,6 +49,9 @@ const TRANSPORT_MESSAGES = [
   'HTTP 0',
   'stream_transport_error',
   'stream_ended_before_terminal_event',
+  // The chat screen that reads the streams isn't there, or has just gone.
+  'sse_bridge_unavailable',
+  'sse_bridge_detached',
   'stream poll failed',
   'stream failed',
   'Failed to fetch',

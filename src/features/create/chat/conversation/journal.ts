@@ -83,7 +83,11 @@ export function createTurnJournal(
     const chatId = core.chatId()
     if (chatId === null || !isHere(turn, chatId)) return entry
     state.messages = withPendingTurns(state.messages, chatId)
-    rows.showStatus(entry, { canReload: true, isPaused: true })
+    // The history may hold the answer already; then there is nothing to ask for.
+    const isAnswered = state.messages.some((row) => {
+      return row.replyToUserMessageEventId !== undefined && row.replyToUserMessageEventId === entry.userMessageEventId
+    })
+    if (!isAnswered) rows.showStatus(entry, { canReload: true, isPaused: true })
     return entry
   }
 

@@ -77,6 +77,18 @@ it('goes on with a reply after the page was away for a moment, and after the his
   expect(look(chat)).toEqual([MINE, ANSWER])
 })
 
+it('asks nobody to look for an answer that has come while the app was closed', async () => {
+  const server = createTestInterviewer()
+  const phone = await openPhone(server, { principalKeyResolver: async () => owner })
+  void phone.chat.send(TEXT)
+  await seconds(1)
+  phone.kill()
+  await seconds(5)
+  const { api } = server
+  api.fetchMessageRequest = () => new Promise(() => undefined)
+  expect(look(await open(server))).toEqual([MINE, ANSWER])
+})
+
 it('shows a reply as it grows when the page comes back while its message is still on the way', async () => {
   const server = createTestInterviewer()
   const chat = await open(server)
