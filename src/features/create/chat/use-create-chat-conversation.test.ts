@@ -112,6 +112,14 @@ const BREAKAGES: Record<string, Breakage> = {
     seen: [`${MINE} [暂未获取最新回复状态→reload]`],
     stored: 0,
   },
+  'the message arrives after it was sent again': {
+    happens({ server, send }) {
+      server.breaks.post = 'late'
+      return send(67)
+    },
+    seen: [`${MINE} [${RESERVED}→resend]`],
+    stored: 0,
+  },
   'the server refuses': {
     happens({ server, send }) {
       server.breaks.post = 'refused'
@@ -249,6 +257,8 @@ it.each(Object.entries(BREAKAGES))('when %s, nothing is lost and nothing doubled
   await takeWayOn(world.phone)
   expect(look(world.phone.chat)).toEqual([MINE, ANSWER])
   expect(server.countOf(TEXT)).toBe(1)
+  const { isAIThinking, isBackendTurnPending } = world.phone.chat
+  expect([isAIThinking.value, isBackendTurnPending.value]).toEqual([false, false])
 })
 
 it('draws only the row of a reply that is being written, at most twenty times a second', async () => {

@@ -64,6 +64,17 @@ it('opens the chat that the server offers when the last one is gone and nobody h
   expect(second.currentChatId.value).toBe('fresh')
 })
 
+it('goes on opening the chat while the page is hidden', async () => {
+  const server = createTestInterviewer()
+  const principalKeyResolver = vi.fn(async () => owner)
+  const chat = await open(server, { principalKeyResolver })
+  const restored = chat.restore()
+  await vi.advanceTimersByTimeAsync(50)
+  chat.interruptStream('page-hide')
+  expect(await answered(restored)).toBe('applied')
+  expect(principalKeyResolver).toHaveBeenCalledTimes(2)
+})
+
 it('says so when a chosen chat is gone', async () => {
   const server = createTestInterviewer()
   server.addChat({ chatId: 'chosen' })
@@ -130,6 +141,37 @@ it('reads back through the chats that the open one continues', async () => {
   expect(older[0]).toMatchObject({ kind: 'welcome', metadata: { historyReadOnly: true, historyChatId: 'b' } })
   expect(older[1]).toMatchObject({ content: 'b0', readAloudRef: { kind: 'message', seq: 1, chatId: 'b' } })
   expect(older.every(({ seq }) => seq === undefined)).toBe(true)
+})
+
+it('greets above the first message only, so not before that one is there', async () => {
+  const server = createTestInterviewer()
+  server.addChat({ chatId: 'long', ...welcomeOf('long') })
+  for (let count = 0; count < 30; count++) server.write(`${count}`, 'long')
+  await seconds(3)
+  const chat = await open(server)
+  await answered(chat.resumeChat('long'))
+  expect(chat.messages.value).toHaveLength(50)
+  expect(chat.messages.value[0]?.kind).toBeUndefined()
+  await answered(chat.loadOlder())
+  expect(chat.messages.value).toHaveLength(61)
+  expect(chat.messages.value[0]?.kind).toBe('welcome')
+})
+
+it('reads an older chat ahead, and shows it when the list asks for it', async () => {
+  const server = createTestInterviewer()
+  server.addChat({ chatId: 'b' })
+  server.write('从前', 'b')
+  server.addChat({ chatId: 'a', historyPrefix: { chatId: 'b', throughSeq: 9 } })
+  server.write('现在', 'a')
+  await seconds(3)
+  const chat = await open(server, { presentRecentBeforePrefix: () => false })
+  await answered(chat.resumeChat('a'))
+  expect(chat.deferredHistoryPrefix.value).toBe(true)
+  expect(await answered(chat.loadOlder('prefetch'))).toBe(true)
+  expect(chat.historyPrefixMessages.value).toEqual([])
+  server.setOnline(false)
+  expect(await answered(chat.loadOlder())).toBe(true)
+  expect(texts(chat.historyPrefixMessages.value)).toEqual(['从前', REPLY])
 })
 
 it('tells when the chats go round in a circle', async () => {

@@ -69,7 +69,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
         options,
         cache: new Map(),
         selection,
-        isUntouched: core.capture('inputToken'),
+        isUntouched: core.capture('localInputToken'),
         isCurrent: () => isWanted() && run.isUntouched() && run.selection?.isCurrent() !== false,
       }
       try {
@@ -93,7 +93,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     if (!run.isCurrent() || (run.selection && run.selection.ownerId !== owner)) return 'superseded'
     if (state.owner && state.owner !== owner) {
       parts.leaveOwner()
-      run.isUntouched = core.capture('inputToken')
+      run.isUntouched = core.capture('localInputToken')
     }
     state.owner = owner
     for (const entry of parts.entries.all()) entry.observationToken = state.inputToken

@@ -106,6 +106,7 @@ export type Dependency =
   | 'chat'
   | 'session'
   | 'inputToken'
+  | 'localInputToken'
   | 'restoreVersion'
   | 'historyRevision'
   | 'interruptEpoch'
@@ -138,6 +139,7 @@ export function createConversationCore(options: CreateChatConversationOptions): 
     chat: chatId,
     session: () => options.historySessionScope?.(),
     inputToken: () => state.inputToken,
+    localInputToken: () => state.localInputToken,
     restoreVersion: () => state.restoreVersion,
     historyRevision: () => state.historyRevision,
     interruptEpoch: () => state.interruptEpoch,

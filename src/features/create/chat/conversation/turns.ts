@@ -52,7 +52,9 @@ export function createConversationTurns(core: ConversationCore, { entries, rows,
     // The reply's own row says enough while somebody waits for it.
     rows.setStatus(entry, isForeground && !forMaterials ? undefined : waitingStatus(entry.turn, forMaterials))
     rows.addReply(entry)
-    if (isForeground) state.isAIThinking = true
+    if (!isForeground) return
+    awaited = entry
+    state.isAIThinking = true
   }
 
   function settle(entry: TurnEntry): void {
