@@ -1,4 +1,5 @@
 import type { TavloShell } from '@/platform/shell'
+import { poseBrightness } from './posed-phone/brightness'
 import { poseCommentInput } from './posed-phone/comment-input'
 import { poseFiles, poseNativeFiles, removeTemporaryFiles } from './posed-phone/files'
 import { poseKeyboard } from './posed-phone/keyboard'
@@ -68,6 +69,7 @@ function posePhone(): void {
       network: surroundings.network,
       memory: surroundings.memory,
       orientation: pose.turning === 'missing' ? undefined : poseOrientation(pose, stage),
+      screenBrightness: pose.brightness === 'missing' ? undefined : poseBrightness(pose, stage),
       privacy: pose.system === 'android' ? { hasAgreed: () => pose.hasAgreedToPrivacyPolicy } : undefined,
       files: canKeepFiles ? poseFiles(pose) : undefined,
       nativeFiles: canKeepFiles ? poseNativeFiles(pose) : undefined,

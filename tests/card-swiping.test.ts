@@ -1,24 +1,7 @@
-import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openContext } from './support/app'
 import { startDevelopmentServer } from './support/development-server'
-
-/** Real fingers: the browser may take them for scrolling, and makes taps of short ones. */
-async function createFinger(page: Page) {
-  const browser = await page.context().newCDPSession(page)
-  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
-    browser.send('Input.dispatchTouchEvent', { type, touchPoints })
-  return {
-    put: (x: number, y: number) => send('touchStart', [{ x, y }]),
-    async slide(x: number, from: number, to: number) {
-      for (let step = 1; step <= 10; step += 1) {
-        await send('touchMove', [{ x, y: from + ((to - from) * step) / 10 }])
-        await page.waitForTimeout(16)
-      }
-    },
-    lift: () => send('touchEnd', []),
-  }
-}
+import { createFinger } from './support/finger'
 
 it('moves the cards with the finger, one at a time, also from a button', async () => {
   const origin = await startDevelopmentServer('phone')

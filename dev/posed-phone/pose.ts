@@ -1,5 +1,8 @@
 import type { EdgeInsets, PermissionName } from '@/platform/shell'
 
+/** What the phone shows when no app has a say. */
+export const SYSTEM_BRIGHTNESS = 0.7
+
 export type PosedSystem = 'android' | 'ios' | 'harmony'
 
 /** The device on stage. */
@@ -22,6 +25,9 @@ export interface Pose {
   shared: object[]
   /** What happens when the app turns the screen. "stays": nothing, and the phone says that it has. */
   turning: (typeof TURNING_OUTCOMES)[number]
+  brightness: (typeof BRIGHTNESS_OUTCOMES)[number]
+  /** From 0 to 1. */
+  brightnessLevel: number
   /** Android: whether the privacy policy was agreed to. */
   hasAgreedToPrivacyPolicy: boolean
   /** Android: whether the phone draws the text fields for comments itself. */
@@ -34,6 +40,7 @@ export interface Pose {
 const AD_OUTCOMES = ['works', 'fails', 'hangs'] as const
 const SHARE_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs', 'no-wechat'] as const
 const TURNING_OUTCOMES = ['works', 'stays', 'fails', 'missing'] as const
+const BRIGHTNESS_OUTCOMES = ['works', 'fails', 'missing'] as const
 const STATUS_BAR_HEIGHTS: Record<PosedSystem, number> = { android: 32, ios: 54, harmony: 36 }
 const BOTTOM_INSETS: Record<PosedSystem, number> = { android: 20, ios: 34, harmony: 28 }
 
@@ -48,6 +55,7 @@ const ADDRESS_KEYS = [
   'share',
   'view-delay',
   'turning',
+  'brightness',
   'comment-input',
   'ad',
 ]
@@ -70,6 +78,8 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     isAdRuntimeWarm: false,
     shared: [],
     turning: oneOf(query.get('turning'), TURNING_OUTCOMES),
+    brightness: oneOf(query.get('brightness'), BRIGHTNESS_OUTCOMES),
+    brightnessLevel: SYSTEM_BRIGHTNESS,
     hasAgreedToPrivacyPolicy: true,
     hasCommentInput: query.get('comment-input') === 'native',
     album: [],

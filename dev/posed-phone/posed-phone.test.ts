@@ -36,7 +36,7 @@ it('keeps the keyboard open from one text field to the next', () => {
   onTestFinished(() => void vi.useRealTimers())
   document.body.innerHTML = '<input><textarea></textarea><button></button>'
   const pose = poseFromQuery(new URLSearchParams('phone=ios&keyboard=touch'))
-  const stage = { setInk: () => {}, closeSplash: () => {}, showBars: () => {}, showKeyboard: () => {} }
+  const stage = { setInk: () => {}, closeSplash: () => {}, showBars: () => {}, dim: () => {}, showKeyboard: () => {} }
   const heights: number[] = []
   poseKeyboard(pose, stage).module.onHeight((height) => heights.push(height))
   for (const name of ['input', 'textarea', 'button']) {

@@ -7,6 +7,8 @@ export interface Stage {
   closeSplash(): void
   /** The status bar and the line at the bottom. Full screen hides them. */
   showBars(isShown: boolean): void
+  /** 0: not at all. */
+  dim(share: number): void
   /** 0 closes it. */
   showKeyboard(height: number): void
 }
@@ -54,6 +56,7 @@ export function drawStage(pose: Pose): Stage {
       splash?.classList.add('closing')
       setTimeout(() => splash?.remove(), 260)
     },
+    dim: (share) => host.style.setProperty('--dimming', String(share)),
     showBars: (isShown) => host.classList.toggle('full-screen', !isShown),
     showKeyboard(height) {
       const keyboard = find('.keyboard')

@@ -23,6 +23,7 @@ export interface ShellModules {
   memory: MemoryModule
   systemLog: SystemLogModule
   orientation: OrientationModule
+  screenBrightness: ScreenBrightnessModule
   privacy: PrivacyModule
   files: FileModule
   nativeFiles: NativeFileModule
@@ -136,6 +137,12 @@ export interface OrientationModule {
   lock(orientation: 'landscape-primary' | 'portrait-primary'): Promise<void>
   isFullScreen(): boolean
   setFullScreen(isFullScreen: boolean): void
+}
+
+/** From 0 to 1. Android takes -1 too, which hands the brightness back to the system's own setting. Every call may fail. */
+export interface ScreenBrightnessModule {
+  read(): Promise<number>
+  set(level: number): Promise<void>
 }
 
 /** Android only: whether the user has agreed to the privacy policy that the system shows before the first start. */

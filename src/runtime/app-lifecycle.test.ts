@@ -24,7 +24,6 @@ it('wakes the features in order when it comes to the foreground, and puts them t
   Object.assign(neighbours, {
     setPaymentWaitForeground: note('payment'),
     welcomeReward: { setForeground: note('reward'), refresh: () => undefined },
-    setReaderBrightnessForeground: note('brightness'),
     inboxBadge: { startSync: note('badge'), setVisible: note('badge shown'), refresh: note('badge refreshed') },
     checkLegalConsent: note('legal consent'),
     voiceOutbox: { start: note('voices'), stop: note('voices stopped') },
@@ -39,7 +38,6 @@ it('wakes the features in order when it comes to the foreground, and puts them t
   expect(steps.splice(0)).toEqual([
     'payment true',
     'reward true',
-    'brightness true',
     'badge',
     'badge shown true',
     'badge refreshed true',
@@ -54,7 +52,6 @@ it('wakes the features in order when it comes to the foreground, and puts them t
   expect(steps).toEqual([
     'payment false',
     'reward false',
-    'brightness false',
     'badge shown false',
     'voices stopped',
     'hidden',

@@ -98,7 +98,6 @@ function setForeground(isForeground: boolean): void {
   neighbours.setPaymentWaitForeground?.(isForeground)
   neighbours.welcomeReward?.setForeground(isForeground)
   setPermissionForeground(isForeground)
-  neighbours.setReaderBrightnessForeground?.(isForeground)
 }
 
 function showInboxBadge(): void {

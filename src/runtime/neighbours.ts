@@ -17,7 +17,6 @@ export interface Neighbours {
   settlePendingApplePurchases?(): void
   checkForUpdate?(): void
   setPaymentWaitForeground?(isForeground: boolean): void
-  setReaderBrightnessForeground?(isForeground: boolean): void
   syncPageInspectorReturnButton?(): void
 }
 

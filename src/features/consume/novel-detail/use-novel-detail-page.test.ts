@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { queueStoryShareAction } from '@/features/share/story-share-actions'
+import { pageNavigator } from '@/platform/page-host/host'
 import { sampleEntry } from '../../../../tests/support/home-feed'
 import { openFeedApp, type FeedApp, type FeedReply } from '../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { DEMO_NOVEL_RELEASES } from '../content/demo-novels'
 import { rememberedAssetCovers } from '../detail/detail-prefetch'
 import { getHomeFeedStore } from '../home/feed/home-feed-store'
-import { novelDetailConnections } from './novel-detail-connections'
 import { useNovelDetailPage } from './use-novel-detail-page'
 
 const card = { ...sampleEntry('n1').publicContentCard, contentKind: 'novel' }
@@ -33,7 +33,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   closePageSetups()
-  Reflect.deleteProperty(novelDetailConnections, 'openReader')
   app.close()
   vi.useRealTimers()
 })
@@ -89,7 +88,7 @@ it('asks for new counts once after a share that was recorded while the page was 
 })
 
 it('says nothing when new counts can not be had, and empties when the story is gone', async () => {
-  novelDetailConnections.openReader = async () => ({ ok: true })
+  vi.spyOn(pageNavigator, 'run').mockResolvedValue({ ok: true })
   const page = open()
   await pass()
   const readAndReturn = async (reply: FeedReply) => {

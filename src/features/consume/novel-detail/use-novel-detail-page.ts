@@ -2,16 +2,16 @@ import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { navigateToLogin } from '@/features/account/session-guard'
 import { onStoryShareRecorded, recordStoryShare } from '@/features/share/story-share-actions'
 import { withQuery } from '@/lib/query'
-import { goBackOrSwitchTab, onHide, onLoad, onShow } from '@/platform/page-host'
+import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
 import { novelViewQualifiedListeners } from '../content/consumption-qualification'
 import { mergeRememberedCover, takeRememberedCover, type CoverSource } from '../detail/detail-prefetch'
 import { getHomeFeedStore } from '../home/feed/home-feed-store'
-import { novelDetailConnections } from './novel-detail-connections'
 import { sampleNovelDetail } from './sample-novel-detail'
 import { useStoryDetail } from './story-detail'
 
 const HOME = '/pages/consume/home'
 const NOVEL_DETAIL = '/pages/consume/novel-detail'
+const READER = '/pages/consume/novel-read-content'
 
 /** The page of one published story. Call it in the page's setup. */
 export function useNovelDetailPage() {
@@ -79,8 +79,8 @@ export function useNovelDetailPage() {
     const { releaseId } = story.value.card ?? {}
     if (!releaseId) return
     const visualSeed = isSample.value ? '1' : ''
-    const outcome = await novelDetailConnections.openReader?.({ releaseId, t: source.shareToken, visualSeed })
-    isRefreshOwed ||= outcome?.ok === true && !isSample.value
+    const outcome = await openPage(READER, { releaseId, t: source.shareToken, visualSeed })
+    isRefreshOwed ||= outcome.ok && !isSample.value
   }
 
   /** Closes one thing at a time. */
@@ -96,7 +96,6 @@ export function useNovelDetailPage() {
     ...{ isShareOpen, isCommentsOpen, shareBackRequest, commentsBackRequest },
     isLoading: detail.isLoading,
     creatorEdition: detail.creatorEdition,
-    canRead: novelDetailConnections.openReader !== undefined,
     read,
     takeBack,
     goBack: () => void goBackOrSwitchTab(HOME),

@@ -91,6 +91,7 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
       anchor = Math.round(Math.min(1, Math.max(0, next.ratio)) * Math.max(0, flow.sheet().length - 1))
     }
     place()
+    if (changes.text || changes.place) anchor = flow.firstVisible()
     if (direction) turner.slideIn(direction, old)
     else report()
   }

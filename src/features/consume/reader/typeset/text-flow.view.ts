@@ -70,14 +70,18 @@ export function createTextFlow(textWindow: HTMLElement) {
     return place ? pageAt(place) : 0
   }
 
+  /** A line of which half has left the window is no longer the first: boxes of narrow lines overlap. */
+  function isReached(place: Place): boolean {
+    return isPaged ? pageAt(place) >= page : (place.top + place.bottom) / 2 > textWindow.scrollTop
+  }
+
   /** By halves, since measuring every character would take seconds. */
   function firstVisible(): number {
     let [low, high] = [0, Math.max(0, sheet.length - 1)]
     while (low < high) {
       const middle = Math.floor((low + high) / 2)
       const place = sheet.placeOf(middle)
-      const isReached = place && (isPaged ? pageAt(place) >= page : place.bottom > textWindow.scrollTop + 1)
-      if (isReached) high = middle
+      if (place && isReached(place)) high = middle
       else low = middle + 1
     }
     return low

@@ -1,0 +1,89 @@
+import { shallowReactive } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import type { ReaderChapter } from '../reader-chapters'
+import type { ReaderSession } from '../reader-session'
+import type { ReaderSource } from '../reader-source'
+
+/** What the reader's page shows of a story. Its modules change it; the page only reads it. */
+export interface ReaderStory {
+  source: ReaderSource | null
+  /** Null until the page knows what it was opened for. */
+  session: ReaderSession | null
+  chapters: readonly ReaderChapter[]
+  currentChapterId: string
+  contentState: ReaderChapter['contentState']
+  paragraphs: string[]
+  /** What stands in place of a missing text. */
+  emptyReason: string
+  loadError: string
+  /** The place in the chapter on screen, from 0 to 1. */
+  ratio: number
+  /** Something is being fetched that has to stand there before anybody can read on. */
+  openPending: boolean
+  reloadPending: boolean
+  /** Whether the story can be listened to; nothing while the server hasn't said. */
+  listeningAvailable: boolean | undefined
+}
+
+const EMPTY_STORY: ReaderStory = {
+  source: null,
+  session: null,
+  chapters: [],
+  currentChapterId: '',
+  contentState: 'ready',
+  paragraphs: [],
+  emptyReason: '',
+  loadError: '',
+  ratio: 0,
+  openPending: false,
+  reloadPending: false,
+  listeningAvailable: undefined,
+}
+
+/** What a piece of work began under. Ask it after every wait. */
+export interface ReaderMoment {
+  /** The page is there, shows the same story, and belongs to the same person. */
+  isCurrent(): boolean
+  /** Current, and the reader has not gone to another chapter meanwhile. */
+  isUndisturbed(): boolean
+  /** All is as it was, but somebody has signed in or out. */
+  isForAnotherSession(): boolean
+}
+
+export type ReaderCore = ReturnType<typeof createReaderCore>
+
+export function createReaderCore() {
+  const story = shallowReactive<ReaderStory>({ ...EMPTY_STORY })
+  let loads = 0
+  let moves = 0
+  let isUnloaded = false
+
+  return {
+    story,
+    /** Answers to whatever began before this no longer count. */
+    beginLoad: (): void => void (loads += 1),
+    /** The reader has gone to another place by themselves: nothing that is on its way may take them from there. */
+    noteMove: (): void => void (moves += 1),
+    isLoaded: (): boolean => !isUnloaded,
+    capture(): ReaderMoment {
+      const [load, move, isSameSession] = [loads, moves, captureSessionCurrency()]
+      const isSameLoad = (): boolean => !isUnloaded && load === loads
+      const isCurrent = (): boolean => isSameLoad() && isSameSession()
+      return {
+        isCurrent,
+        isUndisturbed: () => isCurrent() && move === moves,
+        isForAnotherSession: () => isSameLoad() && !isSameSession(),
+      }
+    },
+    clear(): void {
+      loads += 1
+      moves += 1
+      Object.assign(story, EMPTY_STORY)
+    },
+    end(): void {
+      loads += 1
+      moves += 1
+      isUnloaded = true
+    },
+  }
+}

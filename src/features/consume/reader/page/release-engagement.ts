@@ -1,0 +1,138 @@
+import { shallowReactive } from 'vue'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { withQuery } from '@/lib/query'
+import { showToast } from '@/platform/messages'
+import { setFavorite } from '../../content/engagement-calls'
+import { fetchNovelReleaseDetail } from '../../content/fetch-novel-release-detail'
+import type { PublicContentCard } from '../../content/public-content-card'
+import { decodeWishStatus, wishErrorResult, type WishResult } from '../../content/wish-status'
+import type { ReaderSource } from '../reader-source'
+import type { ReaderCore } from './reader-core'
+
+type Release = Extract<ReaderSource, { kind: 'release' }>
+
+const NOTHING_KNOWN = {
+  card: null as PublicContentCard | null,
+  wordCount: undefined as number | undefined,
+  wished: false,
+  favorited: false,
+  isLoaded: false,
+}
+
+async function setWish({ releaseId, token }: Release, enabled: boolean): Promise<WishResult> {
+  try {
+    const path = withQuery('/api/v1/wishes', { t: token?.trim() })
+    const body = JSON.stringify({ releaseId, enabled })
+    return decodeWishStatus((await getConsumerApiClient().request(path, { method: 'POST', body })).data)
+  } catch (error) {
+    return wishErrorResult(error, '许愿修改结果未知，请回查')
+  }
+}
+
+/** What somebody has to do with a published story besides reading it: they keep it, or wish it were a drama. */
+export function createReleaseEngagement(core: ReaderCore, isSample: () => boolean) {
+  const marks = shallowReactive({ ...NOTHING_KNOWN, wishBusy: false, favoriteBusy: false })
+  let isOwn = captureSessionCurrency()
+  let isReloadPlanned = false
+
+  const release = (): Release | null => (core.story.source?.kind === 'release' ? core.story.source : null)
+
+  async function load(): Promise<boolean> {
+    const source = release()
+    if (!source) return false
+    isOwn = captureSessionCurrency()
+    const isStillOwn = isOwn
+    const result = await fetchNovelReleaseDetail(source.releaseId, source.token, { includeOwnerAvatar: true })
+    if (!result.ok || !core.isLoaded() || !isStillOwn() || core.story.source !== source) return false
+    const { card, wordCount, engagement } = result.data
+    marks.card = card
+    marks.wordCount = wordCount
+    marks.wished = engagement.viewer?.wished ?? false
+    marks.favorited = engagement.viewer?.favorited ?? false
+    marks.isLoaded = true
+    return true
+  }
+
+  /** The wanted state is fixed before anything is asked: the answer may show that it is so already. */
+  async function change(
+    busy: 'wishBusy' | 'favoriteBusy',
+    send: (source: Release) => Promise<void>,
+    loadFailure: string,
+  ): Promise<void> {
+    const source = release()
+    if (!source) return
+    const isStillOwn = captureSessionCurrency()
+    marks[busy] = true
+    const isKnown = marks.isLoaded || (await load())
+    if (isStillOwn() && core.story.source === source) {
+      if (isKnown) await send(source)
+      else showToast({ text: loadFailure })
+    }
+    marks[busy] = false
+  }
+
+  const isStillOpen = (source: Release): (() => boolean) => {
+    const isStillOwn = captureSessionCurrency()
+    return () => isStillOwn() && core.story.source === source
+  }
+
+  async function toggleFavorite(): Promise<void> {
+    if (marks.favoriteBusy) return
+    if (isSample()) return void showToast({ text: '该画布仅用于只读预览，不能收藏' })
+    if (!release()) return void showToast({ text: '发布后才能收藏' })
+    const enabled = !marks.favorited
+    const send = async (source: Release): Promise<void> => {
+      const isCurrent = isStillOpen(source)
+      const result = await setFavorite({ releaseId: source.releaseId, enabled, token: source.token })
+      if (!isCurrent()) return
+      if (!result.ok) return void showToast({ text: result.message })
+      if (result.data.releaseId !== source.releaseId) return void showToast({ text: '收藏结果不匹配，请重试' })
+      marks.favorited = result.data.state === 'enabled'
+      showToast({ text: marks.favorited ? '已收藏' : '已取消收藏' })
+    }
+    await change('favoriteBusy', send, '收藏状态加载失败，请重试')
+  }
+
+  async function toggleWish(): Promise<void> {
+    if (marks.wishBusy || marks.favoriteBusy || core.story.openPending) return
+    if (isSample()) return void showToast({ text: '该画布仅用于只读预览，不能许愿' })
+    if (!release()) return void showToast({ text: '发布后才能许愿' })
+    const enabled = !marks.wished
+    const send = async (source: Release): Promise<void> => {
+      const isCurrent = isStillOpen(source)
+      const result = await setWish(source, enabled)
+      if (!isCurrent()) return
+      if (!result.ok) return void showToast({ text: result.message })
+      if (result.data.releaseId !== source.releaseId) return void showToast({ text: '许愿结果不匹配，请重试' })
+      marks.wished = result.data.wished
+      showToast({ text: marks.wished ? `已许愿（${result.data.wishCount} 人）` : '已取消许愿' })
+    }
+    await change('wishBusy', send, '许愿状态加载失败，请重试')
+  }
+
+  return {
+    marks,
+    toggleFavorite,
+    toggleWish,
+    /** With a story's text, which doesn't wait for it. */
+    async loadWithStory(): Promise<void> {
+      if (!release()) return
+      marks.favoriteBusy = true
+      await load()
+      marks.favoriteBusy = false
+    },
+    /** Marks belong to a person: after a sign-in or sign-out they are asked for again, once. */
+    checkOwner(): void {
+      if (isOwn()) return
+      isOwn = captureSessionCurrency()
+      Object.assign(marks, NOTHING_KNOWN)
+      if (isReloadPlanned) return
+      isReloadPlanned = true
+      queueMicrotask(() => {
+        isReloadPlanned = false
+        if (core.isLoaded() && release() && core.story.session?.resourceState === 'ready') void load()
+      })
+    },
+  }
+}

@@ -1,0 +1,157 @@
+import { fetchReaderChapters, type ReaderChaptersResult } from '../fetch-reader-chapters'
+import type { RestoredReadingPosition } from '../progress/fetch-reading-progress'
+import type { ReadingProgressSync } from '../progress/use-reading-progress'
+import { chapterLacksBody } from '../reader-chapters'
+import { resolveReaderSession, withSessionTheme, type ReaderResourceState } from '../reader-session'
+import { storyIdOf, type ReaderSource } from '../reader-source'
+import { readReaderBookmark, readerStorage } from '../reader-storage'
+import { selectOpeningChapter, type ChapterSelection } from '../select-opening-chapter'
+import type { ReaderPrefs } from '../reader-prefs'
+import { readerChapterCache, type ReaderChapterList } from './chapter-list-cache'
+import type { ChaptersOnScreen } from './chapters-on-screen'
+import type { ReaderCore, ReaderMoment } from './reader-core'
+
+type Failure = Exclude<ReaderChaptersResult, { ok: true }>
+
+export interface StoryLoad {
+  source: ReaderSource
+  requestedChapterId: string
+  /** Where in the requested chapter to go on. */
+  resumeRatio?: number
+}
+
+interface Neighbours {
+  core: ReaderCore
+  chapters: ChaptersOnScreen
+  progress: ReadingProgressSync
+  theme: () => ReaderPrefs['theme']
+  /** Likes, wishes and the card of a published story, which the text doesn't wait for. */
+  loadEngagement(): Promise<unknown>
+}
+
+/** Opens a story where its reader stopped: from what the phone still has, and then from what the server says. */
+export function createStoryLoading({ core, chapters, progress, theme, loadEngagement }: Neighbours) {
+  const { story } = core
+  /** Until a chapter stands where it should, what the text reports is no place that anybody chose. */
+  let isPlacing = false
+
+  function showSession(source: ReaderSource, rest: { title?: string; resourceState?: ReaderResourceState }): void {
+    story.session = withSessionTheme(resolveReaderSession({ novelId: storyIdOf(source), ...rest }), theme())
+  }
+
+  async function loadStory(load: StoryLoad): Promise<void> {
+    const { source, requestedChapterId } = load
+    core.beginLoad()
+    const moment = core.capture()
+    isPlacing = true
+    story.loadError = ''
+    showCachedCopy(load)
+    const asked = source.kind === 'release' ? progress.hydrate(source.releaseId) : Promise.resolve(null)
+    const wantedId = requestedChapterId || readReaderBookmark(readerStorage, source)?.chapterId
+    const result = await fetchReaderChapters(source, undefined, wantedId)
+    if (!moment.isCurrent()) return loadAnew(load, moment)
+    chapters.noteAnswer(source, result)
+    if (!core.story.source) return
+    if (!result.ok) return showFailure(source, result)
+    const restored = requestedChapterId ? null : await asked
+    if (!moment.isCurrent()) return loadAnew(load, moment)
+    if (moment.isUndisturbed()) await openStory(load, result, restored, moment)
+    void loadEngagement()
+  }
+
+  /** The answer belongs to an earlier session. Whoever is here now gets their own, or the page would wait for good. */
+  function loadAnew(load: StoryLoad, moment: ReaderMoment): void {
+    if (moment.isForAnotherSession() && load.source.kind === 'release') void loadStory(load)
+  }
+
+  function showCachedCopy({ source, requestedChapterId, resumeRatio }: StoryLoad): void {
+    const list = story.paragraphs.length > 0 ? null : readerChapterCache.read(source)
+    if (!list) return
+    const bookmark = readReaderBookmark(readerStorage, source)
+    const selection = selectOpeningChapter({ requestedChapterId, chapters: list.chapters, restored: null, bookmark })
+    if (!selection.chapter || chapterLacksBody(selection.chapter)) return
+    story.chapters = list.chapters
+    showSession(source, { title: list.title })
+    story.openPending = false
+    const ratio = resumeRatio ?? selection.resumeRatio
+    chapters.applyChapter(selection.chapter, { resumeRatio: ratio, writesProgress: false })
+  }
+
+  async function openStory(
+    load: StoryLoad,
+    list: ReaderChapterList,
+    restored: RestoredReadingPosition | null,
+    moment: ReaderMoment,
+  ): Promise<void> {
+    const { source, requestedChapterId } = load
+    const bookmark = readReaderBookmark(readerStorage, source)
+    const selection = selectOpeningChapter({ requestedChapterId, chapters: list.chapters, restored, bookmark })
+    const complete = await completeChapter(source, list, selection, moment)
+    if (!complete || !moment.isUndisturbed()) return
+    const { chapter } = complete
+    chapters.takeList(source, complete.list)
+    showSession(source, { title: list.title })
+    story.openPending = false
+    const isRequested = chapter !== null && chapter.chapterId === requestedChapterId
+    const asRequested = isRequested && load.resumeRatio !== undefined
+    chapters.applyChapter(chapter, {
+      resumeRatio: asRequested ? load.resumeRatio : selection.resumeRatio,
+      writesProgress: selection.writeProgress,
+      ...(selection.seedFromServer && { seedSequence: restored?.clientSequence ?? 0 }),
+    })
+    story.loadError = complete.error
+    isPlacing = false
+    if (chapter) void chapters.refreshNeighbours(chapter.chapterId)
+  }
+
+  /** The list may have come without the text of the chapter that turned out to be the right one. */
+  async function completeChapter(
+    source: ReaderSource,
+    list: ReaderChapterList,
+    { chapter }: ChapterSelection,
+    moment: ReaderMoment,
+  ) {
+    if (!chapter || !chapterLacksBody(chapter)) return { list, chapter, error: '' }
+    const loaded = await chapters.loadReaderChapter(source, chapter.chapterId)
+    if (!moment.isCurrent()) return null
+    if (loaded.ok) return { list: loaded.list, chapter: loaded.chapter, error: '' }
+    if (loaded.kind === 'denied') return (showFailure(source, loaded), null)
+    return { list, chapter, error: loaded.message }
+  }
+
+  function showFailure(source: ReaderSource, failure: Failure): void {
+    story.openPending = false
+    isPlacing = false
+    if (failure.kind === 'network') {
+      story.loadError = failure.message
+      if (story.paragraphs.length > 0) return
+    } else {
+      core.noteMove()
+      readerChapterCache.drop(source)
+      story.chapters = []
+      story.currentChapterId = ''
+    }
+    showSession(source, { resourceState: failure.kind === 'denied' ? failure.resourceState : 'invalid' })
+    if (failure.kind === 'network' && story.session) story.session = { ...story.session, message: null }
+    story.paragraphs = []
+    story.emptyReason = ''
+  }
+
+  return {
+    loadStory,
+    showSession,
+    isPlacing: (): boolean => isPlacing,
+    /** Whoever touches the text has chosen a place: a load that is still under way must not take them from it. */
+    endPlacing(): void {
+      if (!isPlacing || story.openPending || story.paragraphs.length === 0) return
+      isPlacing = false
+      core.noteMove()
+    },
+    retryLoad(): void {
+      const { source, currentChapterId, ratio } = story
+      if (!source || story.openPending) return
+      story.openPending = story.paragraphs.length === 0
+      void loadStory({ source, requestedChapterId: currentChapterId, resumeRatio: ratio })
+    },
+  }
+}

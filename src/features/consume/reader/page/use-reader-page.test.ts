@@ -1,0 +1,154 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../tests/support/home-page'
+import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import { readerChapterCache } from './chapter-list-cache'
+import { pendingManuscriptReads } from './manuscript-read'
+import { useReaderPage } from './use-reader-page'
+
+const CHAPTERS = 'GET /api/v1/releases/s/chapters'
+const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
+
+let app: FeedApp
+/** Chapters without a text, unless the server is asked for them. */
+let missing: string[]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openFeedApp()
+  missing = []
+  app.server.answers[CHAPTERS] = ({ query }) => ({ data: storyOf(query.chapter) })
+  app.server.answers['GET /api/v1/novels/n/chapters'] = ({ query }) => ({ data: storyOf(query.chapter) })
+})
+afterEach(() => {
+  closePageSetups()
+  readerChapterCache.drop({ kind: 'release', releaseId: 's' })
+  app.close()
+  window.localStorage.clear()
+  vi.useRealTimers()
+})
+
+const storyOf = (wanted?: string): FeedReply['data'] => ({
+  title: '雨',
+  chapters: ['a', 'b', 'c', 'd'].map((chapterId) => ({
+    ...{ chapterId, title: chapterId },
+    body: missing.includes(chapterId) && chapterId !== wanted ? '' : `${chapterId}一\n\n${chapterId}二`,
+  })),
+})
+
+function open(query: Record<string, string> = { releaseId: 's' }) {
+  const page = openPageSetup(useReaderPage, query)
+  const { story, chapters } = page.result
+  const seen = (): string => [story.currentChapterId, ...story.paragraphs, story.loadError].filter(Boolean).join(' ')
+  return { ...page, story, chapters, seen }
+}
+
+it('stays where the reader has gone while the list was on its way', async () => {
+  open()
+  await pass()
+  closePageSetups()
+  const { chapters, seen } = open()
+  await pass(50)
+  expect(seen()).toBe('a a一 a二')
+  void chapters.openChapter('c')
+  await pass()
+  expect(seen()).toBe('c c一 c二')
+})
+
+it('asks for the text of the chapter that it opens', async () => {
+  missing = ['b']
+  const { seen } = open({ releaseId: 's', chapter: 'b' })
+  await pass()
+  expect(seen()).toBe('b b一 b二')
+})
+
+it('says why a text is missing, and gets it when asked again', async () => {
+  missing = ['a']
+  app.server.answers[CHAPTERS] = ({ query }) => (query.chapter ? { status: 503, error: 'busy' } : { data: storyOf() })
+  const { seen, result } = open()
+  await pass()
+  expect(seen()).toBe('a 章节加载失败')
+  app.server.answers[CHAPTERS] = ({ query }) => ({ data: storyOf(query.chapter) })
+  result.retryLoad()
+  await pass()
+  expect(seen()).toBe('a a一 a二')
+})
+
+it('keeps text and place when a retry fails, and empties when the story is gone', async () => {
+  const { story, seen, result } = open({ releaseId: 's', chapter: 'b', readerRatio: '0.5' })
+  await pass()
+  expect(story.ratio).toBe(0.5)
+  app.server.answers[CHAPTERS] = () => ({ status: 503, error: 'busy' })
+  result.retryLoad()
+  await pass()
+  expect([seen(), story.ratio]).toEqual(['b b一 b二 章节加载失败', 0.5])
+  app.server.answers[CHAPTERS] = () => ({ status: 404, error: 'release_delisted' })
+  result.retryLoad()
+  await pass()
+  expect([seen(), story.session?.message]).toEqual(['', '故事已下架'])
+})
+
+it('keeps a place only for the chapter that it was reported for', async () => {
+  const { story, result } = open({ releaseId: 's', chapter: 'b' })
+  await pass()
+  result.follow({ ratio: 0.7, chapterKey: 's:1' })
+  expect(story.ratio).toBe(0)
+  result.follow({ ratio: 0.7, chapterKey: 's:2' })
+  await pass()
+  expect(JSON.parse(JSON.parse(localStorage.getItem('lumo.reader.bookmark.release:s') ?? '""'))).toMatchObject({
+    chapterId: 'b',
+    ratio: 0.7,
+  })
+})
+
+it('counts a notice as read once its manuscript is on screen, and hides it from the next person', async () => {
+  const confirm = vi.fn()
+  pendingManuscriptReads.set('notice', { novelId: 'n', confirm })
+  app.signIn('ana')
+  const { result, story, hide, show } = open({ novelId: 'n', notificationManuscriptRead: 'notice' })
+  await pass()
+  const { bodyRenderRevision } = result.manuscriptRead
+  hide()
+  result.noteBodyRendered(bodyRenderRevision.value)
+  expect(confirm).not.toHaveBeenCalled()
+  show()
+  result.noteBodyRendered(bodyRenderRevision.value)
+  result.noteBodyRendered(bodyRenderRevision.value)
+  expect(confirm).toHaveBeenCalledOnce()
+
+  app.signIn('ben')
+  expect([story.paragraphs, story.session?.message]).toEqual([[], '阅读资源不可用'])
+})
+
+it('keeps what is wanted also when the server knows more than the page', async () => {
+  app.signIn('ana')
+  const marks = { wished: true, favorited: true }
+  app.server.answers['GET /api/v1/releases/s'] = () => ({ status: 503, error: 'busy' })
+  const { result } = open()
+  await pass()
+  app.server.answers['GET /api/v1/releases/s'] = () => ({ data: detailOf(marks) })
+  const sent: unknown[] = []
+  app.server.answers['POST /api/v1/favorites'] = ({ body }) => {
+    sent.push(body)
+    return { data: { interactionId: 'i', releaseId: 's', state: 'enabled' } }
+  }
+  void result.engagement.toggleFavorite()
+  await pass()
+  expect([sent, result.engagement.marks.favorited]).toEqual([[{ releaseId: 's', enabled: true }], true])
+})
+
+function detailOf(viewer: { wished: boolean; favorited: boolean }): object {
+  return {
+    releaseId: 's',
+    versionId: 'v',
+    publicContentCard: {
+      ...{ releaseId: 's', contentKind: 'novel', title: '雨', subtitle: '', coverUrl: null, coverMediaId: null },
+      ...{ coverSource: '', ownerUserId: 'u', ownerDisplayName: '林晚', accessPolicy: 'public' },
+      ...{ lifecycle: 'published', tags: [], availability: 'available', filingNumber: null },
+    },
+    novelDetail: {
+      ...{ chapterCount: 4, wordCount: 8, viewCount: 1, shareCount: 1 },
+      engagement: { wishCount: 1, viewer },
+      adaptation: { state: 'wishable', dramaReleaseId: null },
+    },
+  }
+}

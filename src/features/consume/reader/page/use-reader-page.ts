@@ -1,0 +1,238 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { withQuery, type QueryRecord } from '@/lib/query'
+import { showToast } from '@/platform/messages'
+import {
+  goBack,
+  onHide,
+  onLoad,
+  onShow,
+  onUnload,
+  openPage,
+  pageStack,
+  redirectPage,
+  replacePageQuery,
+  switchTab,
+  topPage,
+  usePage,
+} from '@/platform/page-host'
+import { useReadingProgress } from '../progress/use-reading-progress'
+import { chapterNeighbours } from '../reader-chapters'
+import type { ReaderPrefs } from '../reader-prefs'
+import { clampRatio } from '../reader-ratio'
+import { withSessionTheme } from '../reader-session'
+import { parseReaderSource } from '../reader-source'
+import { readerStorage, readReaderPrefs, saveReaderPrefs } from '../reader-storage'
+import type { ReaderPosition } from '../reader-text-records'
+import { createChaptersOnScreen } from './chapters-on-screen'
+import { readerSelectChapterListeners } from './chapter-selection'
+import { createManuscriptRead } from './manuscript-read'
+import { createReaderCore } from './reader-core'
+import { readerExitUrl } from './reader-exit'
+import { useReaderBrightness } from './reader-screen-brightness'
+import { createReadingPlace } from './reading-place'
+import { createReadingTime } from './reading-time'
+import { createReleaseEngagement } from './release-engagement'
+import { createStoryLoading } from './story-loading'
+
+const HOME = '/pages/consume/home'
+const NOVEL_DETAIL = '/pages/consume/novel-detail'
+
+/** The page on which a story is read. Call it in the page's setup. */
+export function useReaderPage() {
+  const page = usePage()
+  const core = createReaderCore()
+  const { story } = core
+  const prefs = shallowRef<ReaderPrefs>(readReaderPrefs(readerStorage))
+  const isSample = ref(false)
+  const panels = usePanels()
+  const progress = useReadingProgress()
+  const place = createReadingPlace(core, progress)
+  const readingTime = createReadingTime()
+  const manuscriptRead = createManuscriptRead(story)
+  const engagement = createReleaseEngagement(core, () => isSample.value)
+  const chapters = createChaptersOnScreen({
+    ...{ core, place, progress, readingTime, manuscriptRead, resetReader },
+    cancelListening: () => undefined,
+  })
+  const screen = useReaderBrightness()
+  const loading = createStoryLoading({
+    ...{ core, chapters, progress },
+    theme: () => prefs.value.theme,
+    loadEngagement: engagement.loadWithStory,
+  })
+  let isActive = false
+  /** A manuscript belongs to whoever opened it. */
+  let isOwnManuscript: (() => boolean) | undefined
+
+  onLoad((query) => {
+    panels.directoryOpen.value = query.directory === '1'
+    const { visualSeed, source, chapterId } = parseReaderSource(query)
+    isSample.value = visualSeed
+    if (visualSeed) return showSample(source ? (source.kind === 'release' ? source.releaseId : source.novelId) : '')
+    if (!source) return showInvalid()
+    story.source = source
+    if (source.kind === 'manuscript') isOwnManuscript = captureSessionCurrency()
+    manuscriptRead.expect(source, query.notificationManuscriptRead ?? '')
+    loading.showSession(source, {})
+    story.emptyReason = '加载中'
+    story.openPending = true
+    const ratio = Number(query.readerRatio || Number.NaN)
+    const resumeRatio = chapterId && Number.isFinite(ratio) ? clampRatio(ratio) : undefined
+    void loading.loadStory({ source, requestedChapterId: chapterId, resumeRatio }).then(() => forgetWishes(query))
+  })
+
+  /** The chapter that was asked for is open. From now on a restart goes on where the reader stopped. */
+  function forgetWishes({ chapter: _chapter, readerRatio: _ratio, directory: _open, ...query }: QueryRecord): void {
+    if (topPage() === page) replacePageQuery(query)
+  }
+
+  function showSample(novelId: string): void {
+    loading.showSession({ kind: 'manuscript', novelId: novelId || 'demo-novel-1' }, { title: 'vorevar' })
+    if (story.session) story.session = { ...story.session, chapterTitle: '第 1 章 高考前夜' }
+  }
+
+  const showInvalid = (): void => loading.showSession({ kind: 'manuscript', novelId: '' }, { resourceState: 'invalid' })
+
+  function resetReader(): void {
+    core.clear()
+    isOwnManuscript = undefined
+    manuscriptRead.drop()
+    panels.closeAll()
+    showInvalid()
+  }
+
+  function checkOwner(): void {
+    if (isOwnManuscript && !isOwnManuscript()) resetReader()
+    engagement.checkOwner()
+  }
+
+  onShow(() => {
+    checkOwner()
+    isActive = true
+    manuscriptRead.shown()
+    if (!isSample.value) readingTime.start()
+  })
+  onHide(() => {
+    isActive = false
+    readingTime.stop()
+    place.settle()
+  })
+  onUnload(() => {
+    place.settle()
+    core.end()
+    manuscriptRead.drop()
+    readingTime.end()
+  })
+  const removers = [subscribeSessionChanges(checkOwner), readerSelectChapterListeners.add(selectChapter)]
+  onScopeDispose(() => removers.forEach((remove) => remove()))
+
+  function selectChapter(chapterId: string): void {
+    if (chapterId) void chapters.openChapter(chapterId)
+  }
+
+  function updatePrefs(next: ReaderPrefs): void {
+    prefs.value = next
+    if (story.session) story.session = withSessionTheme(story.session, next.theme)
+    if (!saveReaderPrefs(readerStorage, next)) showToast({ text: '设置未能保存，本次仍生效' })
+  }
+
+  /** A report that comes late belongs to the chapter before. */
+  function follow({ ratio, chapterKey }: Pick<ReaderPosition, 'ratio' | 'chapterKey'>): void {
+    if (chapterKey !== chapterKeyOf()) return
+    if (loading.isPlacing() || isSample.value) story.ratio = clampRatio(ratio)
+    else place.follow(ratio)
+  }
+  const chapterKeyOf = (): string => `${story.session?.novelId}:${story.session?.chapter}`
+
+  const shareToken = computed(() => (story.source?.kind === 'release' ? (story.source.token ?? '') : ''))
+  const releaseId = computed(() => (story.source?.kind === 'release' ? story.source.releaseId : ''))
+  const showsDetails = computed(() => {
+    const { card } = engagement.marks
+    const isReady = story.session?.resourceState === 'ready'
+    return !isSample.value && releaseId.value !== '' && isReady && (!card || card.releaseId === releaseId.value)
+  })
+
+  async function openDetails(): Promise<void> {
+    const { source } = story
+    if (!panels.directoryOpen.value || !showsDetails.value) return
+    panels.directoryOpen.value = false
+    const outcome = await openPage(NOVEL_DETAIL, { releaseId: releaseId.value, t: shareToken.value })
+    if (outcome.ok || story.source !== source) return
+    panels.directoryOpen.value = true
+    showToast({ text: '暂时无法打开故事详情，请重试' })
+  }
+
+  async function leaveReader(): Promise<void> {
+    if (panels.closeOne()) return
+    if (pageStack().length > 1 && (await goBack()).ok) return
+    const url = readerExitUrl(story.source, isSample.value)
+    if (!url || !(await redirectPage(url)).ok) await switchTab(HOME)
+  }
+
+  return {
+    ...{ story, prefs, isSample, panels, engagement, chapters, manuscriptRead, shareToken, releaseId, showsDetails },
+    beside: computed(() => chapterNeighbours(story.chapters, story.currentChapterId)),
+    ...{ updatePrefs, follow, openDetails, leaveReader },
+    brightness: screen.state,
+    setBrightness: screen.set,
+    retryLoad: loading.retryLoad,
+    notePositionInput: loading.endPlacing,
+    noteBodyRendered: (revision: number): void => manuscriptRead.rendered(revision, isActive),
+    toggleTheme(): void {
+      if (story.session) updatePrefs({ ...prefs.value, theme: prefs.value.theme === 'night' ? 'day' : 'night' })
+    },
+    share(): void {
+      if (releaseId.value) panels.shareVisible.value = true
+      else showToast({ text: '发布后才能分享' })
+    },
+    loginReturnUrl: (): string =>
+      withQuery('/pages/consume/novel-read-content', {
+        releaseId: releaseId.value,
+        t: shareToken.value,
+        chapter: story.currentChapterId,
+        readerRatio: story.ratio,
+      }),
+  }
+}
+
+/** What lies over the text. */
+function usePanels() {
+  const directoryOpen = ref(false)
+  const settingsOpen = ref(false)
+  const chromeOpen = ref(true)
+  const shareVisible = ref(false)
+  const shareBackRequest = ref(0)
+
+  function closeOne(): boolean {
+    const open = [settingsOpen, directoryOpen].find(({ value }) => value)
+    if (open) open.value = false
+    return open !== undefined
+  }
+
+  return {
+    ...{ directoryOpen, settingsOpen, chromeOpen, shareVisible, shareBackRequest, closeOne },
+    closeAll(): void {
+      directoryOpen.value = false
+      settingsOpen.value = false
+    },
+    /** The phone's way back closes one thing at a time. */
+    takeBack(): boolean {
+      if (shareVisible.value) shareBackRequest.value += 1
+      else return closeOne()
+      return true
+    },
+    toggleDirectory(): void {
+      settingsOpen.value = false
+      directoryOpen.value = !directoryOpen.value
+    },
+    toggleSettings(): void {
+      directoryOpen.value = false
+      settingsOpen.value = !settingsOpen.value
+    },
+    toggleChrome(): void {
+      if (settingsOpen.value) settingsOpen.value = false
+      else chromeOpen.value = !chromeOpen.value
+    },
+  }
+}

@@ -1,0 +1,152 @@
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { countLayouts, firstShown, isShown, openReaderText, watchSlides } from './support/reader-text'
+
+/** Turns through a whole chapter and counts how often each character was to be seen whole. */
+function countShown(page: Page) {
+  return page.evaluate(() => {
+    const textWindow = document.querySelector<HTMLElement>('.reader-text-window')
+    const sheet = textWindow?.querySelector('.reader-sheet')
+    if (!textWindow || !sheet) throw new Error('There is no text')
+    const frame = textWindow.getBoundingClientRect()
+    const corner = sheet.getBoundingClientRect()
+    const range = document.createRange()
+    const boxes = [...textWindow.querySelectorAll('.reader-typeset > *')].flatMap(({ firstChild: node }) => {
+      if (!(node instanceof Text)) return []
+      return [...node.data].map((_, index) => {
+        range.setStart(node, index)
+        range.setEnd(node, index + 1)
+        const { left, top, right, bottom } = range.getBoundingClientRect()
+        // Boxes of letters stand out of narrow lines, the letters themselves don't.
+        const isWhole = top >= frame.top - 4 && bottom <= frame.bottom + 4
+        return { text: node.data.charAt(index), left: left - corner.left, right: right - corner.left, isWhole }
+      })
+    })
+    const times = boxes.map(() => 0)
+    let place = Number.NaN
+    for (let pages = 0; ; pages += 1) {
+      const next = frame.left - sheet.getBoundingClientRect().left
+      if (next === place)
+        return {
+          pages,
+          characters: times.length,
+          notOnce: boxes.filter(({ text }, index) => times[index] !== 1 && text.trim()),
+        }
+      place = next
+      for (const [index, { left, right, isWhole }] of boxes.entries()) {
+        if (isWhole && left >= place - 1 && right <= place + frame.width + 1) times[index] = (times[index] ?? 0) + 1
+      }
+      textWindow.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight' }))
+    }
+  })
+}
+
+it('shows every character of a long chapter once, at each text size and width', async () => {
+  const { page, change, prefer } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  for (const width of [360, 390, 440]) {
+    await page.setViewportSize({ width, height: 780 })
+    for (const fontSize of ['small', 'medium', 'large'] as const) {
+      await prefer({ fontSize })
+      // At its end, the text has gone on to the next chapter.
+      await change({ chapter: 1, ratio: 0, seek: width })
+      await page.waitForTimeout(200)
+      const { characters, notOnce } = await countShown(page)
+      expect(notOnce, `${width} ${fontSize}`).toEqual([])
+      expect(characters).toBeGreaterThan(20_000)
+    }
+  }
+})
+
+it.each(['scroll', 'paged'])('keeps the first character in view when the text changes its size (%s)', async (mode) => {
+  const { page, prefer, change, heard, forget } = await openReaderText({ readingMode: mode, chapter: '2' })
+  const settle = () =>
+    expect
+      .poll(heard)
+      .toMatchObject([{ name: 'progress' }])
+      .then(forget)
+  await settle()
+  await change({ ratio: 0.4321, seek: 1 })
+  await settle()
+  const first = await firstShown(page)
+  for (const fontSize of ['large', 'small', 'medium'] as const) {
+    await prefer({ fontSize })
+    await settle()
+    expect(await isShown(page, first), fontSize).toBe(true)
+  }
+  expect(await firstShown(page)).toEqual(first)
+  for (const isChromeOpen of [true, false]) {
+    await change({ isChromeOpen })
+    await page.waitForTimeout(200)
+    expect(await isShown(page, first)).toBe(true)
+  }
+  expect(await firstShown(page)).toEqual(first)
+})
+
+it.each(['0', '50'])(
+  'slides the neighbouring chapter in after the last page and the first (view %s ms late)',
+  async (delay) => {
+    const { page, change, heard, forget, finger } = await openReaderText({ readingMode: 'paged', 'view-delay': delay })
+    await forget()
+    await change({ ratio: 1, seek: 1 })
+    await expect.poll(heard).toHaveLength(1)
+    const readSlide = await watchSlides(page)
+    const stride = await page.evaluate(() => 36 + (document.querySelector('.reader-text-window')?.clientWidth ?? 0))
+
+    await forget()
+    await finger.swipe({ from: 300, to: 100 })
+    const onward = [{ name: 'manual-turn' }, { name: 'boundary', value: 1 }, { name: 'progress', value: { page: 1 } }]
+    await expect.poll(heard).toMatchObject(onward)
+    expect(await firstShown(page)).toMatchObject({ block: 0, text: '第二章 漫长的候' })
+    expect(await readSlide()).toEqual([stride, stride])
+
+    await forget()
+    await finger.swipe({ from: 100, to: 300 })
+    const back = [
+      { name: 'manual-turn' },
+      { name: 'boundary', value: -1 },
+      { name: 'progress', value: { page: 5, pages: 5 } },
+    ]
+    await expect.poll(heard).toMatchObject(back)
+    expect(await readSlide()).toEqual([-stride, -stride])
+  },
+)
+
+it('turns by a short fling, not by a slow drag, nor from the edge of the screen', async () => {
+  const { heard, forget, finger } = await openReaderText({ readingMode: 'paged' })
+  await forget()
+  await finger.swipe({ from: 300, to: 270, ms: 30 })
+  await expect.poll(heard).toMatchObject([{ name: 'manual-turn' }, { value: { page: 2 } }])
+  await forget()
+  await finger.swipe({ from: 300, to: 270, ms: 300 })
+  await expect.poll(heard).toMatchObject([{ value: { page: 2 } }])
+  await forget()
+  await finger.swipe({ from: 20, to: 300 })
+  await finger.swipe({ from: 370, to: 100 })
+  expect(await heard()).toEqual([])
+})
+
+it('lays nothing out while a page is dragged and turned', async () => {
+  const { page, heard, forget, finger, change } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  await change({ speech: { key: 'ferry:2', start: 0, end: 90, anchor: 0, follow: false } })
+  await page.waitForSelector('.reader-speech-mark')
+  await forget()
+  const before = await countLayouts(page)
+  await finger.swipe({ from: 300, to: 100 })
+  await expect.poll(heard).toMatchObject([{ name: 'manual-turn' }, { value: { page: 2 } }])
+  expect(await countLayouts(page)).toBe(before)
+})
+
+it('never moves the page while a selection grows, and turns none', async () => {
+  const { page, heard, finger } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  const first = await firstShown(page)
+  await page.mouse.dblclick(200, 400)
+  for (let step = 0; step < 40; step += 1) await page.keyboard.press('Shift+ArrowDown')
+  expect(await page.evaluate(() => String(getSelection()).length)).toBeGreaterThan(400)
+  expect(await firstShown(page)).toEqual(first)
+  await finger.swipe({ from: 300, to: 100 })
+  expect(await firstShown(page)).toEqual(first)
+  const names = (await heard()).map(({ name }) => name)
+  expect(names.filter((name) => name === 'selection')).toHaveLength(1)
+  expect(names).not.toContain('manual-turn')
+})

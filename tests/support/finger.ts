@@ -1,0 +1,32 @@
+import type { Page } from 'playwright-core'
+
+interface Spot {
+  x: number
+  y: number
+}
+
+/** Real fingers: the browser may take them for scrolling, and makes taps of short ones. */
+export async function createFinger(page: Page) {
+  const browser = await page.context().newCDPSession(page)
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: Spot[], atMs?: number) =>
+    browser.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: atMs && atMs / 1000 })
+  return {
+    put: (x: number, y: number) => send('touchStart', [{ x, y }]),
+    async slide(x: number, from: number, to: number) {
+      for (let step = 1; step <= 10; step += 1) {
+        await send('touchMove', [{ x, y: from + ((to - from) * step) / 10 }])
+        await page.waitForTimeout(16)
+      }
+    },
+    lift: () => send('touchEnd', []),
+    /** Goes sideways in so many milliseconds by the phone's own clock, however busy the machine is. */
+    async swipe({ from, to, y = 400, ms = 120 }: { from: number; to: number; y?: number; ms?: number }) {
+      const start = Date.now()
+      await send('touchStart', [{ x: from, y }], start)
+      for (let step = 1; step <= 5; step += 1) {
+        await send('touchMove', [{ x: from + ((to - from) * step) / 5, y }], start + (ms * step) / 5)
+      }
+      await send('touchEnd', [], start + ms)
+    },
+  }
+}
