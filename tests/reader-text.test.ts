@@ -13,7 +13,7 @@ function countShown(page: Page) {
     const range = document.createRange()
     const boxes = [...textWindow.querySelectorAll('.reader-typeset > *')].flatMap(({ firstChild: node }) => {
       if (!(node instanceof Text)) return []
-      return [...node.data].map((_, index) => {
+      return Array.from({ length: node.data.length }, (_, index) => {
         range.setStart(node, index)
         range.setEnd(node, index + 1)
         const { left, top, right, bottom } = range.getBoundingClientRect()

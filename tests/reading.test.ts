@@ -56,7 +56,8 @@ it('turns to the next chapter although the service hangs', async () => {
   await page.waitForTimeout(1000)
   await service.fail({ path: '/api/*', does: 'hang' })
   await page.getByRole('button', { name: '下一章' }).tap()
-  await page.getByRole('heading', { name: '第七章 不候' }).waitFor({ timeout: 2000 })
+  const next = page.getByRole('heading', { name: '第七章 不候' })
+  await expect.poll(() => next.isVisible(), { timeout: 2000 }).toBe(true)
 })
 
 it('closes one thing at a time on the way back, and leads from a link to the story', async () => {
@@ -64,7 +65,7 @@ it('closes one thing at a time on the way back, and leads from a link to the sto
   await page.getByRole('button', { name: '目录' }).tap()
   await page.getByRole('dialog', { name: '故事目录' }).getByRole('button', { name: '第二章 周记修伞' }).waitFor()
   await page.goBack()
-  await page.getByRole('dialog', { name: '故事目录' }).waitFor({ state: 'detached' })
+  await expect.poll(() => page.getByRole('dialog', { name: '故事目录' }).count()).toBe(0)
   await page.getByRole('button', { name: '返回' }).tap()
   await page.getByRole('button', { name: '开始阅读' }).waitFor()
   await page.getByRole('button', { name: '开始阅读' }).tap()

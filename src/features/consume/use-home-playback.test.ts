@@ -22,6 +22,7 @@ beforeEach(() => {
   window.tavloShell = { ready: Promise.resolve(), modules: { memory, system } }
 })
 afterEach(() => {
+  emitAppVisibility('visible')
   for (const playback of opened.splice(0)) playback.dispose()
   delete window.tavloShell
   window.localStorage.clear()

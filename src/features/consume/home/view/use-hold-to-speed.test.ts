@@ -9,6 +9,7 @@ beforeEach(() => {
   scope = effectScope()
 })
 afterEach(() => {
+  emitAppVisibility('visible')
   scope.stop()
   vi.useRealTimers()
 })
