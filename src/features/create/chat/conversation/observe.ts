@@ -4,6 +4,7 @@ import {
   chatErrorCode,
   chatErrorSeq,
   chatErrorStatus,
+  isChatMissing,
   isRetryableChatError,
   isTerminalChatError,
   turnFailureCode,
@@ -89,6 +90,8 @@ export function createTurnObservation(core: ConversationCore, parts: ObservePart
       case 'chat_observation_budget_elapsed':
       case TIMEOUT_CODE:
         return turns.pause(entry)
+      case 'creation_chat_not_found':
+        return turns.forget(entry.owner, entry.turn.clientRequestId)
       default:
         return turns.fail(entry, turnFailureCode(error), chatErrorSeq(error))
     }
@@ -134,8 +137,8 @@ export function createTurnObservation(core: ConversationCore, parts: ObservePart
       try {
         return await fetchMessageRequest?.({ chatId, clientRequestId })
       } catch (error) {
-        if (chatErrorStatus(error) === 404) isEndpointMissing = true
-        else if (isTerminalChatError(error)) throw error
+        if (isTerminalChatError(error) || isChatMissing(error)) throw error
+        isEndpointMissing ||= chatErrorStatus(error) === 404
         return undefined
       }
     }

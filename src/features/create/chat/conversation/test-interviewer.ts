@@ -83,7 +83,7 @@ export function createTestInterviewer() {
   /** What has been answered meanwhile. */
   function settle(): void {
     for (const { chatId, eventId, seq, answeredAt } of turns.values()) {
-      const own = chatOf(chatId).items
+      const own = chats.get(chatId)?.items ?? []
       const isAnswered = own.some((item) => item.replyToUserMessageEventId === eventId)
       if (isAnswered || answeredAt > Date.now()) continue
       own.push(itemAt(seq + 1, { role: 'assistant', text: REPLY, replyToUserMessageEventId: eventId }))
@@ -174,7 +174,11 @@ export function createTestInterviewer() {
     ensureChat: (request) => carry(undefined, () => openChat(request)),
     fetchChat: (chatId) => carry(undefined, () => recordOf(chatOf(chatId))),
     fetchMessages: (query) => carry(undefined, () => pageOf(query)),
-    fetchMessageRequest: ({ clientRequestId }) => carry(undefined, () => requestOf(clientRequestId)),
+    fetchMessageRequest: ({ chatId, clientRequestId }) =>
+      carry(undefined, () => {
+        chatOf(chatId)
+        return requestOf(clientRequestId)
+      }),
     reserveInputIntent: ({ chatId, attemptId, logicalMessageId }) =>
       carry(breaks.reserve, () => {
         reserved.add(attemptId)

@@ -1,3 +1,4 @@
+import { onNetworkChange } from '@/platform/network'
 import type { TurnResult } from '../api/chat-records'
 import { removePendingTurn, savePendingTurn, type PendingTurn } from '../records/pending-turns'
 import type { AutoReadRequest } from './conversation-types'
@@ -122,14 +123,16 @@ export function createTurnEntries({ state, chatId }: ConversationCore) {
     hold(entry: TurnEntry, handle: TurnHandle): void {
       entry.handle = handle
     },
-    /** Over at once when the turn changes hands. */
+    /** Over at once when the turn changes hands, and when the network comes back. */
     wait: (entry: TurnEntry, durationMs: number): Promise<void> =>
       new Promise((resolve) => {
-        const timer = setTimeout(resolve, durationMs)
         const close = (): void => {
           clearTimeout(timer)
+          stopListening()
           resolve()
         }
+        const timer = setTimeout(close, durationMs)
+        const stopListening = onNetworkChange(({ isConnected }) => isConnected && close())
         entry.handle = { close }
       }),
     drop,

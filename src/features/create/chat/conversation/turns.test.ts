@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
 import type { InputIntent, TurnResult } from '../api/chat-records'
 import { readComposerDraft } from '../records/composer-draft'
+import { listPendingTurns } from '../records/pending-turns'
 import type { ChatStreamHandlers } from '../stream/reply-stream-types'
 import type { CreateChatConversationOptions } from './conversation-types'
 import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
@@ -220,6 +221,34 @@ it('gives way to another attempt of the same message', async () => {
   await seconds(20)
   expect(look(chat)).toEqual([MINE, ANSWER])
   expect(server.countOf(TEXT)).toBe(1)
+})
+
+it('looks for a reply as soon as the network is back', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  void chat.send(TEXT)
+  await seconds(1)
+  server.setOnline(false)
+  await seconds(60)
+  server.setOnline(true)
+  window.dispatchEvent(new Event('online'))
+  await seconds(0.1)
+  expect(look(chat)).toEqual([MINE, ANSWER])
+})
+
+it('forgets what was written in a chat that is gone', async () => {
+  const server = createTestInterviewer()
+  server.addChat({ chatId: 'gone' })
+  const phone = await openPhone(server, { principalKeyResolver: async () => owner })
+  await answered(phone.chat.resumeChat('gone'))
+  void phone.chat.send(TEXT)
+  await seconds(0.5)
+  await answered(phone.chat.resumeChat(CHAT_ID))
+  phone.kill()
+  server.chats.delete('gone')
+  await open(server)
+  await seconds(1)
+  expect(listPendingTurns(owner)).toEqual([])
 })
 
 it('offers to send again what the server has taken and never begun', async () => {
