@@ -10,6 +10,10 @@ export const LIMITS = {
   heapRatio: 1.1,
   /** The longest task on the main thread while a sheet opens, or a long list scrolls. */
   longestTaskMs: 50,
+  /** From a wish for a chapter of 20,000 characters to its pages, against its text in a bare element with columns. */
+  chapterRatio: 1.3,
+  /** Times that the browser lays something out while a page is dragged and turned. */
+  turnLayouts: 0,
   /** From a swipe to the first frame, prepared against unprepared. */
   preparedFrameRatio: 0.33,
   /** From a swipe to the first frame of an unprepared video, against a bare video element. */

@@ -14,6 +14,7 @@ import { measureMemory } from './memory'
 import { measureOpening } from './opening'
 import { measureLongestTask } from './sheets'
 import { VIDEO_PLAYS } from './shown-video'
+import { measureChapterLayout, measureTurnLayouts } from './reader'
 import { measureStart } from './start'
 import { measureSwipeScript } from './swipe-script'
 import { measureSwiping } from './swiping'
@@ -45,7 +46,7 @@ await build({
     outDir: join(app.folder, 'kit'),
     emptyOutDir: true,
     rolldownOptions: {
-      input: ['bench/kit/index.html', 'bench/player/index.html'],
+      input: ['bench/kit/index.html', 'bench/player/index.html', 'bench/reader/index.html'],
       // The server has it.
       external: ['/dev/posed-phone.js'],
     },
@@ -53,6 +54,7 @@ await build({
 })
 const kit = `${app.origin}/kit/bench/kit/index.html`
 const player = `${app.origin}/kit/bench/player/index.html`
+const reader = `${app.origin}/kit/bench/reader/index.html`
 const bare = `${app.origin}/bare/index.html`
 const options = await findChromium()
 const browser = await chromium.launch({ ...options, args: FLAGS })
@@ -79,6 +81,12 @@ report('opening a page / swapping a component', await measureOpening(context, ap
 report('opening the share sheet', await measureLongestTask(context, kit, '分享面板'), LIMITS.longestTaskMs, ' ms')
 report('opening a confirm dialog', await measureLongestTask(context, kit, '确认弹窗'), LIMITS.longestTaskMs, ' ms')
 report('scrolling a thousand comments', await measureCommentScrolling(context, kit), LIMITS.longestTaskMs, ' ms')
+report(
+  'laying out a chapter / its text in a bare element',
+  await measureChapterLayout(context, reader),
+  LIMITS.chapterRatio,
+)
+report('layouts while a page is dragged and turned', await measureTurnLayouts(context, reader), LIMITS.turnLayouts)
 report('heap after 200 pages / after 20', await measureHeap(calmContext, app.origin), LIMITS.heapRatio)
 
 // Videos are measured alone, and at the usual pace.

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { countLayouts, firstShown, isShown, openReaderText, watchSlides } from './support/reader-text'
+import { countLayouts } from '../bench/count-layouts'
+import { firstShown, isShown, openReaderText, watchSlides } from './support/reader-text'
 
 /** Turns through a whole chapter and counts how often each character was to be seen whole. */
 function countShown(page: Page) {
@@ -13,7 +14,7 @@ function countShown(page: Page) {
     const range = document.createRange()
     const boxes = [...textWindow.querySelectorAll('.reader-typeset > *')].flatMap(({ firstChild: node }) => {
       if (!(node instanceof Text)) return []
-      return Array.from({ length: node.data.length }, (_, index) => {
+      return Array.from({ length: node.length }, (_, index) => {
         range.setStart(node, index)
         range.setEnd(node, index + 1)
         const { left, top, right, bottom } = range.getBoundingClientRect()
@@ -42,15 +43,16 @@ function countShown(page: Page) {
 }
 
 it('shows every character of a long chapter once, at each text size and width', async () => {
-  const { page, change, prefer } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  const { page, change, prefer, heard, forget } = await openReaderText({ readingMode: 'paged', chapter: '2' })
   await page.emulateMedia({ reducedMotion: 'reduce' })
   for (const width of [360, 390, 440]) {
     await page.setViewportSize({ width, height: 780 })
     for (const fontSize of ['small', 'medium', 'large'] as const) {
       await prefer({ fontSize })
       // At its end, the text has gone on to the next chapter.
+      await forget()
       await change({ chapter: 1, ratio: 0, seek: width })
-      await page.waitForTimeout(200)
+      await expect.poll(async () => (await heard()).at(-1)).toMatchObject({ value: { chapterKey: 'ferry:2', page: 1 } })
       const { characters, notOnce } = await countShown(page)
       expect(notOnce, `${width} ${fontSize}`).toEqual([])
       expect(characters).toBeGreaterThan(20_000)
@@ -90,6 +92,7 @@ it.each(['0', '50'])(
     await forget()
     await change({ ratio: 1, seek: 1 })
     await expect.poll(heard).toHaveLength(1)
+    const [lastPage] = await heard()
     const readSlide = await watchSlides(page)
     const stride = await page.evaluate(() => 36 + (document.querySelector('.reader-text-window')?.clientWidth ?? 0))
 
@@ -102,11 +105,7 @@ it.each(['0', '50'])(
 
     await forget()
     await finger.swipe({ from: 100, to: 300 })
-    const back = [
-      { name: 'manual-turn' },
-      { name: 'boundary', value: -1 },
-      { name: 'progress', value: { page: 5, pages: 5 } },
-    ]
+    const back = [{ name: 'manual-turn' }, { name: 'boundary', value: -1 }, lastPage]
     await expect.poll(heard).toMatchObject(back)
     expect(await readSlide()).toEqual([-stride, -stride])
   },
@@ -149,4 +148,20 @@ it('never moves the page while a selection grows, and turns none', async () => {
   const names = (await heard()).map(({ name }) => name)
   expect(names.filter((name) => name === 'selection')).toHaveLength(1)
   expect(names).not.toContain('manual-turn')
+})
+
+it('finds its place while its page is still growing to its size', async () => {
+  const { page, change, heard, forget } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  const open = async (ratio: number) => {
+    await forget()
+    await change({ ratio, seek: ratio })
+    await expect.poll(heard).toHaveLength(1)
+    return firstShown(page)
+  }
+  const place = await open(0.9)
+  await open(0.1)
+  await page.addStyleTag({ content: '.reader { transform: scale(0.97) }' })
+  await open(0.9)
+  await page.addStyleTag({ content: '.reader { transform: none }' })
+  expect(await firstShown(page)).toEqual(place)
 })

@@ -66,13 +66,6 @@ export function isShown(page: Page, character: ShownCharacter | undefined): Prom
   }, character)
 }
 
-export async function countLayouts(page: Page): Promise<number | undefined> {
-  const browser = await page.context().newCDPSession(page)
-  await browser.send('Performance.enable')
-  const { metrics } = await browser.send('Performance.getMetrics')
-  return metrics.find(({ name }) => name === 'LayoutCount')?.value
-}
-
 /**
  * From now on notes how far the old chapter and the new one move as they change places: positive to the left. Gives what
  * reads the last of these, and forgets it.

@@ -37,11 +37,13 @@ export function setChapter(title: string, paragraphs: readonly string[]): Chapte
 
   const measure = (range: Range): Place[] => {
     const corner = typeset.getBoundingClientRect()
+    // A page that is just opening may be drawn a little smaller than it is.
+    const scale = corner.width / readSize(typeset).width
     return [...range.getClientRects()].map((box) => ({
-      left: box.left - corner.left,
-      top: box.top - corner.top,
-      right: box.right - corner.left,
-      bottom: box.bottom - corner.top,
+      left: (box.left - corner.left) / scale,
+      top: (box.top - corner.top) / scale,
+      right: (box.right - corner.left) / scale,
+      bottom: (box.bottom - corner.top) / scale,
     }))
   }
 
@@ -65,6 +67,12 @@ export function setChapter(title: string, paragraphs: readonly string[]): Chapte
         })
     },
   }
+}
+
+/** To the fraction of a pixel, as it is laid out and not as it is drawn. */
+export function readSize(element: HTMLElement): { width: number; height: number } {
+  const { width, height } = getComputedStyle(element)
+  return { width: Number.parseFloat(width), height: Number.parseFloat(height) }
 }
 
 export function createElement(name: string, className: string, children: readonly Node[] = []): HTMLElement {

@@ -64,28 +64,20 @@ export function attachPageGestures(textWindow: HTMLElement, signal: AbortSignal,
     return dropped
   }
 
-  const atFirstFinger = (event: TouchEvent, follow: (point: Point) => void): void => {
+  // The style leaves everything sideways to this module, so no touch has to wait for it.
+  const listen = (name: 'touchstart' | 'touchmove' | 'touchend', follow: (event: TouchEvent) => void): void =>
+    textWindow.addEventListener(name, follow, { signal, passive: true })
+  const withOneFinger = (follow: (point: Point) => void) => (event: TouchEvent) => {
     const [finger] = event.touches
     if (finger && event.touches.length === 1) follow(pointOf(event, finger))
     else cancel()
   }
-  textWindow.addEventListener('touchstart', (event) => atFirstFinger(event, begin), { signal, passive: true })
-  textWindow.addEventListener(
-    'touchmove',
-    (event) => {
-      atFirstFinger(event, move)
-      if (isHorizontal() && event.cancelable) event.preventDefault()
-    },
-    { signal, passive: false },
-  )
-  textWindow.addEventListener(
-    'touchend',
-    (event) => {
-      const [finger] = event.changedTouches
-      if (finger) end(pointOf(event, finger))
-    },
-    { signal, passive: true },
-  )
+  listen('touchstart', withOneFinger(begin))
+  listen('touchmove', withOneFinger(move))
+  listen('touchend', (event) => {
+    const [finger] = event.changedTouches
+    if (finger) end(pointOf(event, finger))
+  })
   textWindow.addEventListener('touchcancel', cancel, { signal })
   textWindow.addEventListener('pointercancel', cancel, { signal })
   attachMouse(textWindow, signal, {

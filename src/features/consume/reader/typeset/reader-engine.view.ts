@@ -40,9 +40,11 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     send('selection', isActive)
     drawMarks()
   })
+  const isScrolling = onScrollRest(textWindow, life.signal, noteScroll)
   const gestures = attachPageGestures(textWindow, life.signal, {
     isBlocked: () => ticket?.blocked ?? true,
-    isMoving: turner.isMoving,
+    // A touch that stops the scrolling text is no tap.
+    isMoving: () => turner.isMoving() || isScrolling(),
     isPaged: flow.isPaged,
     begin: () => (pendingTurn = undefined),
     drag: turner.drag,
@@ -52,7 +54,6 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
   })
   const detachBoundary = attachScrollBoundary(textWindow)
   stillness.addEventListener('change', interrupt, { signal: life.signal })
-  onScrollRest(textWindow, life.signal, noteScroll)
   onLayoutCause(textWindow, life.signal, (isCertain) => {
     if (!ticket || !(isCertain || flow.isOutdated())) return
     flow.setStyle(ticket)

@@ -1,4 +1,4 @@
-import { setChapter, type ChapterSheet, type Place } from './chapter-sheet.view'
+import { readSize, setChapter, type ChapterSheet, type Place } from './chapter-sheet.view'
 import type { ReaderLayoutTicket } from './reader-view-records'
 
 /** Between two pages. */
@@ -33,30 +33,27 @@ export function createTextFlow(textWindow: HTMLElement) {
   /** Lines break anew with the width and the font; pages also with the height. */
   function isOutdated(): boolean {
     if (!hasSize()) return false
-    const { width, height } = textWindow.getBoundingClientRect()
+    const { width, height } = readSize(textWindow)
     return width !== laidOut?.width || readAdvance() !== laidOut.advance || (isPaged && height !== laidOut.height)
   }
 
   /**
    * Lines hold a whole number of characters, and what is left of the width goes to both sides: justified, the characters
-   * of most lines then stand exactly below each other. Comes before a new sheet, or its text would be laid out twice.
+   * of most lines then stand exactly below each other. Comes before a new sheet, or its text would be laid out twice. On a
+   * page that is covered the window has no size, and everything waits until it has.
    */
   function setStyle({ mode, fontSize, lineHeight }: ReaderLayoutTicket): void {
-    const { width, height } = textWindow.getBoundingClientRect()
+    const size = hasSize() ? readSize(textWindow) : undefined
     isPaged = mode === 'paged'
     Object.assign(textWindow.dataset, { mode, fontSize, lineHeight })
-    const advance = readAdvance()
-    const side = Math.max(0, (width % advance) / 2 - ROUNDING_PX)
+    laidOut = size && { ...size, advance: readAdvance() }
+    if (!laidOut) return
+    const side = Math.max(0, (laidOut.width % laidOut.advance) / 2 - ROUNDING_PX)
     textWindow.style.setProperty('--reader-side', `${side}px`)
-    laidOut = { width, height, advance }
   }
 
-  /** Nothing happens while the window has no size, as on a page that is covered. */
   function goTo(offset: number): void {
-    if (!hasSize()) {
-      laidOut = undefined
-      return
-    }
+    if (!laidOut) return
     pages = isPaged ? pageOf(sheet.length - 1) + 1 : 1
     page = isPaged ? Math.min(pageOf(offset), pages - 1) : 0
     textWindow.scrollTop = isPaged ? 0 : (sheet.placeOf(offset)?.top ?? 0)

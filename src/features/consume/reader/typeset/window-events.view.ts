@@ -1,13 +1,19 @@
 /** This long without a scroll event, the text has come to rest. */
 const SCROLL_REST_MS = 100
 
-export function onScrollRest(textWindow: HTMLElement, signal: AbortSignal, listener: () => void): void {
-  let timer: ReturnType<typeof setTimeout>
+/** Gives what tells whether the text is scrolling. */
+export function onScrollRest(textWindow: HTMLElement, signal: AbortSignal, listener: () => void): () => boolean {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const rest = (): void => {
+    timer = undefined
+    listener()
+  }
   const wait = (): void => {
     clearTimeout(timer)
-    timer = setTimeout(listener, SCROLL_REST_MS)
+    timer = setTimeout(rest, SCROLL_REST_MS)
   }
   textWindow.addEventListener('scroll', wait, { signal, passive: true })
+  return () => timer !== undefined
 }
 
 /**
