@@ -11,7 +11,10 @@ export interface TurnHandle {
   suspendReconnect?(): void
 }
 
-/** A text turn as this page knows it. Only the turns change one. */
+/**
+ * A text turn as this page knows it. The journal's record and the end of a turn are changed by the turns only; whoever
+ * follows one notes the rest.
+ */
 export interface TurnEntry {
   readonly owner: string
   /** The journal's record. */

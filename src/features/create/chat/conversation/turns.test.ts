@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
 import type { InputIntent, TurnResult } from '../api/chat-records'
 import { readComposerDraft } from '../records/composer-draft'
+import { createChatWindowScope } from '../records/chat-window-scope'
 import { listPendingTurns } from '../records/pending-turns'
 import type { ChatStreamHandlers } from '../stream/reply-stream-types'
 import type { CreateChatConversationOptions } from './conversation-types'
@@ -147,6 +148,30 @@ it('keeps a text that points are missing for, and sends it when they are there',
   await seconds(5)
   expect(look(chat)).toEqual([MINE, ANSWER])
   expect(server.countOf(TEXT)).toBe(1)
+})
+
+it('finds the unsent text of a window that was closed, and forgets it once it has been given back', async () => {
+  const server = createTestInterviewer()
+  const windowOf = (): ReturnType<typeof createChatWindowScope> => {
+    localStorage.removeItem('lumo.createChat.windowId.v1')
+    return createChatWindowScope()
+  }
+  const phone = await openPhone(server, { principalKeyResolver: async () => owner, windowScope: windowOf() })
+  server.setOnline(false)
+  await answered(phone.chat.send(TEXT))
+  phone.kill()
+  server.setOnline(true)
+  const reopen = async (): Promise<string> => {
+    const chat = await open(server, { windowScope: windowOf() })
+    chat.dispose()
+    return readComposerDraft(owner, CHAT_ID)
+  }
+  expect(await reopen()).toBe('')
+  vi.setSystemTime(Date.now() + 25 * 3_600_000)
+  expect(await reopen()).toBe(TEXT)
+  vi.setSystemTime(Date.now() + 7 * 24 * 3_600_000)
+  expect(await reopen()).toBe(TEXT)
+  expect(listPendingTurns(owner)).toEqual([])
 })
 
 it('tells the page when the creation chat is out of service', async () => {

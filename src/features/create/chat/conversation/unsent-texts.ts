@@ -1,10 +1,16 @@
 import { pendingDraftKey, returnToComposer } from '../records/composer-draft'
-import { listPendingTurns, savePendingTurn, type PendingTurn } from '../records/pending-turns'
+import { listPendingTurns, removePendingTurn, savePendingTurn, type PendingTurn } from '../records/pending-turns'
 import { runDetached } from '../requests/detached'
 import { userRowId } from './pending-rows'
 import type { ConversationCore } from './state'
 import type { TurnEntries } from './turn-entries'
 import type { TurnIntents } from './turn-intents'
+
+const DAY_MS = 86_400_000
+/** Until then the server may still tell of an attempt to send the same text. */
+const FORGOTTEN_AFTER_MS = 7 * DAY_MS
+
+const ageOf = ({ createdAt }: PendingTurn): number => Date.now() - createdAt
 
 /**
  * Gives texts that were never sent back to the composer of their chat, when the page is left or after a crash: their rows go
@@ -20,7 +26,8 @@ export function createTextReturn(
     const entry = entries.get(turn.clientRequestId)
     const isOnItsWay = entry !== undefined && !entry.isSettled
     const isShown = !isLeaving && state.messages.some(({ id }) => id === userRowId(turn))
-    const isOfOther = turn.windowId !== options.windowScope?.windowId
+    // A window that was closed doesn't come back for its texts.
+    const isOfOther = turn.windowId !== options.windowScope?.windowId && ageOf(turn) < DAY_MS
     // Who buys points for it has it sent by itself.
     const waitsForPoints = options.waitsForPoints?.(turn.clientRequestId) === true
     return turn.state === 'not_sent' && !turn.isReturned && !(isOnItsWay || isShown || isOfOther || waitsForPoints)
@@ -37,9 +44,11 @@ export function createTextReturn(
   return (isLeaving = false) => {
     const key = draftKey()
     if (!state.owner || !key) return
-    const turns = listPendingTurns(state.owner)
-      .filter((turn) => isGivenBack(turn, isLeaving) && intents.isHere(turn))
-      .toReversed()
+    const known = listPendingTurns(state.owner)
+    for (const turn of known) {
+      if (turn.isReturned && ageOf(turn) > FORGOTTEN_AFTER_MS) removePendingTurn(state.owner, turn.clientRequestId)
+    }
+    const turns = known.filter((turn) => isGivenBack(turn, isLeaving) && intents.isHere(turn)).toReversed()
     if (turns.length === 0) return
     // Several attempts of one message are one text.
     const texts = new Map(turns.map((turn) => [turn.logicalMessageId ?? turn.clientRequestId, turn.text]))
