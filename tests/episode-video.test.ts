@@ -67,7 +67,7 @@ it('reports the second at which an episode was left', async () => {
   await expect.poll(() => service.call('GET', '/dev/reading-progress')).toMatchObject([{ lastPosition: 41 }])
 })
 
-it('holds videos only beside the current one of 79 episodes', async () => {
+it('draws a few of 79 episodes, and holds videos only beside the current one', async () => {
   const { page } = await openApp({
     path: '/pages/consume/player?releaseId=drama-seventh-key&episodeId=drama-seventh-key-e31',
   })
@@ -78,7 +78,7 @@ it('holds videos only beside the current one of 79 episodes', async () => {
     await page.waitForTimeout(600)
   }
   await waitForSecond(page, 0)
-  expect(await page.locator('.card-frame').count()).toBe(79)
+  expect(await page.locator('.card-frame').count()).toBeLessThanOrEqual(5)
   const holders = await page
     .locator('.card-frame:has(video)')
     .evaluateAll((cards) => cards.map((card) => Number(card.getAttribute('data-index'))))

@@ -15,6 +15,8 @@ it('pauses a preview with the keyboard, and shows where the keys go', async () =
   expect(ring).toEqual(['solid', 'rgb(255, 255, 255)', true])
   await page.keyboard.press('Space')
   await expect.poll(isPaused).toBe(true)
+  // Nobody changes their mind within milliseconds: what the video tells takes as long.
+  await page.waitForTimeout(300)
   await page.keyboard.press('Enter')
   await expect.poll(isPaused).toBe(false)
 })

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, reactive, watch } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { showActionSheet, showModal, showToast } from '@/platform/messages'
 import { openPage } from '@/platform/page-host'
@@ -95,16 +96,18 @@ export function useSafetyActions(target: () => SafetyTarget, onBlocked: () => vo
 
   async function sendBlock(asked: BlockTarget, current: number): Promise<void> {
     state.isBlocking = true
+    const isSameSession = captureSessionCurrency()
     const isConfirmed = await blockUser(asked).then(
       () => true,
       () => false,
     )
+    // The comment that these actions belong to may be gone by now, along with everything that its author has written.
+    if (isConfirmed && isSameSession()) showToast({ text: '已加入黑名单', icon: 'success' })
     if (current !== generation) return
     state.isBlocking = false
     if (!isConfirmed) return showUnconfirmed()
     state.isBlocked = true
     onBlocked()
-    showToast({ text: '已加入黑名单', icon: 'success' })
   }
 
   async function showUnconfirmed(): Promise<void> {
