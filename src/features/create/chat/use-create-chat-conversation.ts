@@ -112,6 +112,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
 
   /** The turns of the chat that is left. Their replies find their way into the history by themselves. */
   function leaveTurns(): void {
+    returnUnsentTexts(true)
     input.clearDeadline()
     input.renew()
     state.pendingRequestId = null

@@ -2,7 +2,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ChatRecord } from '../api/chat-records'
 import { readChatPointer, storeChatPointer } from '../records/chat-pointer'
 import { readComposerDraft } from '../records/composer-draft'
-import type { CreateChatConversationOptions } from './conversation-types'
+import { createChatWindowScope } from '../records/chat-window-scope'
+import { createChatHistoryCache } from '../support/chat-history-cache'
+import { createChatRestoreController } from '../support/chat-restore-controller'
+import type { CreateChatConversation, CreateChatConversationOptions } from './conversation-types'
 import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
 import { createTestPhones, look } from './test-phone'
 
@@ -238,6 +241,20 @@ it('moves on to the chat in which the story is written, as soon as it is ready',
   expect(chat.activePreset.value).toBe('novel-architect')
 })
 
+it('takes an unsent text along to the chat in which the story is written', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  server.setOnline(false)
+  await answered(chat.send('还没说完'))
+  server.setOnline(true)
+  server.addChat({ chatId: 'writing', rootChatId: CHAT_ID })
+  const record = server.chats.get(CHAT_ID)?.record
+  Object.assign(record ?? {}, { foregroundChat: { chatId: 'writing', conversationId: null, lastSeq: 0 } })
+  await answered(chat.restore())
+  expect(chat.currentChatId.value).toBe('writing')
+  expect(readComposerDraft(owner, chat.publicChatId.value ?? '')).toBe('还没说完')
+})
+
 it('stays where somebody is speaking when that chat gets ready', async () => {
   const { chat, getReady } = await openWithTask()
   chat.beginInputIntent()
@@ -251,6 +268,34 @@ it('asks who is signed in once in a minute of waiting, not at every look', async
   await openWithTask({ principalKeyResolver, historySessionScope: () => 'session' })
   await seconds(60)
   expect(principalKeyResolver).toHaveBeenCalledTimes(1)
+})
+
+it.each([
+  ['nothing else happens', () => undefined],
+  ['somebody writes meanwhile', (chat: CreateChatConversation) => void chat.send('等不及了')],
+  ['the page is hidden meanwhile', (chat: CreateChatConversation) => chat.interruptStream('page-hide')],
+])('tells the page once that the chat is ready when %s', async (_case, happen) => {
+  const server = createTestInterviewer()
+  const windowScope = createChatWindowScope()
+  const chat = await open(server, { windowScope })
+  const onReady = vi.fn()
+  const restore = createChatRestoreController({
+    conversation: chat,
+    page: { epoch: 1, active: true },
+    session: () => ({ key: 'session', ownerId: owner, cacheHistory: false }),
+    windowScope,
+    cache: () => createChatHistoryCache(),
+    onLoading: () => undefined,
+    onReady,
+    onError: () => expect.unreachable(),
+  })
+  const started = restore.start()
+  await vi.advanceTimersByTimeAsync(30)
+  happen(chat)
+  await seconds(5)
+  await started
+  expect(onReady).toHaveBeenCalledTimes(1)
+  expect([restore.pending.value, chat.restoreState.value]).toEqual([false, 'ready'])
 })
 
 it('lets the newest messages be read before everything else is there', async () => {

@@ -79,6 +79,23 @@ it('goes on with a reply after the page was away for a moment, and after the his
   expect(look(chat)).toEqual([MINE, ANSWER])
 })
 
+it('says early that a message has arrived when the interviewer takes long to answer the post', async () => {
+  const server = createTestInterviewer()
+  server.breaks.post = 'late'
+  server.api.fetchMessageRequest = async ({ clientRequestId, admissionOnly }) => ({
+    ...(admissionOnly && { view: 'admission', admittedRequestId: clientRequestId }),
+    found: true,
+    accepted: true,
+    outcome: 'pending',
+  })
+  const chat = await open(server)
+  void chat.send(TEXT)
+  await seconds(0.5)
+  expect(look(chat)).toEqual([`${MINE} [发送中…]`])
+  await seconds(1)
+  expect(look(chat)).toEqual([MINE, '记者：…'])
+})
+
 it('asks nobody to look for an answer that has come while the app was closed', async () => {
   const server = createTestInterviewer()
   const phone = await openPhone(server, { principalKeyResolver: async () => owner })

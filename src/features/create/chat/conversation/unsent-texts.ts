@@ -33,6 +33,10 @@ export function createTextReturn(
     return turn.state === 'not_sent' && !turn.isReturned && !(isOnItsWay || isShown || isOfOther || waitsForPoints)
   }
 
+  /** The conversation may have moved on to another chat; the composer is still the same. */
+  const isOfShownChat = (turn: PendingTurn): boolean =>
+    intents.isHere(turn) || (turn.chatId !== null && turn.chatId === core.publicChatId())
+
   /** Null before the window has a chat: a draft of its own would be forgotten with the next start. */
   function draftKey(): string | null {
     const chatId = core.publicChatId()
@@ -48,7 +52,7 @@ export function createTextReturn(
     for (const turn of known) {
       if (turn.isReturned && ageOf(turn) > FORGOTTEN_AFTER_MS) removePendingTurn(state.owner, turn.clientRequestId)
     }
-    const turns = known.filter((turn) => isGivenBack(turn, isLeaving) && intents.isHere(turn)).toReversed()
+    const turns = known.filter((turn) => isGivenBack(turn, isLeaving) && isOfShownChat(turn)).toReversed()
     if (turns.length === 0) return
     // Several attempts of one message are one text.
     const texts = new Map(turns.map((turn) => [turn.logicalMessageId ?? turn.clientRequestId, turn.text]))
