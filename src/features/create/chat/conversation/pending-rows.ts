@@ -1,6 +1,6 @@
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { PendingTurn } from '../records/pending-turns'
-import { indexAfter, insertBehind, isUnsentRow, type Rows } from './rows'
+import { indexAfter, insertAt, insertBehind, isUnsentRow, replaceRow, type Rows } from './rows'
 
 /** A turn that the history may not hold yet, with what this page knows about it. */
 export interface PlacedTurn {
@@ -49,13 +49,13 @@ export function mergePendingTurns(
   const oldestFirst = turns
     // What was answered long ago stands on an older page.
     .filter(({ isLive, messageSeq, publicMessageSeq }) => isLive || (publicMessageSeq ?? messageSeq ?? first) >= first)
-    .toSorted((one, other) => one.turn.createdAt - other.turn.createdAt)
+    .sort((one, other) => one.turn.createdAt - other.turn.createdAt)
   const rows = oldestFirst.reduce<Rows>((list, placed) => {
     const stored = list.find((row) => row.role === 'user' && row.inputAttemptId === attemptIdOf(placed.turn))
     const shown = previous.find(({ id }) => id === userRowId(placed.turn))
     const eventId = stored?.userMessageEventId ?? placed.userMessageEventId ?? shown?.userMessageEventId
     const withUser = stored
-      ? list.with(list.indexOf(stored), namedLikeShown(stored, shown, placed.turn))
+      ? replaceRow(list, stored, namedLikeShown(stored, shown, placed.turn))
       : withUserRow(list, placed, shown, eventId)
     const withReply = mergeReply(withUser, previous, placed, eventId)
     found.set(placed.turn.clientRequestId, {
@@ -97,7 +97,7 @@ function withUserRow(
   }
   const knownPlace = publicMessageSeq ?? messageSeq ?? shown?.seq
   const after = knownPlace ?? (isDiscoveredTurn(turn) ? undefined : turn.afterSeq)
-  return rows.toSpliced(indexAfter(rows, after), 0, row)
+  return insertAt(rows, indexAfter(rows, after), [row])
 }
 
 /** The reply that has been shown so far goes on, unless the history holds more of it. */
@@ -119,14 +119,14 @@ function mergeReply(
       row.role === 'assistant' && shown.seq !== undefined && row.seq === shown.seq
     // The same reply in the same row: nothing on the screen has to be built anew.
     const stored = rows.find(isSame)
-    if (stored) return { rows: rows.with(rows.indexOf(stored), { ...stored, id: shown.id }) }
+    if (stored) return { rows: replaceRow(rows, stored, { ...stored, id: shown.id }) }
     const isThere = rows.some((row) => row.id === shown.id || isReply(row))
     return { rows: isThere ? rows : insertBehind(rows, isUserRow, [shown]) }
   }
   const stored = rows.findLast((row) => isReply(row) && row.content.trim() && row.seq !== undefined)
   if (stored?.seq !== undefined && (!shown.content || (shown.seq ?? Infinity) < stored.seq)) {
     const whole = { ...stored, id: shown.id, showThinking: false }
-    return { rows: rows.with(rows.indexOf(stored), whole), replySeq: stored.seq }
+    return { rows: replaceRow(rows, stored, whole), replySeq: stored.seq }
   }
   const others = rows.filter((row) => row.id !== shown.id && !isReply(row))
   return { rows: insertBehind(others, isUserRow, [shown]) }

@@ -1,6 +1,6 @@
 import type { HistoryItem, ReplyItem } from '../api/chat-records'
 import type { ChatDisplayMessage } from '../messages/display-message'
-import { indexAfter, patched, type Rows } from './rows'
+import { indexAfter, insertAt, patched, type Rows } from './rows'
 
 /** Moves a message and its replies to the place in the chat that the server has given them. */
 export function placeTurn(rows: Rows, userId: string, eventId: string, replyId: string, seq: number): Rows {
@@ -14,7 +14,7 @@ export function placeTurn(rows: Rows, userId: string, eventId: string, replyId: 
     (row) => row.role === 'user' && row.seq === undefined && rows.indexOf(row) > userIndex,
   )
   const nextPlaced = indexAfter(others, seq)
-  return others.toSpliced(nextUnplaced < 0 ? nextPlaced : Math.min(nextUnplaced, nextPlaced), 0, ...group)
+  return insertAt(others, nextUnplaced < 0 ? nextPlaced : Math.min(nextUnplaced, nextPlaced), group)
 }
 
 export type ReplyChanges = Partial<ChatDisplayMessage>

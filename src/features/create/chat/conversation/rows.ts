@@ -10,10 +10,20 @@ export type Rows = readonly ChatDisplayMessage[]
 
 /** The same list when there is no such row. */
 export function patchRow(rows: Rows, id: string, changes: Partial<ChatDisplayMessage>): Rows {
-  const index = rows.findIndex((row) => row.id === id)
-  const row = rows[index]
-  return row ? rows.with(index, patched(row, changes)) : rows
+  const row = rows.find((one) => one.id === id)
+  return row ? replaceRow(rows, row, patched(row, changes)) : rows
 }
+
+// Older phones lack the array methods that do the same.
+
+export const replaceRow = (rows: Rows, row: ChatDisplayMessage, next: ChatDisplayMessage): ChatDisplayMessage[] =>
+  rows.map((one) => (one === row ? next : one))
+
+export const insertAt = (rows: Rows, index: number, added: Rows): ChatDisplayMessage[] => [
+  ...rows.slice(0, index),
+  ...added,
+  ...rows.slice(index),
+]
 
 export function patched(row: ChatDisplayMessage, changes: Partial<ChatDisplayMessage>): ChatDisplayMessage {
   if (changes.content === undefined || changes.content === row.content) return { ...row, ...changes }
@@ -39,7 +49,7 @@ export function indexAfter(rows: Rows, after: number | undefined): number {
 
 export function insertBehind(rows: Rows, isAnchor: (row: ChatDisplayMessage) => boolean, added: Rows): Rows {
   const anchor = rows.findIndex(isAnchor)
-  return rows.toSpliced(anchor < 0 ? rows.length : anchor + 1, 0, ...added)
+  return insertAt(rows, anchor < 0 ? rows.length : anchor + 1, added)
 }
 
 /** Rows that say the same as before stay the same records, so that nothing is drawn again for them. */
@@ -73,10 +83,9 @@ export function keepAnswerNotices(rows: Rows, previous: Rows): ChatDisplayMessag
   const notices = previous.filter((row) => row.creationAnswerNoticeRequestId && !row.creationDelivery)
   return notices.reduce<ChatDisplayMessage[]>(
     (list, notice) => {
-      const place = list.findIndex(({ id, seq }) => id === notice.id || (seq !== undefined && seq === notice.seq))
-      const shown = list[place]
+      const shown = list.find(({ id, seq }) => id === notice.id || (seq !== undefined && seq === notice.seq))
       if (!shown) return insertBySeq(list, [notice])
-      return shown.role === 'assistant' && !shown.content.trim() ? list.with(place, notice) : list
+      return shown.role === 'assistant' && !shown.content.trim() ? replaceRow(list, shown, notice) : list
     },
     [...rows],
   )

@@ -52,7 +52,7 @@ export function createTextReturn(
     for (const turn of known) {
       if (turn.isReturned && ageOf(turn) > FORGOTTEN_AFTER_MS) removePendingTurn(state.owner, turn.clientRequestId)
     }
-    const turns = known.filter((turn) => isGivenBack(turn, isLeaving) && isOfShownChat(turn)).toReversed()
+    const turns = known.filter((turn) => isGivenBack(turn, isLeaving) && isOfShownChat(turn)).reverse()
     if (turns.length === 0) return
     // Several attempts of one message are one text.
     const texts = new Map(turns.map((turn) => [turn.logicalMessageId ?? turn.clientRequestId, turn.text]))

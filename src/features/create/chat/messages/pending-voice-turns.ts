@@ -59,7 +59,7 @@ export function mergePendingVoiceTurns(
       const timestamp = turn.timestamp ?? repliesOf(turn)[0]?.timestamp ?? lastTime
       return { turn, timestamp, index: pendingVoiceInsertIndex(shown, turn, timestamp) }
     })
-    .toSorted((first, second) => first.index - second.index || first.timestamp - second.timestamp)
+    .sort((first, second) => first.index - second.index || first.timestamp - second.timestamp)
 
   const rows = [...shown]
   for (const { turn, timestamp, index } of placed) {
