@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { decodeCreationAnswerState, hasVoiceReply } from './creation-answer-decode'
 import { decodeCreationDelivery, decodeCreationDeliveryState } from './creation-delivery-decode'
-import { formatDurationMmSs } from './voice-outbox/voice-readers'
+import { formatDurationMmSs } from './voice/outbox/voice-readers'
 
 const delivery = { deliveryId: 'd1', questionText: '后来呢？' }
 const item = { delivery, sourceStatus: 'current', questionActive: true }

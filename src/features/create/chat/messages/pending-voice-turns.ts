@@ -1,5 +1,5 @@
 import type { DeliveryReceipt } from '../creation-delivery-decode'
-import type { VoiceOutboxStage } from '../voice-outbox/voice-outbox-entry'
+import type { VoiceOutboxStage } from '../voice/outbox/voice-outbox-entry'
 import type { ChatDisplayMessage } from './display-message'
 import type { VoiceBubble } from './voice-bubble'
 import { voiceRow } from './voice-rows'

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
 import { decodeOrNull, filledText } from '@/lib/decode'
 import { deliveryReceiptSchema } from '../creation-delivery-decode'
-import type { VoiceOutboxEntry } from '../voice-outbox/voice-outbox-entry'
-import { formatDurationMmSs } from '../voice-outbox/voice-readers'
-import { decodeWaveform, type Waveform } from '../voice-waveform'
+import type { VoiceOutboxEntry } from '../voice/outbox/voice-outbox-entry'
+import { formatDurationMmSs } from '../voice/outbox/voice-readers'
+import { decodeWaveform, type Waveform } from '../voice/waveform'
 
 const ARCHIVE_STATES = ['pending', 'ready', 'failed'] as const
 const WAVEFORM_STATES = ['pending', 'ready', 'failed', 'absent'] as const

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
-import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
+import { openAccountApp, signInAs, type AccountApp } from '../../../../../../tests/support/account-app'
 import { startVoiceOutboxWorker, stopVoiceOutboxWorker, voiceOutboxWorker } from './voice-outbox-worker'
 
 let app: AccountApp

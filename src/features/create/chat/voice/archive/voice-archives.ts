@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { storage } from '@/platform/storage'
-import { createNamespacedStore } from '../record-store/namespaced-store'
+import { createNamespacedStore } from '../../record-store/namespaced-store'
 
 const id = v.pipe(v.string(), v.nonEmpty())
 const finite = v.pipe(v.number(), v.finite())

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { storage } from '@/platform/storage'
-import { cancelVoiceArchive, getVoiceArchive, putVoiceArchive, type VoiceArchive } from './voice-archives'
+import { cancelVoiceArchive, getVoiceArchive, putVoiceArchive, type VoiceArchive } from '../archive/voice-archives'
 import { isDiscardableVoiceFailure, voiceFailureCode, voiceFailureMessage } from './voice-failures'
 import { isVoiceOutboxEntry, type VoiceOutboxEntry } from './voice-outbox-entry'
 import { getVoiceOutboxEntry, latestVoiceDelivery, putVoiceOutboxEntry, voiceOutboxStore } from './voice-outbox-records'

@@ -1,6 +1,6 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { storage } from '@/platform/storage'
-import { createNamespacedStore } from '../record-store/namespaced-store'
+import { createNamespacedStore } from '../../record-store/namespaced-store'
 import { isVoiceOutboxEntry, type VoiceOutboxEntry } from './voice-outbox-entry'
 
 export class VoiceOutboxReadError extends Error {

@@ -1,12 +1,12 @@
 import * as v from 'valibot'
-import { decodeCreationAnswerState, type CreationAnswerState } from '../creation-answer-decode'
+import { decodeCreationAnswerState, type CreationAnswerState } from '../../creation-answer-decode'
 import {
   decodeCreationDeliveryState,
   deliveryReceiptSchema,
   filledText,
   type CreationDeliveryState,
-} from '../creation-delivery-decode'
-import { waveformSchema } from '../voice-waveform'
+} from '../../creation-delivery-decode'
+import { waveformSchema } from '../waveform'
 
 export const VOICE_OUTBOX_STAGES = [
   'recorded',

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { NativeFileModule } from '@/platform/native-files'
-import { readRecordingBytes } from '../voice-recording-bytes'
+import { readRecordingBytes } from '../../voice-recording-bytes'
 import { copyRecordingToOutbox, resolveVoiceOutboxFile } from './voice-outbox-files'
 
 const files = new Map<string, string>()
