@@ -213,6 +213,18 @@ const BREAKAGES: Record<string, Breakage> = {
     stored: 0,
     draft: TEXT,
   },
+  'the app is killed before there is a chat to write in': {
+    async happens(world) {
+      world.server.setOnline(false)
+      await restart(world)
+      world.server.setOnline(true)
+      await world.send(0.01)
+      await restart(world)
+    },
+    seen: [],
+    stored: 0,
+    draft: TEXT,
+  },
   'the app is killed with an unsent text': {
     async happens(world) {
       world.server.setOnline(false)
@@ -268,16 +280,17 @@ it('draws only the row of a reply that is being written, at most twenty times a 
   await seconds(3)
   await answered(phone.chat.refreshLatest())
   server.chunkSize = 1
+  server.replyTimeMs = 600
   void phone.chat.send(TEXT)
-  await seconds(0.5)
+  await seconds(0.1)
   const before = phone.chat.messages.value
   let changes = 0
   const stop = watch(phone.chat.messages, () => void (changes += 1), { flush: 'sync' })
-  await seconds(1)
+  await seconds(0.4)
   stop()
   const after = phone.chat.messages.value
-  expect(changes).toBeGreaterThan(5)
-  expect(changes).toBeLessThanOrEqual(20)
+  expect(changes).toBeGreaterThan(4)
+  expect(changes).toBeLessThanOrEqual(8)
   expect(after.filter((row, index) => row !== before[index]).map(({ role }) => role)).toEqual(['assistant'])
 })
 

@@ -255,12 +255,16 @@ it('takes an unsent text along to the chat in which the story is written', async
   expect(readComposerDraft(owner, chat.publicChatId.value ?? '')).toBe('还没说完')
 })
 
-it('stays where somebody is speaking when that chat gets ready', async () => {
-  const { chat, getReady } = await openWithTask()
+it('stays where somebody is speaking when that chat gets ready, and believes no older news of it', async () => {
+  const { server, chat, getReady } = await openWithTask()
+  const [[startRequestId = '', old = {}] = []] = server.requests
   chat.beginInputIntent()
   getReady()
   await seconds(5)
   expect(chat.currentChatId.value).toBe(CHAT_ID)
+  server.requests.set(startRequestId, old)
+  await seconds(2)
+  expect(chat.creationTask.value?.revision).toBe(2)
 })
 
 it('asks who is signed in once in a minute of waiting, not at every look', async () => {

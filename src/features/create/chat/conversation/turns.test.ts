@@ -79,6 +79,20 @@ it('goes on with a reply after the page was away for a moment, and after the his
   expect(look(chat)).toEqual([MINE, ANSWER])
 })
 
+it('keeps a reply whole that the history has brought before its stream', async () => {
+  const server = createTestInterviewer()
+  server.api.openStream = (_request, { onChunk }) => {
+    const timer = setTimeout(() => onChunk({ seq: 2, text: REPLY.slice(0, 4) }), 5000)
+    return { close: () => clearTimeout(timer), suspendReconnect: () => undefined }
+  }
+  const chat = await open(server)
+  void chat.send(TEXT)
+  await seconds(3)
+  await answered(chat.refreshLatest())
+  await seconds(4)
+  expect(chat.messages.value[1]?.content).toBe(REPLY)
+})
+
 it('says early that a message has arrived when the interviewer takes long to answer the post', async () => {
   const server = createTestInterviewer()
   server.breaks.post = 'late'
