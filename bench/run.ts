@@ -81,12 +81,6 @@ report('opening a page / swapping a component', await measureOpening(context, ap
 report('opening the share sheet', await measureLongestTask(context, kit, '分享面板'), LIMITS.longestTaskMs, ' ms')
 report('opening a confirm dialog', await measureLongestTask(context, kit, '确认弹窗'), LIMITS.longestTaskMs, ' ms')
 report('scrolling a thousand comments', await measureCommentScrolling(context, kit), LIMITS.longestTaskMs, ' ms')
-report(
-  'laying out a chapter / its text in a bare element',
-  await measureChapterLayout(context, reader),
-  LIMITS.chapterRatio,
-)
-report('layouts while a page is dragged and turned', await measureTurnLayouts(context, reader), LIMITS.turnLayouts)
 report('heap after 200 pages / after 20', await measureHeap(calmContext, app.origin), LIMITS.heapRatio)
 
 // Videos are measured alone, and at the usual pace.
@@ -95,6 +89,12 @@ const screen = await chromium.launch(options)
 const videoContext = await screen.newContext({ viewport: { width: 390, height: 844 } })
 // The welcome page comes once a day.
 await videoContext.addInitScript(`localStorage.setItem('lumo.app.startup.lastShownAt', '"' + Date.now() + '"')`)
+report(
+  'laying out a chapter / its text in a bare element',
+  await measureChapterLayout(videoContext, reader),
+  LIMITS.chapterRatio,
+)
+report('layouts while a page is dragged and turned', await measureTurnLayouts(videoContext, reader), LIMITS.turnLayouts)
 const page = await videoContext.newPage()
 report(
   'script up to the first playing video',

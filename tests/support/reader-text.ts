@@ -10,6 +10,8 @@ export async function openReaderText(query: Record<string, string> = {}) {
   const origin = await startDevelopmentServer('phone')
   const { page } = await openApp({ origin, file: 'dev/reader/index.html', pose: query })
   await page.waitForFunction(() => window.readerProbe?.events.some(({ name }) => name === 'progress'))
+  // A page that is just opening takes no touches.
+  await page.waitForSelector('.page-stack:not(.is-changing)')
   return {
     page,
     finger: await createFinger(page),
