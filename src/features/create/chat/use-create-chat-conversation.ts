@@ -29,6 +29,7 @@ import { createReplyReading } from './conversation/reply-stream'
 import { createTurnResending } from './conversation/resend'
 import { createChatRestore } from './conversation/restore'
 import { createTurnSending } from './conversation/send'
+import { createSendFailure } from './conversation/send-failure'
 import { createConversationCore, isPreparingForeground, type ConversationCore } from './conversation/state'
 import { createChatSwitch } from './conversation/switch-chat'
 import { createTurnEntries } from './conversation/turn-entries'
@@ -107,7 +108,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     enterTurn: createTurnEntry(core, { entries, turns, target }),
     readAdmission: createAdmissionReading(core, { entries, rows, turns }),
     readReply: createReplyReading(core, { entries, rows, turns, finishTurn, observeTurn }),
-    observeTurn,
+    takeFailure: createSendFailure(core, { entries, turns, observeTurn }),
   })
 
   /** The turns of the chat that is left. Their replies find their way into the history by themselves. */

@@ -57,22 +57,9 @@ export function createChatTarget(
   }
 
   /** Whether a turn that was written before its chat was there was meant for what this window shows. */
-  function belongsToWindow({ windowId, inputTarget }: PendingTurn, pointer = state.pointer): boolean {
+  function belongsToWindow(turn: PendingTurn, pointer = state.pointer): boolean {
     if (!windowScope) return true
-    const target = readTarget()
-    if (windowId !== windowScope.windowId) return false
-    // Written before the window had any chat: it goes to the one that the window opens by itself.
-    if (!inputTarget) return !target || target.defaultEntry === true
-    if (!target) return false
-    if (inputTarget.kind === 'chat') {
-      const isShown = target.kind === 'chat' && target.chatId === inputTarget.chatId
-      return isShown && (!pointer || (pointer.rootChatId ?? pointer.chatId) === target.chatId)
-    }
-    if (target.kind === 'new') {
-      const isShown = target.conversationId === inputTarget.conversationId
-      return isShown && (!pointer || pointer.conversationId === target.conversationId)
-    }
-    return pointer?.chatId === target.chatId && pointer.conversationId === inputTarget.conversationId
+    return turn.windowId === windowScope.windowId && isMeantFor(turn, readTarget(), pointer)
   }
 
   async function fetchChat(chatId: string): Promise<ChatRecord> {
@@ -178,6 +165,25 @@ export function createChatTarget(
       storeChatPointer(state.owner, state.pointer)
     },
   }
+}
+
+function isMeantFor(
+  { inputTarget }: PendingTurn,
+  target: ChatWindowTarget | null,
+  pointer: ChatPointer | null,
+): boolean {
+  // Written before the window had any chat: it goes to the one that the window opens by itself.
+  if (!inputTarget) return !target || target.defaultEntry === true
+  if (!target) return false
+  if (inputTarget.kind === 'chat') {
+    const isShown = target.kind === 'chat' && target.chatId === inputTarget.chatId
+    return isShown && (!pointer || (pointer.rootChatId ?? pointer.chatId) === target.chatId)
+  }
+  if (target.kind === 'new') {
+    const isShown = target.conversationId === inputTarget.conversationId
+    return isShown && (!pointer || pointer.conversationId === target.conversationId)
+  }
+  return pointer?.chatId === target.chatId && pointer.conversationId === inputTarget.conversationId
 }
 
 export const pointerTo = (chat: ChatRecord, lastSeq = chat.lastSeq): ChatPointer => ({

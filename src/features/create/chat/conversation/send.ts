@@ -1,19 +1,15 @@
-import { showScopedToast } from '@/components/toast/scoped-toast'
-import { decodePointsShortfall } from '../../billing/points-shortfall'
 import type { TurnRequest } from '../api/creation-chat-api'
 import type { PendingTurn } from '../records/pending-turns'
 import { isChatStreamPath } from '../records/stream-path'
-import { runDetached } from '../requests/detached'
 import type { createAdmissionReading } from './admission-read'
-import { chatErrorCode, chatErrorStatus, finalSendCode, isServiceUnavailable, turnFailureCode } from './chat-errors'
 import { applyChatState, mayBeInterview } from './chat-state'
 import type { ChatTarget } from './chat-target'
-import type { ConversationOperations, SendOptions } from './conversation-types'
+import type { ConversationApi, ConversationOperations, SendOptions } from './conversation-types'
 import type { ConversationTask } from './creation-task'
 import { isPlainText, type createTurnEntry } from './enter-turn'
 import type { ConversationInput } from './input'
-import type { ObserveTurn } from './observe'
 import type { createReplyReading } from './reply-stream'
+import type { TakeSendFailure } from './send-failure'
 import { isPreparingForeground, type ConversationCore } from './state'
 import type { TurnEntries, TurnEntry } from './turn-entries'
 import type { TurnIntents } from './turn-intents'
@@ -31,7 +27,8 @@ interface SendParts {
   enterTurn: ReturnType<typeof createTurnEntry>
   readAdmission: ReturnType<typeof createAdmissionReading>
   readReply: ReturnType<typeof createReplyReading>
-  observeTurn: ObserveTurn
+  /** True when the server may have the message all the same. */
+  takeFailure: TakeSendFailure
 }
 
 type IsCurrent = () => boolean
@@ -80,7 +77,7 @@ export function createTurnSending(
       const request = await prepare(entry, sent, isCurrent)
       return request !== null && (await post(entry, request)) && isCurrent()
     } catch (error) {
-      return takeFailure(entry, error, isCurrent) && isCurrent()
+      return parts.takeFailure(entry, error, isCurrent) && isCurrent()
     }
   }
 
@@ -105,7 +102,10 @@ export function createTurnSending(
     parts.intents.keep(entry)
     if (retiredRequestId) parts.intents.retire(entry, retiredRequestId)
     const request = requestOf(entry)
-    const [requestSnapshot, inputTicket] = await Promise.all([delivery.prepareStream?.(request), reserve(entry)])
+    const [requestSnapshot, inputTicket] = await Promise.all([
+      delivery.prepareStream?.(request),
+      reserve(delivery, request, entry),
+    ])
     return isCurrent() ? { ...request, requestSnapshot, inputTicket } : null
   }
 
@@ -115,29 +115,6 @@ export function createTurnSending(
     if (!isCurrent() || turn.state === 'awaiting_rendered') return
     if (turn.chatId === null && turn.inputTarget && !target.belongsToWindow(turn)) throw new Error('chat_scope_changed')
     entries.bind(entry, chatId, turn.chatId === chatId ? turn.afterSeq : lastSeq)
-  }
-
-  const requestOf = ({ turn, autoRead }: TurnEntry): TurnRequest => ({
-    chatId: turn.chatId ?? '',
-    clientRequestId: turn.clientRequestId,
-    text: turn.text,
-    autoRead: autoRead.autoRead && !autoRead.deferAudio,
-    architectInvitationId: turn.architectInvitationId,
-    creationDeliveryRef: turn.creationDeliveryRef,
-    nativeWritingRetryOf: turn.nativeWritingRetryOf,
-  })
-
-  /** Announces the text, so that the server can tell a lost message from one that never was. */
-  async function reserve({ turn }: TurnEntry): Promise<{ attemptId: string } | undefined> {
-    if (!delivery.reserveInputIntent || turn.chatId === null) return undefined
-    const { chatId, clientRequestId: attemptId, text: draftText } = turn
-    const logicalMessageId = turn.logicalMessageId ?? attemptId
-    const intent = { chatId, attemptId, logicalMessageId, medium: 'text', draftText } as const
-    const reserved = await delivery.reserveInputIntent(intent)
-    const isSame =
-      reserved.attemptId === attemptId && reserved.chatId === chatId && reserved.logicalMessageId === logicalMessageId
-    if (!isSame) throw new Error('creation_input_identity_conflict')
-    return { attemptId }
   }
 
   async function post(entry: TurnEntry, request: TurnRequest): Promise<boolean> {
@@ -179,34 +156,6 @@ export function createTurnSending(
     return true
   }
 
-  /** True when the server may have the message: then it is looked for. */
-  function takeFailure(entry: TurnEntry, error: unknown, isCurrent: IsCurrent): boolean {
-    if (!entries.isOpen(entry)) return false
-    const code = chatErrorCode(error)
-    if (isCurrent() && isServiceUnavailable(error)) runDetached(() => options.onUnavailable?.())
-    if (isCurrent() && code === 'creation_input_ticket_required') showScopedToast('请更新 App 后继续', isCurrent)
-    if (code === 'creation_input_scope_changed') entries.change(entry, { inputScopeChanged: true })
-    const isCertain = code === 'creation_points_required' ? notePoints(entry, error) : Boolean(finalSendCode(error))
-    if (entry.postAttempted && !isCertain) {
-      void parts.observeTurn(entry)
-      return true
-    }
-    if (turns.settleNotSent(entry)) return false
-    if (turnFailureCode(error) || code === 'creation_input_superseded') turns.fail(entry, code)
-    else turns.refuse(entry, finalSendCode(error) ?? 'creation_chat_not_submitted')
-    return false
-  }
-
-  /** True when the server has certainly not taken the message, because points are missing. */
-  function notePoints(entry: TurnEntry, error: unknown): boolean {
-    const requirement = decodePointsShortfall(error, { requireExplicitMode: true })
-    const isRefused = chatErrorStatus(error) === 422 && !entry.turn.streamPostAccepted
-    if (!requirement || (entry.postAttempted && !isRefused)) return false
-    state.pointsRequirement = { requirement, requestId: entry.turn.clientRequestId }
-    if (requirement.mode === 'turn' && isRefused) entry.turn = { ...entry.turn, serverUnexecuted: true }
-    return true
-  }
-
   return {
     send,
     async preparePendingTurn(text, creationDeliveryRef) {
@@ -227,6 +176,32 @@ export function createTurnSending(
       }
     },
   }
+}
+
+const requestOf = ({ turn, autoRead }: TurnEntry): TurnRequest => ({
+  chatId: turn.chatId ?? '',
+  clientRequestId: turn.clientRequestId,
+  text: turn.text,
+  autoRead: autoRead.autoRead && !autoRead.deferAudio,
+  architectInvitationId: turn.architectInvitationId,
+  creationDeliveryRef: turn.creationDeliveryRef,
+  nativeWritingRetryOf: turn.nativeWritingRetryOf,
+})
+
+/** Announces the text, so that the server can tell a lost message from one that never was. */
+async function reserve(
+  delivery: ConversationApi,
+  { chatId, clientRequestId: attemptId, text: draftText }: TurnRequest,
+  { turn }: TurnEntry,
+): Promise<{ attemptId: string } | undefined> {
+  if (!delivery.reserveInputIntent) return undefined
+  const logicalMessageId = turn.logicalMessageId ?? attemptId
+  const intent = { chatId, attemptId, logicalMessageId, medium: 'text', draftText } as const
+  const reserved = await delivery.reserveInputIntent(intent)
+  const isSame =
+    reserved.attemptId === attemptId && reserved.chatId === chatId && reserved.logicalMessageId === logicalMessageId
+  if (!isSame) throw new Error('creation_input_identity_conflict')
+  return { attemptId }
 }
 
 /** The same text with the same purpose is the same message, however often it is tapped. */

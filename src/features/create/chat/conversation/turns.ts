@@ -101,7 +101,6 @@ export function createConversationTurns(core: ConversationCore, { entries, rows,
     settleNotSent,
     fail,
     letGo,
-    release,
     clearAwaited,
     awaited: (): TurnEntry | undefined => awaited,
     /** The newest turn of the user. */
@@ -167,22 +166,28 @@ export function createConversationTurns(core: ConversationCore, { entries, rows,
       showWaiting(entry, { forMaterials: tool === WAITING_TOOL })
       if (tool !== WAITING_TOOL) rows.showTool(entry, tool)
     },
-    /** True when the server says that it never began the turn: then it can be sent again, unless it says otherwise. */
+    /** True when the server says that it never began the turn. */
     markUnexecuted(entry: TurnEntry, request: MessageRequest): boolean {
-      const { found, outcome, turnComplete, executionStarted, error, retryAllowed } = request
-      if (!found || outcome !== 'failed' || !turnComplete || executionStarted !== false) return false
-      const isScopeChanged =
-        entry.turn.inputScopeChanged || [error, request.retryBlockedReason].includes('creation_input_scope_changed')
-      const blockedBy = isScopeChanged ? 'creation_input_scope_changed' : 'creation_input_retry_unavailable'
-      entry.turn = {
-        ...entry.turn,
-        state: 'not_sent',
-        serverUnexecuted: true,
-        ...(isScopeChanged && { inputScopeChanged: true }),
-        retryBlockedReason: entry.turn.retryBlockedReason ?? (retryAllowed && !isScopeChanged ? undefined : blockedBy),
-      }
-      return true
+      const unexecuted = unexecutedTurn(entry.turn, request)
+      entry.turn = unexecuted ?? entry.turn
+      return unexecuted !== null
     },
+  }
+}
+
+/** Such a turn can be sent again, unless the server says otherwise. */
+function unexecutedTurn(turn: PendingTurn, request: MessageRequest): PendingTurn | null {
+  const { found, outcome, turnComplete, executionStarted, error, retryAllowed } = request
+  if (!found || outcome !== 'failed' || !turnComplete || executionStarted !== false) return null
+  const isScopeChanged =
+    turn.inputScopeChanged || [error, request.retryBlockedReason].includes('creation_input_scope_changed')
+  const blockedBy = isScopeChanged ? 'creation_input_scope_changed' : 'creation_input_retry_unavailable'
+  return {
+    ...turn,
+    state: 'not_sent',
+    serverUnexecuted: true,
+    ...(isScopeChanged && { inputScopeChanged: true }),
+    retryBlockedReason: turn.retryBlockedReason ?? (retryAllowed && !isScopeChanged ? undefined : blockedBy),
   }
 }
 
