@@ -138,6 +138,13 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     currentRestoreVersion: () => state.restoreVersion,
     ...createChatSwitch(core, { target, task, interrupt, leaveTurns, restore: () => restoring.restore() }),
     seed: history.seed,
+    leaveOwner() {
+      leaveOwner()
+      state.owner = ''
+      state.readable = null
+      state.restoreState = 'idle'
+      state.restoreVersion += 1
+    },
     dispose() {
       interrupt('dispose')
       leaveTurns()

@@ -46,10 +46,12 @@ export function createChatTarget(
   function commitPointer(pointer: ChatPointer, stored: ChatWindowTarget | null = readTarget()): void {
     state.pointer = pointer
     if (windowScope) {
+      const chatId = pointer.rootChatId ?? pointer.chatId
+      const isChosen = stored && !stored.defaultEntry && (stored.kind === 'new' || stored.chatId === chatId)
       writeTarget(state.owner, {
         kind: 'chat',
-        chatId: pointer.rootChatId ?? pointer.chatId,
-        ...((!stored || stored.defaultEntry) && { defaultEntry: true }),
+        chatId,
+        ...(!isChosen && { defaultEntry: true }),
         ...(stored?.previousChatId && { previousChatId: stored.previousChatId }),
       })
     }
@@ -78,9 +80,16 @@ export function createChatTarget(
     if (!target) return delivery.ensureChat(defaultRequest())
     const chatId = target.defaultEntry ? await findDefaultChat(target.chatId, search) : target.chatId
     if (chatId === null) return delivery.ensureChat(defaultRequest())
-    const chat = await delivery.ensureChat({ operation: 'resume', chatId })
-    if (chat.chatId !== chatId) throw new Error('creation_chat_identity_conflict')
-    return chat
+    try {
+      const chat = await delivery.ensureChat({ operation: 'resume', chatId })
+      if (chat.chatId !== chatId) throw new Error('creation_chat_identity_conflict')
+      return chat
+    } catch (error) {
+      if (!target.isFromAddress || !isChatMissing(error) || !search.isCurrent()) throw error
+      // Whoever used this window before had it open.
+      pin(null)
+      return delivery.ensureChat(defaultRequest())
+    }
   }
 
   const defaultRequest = (): EnsureChatRequest => ({

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { storage } from '@/platform/storage'
 import type { ChatRecord } from '../api/chat-records'
 import { readChatPointer, storeChatPointer } from '../records/chat-pointer'
 import { readComposerDraft } from '../records/composer-draft'
@@ -86,6 +87,14 @@ it('says so when a chosen chat is gone', async () => {
   server.chats.delete('chosen')
   await expect(answered(chat.restore())).rejects.toMatchObject({ serverCode: 'creation_chat_not_found' })
   expect(chat.restoreState.value).toBe('failed')
+})
+
+it('opens their own chat for somebody whose window still has the address of another one', async () => {
+  const server = createTestInterviewer()
+  const address = { read: () => ({ kind: 'chat', chatId: 'of-somebody-else' }) as const, follow: vi.fn() }
+  const chat = await open(server, { windowScope: createChatWindowScope(storage, address) })
+  expect(chat.currentChatId.value).toBe(CHAT_ID)
+  expect(address.follow).toHaveBeenCalledWith(expect.objectContaining({ chatId: CHAT_ID, defaultEntry: true }))
 })
 
 it('begins with an empty chat when a stored pointer leads nowhere, and finds one with the first text', async () => {

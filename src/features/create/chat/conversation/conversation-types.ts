@@ -249,6 +249,8 @@ export interface ConversationOperations {
   createIndependentChat(): Promise<RestoreOutcome>
   /** Shows rows of an earlier visit until the first restore. */
   seed(rows: readonly ChatDisplayMessage[]): void
+  /** Nobody may see any more whose chats these were. Texts that were never sent wait for their owner. */
+  leaveOwner(): void
   dispose(): void
   /** Raised by everything that overtakes a running restore. */
   currentRestoreVersion(): number

@@ -84,7 +84,8 @@ export function createChatWindowScope(
   function resolve(owner: string) {
     const stored = readStored(owner)
     const route = readNamed()
-    return { stored, route, effective: route && !isSameTarget(route, stored) ? route : stored }
+    const isNew = route && !isSameTarget(route, stored)
+    return { stored, route, effective: isNew ? { ...route, isFromAddress: true } : stored }
   }
 
   function write(owner: string, target: ChatWindowTarget): void {

@@ -16,7 +16,10 @@ const targetSchema = v.variant('kind', [
 ])
 
 /** What a window shows: a chat, or a conversation that has no chat yet. */
-export type ChatWindowTarget = v.InferOutput<typeof targetSchema>
+export type ChatWindowTarget = v.InferOutput<typeof targetSchema> & {
+  /** Only the address names it, which may have been written for somebody else. */
+  isFromAddress?: boolean
+}
 
 export const decodeChatWindowTarget = (value: unknown): ChatWindowTarget | null => decodeOrNull(targetSchema, value)
 

@@ -102,14 +102,14 @@ it('shows the same chat after a reload, unless the address names another', () =>
   expect(reloaded.read('ana')).toEqual({ ...chat('c1'), previousChatId: 'c0', defaultEntry: true })
   expect(openWindow().load().read('ana')).toBeNull()
   address.target = chat('c2')
-  expect(load().read('ana')).toEqual(chat('c2'))
+  expect(load().read('ana')).toMatchObject(chat('c2'))
 })
 
 it('does not go back to the chat of an old address that was covered when the window moved on', () => {
   const { address, load } = openWindow()
   address.target = chat('c1')
   const scope = load()
-  expect(scope.read('ana')).toEqual(chat('c1'))
+  expect(scope.read('ana')).toMatchObject(chat('c1'))
   address.isOnTop = false
   scope.write('ana', chat('c2'))
   address.isOnTop = true
