@@ -1,0 +1,28 @@
+import { computed, shallowRef } from 'vue'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import type { Visit } from '../visit/visit'
+
+/** Knows who speaks in the chat. */
+export function createChatPerson({ userId }: Pick<Visit, 'userId'>) {
+  const profile = shallowRef({ userId: '', name: '', avatarUrl: '' })
+
+  return {
+    /** Name and picture of whoever is signed in; empty until they are known. */
+    person: computed(() => {
+      const isOwn = profile.value.userId === userId.value
+      return isOwn ? profile.value : { userId: userId.value, name: '', avatarUrl: '' }
+    }),
+    /** Names the owner of the chats, and fails when the server can't confirm who that is. */
+    async resolveOwner(): Promise<string> {
+      const identity = getConsumerLoginIdentity()
+      const found = await fetchConsumerIdentity(getConsumerApiClient(), identity ?? undefined)
+      if (getConsumerLoginIdentity()?.userId !== identity?.userId) throw new Error('consumer_session_changed')
+      if (!found.ok || found.data.userId !== identity?.userId) throw new Error('consumer_profile_unavailable')
+      const { defaultNickname, avatarUrl = '' } = found.data
+      profile.value = { userId: identity.userId, name: defaultNickname.trim(), avatarUrl: avatarUrl.trim() }
+      return identity.userId
+    },
+  }
+}

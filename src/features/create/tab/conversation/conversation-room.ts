@@ -1,0 +1,188 @@
+import { computed, nextTick, shallowRef } from 'vue'
+import { getAccountState } from '@/features/account/account-state'
+import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
+import type { CreateChatConversationOptions } from '../../chat/conversation/conversation-types'
+import { readChatPointer } from '../../chat/records/chat-pointer'
+import { createChatWindowScope } from '../../chat/records/chat-window-scope'
+import { createRequestRunner } from '../../chat/requests/request-runner'
+import { createChatHistoryCache } from '../../chat/support/chat-history-cache'
+import { createChatRestoreController, type RestoreSession } from '../../chat/support/chat-restore-controller'
+import { useCreateChatConversation } from '../../chat/use-create-chat-conversation'
+import type { Visit } from '../visit/visit'
+import { chatPhaseOf } from './chat-phase'
+import { createChatPerson } from './chat-person'
+import { createConversationSnapshotCache, type SnapshotScope } from './conversation-snapshots'
+import { useDisplayedRows, type RowSource } from './displayed-rows'
+
+const UNREADABLE = '暂时无法读取对话'
+
+/** What the conversation tells other rooms. */
+export type ConversationListeners = Pick<
+  CreateChatConversationOptions,
+  | 'autoRead'
+  | 'mapHistoryItem'
+  | 'onAssessment'
+  | 'onCreationAnswer'
+  | 'onCreationMessageIdentity'
+  | 'onCreationTask'
+  | 'onLoopAnswerIdentity'
+  | 'onRecoverySettled'
+  | 'waitsForPoints'
+>
+
+export interface ConversationRoomOptions {
+  listeners?: ConversationListeners
+  rowSources?: readonly RowSource[]
+  /** A chat has been read and is about to be shown. */
+  onRestored?: (isLive: () => boolean) => Promise<void>
+}
+
+export type ConversationRoom = ReturnType<typeof createConversationRoom>
+
+/** Which chat the page shows, how far it is read, and what of it the phone keeps for the next visit. */
+export function createConversationRoom(visit: Visit, options: ConversationRoomOptions = {}) {
+  /** The restore of the open chat has ended, well or not. */
+  const isSettled = shallowRef(false)
+  const isReady = shallowRef(false)
+  const isSwitching = shallowRef(false)
+  const error = shallowRef<string | null>(null)
+  const windowScope = createChatWindowScope()
+  const snapshots = createConversationSnapshotCache()
+  const { person, resolveOwner } = createChatPerson(visit)
+
+  const conversation = useCreateChatConversation({
+    ...options.listeners,
+    delivery: createCreationChatApi(),
+    requests: createRequestRunner(),
+    windowScope,
+    historySessionScope: visit.sessionKey,
+    presentRecentBeforePrefix: () => !isReady.value,
+    principalKeyResolver: resolveOwner,
+    onUnavailable: () => void (error.value = UNREADABLE),
+  })
+  const restoring = createChatRestoreController({
+    conversation,
+    windowScope,
+    page: visit.activity,
+    session: readRestoreSession,
+    cache: createChatHistoryCache,
+    onLoading: beginAnew,
+    onReady: present,
+    onError: () => fail(),
+  })
+  const rows = useDisplayedRows(conversation, options.rowSources)
+  const phase = computed(() =>
+    chatPhaseOf({
+      rows: rows.value,
+      isSettled: isSettled.value,
+      error: error.value,
+      hasLocalInput: conversation.hasLocalInput.value,
+    }),
+  )
+
+  function readRestoreSession(): RestoreSession | undefined {
+    const key = visit.sessionKey()
+    const ownerId = getAccountState().getAccountId()
+    return key && ownerId ? { key, ownerId, cacheHistory: true } : undefined
+  }
+
+  function beginAnew(): void {
+    isSettled.value = false
+    error.value = null
+  }
+
+  function fail(text = UNREADABLE): void {
+    isSettled.value = true
+    error.value = text
+  }
+
+  async function present(isLive: () => boolean): Promise<void> {
+    await nextTick()
+    if (isLive()) await options.onRestored?.(isLive)
+    if (!isLive()) return
+    error.value = null
+    isSettled.value = true
+    isReady.value = true
+    keepSnapshot()
+  }
+
+  function keepSnapshot(): void {
+    const scope = { ownerId: conversation.principalUserId.value, chatId: conversation.publicChatId.value ?? '' }
+    if (isReady.value) void snapshots.write(scope, conversation.messages.value)
+  }
+
+  /** The chat that is going to be opened, as far as the phone can tell. */
+  function expectedChat(): SnapshotScope {
+    const ownerId = getAccountState().getAccountId() ?? ''
+    const target = ownerId ? windowScope.read(ownerId) : null
+    if (target) return { ownerId, chatId: target.kind === 'chat' ? target.chatId : '' }
+    const pointer = ownerId ? readChatPointer(ownerId) : null
+    return { ownerId, chatId: pointer?.rootChatId ?? pointer?.chatId ?? '' }
+  }
+
+  /** Shows the last words of the chat while the server is being asked. */
+  async function seedSnapshot(): Promise<void> {
+    const isSameVisit = visit.captureVisit()
+    const { revision } = restoring
+    const scope = expectedChat()
+    const kept = await snapshots.read(scope)
+    const isStillMeant = expectedChat().chatId === scope.chatId && restoring.revision === revision
+    const openChat = conversation.publicChatId.value
+    if (!isSameVisit() || !isStillMeant || (openChat && openChat !== scope.chatId)) return
+    conversation.seed(kept)
+  }
+
+  /** Leaves the chat for another one, or for a new one when none is named. */
+  async function switchChat(chatId?: string): Promise<void> {
+    isSwitching.value = true
+    restoring.reset()
+    isReady.value = false
+    beginAnew()
+    const { revision } = restoring
+    const isLive = (): boolean => restoring.revision === revision && visit.activity.active
+    try {
+      const opened = chatId === undefined ? conversation.createIndependentChat() : conversation.resumeChat(chatId)
+      void seedSnapshot()
+      if ((await opened) === 'applied' && isLive()) await present(isLive)
+    } catch {
+      if (isLive()) fail()
+    } finally {
+      isSwitching.value = false
+    }
+  }
+
+  return {
+    conversation,
+    windowScope,
+    person,
+    rows,
+    phase,
+    error,
+    isSettled,
+    isReady,
+    isSwitching,
+    isRestoring: restoring.pending,
+    /** Drops a restore that belongs to another session or window. */
+    sync: restoring.sync,
+    positioned: restoring.positioned,
+    /** Reads the chat; a restore that is under way for this visit is joined. */
+    restore: restoring.start,
+    seedSnapshot,
+    keepSnapshot,
+    switchChat,
+    fail,
+    /** The page is covered: what can go on without it does, and unsent texts go back into the composer. */
+    rest: (): void => conversation.interruptStream('page-hide'),
+    /** Nobody who comes next may see anything of this. */
+    forget(): void {
+      conversation.leaveOwner()
+      restoring.reset()
+      isReady.value = false
+      beginAnew()
+    },
+    dispose(): void {
+      restoring.reset()
+      conversation.dispose()
+    },
+  }
+}

@@ -1,0 +1,47 @@
+import * as v from 'valibot'
+import { createAccountSnapshotCache, type AccountSnapshotCache } from '@/features/account/account-snapshot-cache'
+import { decodeOrNull } from '@/lib/decode'
+import { PAGE_CACHE_DOMAIN_CREATE_CHAT, PAGE_CACHE_LONG_TTL_MS } from '@/platform/page-cache'
+import type { ChatDisplayMessage } from '../../chat/messages/display-message'
+import { historyCacheMessages, isCachedChatMessage, type CachedChatMessage } from '../../chat/support/chat-snapshots'
+
+export interface SnapshotScope {
+  ownerId: string
+  chatId: string
+}
+
+const MOST_ROWS = 20
+
+const snapshotSchema = v.object({
+  scope: v.object({ ownerId: v.string(), chatId: v.string() }),
+  items: v.pipe(v.array(v.custom<CachedChatMessage>(isCachedChatMessage)), v.minLength(1)),
+})
+
+/** Keeps the last rows of each chat, so that it can be read before the server has answered. */
+export function createConversationSnapshotCache() {
+  const cacheOf = ({ ownerId, chatId }: SnapshotScope): AccountSnapshotCache =>
+    createAccountSnapshotCache({
+      domain: PAGE_CACHE_DOMAIN_CREATE_CHAT,
+      schemaVersion: 2,
+      ttlMs: PAGE_CACHE_LONG_TTL_MS,
+      subScope: `chat.${encodeURIComponent(chatId)}`,
+      readAccountId: () => ownerId,
+    })
+
+  return {
+    /** Empty when the phone has none, or not all of it can be trusted. */
+    async read({ ownerId, chatId }: SnapshotScope): Promise<CachedChatMessage[]> {
+      if (!ownerId || !chatId) return []
+      const stored = decodeOrNull(snapshotSchema, await cacheOf({ ownerId, chatId }).read())
+      const isOwn = stored?.scope.ownerId === ownerId && stored.scope.chatId === chatId
+      return isOwn ? historyCacheMessages(stored.items) : []
+    },
+    /** Takes what has been said so far; a reply that is still being written belongs to the next visit's server. */
+    async write(scope: SnapshotScope, rows: readonly ChatDisplayMessage[]): Promise<void> {
+      if (!scope.ownerId || !scope.chatId) return
+      const items = historyCacheMessages(rows.filter(({ showThinking }) => !showThinking)).slice(-MOST_ROWS)
+      if (items.length > 0 && items.every(isCachedChatMessage)) await cacheOf(scope).write({ scope, items })
+      else if (items.length === 0) await cacheOf(scope).drop()
+    },
+  }
+}

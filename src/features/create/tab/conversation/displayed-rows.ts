@@ -1,0 +1,34 @@
+import { computed, type ComputedRef } from 'vue'
+import type { CreateChatConversation } from '../../chat/conversation/conversation-types'
+import type { ChatDisplayMessage } from '../../chat/messages/display-message'
+import { visibleChatMessages } from '../../chat/messages/visible-messages'
+
+type Rows = readonly ChatDisplayMessage[]
+
+/** What other rooms add to the list: notices, voice messages that are still on their way. */
+export type RowSource = (rows: Rows) => Rows
+
+/** The rows of the list, from the oldest. A row that says the same as before is the same record, so only others are drawn. */
+export function useDisplayedRows(
+  { messages, historyPrefixMessages, readableHistory }: CreateChatConversation,
+  sources: readonly RowSource[] = [],
+): ComputedRef<Rows> {
+  const withoutCards = createCardRemover()
+  const own = computed(() => {
+    const rows = sources.reduce<Rows>((list, add) => add(list), messages.value.map(withoutCards))
+    return [...historyPrefixMessages.value, ...visibleChatMessages(rows)]
+  })
+  // While a chat is being restored, its newest page can be read before the rest is there.
+  return computed(() => readableHistory.value?.rows ?? own.value)
+}
+
+/** The page has a card of its own for finished stories. */
+function createCardRemover(): (row: ChatDisplayMessage) => ChatDisplayMessage {
+  const known = new WeakMap<ChatDisplayMessage, ChatDisplayMessage>()
+  return (row) => {
+    if (!row.storyCards?.length) return row
+    const plain = known.get(row) ?? { ...row, storyCards: [] }
+    known.set(row, plain)
+    return plain
+  }
+}

@@ -1,0 +1,142 @@
+import { computed, shallowRef, watch } from 'vue'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { navigateRequiringSession } from '@/features/account/session-guard'
+import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
+import { switchTab, usePage } from '@/platform/page-host'
+import { createCreationChatApi } from '../chat/api/create-creation-chat-api'
+import { createChatHistoryController } from './chats/chat-history-controller'
+import { createConversationRoom } from './conversation/conversation-room'
+import { createTextTurns } from './turns/text-turns'
+import { createArrival, CREATE_ROUTE } from './visit/arrival'
+import { createNetworkWatch } from './visit/network-watch'
+import type { ConnectionState } from './visit/reconnecting'
+import { createVisit, readLoginUserId } from './visit/visit'
+
+/** What can come to an end while the page lives on, and the page itself. */
+type Ending = 'hide' | 'unload' | 'other-chat' | 'other-user' | 'switch' | 'session-end'
+
+export type CreateTab = ReturnType<typeof useCreateTab>
+
+/** The create tab: its rooms in the order in which they need each other, and what each does when something ends. */
+export function useCreateTab() {
+  const page = usePage()
+  const visit = createVisit()
+  const room = createConversationRoom(visit)
+  const { conversation } = room
+  const turns = createTextTurns(visit, room)
+  const { listChats, renameChat } = createCreationChatApi()
+  const chats = createChatHistoryController({
+    load: listChats,
+    rename: renameChat,
+    scope: () => visit.sessionKey() ?? null,
+  })
+  const arrival = createArrival(visit, {
+    onArrived() {
+      network.start()
+      room.sync()
+    },
+    onSession() {
+      void room.restore()
+      void room.seedSnapshot()
+    },
+    onConsentMissing: () => room.fail('暂时无法确认授权'),
+  })
+  const connectionState = computed(readConnectionState)
+  const network = createNetworkWatch({
+    connectionState: () => connectionState.value,
+    reconnect(failure) {
+      visit.activity.setReadOnlyReconnect(true)
+      void (failure === 'session-error' ? arrival.ensureSignedIn() : room.restore())
+    },
+    refresh() {
+      if (!visit.isSignedIn.value || room.isRestoring.value || conversation.messages.value.length === 0) return
+      void (room.error.value ? room.restore() : conversation.refreshLatest())
+    },
+  })
+  const isSettingsOpen = shallowRef(false)
+  const isReportOpen = shallowRef(false)
+  const closeSettings = (): void => void (isSettingsOpen.value = false)
+
+  const forgetPerson = [network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat]
+  const endings: Record<Ending, readonly (() => void)[]> = {
+    hide: [network.stop, turns.forgetSends, room.keepSnapshot, room.rest, arrival.forgetSession],
+    unload: [network.dispose, chats.reset, turns.forgetSends, room.keepSnapshot, room.dispose, turns.stopKeepingDrafts],
+    'other-chat': [visit.leaveChat],
+    'other-user': forgetPerson,
+    switch: [chats.close, network.disarm, turns.forgetSends, visit.leaveChat],
+    'session-end': [...forgetPerson, arrival.endSession],
+  }
+  const end = (ending: Ending): void => endings[ending].forEach((step) => step())
+
+  function readConnectionState(): ConnectionState {
+    if (!visit.isSignedIn.value) {
+      if (arrival.signInState.value === 'checking') return 'loading'
+      return arrival.signInState.value === 'retryable' ? 'session-error' : 'idle'
+    }
+    if (room.isReady.value || room.rows.value.length > 0 || conversation.hasLocalInput.value) return 'idle'
+    if (room.isRestoring.value || room.phase.value === 'loading') return 'loading'
+    return room.phase.value === 'error' ? 'history-error' : 'idle'
+  }
+
+  const stopWatchingChat = watch(
+    conversation.currentChatId,
+    (_chatId, previous) => {
+      if (previous) end('other-chat')
+    },
+    { flush: 'sync' },
+  )
+  const stopListening = getConsumerSession().subscribe(({ type }) => {
+    if (type === 'session_invalidated') return end('session-end')
+    const next = readLoginUserId()
+    // While a stored key is exchanged for a session, nobody can say whose it is.
+    if (!next) return
+    if (visit.userId.value && visit.userId.value !== next) end('other-user')
+    visit.userId.value = next
+    arrival.startSession()
+  })
+
+  /** Where a sign-in leads back to. */
+  const ownRoute = (): string => sanitizeCreateEntryLink(`/${page.fullPath}`) ?? CREATE_ROUTE
+  const leaveToHome = (): void => void switchTab('/pages/consume/home')
+
+  return {
+    visit,
+    room,
+    turns,
+    chats,
+    signInState: arrival.signInState,
+    isSettingsOpen,
+    isReportOpen,
+    ownRoute,
+    leaveToHome,
+    show: arrival.show,
+    hide(): void {
+      closeSettings()
+      chats.close()
+      if (visit.activity.hide()) end('hide')
+    },
+    unload(): void {
+      stopListening()
+      stopWatchingChat()
+      visit.activity.unload()
+      end('unload')
+    },
+    /** The way on from an error. */
+    retry(): void {
+      if (!visit.activity.active) void arrival.show()
+      else void (visit.isSignedIn.value ? room.restore() : arrival.ensureSignedIn())
+    },
+    openHistory(): void {
+      if (!visit.isSignedIn.value) void navigateRequiringSession(ownRoute())
+      else if (!room.isSwitching.value) chats.open()
+    },
+    openMyStories: (): void => void navigateRequiringSession('/pages/create/my-stories'),
+    /** Opens another chat, or begins one when none is named. */
+    async switchChat(chatId?: string): Promise<void> {
+      if (room.isSwitching.value || !visit.isSignedIn.value) return
+      if (chatId !== undefined && chatId === conversation.publicChatId.value) return chats.close()
+      end('switch')
+      await room.switchChat(chatId)
+    },
+  }
+}

@@ -1,0 +1,19 @@
+import { readonly, shallowRef } from 'vue'
+
+export type ComposerText = ReturnType<typeof createComposerText>
+
+/** What is being written. The revision tells a text from the same words typed again. */
+export function createComposerText() {
+  const draft = shallowRef('')
+  const draftRevision = shallowRef(0)
+
+  return {
+    draft: readonly(draft),
+    draftRevision: readonly(draftRevision),
+    replaceDraft(text: string): void {
+      if (text === draft.value) return
+      draft.value = text
+      draftRevision.value += 1
+    },
+  }
+}

@@ -1,0 +1,106 @@
+import { computed, shallowRef, watch } from 'vue'
+import { showToast } from '@/platform/messages'
+import type { SendOptions } from '../../chat/conversation/conversation-types'
+import { useComposerDraftSync } from '../../chat/records/use-composer-draft-sync'
+import type { ConversationRoom } from '../conversation/conversation-room'
+import type { Visit } from '../visit/visit'
+import { createComposerText, type ComposerText } from './composer-text'
+import { readDraftContext } from './draft-context'
+
+export interface TextTurn {
+  readonly text: string
+  /** Names the input that the text belongs to. */
+  readonly token: number
+  isCurrent(): boolean
+}
+
+/** Takes a text that means something else than a word to the interviewer. Nothing when it isn't meant. */
+export type TextTaker = (turn: TextTurn) => Promise<boolean> | undefined
+
+export interface TextTurnOptions {
+  composer?: ComposerText
+  /** Asked one after the other; what none of them takes is said to the interviewer. */
+  takers?: readonly TextTaker[]
+  /** Adds what the text answers or belongs to. Null when it can't be sent. */
+  prepare?: (turn: TextTurn) => Promise<SendOptions | null>
+  /** Other rooms that need the composer to wait. */
+  isInputHeld?: () => boolean
+  isSendingHeld?: () => boolean
+}
+
+/** The way of a typed text from the composer to the conversation. */
+export function createTextTurns(visit: Visit, room: ConversationRoom, options: TextTurnOptions = {}) {
+  const { conversation } = room
+  const { composer = createComposerText(), takers = [] } = options
+  /** Numbers the send that is under way. */
+  const sending = shallowRef<number | null>(null)
+  let lastSend = 0
+
+  const isAwaitingReply = (): boolean =>
+    conversation.isAIThinking.value && conversation.turnRecoveryState.value !== 'failed'
+
+  const inputLocked = computed(
+    () => !visit.userId.value || sending.value !== null || isAwaitingReply() || Boolean(options.isInputHeld?.()),
+  )
+  /** The words on the screen are of an earlier visit, and nobody knows yet what has been said since. */
+  const isOnlyReadable = (): boolean =>
+    !room.isSettled.value && room.rows.value.length > 0 && !conversation.hasLocalInput.value
+  const sendLocked = computed(() => inputLocked.value || isOnlyReadable() || Boolean(options.isSendingHeld?.()))
+
+  const stopKeepingDrafts = useComposerDraftSync(() => readDraftContext(visit, room), composer)
+
+  async function say(turn: TextTurn): Promise<boolean> {
+    const added = options.prepare ? await options.prepare(turn) : {}
+    if (!added || !turn.isCurrent()) return false
+    // The composer lets go of the text in the moment in which the conversation has written it down, and never before.
+    const stopWatching = watch(conversation.sendRevision, () => clearDraft(turn.text), { flush: 'sync' })
+    const isSent = await conversation.send(turn.text, { ...added, foregroundToken: turn.token }).finally(stopWatching)
+    if (isSent) room.keepSnapshot()
+    else if (room.error.value && turn.isCurrent()) showToast({ text: '还没连上，请稍后再发一次' })
+    return isSent
+  }
+
+  function clearDraft(text: string): void {
+    if (composer.draft.value.trim() === text) composer.replaceDraft('')
+  }
+
+  async function send(written: string, revision = composer.draftRevision.value): Promise<boolean> {
+    const text = written.trim()
+    const isStale = revision !== composer.draftRevision.value
+    if (!visit.activity.active || !text || sendLocked.value || isStale) return false
+    const token = conversation.beginInputIntent()
+    const isCurrent = (): boolean => visit.activity.active && conversation.isInputIntentCurrent(token)
+    const turn: TextTurn = { text, token, isCurrent }
+    const own = ++lastSend
+    sending.value = own
+    const take = async (): Promise<boolean> => {
+      for (const taker of takers) {
+        const taken = taker(turn)
+        if (taken) return taken
+      }
+      return say(turn)
+    }
+    try {
+      return await conversation.withInputDeadline(token, take, false)
+    } finally {
+      if (sending.value === own) sending.value = null
+    }
+  }
+
+  return {
+    composer,
+    inputLocked,
+    sendLocked,
+    send,
+    updateDraft(text: string): void {
+      if (!inputLocked.value) composer.replaceDraft(text)
+    },
+    /** Sends a text again that the server never had. */
+    async resend(clientRequestId: string): Promise<void> {
+      if (!sendLocked.value && visit.activity.active) await conversation.resendPendingTurn(clientRequestId)
+    },
+    /** The page turns to something else. What is on its way goes on without it. */
+    forgetSends: (): void => void (sending.value = null),
+    stopKeepingDrafts,
+  }
+}
