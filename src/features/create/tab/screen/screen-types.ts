@@ -1,0 +1,79 @@
+import type { LoadOlderMode } from '../../chat/conversation/conversation-types'
+import type { ChatDisplayMessage } from '../../chat/messages/display-message'
+import type { ChatFontScale } from './chat-font-scale'
+
+/** What is shown of a conversation. Rows that say the same as before are the same records, so only others are drawn. */
+export interface ConversationView {
+  readonly messages: readonly ChatDisplayMessage[]
+  readonly chatId: string | null
+  readonly accountId: string
+  /** Grows with every visit of the page. */
+  readonly pageEpoch: number
+  /** Grows with every send. */
+  readonly sendRevision: number
+  readonly pageVisible: boolean
+  readonly phase: 'loading' | 'error' | 'empty' | 'ready'
+  readonly error: string | null
+  /** The session is being looked for, or can't be reached. */
+  readonly awaitingSession: boolean
+  /** The rows are of an earlier visit, and are being confirmed. */
+  readonly historyRestoring: boolean
+  readonly historyPagingReady: boolean
+  readonly hasOlder: boolean
+  readonly loadingOlder: boolean
+  readonly olderError: string | null
+  readonly deferredHistoryPrefix: boolean
+  /** What a reply that isn't there yet is called. */
+  readonly thinkingLabel?: string
+  readonly assistantRole?: string
+}
+
+export type LoadHistoryPage = (
+  mode?: LoadOlderMode,
+  mayPresent?: () => boolean,
+  isStillWanted?: () => boolean,
+) => Promise<boolean>
+
+export interface PersonView {
+  readonly voiceSenderName: string
+  readonly voiceAvatarUrl: string
+}
+
+export interface HeaderView {
+  readonly historyOpen: boolean
+  readonly sessionNavigationBusy: boolean
+  readonly folderState?: 'idle' | 'generating' | 'complete'
+  readonly folderGenerating?: boolean
+  readonly folderUnread?: boolean
+}
+
+export interface ComposerView {
+  readonly draft: string
+  readonly draftRevision: number
+  readonly inputLocked: boolean
+  readonly sendLocked: boolean
+}
+
+/** What somebody does in the chat. The page gives one record of operations, since some are deep in the list. */
+export interface ChatOperations {
+  retry(): void
+  historyChats(): void
+  openStories(): void
+  close(): void
+  send(text: string, draftRevision: number): void
+  updateDraft(text: string): void
+  checkOutgoing(clientRequestId: string): void
+  retryRequest(clientRequestId: string): void
+  resendRequest(clientRequestId: string): void
+  loadHistoryPage: LoadHistoryPage
+  /** The newest rows stand where they belong. */
+  historyPositioned(): void
+}
+
+export interface ChatScreenView {
+  readonly conversation: ConversationView
+  readonly person: PersonView
+  readonly header: HeaderView
+  readonly composer: ComposerView
+  readonly fontPreference: ChatFontScale
+}
