@@ -165,3 +165,49 @@ it('finds its place while its page is still growing to its size', async () => {
   await page.addStyleTag({ content: '.reader { transform: none }' })
   expect(await firstShown(page)).toEqual(place)
 })
+
+it.each(['scroll', 'paged'])('keeps the spoken sentence in view when asked to (%s)', async (mode) => {
+  const { page, change, heard, forget } = await openReaderText({ readingMode: mode, chapter: '2' })
+  await forget()
+  const speech = { key: 'ferry:2', start: 5000, end: 5030, anchor: 5000, follow: false }
+  const isInView = () =>
+    page.evaluate(() => {
+      const frame = document.querySelector('.reader-text-window')?.getBoundingClientRect()
+      const mark = document.querySelector('.reader-speech-mark')?.getBoundingClientRect()
+      if (!frame || !mark) return undefined
+      const isBeside = mark.left >= frame.right || mark.right <= frame.left
+      return !isBeside && mark.top >= frame.top - 4 && mark.bottom <= frame.bottom + 4
+    })
+  await change({ speech })
+  await expect.poll(isInView).toBe(false)
+  expect(await heard()).toEqual([])
+  await change({ speech: { ...speech, follow: true } })
+  await expect.poll(isInView).toBe(true)
+  await expect.poll(heard).toHaveLength(1)
+  await change({ speech: { ...speech, key: 'ferry:1' } })
+  await expect.poll(isInView).toBe(undefined)
+
+  await forget()
+  await change({ positionRequest: 3, bodyRenderRevision: 7 })
+  await expect.poll(heard).toHaveLength(2)
+  const answers = Object.fromEntries((await heard()).map(({ name, value }) => [name, value]))
+  expect(answers).toMatchObject({ 'listening-position': { requestId: 3 }, 'body-rendered': 7 })
+})
+
+it('turns pages by mouse, and selects scrolled text with it', async () => {
+  const { page, heard, forget, prefer } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  const drag = async () => {
+    await forget()
+    await page.mouse.move(300, 300)
+    await page.mouse.down()
+    await page.mouse.move(100, 380, { steps: 12 })
+    await page.mouse.up()
+  }
+  await drag()
+  await expect.poll(heard).toMatchObject([{ name: 'manual-turn' }, { value: { page: 2 } }])
+  await forget()
+  await prefer({ readingMode: 'scroll' })
+  await expect.poll(heard).toHaveLength(1)
+  await drag()
+  await expect.poll(heard).toEqual([{ name: 'selection', value: true }])
+})

@@ -47,11 +47,6 @@ function axisOf({ start }: PageDrag, point: Point, canTurn: boolean): PageDrag['
   return canTurn && point.at - start.at <= REST_MS && dx > 1.5 * dy ? 'horizontal' : 'vertical'
 }
 
-/** Until then nothing else may begin, such as a selection. */
-export function mayTurn({ axis, start }: PageDrag, at: number): boolean {
-  return axis === 'horizontal' || (axis === 'undecided' && at - start.at <= REST_MS)
-}
-
 /** How far the page follows the finger. It gives way less where there is no other page. */
 export function displacementOf(dx: number, page: number, pages: number, stride: number): number {
   const isHeldBack = dx > 0 ? page === 0 : page === pages - 1

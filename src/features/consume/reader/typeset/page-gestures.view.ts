@@ -1,6 +1,6 @@
 import { appFrame } from '@/platform/frame'
 import type { TurnDirection } from '../reader-text-records'
-import { beginDrag, followDrag, isTap, mayTurn, turnOf, type PageDrag, type Point } from './page-drag'
+import { beginDrag, followDrag, isTap, turnOf, type PageDrag, type Point } from './page-drag'
 import { isTextSelected } from './text-selection.view'
 
 /** Along the sides of the screen, where phones have their own gestures. */
@@ -80,13 +80,7 @@ export function attachPageGestures(textWindow: HTMLElement, signal: AbortSignal,
   })
   textWindow.addEventListener('touchcancel', cancel, { signal })
   textWindow.addEventListener('pointercancel', cancel, { signal })
-  attachMouse(textWindow, signal, {
-    begin,
-    move,
-    end,
-    cancel,
-    mayTurn: (at) => drag !== undefined && mayTurn(drag, at),
-  })
+  attachMouse(textWindow, signal, { begin, move, end, cancel, isPaged: turning.isPaged })
 
   attachKeys(textWindow, signal, turning)
 
@@ -113,36 +107,46 @@ interface MouseGestures {
   move(point: Point): void
   end(point: Point): void
   cancel(): void
-  /** The press may yet become a turn. */
-  mayTurn(at: number): boolean
+  isPaged(): boolean
 }
 
-/** A mouse that is dragged at once turns the page. One that rests first selects text, as a finger does. */
+/** Dragged over a page, a mouse turns it; over scrolled text, it selects. That would fail if the window took the pointer. */
 function attachMouse(textWindow: HTMLElement, signal: AbortSignal, gestures: MouseGestures): void {
-  type PointerEventName = 'pointerdown' | 'pointermove' | 'pointerup' | 'lostpointercapture'
   let isPressed = false
-  const listen = (name: PointerEventName, follow: (event: PointerEvent) => void): void =>
-    textWindow.addEventListener(name, (event) => event.pointerType !== 'touch' && follow(event), { signal })
+  const listen = (
+    target: EventTarget,
+    name: 'pointerdown' | 'pointermove' | 'pointerup',
+    follow: (event: PointerEvent) => void,
+  ): void =>
+    target.addEventListener(
+      name,
+      (event) => event instanceof PointerEvent && event.pointerType !== 'touch' && follow(event),
+      { signal },
+    )
 
-  listen('pointerdown', (event) => {
+  listen(textWindow, 'pointerdown', (event) => {
     if (event.button !== 0) return
     isPressed = true
     gestures.begin(pointOf(event, event))
-    textWindow.setPointerCapture(event.pointerId)
   })
-  listen('pointermove', (event) => gestures.move(pointOf(event, event)))
-  listen('pointerup', (event) => gestures.end(pointOf(event, event)))
-  listen('lostpointercapture', () => {
+  listen(document, 'pointermove', (event) => isPressed && gestures.move(pointOf(event, event)))
+  listen(document, 'pointerup', (event) => {
+    if (isPressed) gestures.end(pointOf(event, event))
     isPressed = false
-    gestures.cancel()
   })
   // A double click selects a word.
-  textWindow.addEventListener('mousedown', ({ detail }) => detail > 1 && gestures.cancel(), { signal })
   textWindow.addEventListener(
-    'selectstart',
-    (event) => isPressed && gestures.mayTurn(event.timeStamp) && event.preventDefault(),
+    'mousedown',
+    ({ detail }) => {
+      if (detail < 2) return
+      isPressed = false
+      gestures.cancel()
+    },
     { signal },
   )
+  textWindow.addEventListener('selectstart', (event) => isPressed && gestures.isPaged() && event.preventDefault(), {
+    signal,
+  })
 }
 
 const pointOf = ({ timeStamp }: Event, { clientX, clientY }: { clientX: number; clientY: number }): Point => ({
