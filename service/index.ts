@@ -5,6 +5,7 @@ import { appVersionRoutes } from './app-versions'
 import { authRoutes } from './auth'
 import { feedRoutes } from './catalogue/feed'
 import { releaseRoutes } from './catalogue/releases'
+import { wishRoutes } from './catalogue/wishes'
 import { collectionRoutes } from './collections'
 import { commentRoutes, commentTools } from './comments'
 import { consumptionRoutes } from './consumption'
@@ -44,6 +45,7 @@ const routeApp = createRouter({
   ...appVersionRoutes,
   ...feedRoutes,
   ...releaseRoutes,
+  ...wishRoutes,
   ...shareRoutes,
   ...commentRoutes,
   ...danmakuRoutes,

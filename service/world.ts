@@ -127,6 +127,8 @@ export interface World {
   /** What people like and keep: "ID RELEASE". */
   likes: Set<string>
   favorites: Set<string>
+  /** The stories that people wish were dramas. */
+  wishes: Set<string>
   /** What was shared: "ACTION RELEASE". */
   shares: Set<string>
   /** Who wrote what: by a release's id, or by that, "/" and a comment's id. */
@@ -175,6 +177,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     follows: new Set(samplePeople.flatMap(followsOf)),
     likes: new Set(),
     favorites: new Set(),
+    wishes: new Set(),
     shares: new Set(),
     authors: new Map([
       ...works.map((work) => [work.releaseId, ownerIdOf(work)] as const),

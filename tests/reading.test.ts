@@ -30,15 +30,17 @@ it.each(['scroll', 'paged'])('goes on at the same line after a restart, and on a
   } else {
     await page.locator('.reader-text-window').evaluate((window) => window.scrollBy(0, 500))
   }
-  await expect
-    .poll(async () => (await service.call('GET', '/dev/reading-progress')) as object[])
-    .toMatchObject([{ componentId: 'story-umbrella-c3', lastPosition: expect.toSatisfy((at: number) => at > 1000) }])
+  // The phone has noted the place, and the server hasn't heard of it yet.
+  await page.waitForTimeout(600)
   const line = await firstLine(app)
   expect(line).not.toBe('')
 
   await page.reload()
   await textIsThere(app)
   await expect.poll(() => firstLine(app)).toBe(line)
+  await expect
+    .poll(async () => (await service.call('GET', '/dev/reading-progress')) as object[])
+    .toMatchObject([{ componentId: 'story-umbrella-c3', lastPosition: expect.toSatisfy((at: number) => at > 1000) }])
 
   await page.evaluate(() => localStorage.removeItem('lumo.reader.bookmark.release:story-umbrella'))
   await page.goto(page.url().replace(/&chapter=[^&]*/, ''))

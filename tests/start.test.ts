@@ -140,7 +140,8 @@ it('has a page for every route', async () => {
   await page.getByRole('heading', { name: '页面不存在' }).first().waitFor()
   // Some lead on within milliseconds: the consent page on a phone that needs no consent, the ways to register, and the
   // former addresses of other pages.
-  const passing = /\/(home-ad-carrier|ai-consent|register|register-success|video-detail|share-landing)$/
+  const passing =
+    /\/(home-ad-carrier|ai-consent|register|register-success|video-detail|share-landing|reader|novel-reader)$/
   const routes = Object.keys(PAGE_TABLE).filter((route) => !passing.test(route))
   const missing: string[] = []
   for (const route of routes) {

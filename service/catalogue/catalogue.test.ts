@@ -124,3 +124,17 @@ it('knows the viewer: what they follow, like and may earn points with', async ()
   expect(first.watchGrant?.token).toMatch(/./)
   expect(second.watchGrant?.token).not.toBe(first.watchGrant?.token)
 })
+
+it('counts wishes for a drama, until there is one', async () => {
+  const token = await signIn('linwan')
+  const wish = async (releaseId: string) => {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+    const body = JSON.stringify({ releaseId, enabled: true })
+    return (await ask('/api/v1/wishes', { method: 'POST', headers, body })).json()
+  }
+  const path = '/api/v1/wishes/me?release_id=story-bookshop'
+  const before = (await read(path, token)) as { wishCount: number }
+  expect(await wish('story-bookshop')).toMatchObject({ data: { wished: true, wishCount: before.wishCount + 1 } })
+  expect(await read(path, token)).toMatchObject({ wished: true })
+  expect(await wish('story-umbrella')).toMatchObject({ error: { code: 'wish_closed_by_adaptation' } })
+})

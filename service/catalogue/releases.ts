@@ -6,10 +6,10 @@ import { findSession } from '../sessions'
 import type { World } from '../world'
 import { countsOf, describeCard } from './cards'
 import { describePlayback } from './descriptors'
-import { dramas } from './dramas'
 import { describePreview } from './entries'
 import { episodesOf } from './videos'
 import type { Drama, Story, Work } from './work'
+import { adaptationOf, describeWish } from './wishes'
 import { findWork, ownerIdOf, requireWork } from './works'
 
 type StoryReply =
@@ -54,8 +54,9 @@ function describeOriginal(world: World, work: Exclude<Work, Story>): StoryReply 
 
 /** What only stories have. */
 function describeStory(world: World, story: Story, viewerId?: string) {
-  const { releaseId, chapterCount, wordCount, views } = story
-  const drama = dramas.find(({ storyId }) => storyId === releaseId)
+  const { releaseId, chapterCount, wordCount } = story
+  const drama = adaptationOf(story)
+  const { wished, wishCount } = describeWish(world, story, viewerId)
   const favorited = world.favorites.has(`${viewerId} ${releaseId}`)
   const { playCount, shareCount } = countsOf(world, story)
   return {
@@ -64,7 +65,7 @@ function describeStory(world: World, story: Story, viewerId?: string) {
       ...{ chapterCount, wordCount },
       viewCount: playCount,
       shareCount,
-      engagement: { wishCount: Math.round(views / 90), viewer: viewerId ? { wished: false, favorited } : null },
+      engagement: { wishCount, viewer: viewerId ? { wished, favorited } : null },
       adaptation: drama
         ? { state: 'adapted', dramaReleaseId: drama.releaseId }
         : { state: 'wishable', dramaReleaseId: null },

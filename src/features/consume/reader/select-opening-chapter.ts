@@ -1,5 +1,6 @@
 import type { RestoredReadingPosition } from './progress/fetch-reading-progress'
 import type { ReaderChapter } from './reader-chapters'
+import { ratioToPosition } from './reader-ratio'
 import type { ReaderBookmark } from './reader-storage'
 
 export interface ChapterSelection {
@@ -41,9 +42,14 @@ export function selectOpeningChapter({
     const { chapterId, ordinal, ratio } = restored
     const chapter = find(chapterId) ?? chapters.find((one) => ordinal !== null && one.ordinal === ordinal)
     if (!chapter) return { ...fromStart(), writeProgress: false }
-    return { chapter, reason: 'resume', resumeRatio: ratio, seedFromServer: true, writeProgress: false }
+    const resumeRatio = exactRatio(ratio, bookmark?.chapterId === chapter.chapterId ? bookmark.ratio : ratio)
+    return { chapter, reason: 'resume', resumeRatio, seedFromServer: true, writeProgress: false }
   }
   const marked = bookmark && find(bookmark.chapterId)
   if (!marked) return fromStart()
   return { ...fromStart(marked), reason: 'resume', resumeRatio: bookmark.ratio }
 }
+
+/** The server rounds, which costs a line in a long chapter. When this phone knows the same place, it knows it better. */
+const exactRatio = (ratio: number, known: number): number =>
+  ratioToPosition(known) === ratioToPosition(ratio) ? known : ratio

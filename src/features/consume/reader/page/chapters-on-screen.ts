@@ -114,8 +114,8 @@ export function createChaptersOnScreen(neighbours: Neighbours) {
     const moment = core.capture()
     story.openPending = true
     const loaded = await loadReaderChapter(source, chapterId)
+    if (moment.isLastMove()) story.openPending = false
     if (!moment.isUndisturbed()) return
-    story.openPending = false
     if (!loaded.ok) return void showToast({ text: loaded.message })
     takeList(source, loaded.list)
     applyChapter(loaded.chapter, opening)

@@ -46,6 +46,8 @@ export interface ReaderMoment {
   isCurrent(): boolean
   /** Current, and the reader has not gone to another chapter meanwhile. */
   isUndisturbed(): boolean
+  /** Nothing has been opened since, whoever is signed in. */
+  isLastMove(): boolean
   /** All is as it was, but somebody has signed in or out. */
   isForAnotherSession(): boolean
 }
@@ -57,13 +59,23 @@ export function createReaderCore() {
   let loads = 0
   let moves = 0
   let isUnloaded = false
+  let isPlacing = false
 
   return {
     story,
     /** Answers to whatever began before this no longer count. */
-    beginLoad: (): void => void (loads += 1),
+    beginLoad(): void {
+      loads += 1
+      isPlacing = true
+    },
     /** The reader has gone to another place by themselves: nothing that is on its way may take them from there. */
-    noteMove: (): void => void (moves += 1),
+    noteMove(): void {
+      moves += 1
+      isPlacing = false
+    },
+    /** Until a chapter stands where it should, what the text reports is no place that anybody chose. */
+    isPlacing: (): boolean => isPlacing,
+    endPlacing: (): void => void (isPlacing = false),
     isLoaded: (): boolean => !isUnloaded,
     capture(): ReaderMoment {
       const [load, move, isSameSession] = [loads, moves, captureSessionCurrency()]
@@ -72,6 +84,7 @@ export function createReaderCore() {
       return {
         isCurrent,
         isUndisturbed: () => isCurrent() && move === moves,
+        isLastMove: () => isSameLoad() && move === moves,
         isForAnotherSession: () => isSameLoad() && !isSameSession(),
       }
     },

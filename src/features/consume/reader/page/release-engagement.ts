@@ -79,8 +79,8 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
 
   async function toggleFavorite(): Promise<void> {
     if (marks.favoriteBusy) return
-    if (isSample()) return void showToast({ text: '该画布仅用于只读预览，不能收藏' })
     if (!release()) return void showToast({ text: '发布后才能收藏' })
+    if (isSample()) return void showToast({ text: '该画布仅用于只读预览，不能收藏' })
     const enabled = !marks.favorited
     const send = async (source: Release): Promise<void> => {
       const isCurrent = isStillOpen(source)
@@ -131,7 +131,8 @@ export function createReleaseEngagement(core: ReaderCore, isSample: () => boolea
       isReloadPlanned = true
       queueMicrotask(() => {
         isReloadPlanned = false
-        if (core.isLoaded() && release() && core.story.session?.resourceState === 'ready') void load()
+        const isReady = core.isLoaded() && core.story.session?.resourceState === 'ready'
+        if (isReady && !isSample()) void load()
       })
     },
   }

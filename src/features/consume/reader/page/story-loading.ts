@@ -20,6 +20,9 @@ export interface StoryLoad {
   resumeRatio?: number
 }
 
+/** A story is shown without the server's place when that takes longer. */
+const PLACE_PATIENCE_MS = 1000
+
 interface Neighbours {
   core: ReaderCore
   chapters: ChaptersOnScreen
@@ -32,8 +35,7 @@ interface Neighbours {
 /** Opens a story where its reader stopped: from what the phone still has, and then from what the server says. */
 export function createStoryLoading({ core, chapters, progress, theme, loadEngagement }: Neighbours) {
   const { story } = core
-  /** Until a chapter stands where it should, what the text reports is no place that anybody chose. */
-  let isPlacing = false
+  let lastLoad: StoryLoad | undefined
 
   function showSession(source: ReaderSource, rest: { title?: string; resourceState?: ReaderResourceState }): void {
     story.session = withSessionTheme(resolveReaderSession({ novelId: storyIdOf(source), ...rest }), theme())
@@ -41,22 +43,36 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
 
   async function loadStory(load: StoryLoad): Promise<void> {
     const { source, requestedChapterId } = load
+    lastLoad = load
     core.beginLoad()
     const moment = core.capture()
-    isPlacing = true
     story.loadError = ''
-    showCachedCopy(load)
     const asked = source.kind === 'release' ? progress.hydrate(source.releaseId) : Promise.resolve(null)
+    showCachedCopy(load)
     const wantedId = requestedChapterId || readReaderBookmark(readerStorage, source)?.chapterId
     const result = await fetchReaderChapters(source, undefined, wantedId)
     if (!moment.isCurrent()) return loadAnew(load, moment)
     chapters.noteAnswer(source, result)
     if (!core.story.source) return
     if (!result.ok) return showFailure(source, result)
-    const restored = requestedChapterId ? null : await asked
-    if (!moment.isCurrent()) return loadAnew(load, moment)
+    const restored = requestedChapterId ? null : await placeInTime(load, result, asked, moment)
     if (moment.isUndisturbed()) await openStory(load, result, restored, moment)
-    void loadEngagement()
+    else if (moment.isCurrent()) void chapters.refreshNeighbours(story.currentChapterId)
+    if (!moment.isCurrent()) return loadAnew(load, moment)
+    if (story.session?.resourceState === 'ready') void loadEngagement()
+  }
+
+  /** Nobody has to look at an empty page for a place that comes late. It still counts until the text is touched. */
+  async function placeInTime(
+    load: StoryLoad,
+    list: ReaderChapterList,
+    asked: Promise<RestoredReadingPosition | null>,
+    moment: ReaderMoment,
+  ): Promise<RestoredReadingPosition | null> {
+    const timer = setTimeout(() => moment.isUndisturbed() && showEarly(load, list), PLACE_PATIENCE_MS)
+    const restored = await asked
+    clearTimeout(timer)
+    return restored
   }
 
   /** The answer belongs to an earlier session. Whoever is here now gets their own, or the page would wait for good. */
@@ -64,9 +80,13 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
     if (moment.isForAnotherSession() && load.source.kind === 'release') void loadStory(load)
   }
 
-  function showCachedCopy({ source, requestedChapterId, resumeRatio }: StoryLoad): void {
-    const list = story.paragraphs.length > 0 ? null : readerChapterCache.read(source)
-    if (!list) return
+  function showCachedCopy(load: StoryLoad): void {
+    const list = readerChapterCache.read(load.source)
+    if (list) showEarly(load, list)
+  }
+
+  function showEarly({ source, requestedChapterId, resumeRatio }: StoryLoad, list: ReaderChapterList): void {
+    if (story.paragraphs.length > 0) return
     const bookmark = readReaderBookmark(readerStorage, source)
     const selection = selectOpeningChapter({ requestedChapterId, chapters: list.chapters, restored: null, bookmark })
     if (!selection.chapter || chapterLacksBody(selection.chapter)) return
@@ -100,7 +120,7 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
       ...(selection.seedFromServer && { seedSequence: restored?.clientSequence ?? 0 }),
     })
     story.loadError = complete.error
-    isPlacing = false
+    core.endPlacing()
     if (chapter) void chapters.refreshNeighbours(chapter.chapterId)
   }
 
@@ -121,7 +141,7 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
 
   function showFailure(source: ReaderSource, failure: Failure): void {
     story.openPending = false
-    isPlacing = false
+    core.endPlacing()
     if (failure.kind === 'network') {
       story.loadError = failure.message
       if (story.paragraphs.length > 0) return
@@ -130,6 +150,7 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
       readerChapterCache.drop(source)
       story.chapters = []
       story.currentChapterId = ''
+      story.contentState = 'ready'
     }
     showSession(source, { resourceState: failure.kind === 'denied' ? failure.resourceState : 'invalid' })
     if (failure.kind === 'network' && story.session) story.session = { ...story.session, message: null }
@@ -140,18 +161,17 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
   return {
     loadStory,
     showSession,
-    isPlacing: (): boolean => isPlacing,
     /** Whoever touches the text has chosen a place: a load that is still under way must not take them from it. */
     endPlacing(): void {
-      if (!isPlacing || story.openPending || story.paragraphs.length === 0) return
-      isPlacing = false
-      core.noteMove()
+      if (core.isPlacing() && !story.openPending && story.paragraphs.length > 0) core.noteMove()
     },
     retryLoad(): void {
       const { source, currentChapterId, ratio } = story
       if (!source || story.openPending) return
       story.openPending = story.paragraphs.length === 0
-      void loadStory({ source, requestedChapterId: currentChapterId, resumeRatio: ratio })
+      const isOpen = currentChapterId !== ''
+      const load = isOpen ? { source, requestedChapterId: currentChapterId, resumeRatio: ratio } : lastLoad
+      if (load) void loadStory(load)
     },
   }
 }

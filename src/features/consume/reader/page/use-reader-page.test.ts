@@ -73,6 +73,47 @@ it('says why a text is missing, and gets it when asked again', async () => {
   expect(seen()).toBe('a a一 a二')
 })
 
+it('still opens the wanted chapter when only the second try succeeds', async () => {
+  const { [CHAPTERS]: answer } = app.server.answers
+  app.server.answers[CHAPTERS] = () => ({ status: 503, error: 'busy' })
+  const { seen, result } = open({ releaseId: 's', chapter: 'c' })
+  await pass()
+  expect(seen()).toBe('章节加载失败')
+  if (answer) app.server.answers[CHAPTERS] = answer
+  result.retryLoad()
+  await pass()
+  expect(seen()).toBe('c c一 c二')
+})
+
+it('does not wait for a place that comes late, and still goes there', async () => {
+  app.signIn('ana')
+  const place = { releaseId: 's', componentId: 'c', lastPosition: 5000, updatedAt: 'now', clientSequence: 1 }
+  app.server.answers['GET /api/v1/reading-progress'] = () => {
+    app.server.latencyMs = 5000
+    return { data: { data: place } }
+  }
+  app.server.answers[CHAPTERS] = () => {
+    app.server.latencyMs = 100
+    return { data: storyOf() }
+  }
+  const { seen, story } = open()
+  await pass(2000)
+  expect(seen()).toBe('a a一 a二')
+  await pass(5000)
+  expect([seen(), story.ratio]).toEqual(['c c一 c二', 0.5])
+})
+
+it('lets go of a chapter that was being opened when somebody signs in', async () => {
+  missing = ['d']
+  const { story, chapters, seen } = open()
+  await pass()
+  void chapters.openChapter('d')
+  expect(story.openPending).toBe(true)
+  app.signIn('ana')
+  await pass()
+  expect([story.openPending, seen()]).toEqual([false, 'a a一 a二'])
+})
+
 it('keeps text and place when a retry fails, and empties when the story is gone', async () => {
   const { story, seen, result } = open({ releaseId: 's', chapter: 'b', readerRatio: '0.5' })
   await pass()

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
-import { withQuery, type QueryRecord } from '@/lib/query'
+import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import {
   goBack,
@@ -21,7 +21,7 @@ import { chapterNeighbours } from '../reader-chapters'
 import type { ReaderPrefs } from '../reader-prefs'
 import { clampRatio } from '../reader-ratio'
 import { withSessionTheme } from '../reader-session'
-import { parseReaderSource } from '../reader-source'
+import { parseReaderSource, storyIdOf } from '../reader-source'
 import { readerStorage, readReaderPrefs, saveReaderPrefs } from '../reader-storage'
 import type { ReaderPosition } from '../reader-text-records'
 import { createChaptersOnScreen } from './chapters-on-screen'
@@ -69,9 +69,9 @@ export function useReaderPage() {
     panels.directoryOpen.value = query.directory === '1'
     const { visualSeed, source, chapterId } = parseReaderSource(query)
     isSample.value = visualSeed
-    if (visualSeed) return showSample(source ? (source.kind === 'release' ? source.releaseId : source.novelId) : '')
-    if (!source) return showInvalid()
     story.source = source
+    if (visualSeed) return showSample(source ? storyIdOf(source) : '')
+    if (!source) return showInvalid()
     if (source.kind === 'manuscript') isOwnManuscript = captureSessionCurrency()
     manuscriptRead.expect(source, query.notificationManuscriptRead ?? '')
     loading.showSession(source, {})
@@ -79,12 +79,14 @@ export function useReaderPage() {
     story.openPending = true
     const ratio = Number(query.readerRatio || Number.NaN)
     const resumeRatio = chapterId && Number.isFinite(ratio) ? clampRatio(ratio) : undefined
-    void loading.loadStory({ source, requestedChapterId: chapterId, resumeRatio }).then(() => forgetWishes(query))
+    void loading.loadStory({ source, requestedChapterId: chapterId, resumeRatio }).then(forgetWishes)
   })
 
   /** The chapter that was asked for is open. From now on a restart goes on where the reader stopped. */
-  function forgetWishes({ chapter: _chapter, readerRatio: _ratio, directory: _open, ...query }: QueryRecord): void {
-    if (topPage() === page) replacePageQuery(query)
+  function forgetWishes(): void {
+    const { chapter, readerRatio, directory, ...query } = page.options
+    const hasWishes = [chapter, readerRatio, directory].some((wish) => wish !== undefined)
+    if (hasWishes && story.currentChapterId && topPage() === page) replacePageQuery(query)
   }
 
   function showSample(novelId: string): void {
@@ -111,7 +113,8 @@ export function useReaderPage() {
     checkOwner()
     isActive = true
     manuscriptRead.shown()
-    if (!isSample.value) readingTime.start()
+    readingTime.start()
+    forgetWishes()
   })
   onHide(() => {
     isActive = false
@@ -140,7 +143,7 @@ export function useReaderPage() {
   /** A report that comes late belongs to the chapter before. */
   function follow({ ratio, chapterKey }: Pick<ReaderPosition, 'ratio' | 'chapterKey'>): void {
     if (chapterKey !== chapterKeyOf()) return
-    if (loading.isPlacing() || isSample.value) story.ratio = clampRatio(ratio)
+    if (core.isPlacing() || isSample.value) story.ratio = clampRatio(ratio)
     else place.follow(ratio)
   }
   const chapterKeyOf = (): string => `${story.session?.novelId}:${story.session?.chapter}`

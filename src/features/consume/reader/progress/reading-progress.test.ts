@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { mount } from '@vue/test-utils'
 import { defineComponent, h } from 'vue'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
+import { readerStorage, saveReadingPosition } from '../reader-storage'
 import { createReadingProgressTracker } from './reading-progress-tracker'
 import { useReadingProgress } from './use-reading-progress'
 
@@ -92,5 +93,24 @@ it.each([
   const restored = await progress.hydrate('story')
   const place = restored && { chapterId: restored.chapterId, ratio: restored.ratio, ordinal: restored.ordinal }
   expect(place).toEqual(expected)
+  close()
+})
+
+it('knows better than the server when its last report never left, but only for the same person', async () => {
+  const updatedAt = new Date(Date.now() - 1000).toISOString()
+  stored = { releaseId: 'story', componentId: 'c', lastPosition: 0, updatedAt, clientSequence: 1 }
+  const { progress, close } = openReader()
+  await progress.hydrate('story')
+  saveReadingPosition(readerStorage, { kind: 'release', releaseId: 'story' }, { chapterId: 'c', ratio: 0.5 })
+  progress.track('c', 0.5)
+
+  const next = openReader()
+  expect(await next.progress.hydrate('story')).toBeNull()
+  signInAs('somebody-else')
+  expect(await next.progress.hydrate('story')).toMatchObject({ chapterId: 'c', ratio: 0 })
+  signInAs('reader')
+  await progress.flush()
+  expect(await next.progress.hydrate('story')).toMatchObject({ chapterId: 'c', ratio: 0 })
+  next.close()
   close()
 })
