@@ -1,12 +1,12 @@
 import { attachScrollBoundary } from '@/components/scroll/boundary.view'
 import type { ViewContext } from '@/platform/view-link'
-import type { ReaderPosition, ReaderSpeechMark, TurnDirection } from '../reader-text-records'
+import type { ReaderSpeechMark, TurnDirection } from '../reader-text-records'
 import { createElement, setChapter } from './chapter-sheet.view'
 import { attachPageGestures } from './page-gestures.view'
 import { createPageTurner } from './page-turner.view'
 import type { ReaderLayoutTicket, ReaderViewCalls } from './reader-view-records'
 import { createRenderCheck } from './render-check.view'
-import { drawSpeechMarks } from './speech-marks.view'
+import { createSpeechMarks } from './speech-marks.view'
 import { createTextFlow } from './text-flow.view'
 import { watchSelection } from './text-selection.view'
 import { changesOf } from './ticket-changes'
@@ -26,7 +26,6 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
   let ticket: ReaderLayoutTicket | undefined
   /** Where the reader has turned to, when that is another chapter and still to come. */
   let pendingTurn: TurnDirection | undefined
-  let mark: ReaderSpeechMark | null = null
   /** Stays in view when the text is laid out anew. Only the reader moves it: a change that is taken back changes nothing. */
   let anchor = 0
   let restedAt = 0
@@ -38,7 +37,7 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
   })
   const selection = watchSelection(textWindow, life.signal, (isActive) => {
     send('selection', isActive)
-    drawMarks()
+    speech.draw()
   })
   const isScrolling = onScrollRest(textWindow, life.signal, noteScroll)
   const gestures = attachPageGestures(textWindow, life.signal, {
@@ -51,6 +50,11 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     settle: () => turner.settle(),
     turn,
     toggle: () => send('toggle', null),
+  })
+  const speech = createSpeechMarks(flow, {
+    chapterKey: () => ticket?.key,
+    isSelecting: selection.isActive,
+    isBusy: () => gestures.isActive() || turner.isMoving(),
   })
   const detachBoundary = attachScrollBoundary(textWindow)
   stillness.addEventListener('change', interrupt, { signal: life.signal })
@@ -88,9 +92,7 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
       if (direction) textWindow.append(sheet.element)
       else textWindow.replaceChildren(sheet.element)
     }
-    if (changes.text || changes.place) {
-      anchor = Math.round(Math.min(1, Math.max(0, next.ratio)) * Math.max(0, flow.sheet().length - 1))
-    }
+    if (changes.text || changes.place) anchor = flow.offsetAt(next.ratio)
     place()
     if (changes.text || changes.place) anchor = flow.firstVisible()
     if (direction) turner.slideIn(direction, old)
@@ -101,10 +103,10 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
   function place(): void {
     gestures.drop()
     flow.goTo(anchor)
-    followSpeech()
+    if (speech.follow()) anchor = flow.firstVisible()
     turner.rest()
     restedAt = textWindow.scrollTop
-    drawMarks()
+    speech.draw()
   }
 
   function interrupt(): void {
@@ -136,47 +138,25 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     report()
   }
 
-  function positionIn({ key }: ReaderLayoutTicket): ReaderPosition {
-    const { length, titleLength } = flow.sheet()
-    const offset = flow.firstVisible()
-    return {
-      ratio: length > 1 ? offset / (length - 1) : 0,
-      page: flow.page() + 1,
-      pages: flow.pages(),
-      chapterKey: key,
-      offset: Math.max(0, offset - titleLength),
-    }
-  }
-
   function report(): void {
     if (!ticket || !isAtRest()) return
-    send('progress', positionIn(ticket))
+    send('progress', flow.position(ticket.key))
     rendered.check()
-  }
-
-  function followSpeech(): boolean {
-    if (!mark?.follow || mark.key !== ticket?.key || selection.isActive()) return false
-    if (gestures.isActive() || turner.isMoving()) return false
-    if (!flow.reveal(flow.sheet().titleLength + mark.anchor)) return false
-    anchor = flow.firstVisible()
-    return true
-  }
-
-  function drawMarks(): void {
-    const isShown = mark?.key === ticket?.key && !selection.isActive()
-    drawSpeechMarks(flow.sheet(), isShown ? mark : null)
   }
 
   return {
     update,
     updateSpeech(next: ReaderSpeechMark | null): void {
-      mark = next
-      if (followSpeech()) interrupt()
-      drawMarks()
+      speech.set(next)
+      if (speech.follow()) {
+        anchor = flow.firstVisible()
+        interrupt()
+      }
+      speech.draw()
     },
     captureListeningPosition(requestId: number): void {
       if (requestId === 0 || !ticket || flow.sheet().length === 0 || !flow.hasSize()) return
-      send('listeningPosition', { ...positionIn(ticket), requestId })
+      send('listeningPosition', { ...flow.position(ticket.key), requestId })
     },
     destroy(): void {
       life.abort()

@@ -1,4 +1,5 @@
 import { readSize, setChapter, type ChapterSheet, type Place } from './chapter-sheet.view'
+import type { ReaderPosition } from '../reader-text-records'
 import type { ReaderLayoutTicket } from './reader-view-records'
 
 /** Between two pages. */
@@ -84,6 +85,18 @@ export function createTextFlow(textWindow: HTMLElement) {
     return low
   }
 
+  function position(chapterKey: string): ReaderPosition {
+    const { length, titleLength } = sheet
+    const offset = firstVisible()
+    return {
+      ratio: length > 1 ? offset / (length - 1) : 0,
+      page: page + 1,
+      pages,
+      chapterKey,
+      offset: Math.max(0, offset - titleLength),
+    }
+  }
+
   /** Brings a character into view when it isn't. True when the page has changed. */
   function reveal(offset: number): boolean {
     const place = sheet.placeOf(offset)
@@ -104,6 +117,8 @@ export function createTextFlow(textWindow: HTMLElement) {
     isOutdated,
     hasSize,
     firstVisible,
+    position,
+    offsetAt: (ratio: number): number => Math.round(Math.min(1, Math.max(0, ratio)) * Math.max(0, sheet.length - 1)),
     reveal,
     stride,
     isPaged: () => isPaged,
