@@ -20,7 +20,7 @@ function measureFrames(page: Page, swipe: string): Promise<number> {
       await new Promise((resolve) => setTimeout(resolve, ${PAUSE_MS}))
     }
     isOver = true
-    return times.toSorted((one, other) => one - other)[Math.floor(times.length * 0.95)]
+    return [...times].sort((one, other) => one - other)[Math.floor(times.length * 0.95)]
   })()`)
 }
 

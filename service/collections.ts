@@ -14,7 +14,7 @@ const answerCollection = (kind: 'likes' | 'favorites') =>
       .map((mark) => findWork(mark.slice(account.userId.length + 1)))
       .filter((work) => work !== undefined)
       .filter((work) => work.kind !== 'promo_video' && (!contentKind || work.kind === contentKind))
-      .toReversed()
+      .reverse()
     const items = works.slice(start, start + limit).map((work) => {
       const { releaseId, title, subtitle, coverUrl, coverMediaId } = describeCard(world, work)
       const contentKind = work.kind === 'novel' ? ('novel' as const) : ('drama' as const)

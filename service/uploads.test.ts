@@ -110,6 +110,6 @@ it('takes a large file in ranges and refuses one that arrives damaged', async ()
   }
   const film = crypto.getRandomValues(new Uint8Array(50_000))
   expect((await send(film, film)).data).toMatchObject({ state: 'completed', parts: [] })
-  const damaged = film.with(30_000, 255 - (film[30_000] ?? 0))
+  const damaged = film.map((byte, index) => (index === 30_000 ? 255 - byte : byte))
   expect((await send(damaged, film)).data).toMatchObject({ state: 'failed', failureReason: 'checksum_mismatch' })
 })

@@ -82,5 +82,5 @@ it('keeps a title that runs the other way from turning round the words beside it
     })
   })
   expect(places).toHaveLength(3)
-  expect(places).toEqual(places.toSorted((one, other) => one - other))
+  expect(places).toEqual([...places].sort((one, other) => one - other))
 })

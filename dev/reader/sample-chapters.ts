@@ -34,5 +34,5 @@ function write(length: number): string[] {
 export const SAMPLE_CHAPTERS: readonly SampleChapter[] = [
   { key: 'ferry:1', title: '第一章 三号泊位', paragraphs: [...PARAGRAPHS] },
   { key: 'ferry:2', title: '第二章 漫长的候船', paragraphs: write(20_000) },
-  { key: 'ferry:3', title: '第三章 灯塔', paragraphs: PARAGRAPHS.toReversed() },
+  { key: 'ferry:3', title: '第三章 灯塔', paragraphs: [...PARAGRAPHS].reverse() },
 ]

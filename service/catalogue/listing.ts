@@ -17,7 +17,7 @@ const AD_PLACES = [8, 25]
 /** Every kind is spread over the whole list, and dramas come first. */
 const mixed: readonly Work[] = [dramas, promoVideos, stories]
   .flatMap((list, kind) => list.map((work, index) => ({ work, place: (index + (kind && 1)) / list.length })))
-  .toSorted((one, other) => one.place - other.place)
+  .sort((one, other) => one.place - other.place)
   .map(({ work }) => work)
 
 const recommended: readonly Entry[] = mixed.flatMap((work, index): Entry[] =>
@@ -35,7 +35,7 @@ export function listEntries(world: World, query: URLSearchParams, viewerId: stri
   if (feed === 'recommend') return recommended.filter((entry) => entry.kind === 'ad' || isMeant(entry))
   const found = works.filter(isMeant)
   if (feed !== 'following') return found
-  return found.filter((work) => world.follows.has(`${viewerId} ${ownerIdOf(work)}`)).toSorted(byDate)
+  return found.filter((work) => world.follows.has(`${viewerId} ${ownerIdOf(work)}`)).sort(byDate)
 }
 
 const textOf = (world: World, work: Work): string =>

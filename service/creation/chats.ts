@@ -30,7 +30,7 @@ const lastChangeOf = ({ messages, createdAt }: Chat): string => messages.at(-1)?
 const ownChats = ({ creation, account }: CreationCall): Chat[] =>
   [...creation.chats.values()]
     .filter(({ ownerId }) => ownerId === account.userId)
-    .toSorted((one, other) => lastChangeOf(other).localeCompare(lastChangeOf(one)))
+    .sort((one, other) => lastChangeOf(other).localeCompare(lastChangeOf(one)))
 
 function openChat(call: CreationCall): Chat {
   const { body, account, creation } = call
@@ -154,7 +154,7 @@ const PAGE_OF_INTENTS = 20
 function answerIntents({ chat, url }: CreationCall & { chat: Chat }): Response {
   const before = Number(url.searchParams.get('beforeSequence') ?? chat.intents.length + 1)
   const older = chat.intents.map((intent, index) => ({ ...intent, sequence: index + 1 })).slice(0, before - 1)
-  const page = older.slice(-PAGE_OF_INTENTS).toReversed()
+  const page = older.slice(-PAGE_OF_INTENTS).reverse()
   const hasMore = older.length > page.length
   return success({
     items: page.map(({ attemptId, logicalMessageId, draftText, state }) => ({

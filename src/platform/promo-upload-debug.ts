@@ -47,7 +47,7 @@ export interface PromoDebugFields {
 
 const SENSITIVE = [
   /[0-9a-f]{32}/i,
-  /(?<![\w-])eyJ[\w-]*\.[\w-]+\.[\w-]+(?![\w-])/i,
+  /(^|[^\w-])eyJ[\w-]*\.[\w-]+\.[\w-]+(?![\w-])/i,
   /[\\/?=&]/,
   /authorization|bearer|signature|token|object[_-]?key|staged[_-]?path/i,
 ]

@@ -1,4 +1,5 @@
 import type Hls from 'hls.js'
+import { settleWithin } from '@/lib/settle-within'
 
 export interface VideoFailure {
   readonly code?: number
@@ -45,8 +46,8 @@ export function videoFailureOf(video: HTMLVideoElement): VideoFailure | null {
 export async function findFailureCause(url: string, failure: VideoFailure): Promise<VideoFailure> {
   if (failure.status !== undefined) return failure
   try {
-    const signal = AbortSignal.timeout(CAUSE_TIMEOUT_MS)
-    const { status } = await fetch(url, { headers: { Range: 'bytes=0-0' }, cache: 'no-store', signal })
+    const answer = fetch(url, { headers: { Range: 'bytes=0-0' }, cache: 'no-store' })
+    const { status } = await settleWithin(answer, CAUSE_TIMEOUT_MS, () => new Error('timeout'))
     return status >= 400 ? { ...failure, status } : failure
   } catch {
     return { code: NETWORK_FAILURE }

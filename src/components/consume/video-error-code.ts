@@ -3,7 +3,7 @@ export interface VideoErrorEvent {
   readonly detail?: { readonly errMsg?: unknown; readonly errCode?: unknown }
 }
 
-const REFUSED = /(?<!\d)403(?!\d)/
+const REFUSED = /(^|\D)403(?!\d)/
 const PLAIN_CODE = /^[\w-]{1,40}$/
 
 /** "http_403" and "auth_expired" mean that the address is used up; a new one may help. */

@@ -92,7 +92,10 @@ it('records that an episode was watched to its end when the next one follows', a
   await page.end()
   expect(page.player.model.value?.episodeId).toBe('e4')
   await pass(10_000)
-  expect(sent.findLast(({ episode_id }) => episode_id === 'e3')).toMatchObject({ completed: true, end_reason: 'ended' })
+  expect(sent.filter(({ episode_id }) => episode_id === 'e3').at(-1)).toMatchObject({
+    completed: true,
+    end_reason: 'ended',
+  })
 })
 
 it('goes on to the next episode only once nothing lies over the player', async () => {

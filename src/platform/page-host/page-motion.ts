@@ -129,7 +129,7 @@ async function travel(change: PageChange, { durationMs, easing, barTurnsMs, abov
   const arriving = change.arriving ? [change.arriving] : []
   const [upper, lower] = change.isBack ? [leaving, arriving] : [arriving, leaving]
   const start = (frames: Keyframe[]) => (element: HTMLElement) =>
-    element.animate(change.isBack ? frames.toReversed() : frames, { duration: durationMs, easing, fill: 'both' })
+    element.animate(change.isBack ? [...frames].reverse() : frames, { duration: durationMs, easing, fill: 'both' })
   change.animations.push(...upper.map(start(above)), ...lower.map(start(below)))
   await Promise.all(change.animations.map((animation) => animation.ready)).catch(() => undefined)
   setTimeout(() => change.releaseBar?.(), barTurnsMs)

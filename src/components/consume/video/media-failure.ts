@@ -1,6 +1,6 @@
 import type { VideoFailure } from '@/platform/video-source'
 
-const REFUSED = /(?<!\d)403(?!\d)/
+const REFUSED = /(^|\D)403(?!\d)/
 
 /** "http_403" and "auth_expired" ask for a fresh address; code 2 is a lost network. */
 export function mediaFailureCode(failure: VideoFailure, expiresAt: string | null): string {

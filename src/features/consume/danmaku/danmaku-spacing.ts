@@ -37,14 +37,14 @@ export function createDanmakuSpacing(nowMs: () => number) {
     waitsOfFlying(flights: readonly Flight[], layerWidthPx: number): number[] {
       const now = readPlayed()
       const next = new Map<number, Flight & { startMs: number }>()
-      const starts = flights.toReversed().map((flight) => {
+      const starts = [...flights].reverse().map((flight) => {
         const behind = next.get(flight.lane)
         const startMs = behind ? behind.startMs - distanceMs(flight, behind, layerWidthPx) : now
         if (!behind) lastStarts.set(flight.lane, { ...flight, startMs })
         next.set(flight.lane, { ...flight, startMs })
         return Math.round(startMs - now)
       })
-      return starts.toReversed()
+      return starts.reverse()
     },
     /** The screen is empty again. */
     clear: () => lastStarts.clear(),

@@ -21,7 +21,7 @@ const PREMIERE_FLOW_ROUTES: ReadonlySet<string> = new Set([
 
 /** How many pages lead back to the chat that the premiere was opened from; 0 when there is none. */
 export function chatThreadBackDelta(stack: readonly PageRecord[], premiereId: string): number {
-  const below = stack.slice(0, -1).toReversed()
+  const below = stack.slice(0, -1).reverse()
   for (const [index, { route, options }] of below.entries()) {
     const page = route.replace(/^\//, '')
     if (page === CHAT_THREAD) return index + 1

@@ -88,7 +88,12 @@ function poseAdPhone() {
     listeners,
     /** What has happened since the last look. Sessions are counted over all tests, so their numbers are left out. */
     heard() {
-      session = Number(log.findLast((entry) => entry.startsWith('mount '))?.split(' ')[1] ?? session)
+      session = Number(
+        log
+          .filter((entry) => entry.startsWith('mount '))
+          .at(-1)
+          ?.split(' ')[1] ?? session,
+      )
       return log.splice(0).map((entry) => entry.replace(/ \d+$/, ''))
     },
     /** The page in the ad's window tells something. */

@@ -233,7 +233,7 @@ it('draws only the cards near the current one, and again only those that a swipe
   await settle()
   expect([state.current, drawn]).toEqual([101, [100, 101, 103]])
   drawn.length = 0
-  state.items = items.with(102, 'liked')
+  state.items = items.map((item, index) => (index === 102 ? 'liked' : item))
   await nextTick()
   expect(drawn).toEqual([102])
 })

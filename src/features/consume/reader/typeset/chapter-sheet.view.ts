@@ -55,7 +55,7 @@ export function setChapter(title: string, paragraphs: readonly string[]): Chapte
     length,
     hasBody: () => (blocks[1]?.getClientRects().length ?? 0) > 0,
     placeOf: (offset) => {
-      const run = runs.findLast(({ start }) => start <= offset) ?? runs[0]
+      const run = runs.filter(({ start }) => start <= offset).at(-1) ?? runs[0]
       return run && placeIn(run.node, offset - run.start, measure)
     },
     linesOf(start, end) {

@@ -58,7 +58,7 @@ export function createChatHistory(core: ConversationCore, journal: TurnJournal) 
 
   function resolveWelcome(chatId: string, sources: readonly WelcomeSource[]): WelcomeMessage | null {
     const known = state.welcome?.sessionId === chatId ? state.welcome : null
-    const speaking = sources.findLast(({ welcomeMessage }) => welcomeMessage !== undefined)
+    const speaking = sources.filter(({ welcomeMessage }) => welcomeMessage !== undefined).at(-1)
     return speaking ? decodeWelcomeMessage(speaking.welcomeMessage, chatId) : known
   }
 

@@ -123,7 +123,7 @@ function mergeReply(
     const isThere = rows.some((row) => row.id === shown.id || isReply(row))
     return { rows: isThere ? rows : insertBehind(rows, isUserRow, [shown]) }
   }
-  const stored = rows.findLast((row) => isReply(row) && row.content.trim() && row.seq !== undefined)
+  const stored = rows.filter((row) => isReply(row) && row.content.trim() && row.seq !== undefined).at(-1)
   if (stored?.seq !== undefined && (!shown.content || (shown.seq ?? Infinity) < stored.seq)) {
     const whole = { ...stored, id: shown.id, showThinking: false }
     return { rows: replaceRow(rows, stored, whole), replySeq: stored.seq }

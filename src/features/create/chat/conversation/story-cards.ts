@@ -25,7 +25,7 @@ export function projectStoryCards(rows: Rows, extraCards: readonly StoryCard[]):
   }
   for (const { kind, id, storyCards = [] } of rows)
     if (kind !== 'welcome') storyCards.forEach((card) => place(card, id))
-  const lastReply = rows.findLast(({ role, kind }) => role === 'assistant' && kind !== 'welcome')
+  const lastReply = rows.filter(({ role, kind }) => role === 'assistant' && kind !== 'welcome').at(-1)
   if (lastReply) extraCards.forEach((card) => place(card, lastReply.id))
 
   return rows.map((row) => {

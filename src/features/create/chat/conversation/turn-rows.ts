@@ -62,7 +62,7 @@ export function createTurnRows(core: ConversationCore, entries: TurnEntries, tar
     if (!entries.isInOpenChat(entry) || replyRowOf(entry)) return
     const id = replyRowId(entry.turn)
     const eventId = entry.userMessageEventId
-    const stored = state.messages.findLast((row) => eventId && row.replyToUserMessageEventId === eventId)
+    const stored = state.messages.filter((row) => eventId && row.replyToUserMessageEventId === eventId).at(-1)
     if (stored) {
       state.messages = patchRow(state.messages, stored.id, { id })
       return

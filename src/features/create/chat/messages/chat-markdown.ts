@@ -33,7 +33,7 @@ const MARKDOWN = new RegExp(
   'm',
 )
 // The colon of an address or of a time ends no title.
-const TITLE_END = /：|:(?!\/\/|(?<=\d:)\d)/
+const TITLE_END = /：|(^|\D):(?!\/\/)|:(?!\/\/|\d)/
 
 const PRE_STYLE = 'white-space: pre-wrap; overflow-wrap: anywhere'
 const IMAGE_STYLE =
@@ -130,15 +130,16 @@ const listItem = (bullet: string, content: RichTextNode[]): RichElement =>
 /** An item such as "时间：1998 年夏天" gets a title of its own. */
 function bulletNode(text: string): RichElement {
   const colon = TITLE_END.exec(text)
-  const title = colon ? text.slice(0, colon.index).trim() : ''
-  const body = colon ? text.slice(colon.index + 1).trim() : ''
-  if (!colon || !title || !body) return listItem('● ', parseInlineMarkdown(text))
+  const end = colon ? colon.index + colon[0].length : 0
+  const title = text.slice(0, Math.max(0, end - 1)).trim()
+  const body = text.slice(end).trim()
+  if (!title || !body) return listItem('● ', parseInlineMarkdown(text))
   // A colon inside the bold title cuts the pair of stars in two.
   const isCut = body.startsWith('**') && title.split('**').length % 2 === 0
   const [titleText, bodyText] = isCut ? [title.replace('**', ''), body.slice(2)] : [title, body]
   return listItem('● ', [
     classed('div', 'markdown-li-content', [
-      classed('div', 'markdown-li-title', [...parseInlineMarkdown(titleText), textNode(colon[0])]),
+      classed('div', 'markdown-li-title', [...parseInlineMarkdown(titleText), textNode(text.charAt(end - 1))]),
       classed('div', 'markdown-li-body', parseInlineMarkdown(bodyText)),
     ]),
   ])

@@ -19,7 +19,7 @@ export function bindCreationDeliveries(
   for (const delivery of messages.flatMap(deliveriesOf)) {
     if (!pool.has(delivery.deliveryId)) pool.set(delivery.deliveryId, delivery)
   }
-  const currentId = found.findLast(({ currentDeliveryId }) => currentDeliveryId)?.currentDeliveryId
+  const currentId = found.filter(({ currentDeliveryId }) => currentDeliveryId).at(-1)?.currentDeliveryId
   const deliveries = [...pool.values()]
 
   return messages
