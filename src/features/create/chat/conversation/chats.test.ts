@@ -276,6 +276,15 @@ it('stays where somebody is speaking when that chat gets ready, and believes no 
   expect(chat.creationTask.value?.revision).toBe(2)
 })
 
+it('hears that the story is begun also when only the confirmations are read again', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  const { fetchMessages } = server.api
+  server.api.fetchMessages = async (query) => ({ ...(await fetchMessages(query)), creationTask: taskOf('told') })
+  await answered(chat.refreshLatest({ writingActionsOnly: true }))
+  expect(chat.foregroundPreparing.value).toBe(true)
+})
+
 it('asks who is signed in once in a minute of waiting, not at every look', async () => {
   const principalKeyResolver = vi.fn(async () => owner)
   await openWithTask({ principalKeyResolver, historySessionScope: () => 'session' })

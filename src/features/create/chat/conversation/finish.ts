@@ -109,7 +109,7 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
       seq: result.replySeq,
       replyItems,
       ...(readAloudRef && { readAloudRef }),
-      replyToUserMessageEventId: identity?.userMessageEventId,
+      ...(identity && { replyToUserMessageEventId: identity.userMessageEventId }),
       ...(materialCount && { materialCount }),
       ...(result.storyCards && { storyCards: [...decideStoryCards(result.storyCards, result.storyCardDecision)] }),
       ...(creationDeliveryState && { creationDeliveryState }),

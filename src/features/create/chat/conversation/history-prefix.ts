@@ -176,7 +176,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
 
 function startWalk(key: string | null, chat?: ChatRecord, cache?: ChatCache): PrefixWalk {
   const cursor = cursorOf(chat?.historyPrefix)
-  const known = cursor ? cache?.get(cursor.chatId) : undefined
+  const known = cursor && cursor.chatId !== chat?.chatId ? cache?.get(cursor.chatId) : undefined
   return {
     key,
     visited: new Set(chat ? [chat.chatId] : []),

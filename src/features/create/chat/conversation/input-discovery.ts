@@ -36,23 +36,21 @@ export function createInputDiscovery(core: ConversationCore, parts: DiscoveryPar
   const { fetchInputIntents, fetchMessageRequest } = options.delivery
   const { entries, turns, journal } = parts
 
-  function watchTurn(turn: PendingTurn): void {
-    if (savePendingTurn(state.owner, turn)) void parts.observeTurn(journal.enter(turn))
-  }
+  const watchTurn = (turn: PendingTurn): void => void parts.observeTurn(journal.enter(turn))
 
-  const watchIntent = ({ chatId, attemptId, draftText, logicalMessageId }: InputIntent): void =>
-    watchTurn(
-      findPendingTurn(state.owner, attemptId) ?? {
-        chatId,
-        clientRequestId: attemptId,
-        logicalMessageId,
-        text: draftText,
-        afterSeq: 0,
-        createdAt: Date.now(),
-        streamPostAttempted: true,
-        inputTicket: { attemptId },
-      },
-    )
+  function watchIntent({ chatId, attemptId, draftText, logicalMessageId }: InputIntent): void {
+    const turn = findPendingTurn(state.owner, attemptId) ?? {
+      chatId,
+      clientRequestId: attemptId,
+      logicalMessageId,
+      text: draftText,
+      afterSeq: 0,
+      createdAt: Date.now(),
+      streamPostAttempted: true,
+      inputTicket: { attemptId },
+    }
+    if (savePendingTurn(state.owner, turn)) watchTurn(turn)
+  }
 
   /** This phone holds the message as unsent, and the server has another attempt of it: that one counts. */
   function replaceUnsent({ chatId, attemptId, logicalMessageId }: InputIntent): void {
@@ -64,11 +62,14 @@ export function createInputDiscovery(core: ConversationCore, parts: DiscoveryPar
       (turn.logicalMessageId ?? turn.clientRequestId) === logicalMessageId &&
       parts.intents.isHere(turn)
     for (const turn of listPendingTurns(state.owner).filter(isReplaced)) {
+      const next = otherAttempt(turn, chatId, attemptId)
+      // The text must be written down under its new name before the old one goes.
+      if (!stored && !savePendingTurn(state.owner, next)) continue
       turns.forget(state.owner, turn.clientRequestId)
       if (stored) {
         const others = state.messages.filter((row) => row.id !== rowId || row === stored)
         state.messages = patchRow(others, stored.id, { id: rowId, status: undefined })
-      } else watchTurn(otherAttempt(turn, chatId, attemptId))
+      } else watchTurn(next)
     }
   }
 

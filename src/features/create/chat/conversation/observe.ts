@@ -164,7 +164,7 @@ export function createTurnObservation(core: ConversationCore, parts: ObservePart
       applyChatState(state, request)
     }
     if (forMaterials || (isFirst && outcome === 'pending')) turns.showWaiting(entry, { forMaterials })
-    else turns.accept(entry)
+    else turns.acceptObserved(entry)
     return readCompletedReply(history, entry.turn, request)
   }
 

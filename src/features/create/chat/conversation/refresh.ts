@@ -28,20 +28,24 @@ export function createChatRefresh(
   async function refreshPage(chatId: string, writingActionsOnly: boolean, signal?: AbortSignal): Promise<boolean> {
     const number = ++newest
     const isCurrent = core.capture('owner', 'chat', 'restoreVersion')
-    const isUntouched = core.capture('inputToken', 'historyRevision')
+    const isSameInput = core.capture('inputToken')
+    const isSameHistory = core.capture('historyRevision')
     const [page, deliveries] = await Promise.all([
       history.readLatest(chatId, signal),
       writingActionsOnly ? null : history.readDeliveries(chatId),
     ])
     const isSameOwner = await core.isOwnerUnchanged()
     if (!isCurrent() || !isSameOwner) return false
+    const isWanted = number === newest && isSameInput()
+    // How far the work on the story is has its own revisions, so it can't be too old.
+    if (isWanted) parts.task.apply(page, { chatId, live: false })
     if (!deliveries) {
       history.show(chatId, state.messages, { ...page, hasOlder: state.olderCursor !== null })
       return true
     }
     // An answer that has come meanwhile is newer than this page.
     const isStale = page.lastSeq < (state.pointer?.lastSeq ?? 0)
-    if (number !== newest || !isUntouched() || isStale) return false
+    if (!isWanted || !isSameHistory() || isStale) return false
     showPage(chatId, { page, deliveries })
     return true
   }
@@ -54,7 +58,6 @@ export function createChatRefresh(
     parts.target.advancePointer(page.lastSeq)
     if (state.pendingRequestId === null) options.onAssessment?.(page.materialAssessment ?? null)
     applyChatState(state, page)
-    parts.task.apply(page, { chatId, live: false })
     parts.task.follow(page)
   }
 

@@ -115,7 +115,7 @@ export function createStreamReopening(core: ConversationCore, { entries, turns }
       }
       const known = await ask()
       if (known) return known
-      await entries.wait(entry, Math.min(PAUSE_MS, remaining()))
+      if (isConnected()) await entries.wait(entry, Math.min(PAUSE_MS, remaining()))
       if (!isConnected()) throw new Error('stream recovery was interrupted')
       leftMs = remaining()
     }

@@ -146,8 +146,11 @@ function purposeOf(owner: string, turn: PendingTurn): Pick<SendOptions, 'loopAns
   const discussion = findPendingDiscussion(owner, clientRequestId)
   const isElsewhere = (sessionId?: string): boolean => sessionId !== undefined && sessionId !== chatId
   if (answer) {
-    const { loopId, questionId } = answer
-    const isSame = !loopAnswer || (loopAnswer.loopId === loopId && loopAnswer.questionId === questionId)
+    const isSame =
+      !loopAnswer ||
+      (loopAnswer.loopId === answer.loopId &&
+        loopAnswer.questionId === answer.questionId &&
+        loopAnswer.clientRequestId === answer.clientRequestId)
     if (answer.identity || answer.answerText !== text || isElsewhere(answer.sessionId) || !isSame) {
       throw new Error('resend_answer_identity_conflict')
     }

@@ -17,6 +17,7 @@ import type { InputDiscovery } from './input-discovery'
 import type { ConversationInput } from './input'
 import type { TurnJournal } from './journal'
 import type { ObserveTurn } from './observe'
+import { dedupeDeliveryEntries } from './rows'
 import type { ConversationCore } from './state'
 import type { TurnEntries } from './turn-entries'
 
@@ -110,7 +111,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     if (settings.historySource && isFirstVisit) {
       const rows = await settings.historySource(owner)
       if (!run.isCurrent()) return 'superseded'
-      state.messages = rows
+      state.messages = dedupeDeliveryEntries(rows)
       history.projectCards()
       return finish()
     }

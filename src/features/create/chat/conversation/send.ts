@@ -148,7 +148,7 @@ export function createTurnSending(
       task.apply(started, { chatId, requestId, live: entries.isForeground(entry) })
     }
     if (entry.observation) {
-      turns.accept(entry)
+      turns.acceptObserved(entry)
       return true
     }
     turns.showWaiting(entry, { forMaterials: started.status === 'waiting_materials' })

@@ -110,6 +110,18 @@ it('says early that a message has arrived when the interviewer takes long to ans
   expect(look(chat)).toEqual([MINE, '记者：…'])
 })
 
+it('says that a message has arrived when its post is answered while the page looks for it', async () => {
+  const server = createTestInterviewer()
+  server.breaks.post = 'late'
+  server.api.fetchMessageRequest = () => new Promise(() => undefined)
+  const chat = await open(server)
+  void chat.send(TEXT)
+  await seconds(61)
+  expect(look(chat)).toEqual([`${MINE} [暂未获取最新回复状态→reload]`])
+  await seconds(10)
+  expect(look(chat)).toEqual([`${MINE} [已收到，等待回复]`])
+})
+
 it('asks nobody to look for an answer that has come while the app was closed', async () => {
   const server = createTestInterviewer()
   const phone = await openPhone(server, { principalKeyResolver: async () => owner })

@@ -3,7 +3,7 @@ import type { TurnStatus } from '../messages/display-message'
 import { removePendingTurn, savePendingTurn, type PendingTurn } from '../records/pending-turns'
 import type { ChatTarget } from './chat-target'
 import type { ConversationInput } from './input'
-import { replyRowId } from './pending-rows'
+import { replyRowId, userRowId } from './pending-rows'
 import type { ConversationCore } from './state'
 import { BACKGROUND_GENERATION_TOOLS, WAITING_TOOL } from './tool-steps'
 import type { TurnEntries, TurnEntry } from './turn-entries'
@@ -43,6 +43,14 @@ export function createConversationTurns(core: ConversationCore, { entries, rows,
     if (!entry.turn.streamPostAccepted) entries.change(entry, { streamPostAttempted: true, streamPostAccepted: true })
     entry.hasFailed = false
     if (entry.inputToken !== null && !keepsDeadline && entries.isForeground(entry)) input.accept(entry.inputToken)
+  }
+
+  /** While somebody looks for the turn: from now on its row says that the server has it. */
+  function acceptObserved(entry: TurnEntry): void {
+    accept(entry)
+    const { status } = rows.rowOf(userRowId(entry.turn)) ?? {}
+    if (status?.requestId !== entry.turn.clientRequestId) return
+    if (status.unconfirmedSend || status.kind === 'sending') rows.showStatus(entry, { isObserving: true })
   }
 
   function showWaiting(entry: TurnEntry, { forMaterials = false, keepsDeadline = false } = {}): void {
@@ -96,7 +104,7 @@ export function createConversationTurns(core: ConversationCore, { entries, rows,
   }
 
   return {
-    accept,
+    acceptObserved,
     showWaiting,
     settleNotSent,
     fail,
