@@ -278,9 +278,11 @@ it('stays where somebody is speaking when that chat gets ready, and believes no 
 
 it('hears that the story is begun also when only the confirmations are read again', async () => {
   const server = createTestInterviewer()
-  const chat = await open(server)
   const { fetchMessages } = server.api
-  server.api.fetchMessages = async (query) => ({ ...(await fetchMessages(query)), creationTask: taskOf('told') })
+  let creationTask: object | undefined
+  server.api.fetchMessages = async (query) => ({ ...(await fetchMessages(query)), creationTask })
+  const chat = await open(server)
+  creationTask = taskOf('told')
   await answered(chat.refreshLatest({ writingActionsOnly: true }))
   expect(chat.foregroundPreparing.value).toBe(true)
 })
