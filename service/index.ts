@@ -11,6 +11,10 @@ import { commentRoutes, commentTools } from './comments'
 import { consumptionRoutes } from './consumption'
 import { chatRoutes, emptyStoryRoutes } from './creation/chats'
 import { interviewerTools } from './creation/interviewer-tools'
+import { voiceRecognitionRoutes } from './creation/voice/recognition'
+import { voiceMessageRoutes } from './creation/voice/voice-messages'
+import { voiceSockets, voiceStreamRoutes } from './creation/voice/voice-streams'
+import { voiceTools } from './creation/voice/voice-tools'
 import { danmakuRoutes, danmakuTools } from './danmaku'
 import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
@@ -25,6 +29,7 @@ import { readingProgressRoutes, readingProgressTools } from './reading-progress'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
 import { shareRoutes } from './shares'
+import { createSocketRouter } from './sockets'
 import { supportRoutes, supportTools } from './support'
 import { uploadRoutes, uploadTools } from './uploads'
 import { watchRewardRoutes, watchRewardTools } from './watch-reward'
@@ -55,6 +60,9 @@ const routeApp = createRouter({
   ...chapterRoutes,
   ...chatRoutes,
   ...emptyStoryRoutes,
+  ...voiceMessageRoutes,
+  ...voiceStreamRoutes,
+  ...voiceRecognitionRoutes,
   ...consumptionRoutes,
   ...collectionRoutes,
   ...adRoutes,
@@ -73,6 +81,7 @@ const routeTools = createRouter({
   ...readingProgressTools,
   ...adTools,
   ...interviewerTools,
+  ...voiceTools,
   ...faultRoutes,
 })
 
@@ -85,6 +94,9 @@ export async function answer(request: Request, client: { isLocal: boolean }): Pr
   if (!isTool) return strike(request, world, () => routeApp(request, world))
   return client.isLocal ? routeTools(request, world) : refused(new Refusal(404, 'not_found'))
 }
+
+/** Talks to whoever has opened a socket. */
+export const connect = createSocketRouter(voiceSockets, () => kept.tavloWorlds?.values() ?? [])
 
 // An edit loads these modules anew; kept here, the state outlives it and nobody is signed out.
 const kept = globalThis as { tavloWorlds?: Map<string, World> }

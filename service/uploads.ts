@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { UploadPartGrant, UploadSessionRecord } from '@/api/uploads/upload-session-decode'
+import { isObjectRecord } from '@/lib/object-record'
 import { Refusal, success } from './replies'
 import { signedIn, type Call, type Routes } from './router'
-import type { UploadSession } from './world'
+import type { UploadGrant, UploadSession } from './world'
 
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const sha256 = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
@@ -16,27 +17,58 @@ const fileSchema = v.strictObject({
   partSizeBytes: count,
   generation: v.literal(1),
 })
+const archiveSchema = v.strictObject({
+  filename: v.pipe(v.string(), v.nonEmpty()),
+  sizeBytes: count,
+  mimeType: v.string(),
+  sha256,
+})
 const partSchema = v.object({ partNumber: count, etag: v.string(), sha256 })
 const SESSION = '/api/v1/upload-sessions/:id'
+const RECORDING_PART_BYTES = 131_072
 
 export const uploadRoutes: Routes = {
   'POST /api/v1/upload-sessions': signedIn((call) => {
     const { generation: _generation, ...file } = checked(fileSchema, call.body)
-    const session: UploadSession = {
-      id: randomUUID(),
-      ownerId: call.account.userId,
-      file,
-      state: 'uploading',
-      parts: new Map(),
-      mediaId: null,
-      failureReason: null,
-      isChecked: false,
-    }
-    call.world.uploads.set(session.id, session)
+    return success(describe(call, openFile(call, file)))
+  }),
+
+  /** A whole recording in one part, whose message is in its chat already. */
+  'POST /api/v1/upload-sessions/voice-archives/:voiceMessageId': signedIn((call) => {
+    const file = checked(archiveSchema, call.body)
+    const session = openFile(call, { ...file, purpose: 'voice_archive', partSizeBytes: file.sizeBytes })
+    const { parts, ...described } = describe(call, session)
+    return success({ ...described, upload: parts[0] })
+  }),
+  [`POST ${SESSION}/finalize-single`]: signedIn((call) => {
+    const session = ownSession(call)
+    if (session.state === 'uploading' && session.parts.size === 0) throw new Refusal(404, 'object_not_found')
+    if (session.state === 'uploading') finish(session)
     return success(describe(call, session))
   }),
 
-  [`GET ${SESSION}`]: signedIn((call) => success(describe(call, ownSession(call)))),
+  /** A recording that is sent while it is made. It has the id of its message. */
+  'POST /api/v1/upload-sessions/recordings/:id': signedIn((call) => {
+    const id = decodeURIComponent(call.params.id ?? '')
+    const file = { purpose: 'creation_voice_message', filename: `${id}.wav`, mimeType: 'audio/wav', sizeBytes: 0 }
+    const session =
+      call.world.uploads.get(id) ?? openFile(call, { ...file, sha256: '', partSizeBytes: RECORDING_PART_BYTES }, id)
+    session.isRecording = true
+    return success(describeRecording(ownSession(call)))
+  }),
+  [`POST ${SESSION}/reconcile-recording-part`]: signedIn((call) => {
+    const { partNumber, sha256: digest } = checked(v.object({ partNumber: count, sha256 }), call.body)
+    const { confirmedParts } = describeRecording(openSession(call))
+    return success({
+      confirmedPart: confirmedParts.find((one) => one.partNumber === partNumber && one.sha256 === digest),
+    })
+  }),
+  [`POST ${SESSION}/seal-recording`]: signedIn((call) => {
+    Object.assign(openSession(call).file, checked(v.object({ sizeBytes: count, sha256 }), call.body))
+    return success({})
+  }),
+
+  [`GET ${SESSION}`]: signedIn((call) => success(tell(call, ownSession(call)))),
 
   [`POST ${SESSION}/renew`]: signedIn((call) => {
     const { missingPartNumbers } = checked(v.object({ missingPartNumbers: v.array(count) }), call.body)
@@ -55,7 +87,7 @@ export const uploadRoutes: Routes = {
   [`POST ${SESSION}/finalize`]: signedIn((call) => {
     const session = ownSession(call)
     if (session.state === 'uploading') finish(session)
-    return success(describe(call, session))
+    return success(tell(call, session))
   }),
 
   [`POST ${SESSION}/abort`]: signedIn((call) => {
@@ -81,9 +113,10 @@ export const uploadRoutes: Routes = {
     if (!isGranted || request.headers.has('authorization')) throw new Refusal(403, 'forbidden')
     if (grant.isExpired || grant.session.state !== 'uploading') throw new Refusal(410, 'upload_grant_expired')
     // A transfer that breaks off leaves nothing.
-    const bytes = await request.bytes().catch(() => null)
-    if (!bytes) return Response.error()
-    if (bytes.length !== partBytes(grant.session, grant.partNumber)) throw new Refusal(400, 'size_mismatch')
+    const content = await request.arrayBuffer().catch(() => null)
+    if (!content) return Response.error()
+    const bytes = new Uint8Array(content)
+    if (!fitsPart(grant, bytes.length)) throw new Refusal(400, 'size_mismatch')
     const etag = digestOf('md5', bytes)
     grant.session.parts.set(grant.partNumber, { bytes, etag })
     return new Response(null, { headers: { ETag: `"${etag}"` } })
@@ -101,19 +134,38 @@ export const uploadTools: Routes = {
   },
 }
 
+type OwnCall = Call & { account: { userId: string } }
+
+/** Some callers write their names like_this. */
+const camelCased = (body: unknown): unknown =>
+  isObjectRecord(body)
+    ? Object.fromEntries(
+        Object.entries(body).map(([name, value]) => [name.replace(/_(\w)/g, (_, next) => next.toUpperCase()), value]),
+      )
+    : body
+
 function checked<Schema extends v.GenericSchema>(schema: Schema, body: unknown): v.InferOutput<Schema> {
-  const result = v.safeParse(schema, body)
+  const result = v.safeParse(schema, camelCased(body))
   if (!result.success) throw new Refusal(400, 'validation_error', v.summarize(result.issues))
   return result.output
 }
 
-function ownSession({ world, account, params }: Call & { account: { userId: string } }): UploadSession {
+function openFile({ world, account }: OwnCall, file: UploadSession['file'], id: string = randomUUID()): UploadSession {
+  const session: UploadSession = {
+    ...{ id, ownerId: account.userId, file, state: 'uploading', parts: new Map() },
+    ...{ mediaId: null, failureReason: null, isChecked: false },
+  }
+  world.uploads.set(id, session)
+  return session
+}
+
+function ownSession({ world, account, params }: OwnCall): UploadSession {
   const session = world.uploads.get(params.id ?? '')
   if (session?.ownerId !== account.userId) throw new Refusal(404, 'not_found')
   return session
 }
 
-function openSession(call: Parameters<typeof ownSession>[0]): UploadSession {
+function openSession(call: OwnCall): UploadSession {
   const session = ownSession(call)
   if (session.state !== 'uploading') throw new Refusal(409, 'upload_session_closed')
   return session
@@ -127,6 +179,18 @@ function describe(call: Call, session: UploadSession): UploadSessionRecord {
   return { uploadSessionId, state, mediaId, parts, failureReason }
 }
 
+const tell = (call: Call, session: UploadSession): object =>
+  session.isRecording ? describeRecording(session) : describe(call, session)
+
+function describeRecording({ id: uploadSessionId, state, file, mediaId, failureReason, parts }: UploadSession) {
+  const confirmedParts = [...parts].map(([partNumber, { etag, bytes }]) => ({
+    ...{ partNumber, etag },
+    sha256: digestOf('sha256', bytes),
+  }))
+  const declaration = { partSizeBytes: file.partSizeBytes }
+  return { uploadSessionId, state, declaration, parts: [], confirmedParts, mediaId, failureReason }
+}
+
 function grantPart({ world, url }: Call, session: UploadSession, partNumber: number): UploadPartGrant {
   const isExpired = world.expiredGrantsToCome > 0
   if (isExpired) world.expiredGrantsToCome -= 1
@@ -138,8 +202,9 @@ function grantPart({ world, url }: Call, session: UploadSession, partNumber: num
 const headersOf = ({ file }: UploadSession): Record<string, string> => ({ 'Content-Type': file.mimeType })
 
 /** All parts have the chosen size but the last, which holds the rest. */
-function partBytes({ file }: UploadSession, partNumber: number): number {
-  return Math.min(file.partSizeBytes, file.sizeBytes - (partNumber - 1) * file.partSizeBytes)
+function fitsPart({ session: { file, isRecording }, partNumber }: UploadGrant, sizeBytes: number): boolean {
+  if (isRecording) return sizeBytes <= file.partSizeBytes
+  return sizeBytes === Math.min(file.partSizeBytes, file.sizeBytes - (partNumber - 1) * file.partSizeBytes)
 }
 
 function finish(session: UploadSession): void {

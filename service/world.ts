@@ -54,6 +54,8 @@ export interface UploadSession {
   failureReason: string | null
   /** A stored file is looked at before others may use it, which takes until it has been asked for once. */
   isChecked: boolean
+  /** A recording that may still be going on, so its size and digest come at the end. */
+  isRecording?: boolean
 }
 
 /** Whoever knows its address may put the bytes of one part there. */

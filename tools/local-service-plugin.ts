@@ -4,6 +4,7 @@ import { runnerImport, type Connect, type Plugin, type RunnableDevEnvironment, t
 import type * as Service from '../service/index.ts'
 import { bundleDevScript } from './dev-script.ts'
 import { answerWith } from './node-http.ts'
+import { acceptSockets } from './service-sockets.ts'
 
 type ServiceModule = typeof Service
 
@@ -25,16 +26,18 @@ export function localService({ isPhone }: { isPhone: boolean }): Plugin {
       const { root, resolve: resolving } = server.config
       server.middlewares.use(bundleDevScript({ root, alias: resolving.alias, isCached: false }))
       server.middlewares.use(answerWith(load))
+      acceptSockets(server.httpServer, load)
       server.middlewares.use(openAppOnPagePaths)
       server.printUrls = () => void load().then(({ samplePeople }) => printInstructions(server, isPhone, samplePeople))
     },
 
-    configurePreviewServer({ config, middlewares }) {
+    configurePreviewServer({ config, middlewares, httpServer }) {
       const { root, define, resolve: resolving } = config
       const options = { root, define, resolve: { alias: resolving.alias }, configFile: false as const }
       const service = runnerImport<ServiceModule>(SERVICE, options).then(({ module }) => module)
       middlewares.use(bundleDevScript({ root, alias: resolving.alias, isCached: true }))
       middlewares.use(answerWith(() => service))
+      acceptSockets(httpServer, () => service)
       middlewares.use(openAppOnPagePaths)
       middlewares.use(serveStagedPage(resolve(root, config.build.outDir, 'index.html'), stage))
     },

@@ -48,6 +48,7 @@ export function poseFiles({ system }: Pose): FileModule {
     },
     size: async (path) => (await (await find(path)).blob()).size,
     remove,
+    saved: async () => (await (await folder()).keys()).map(({ url }) => new URL(url).pathname),
     // One system reads any file in one call, the others only through their file interface below.
     read: system === 'harmony' ? async (path) => new Uint8Array(await (await find(path)).arrayBuffer()) : undefined,
   }

@@ -1,29 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
-import type { Person } from '../people'
 import { Refusal, success } from '../replies'
-import { signedIn, type Call, type Handler, type Routes } from '../router'
-import { creationOf, type Chat, type ChatMessage, type CreationWorld } from './creation-world'
-import { addSampleChats, createChat } from './sample-chats'
+import { signedIn, type Routes } from '../router'
+import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall } from './creation-call'
+import type { Chat, ChatMessage } from './creation-world'
+import { createChat } from './sample-chats'
 import { startTurn, streamTurn } from './turns'
 
-const ROOT = '/api/v1/creation'
 const WELCOME =
   '你好，我是 Miroo。每个人心里都有一个还没讲完的故事，今天想从哪儿讲起？一个人、一件旧东西、一句忘不掉的话，都可以。'
-
-type CreationCall = Call & { account: Person; creation: CreationWorld }
-
-const inCreation = (handler: Handler<CreationCall>): Handler =>
-  signedIn((call) => handler({ ...call, creation: creationOf(call.world, addSampleChats) }))
-
-const inChat = (handler: Handler<CreationCall & { chat: Chat }>): Handler =>
-  inCreation((call) => handler({ ...call, chat: requireChat(call, call.params.chatId) }))
-
-function requireChat({ creation, account }: CreationCall, chatId = ''): Chat {
-  const chat = creation.chats.get(decodeURIComponent(chatId))
-  if (chat?.ownerId !== account.userId) throw new Refusal(404, 'creation_chat_not_found', '对话不存在')
-  return chat
-}
 
 const lastChangeOf = ({ messages, createdAt }: Chat): string => messages.at(-1)?.createdAt ?? createdAt
 
@@ -74,7 +59,7 @@ function describeMessage({ chatId }: Chat, message: ChatMessage, pendingRequest:
 }
 
 /** A page of the history: onwards from a message, back from one, or a message with what answers it. */
-function answerMessages({ chat, url }: CreationCall & { chat: Chat }): Response {
+function answerMessages({ chat, url }: ChatCall): Response {
   const query = url.searchParams
   const numberOf = (name: string, usual: number): number => Number(query.get(name) ?? usual)
   const limit = numberOf('limit', 50)
@@ -113,7 +98,7 @@ const turnSchema = v.object({
   clientRequestId: v.pipe(v.string(), v.nonEmpty()),
 })
 
-function answerTurn({ creation, chat, body }: CreationCall & { chat: Chat }): Response {
+function answerTurn({ creation, chat, body }: ChatCall): Response {
   const order = v.safeParse(turnSchema, body)
   if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
   const { text, clientRequestId } = order.output
@@ -127,7 +112,7 @@ function answerTurn({ creation, chat, body }: CreationCall & { chat: Chat }): Re
 }
 
 /** What became of a turn. */
-function answerRequest({ chat, params, url }: CreationCall & { chat: Chat }): Response {
+function answerRequest({ chat, params, url }: ChatCall): Response {
   const clientRequestId = decodeURIComponent(params.clientRequestId ?? '')
   const turn = chat.turns.get(clientRequestId)
   const isAdmission = url.searchParams.get('view') === 'admission'
@@ -151,24 +136,29 @@ function answerRequest({ chat, params, url }: CreationCall & { chat: Chat }): Re
 
 const PAGE_OF_INTENTS = 20
 
-function answerIntents({ chat, url }: CreationCall & { chat: Chat }): Response {
+function answerIntents({ chat, url }: ChatCall): Response {
   const before = Number(url.searchParams.get('beforeSequence') ?? chat.intents.length + 1)
   const older = chat.intents.map((intent, index) => ({ ...intent, sequence: index + 1 })).slice(0, before - 1)
   const page = older.slice(-PAGE_OF_INTENTS).reverse()
   const hasMore = older.length > page.length
   return success({
-    items: page.map(({ attemptId, logicalMessageId, draftText, state }) => ({
-      ...{ attemptId, logicalMessageId, draftText, state },
+    items: page.map((intent) => ({
+      ...intent,
       chatId: chat.chatId,
-      medium: 'text',
-      executionState: chat.turns.get(attemptId)?.state === 'pending' ? 'pending' : 'terminal',
+      executionState: chat.turns.get(intent.attemptId)?.state === 'pending' ? 'pending' : 'terminal',
     })),
     hasMore,
     nextBeforeSequence: hasMore ? (page.at(-1)?.sequence ?? null) : null,
   })
 }
 
-const intentSchema = v.object({ attemptId: v.string(), logicalMessageId: v.string(), draftText: v.string() })
+const intentSchema = v.object({
+  attemptId: v.string(),
+  logicalMessageId: v.string(),
+  medium: v.optional(v.picklist(['text', 'voice']), 'text'),
+  /** What is spoken has no draft. */
+  draftText: v.optional(v.string(), ''),
+})
 
 export const chatRoutes: Routes = {
   [`POST ${ROOT}/chats`]: inCreation((call) => success(describeChat(openChat(call)))),

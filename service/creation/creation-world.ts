@@ -4,6 +4,9 @@ import type { Interview } from './interviewer/interview'
 export interface ChatMessage {
   seq: number
   role: 'user' | 'assistant'
+  /** A spoken message has no text of its own. */
+  kind?: 'voice'
+  voice?: object
   text: string
   createdAt: string
   /** A message of the user's, and the attempt that brought it. */
@@ -33,6 +36,7 @@ export interface Chat {
 export interface InputIntent {
   attemptId: string
   logicalMessageId: string
+  medium: 'text' | 'voice'
   draftText: string
   state: 'reserved' | 'accepted' | 'superseded'
 }

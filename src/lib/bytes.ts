@@ -17,8 +17,16 @@ export function binaryTextToBytes(text: string): Uint8Array<ArrayBuffer> {
   return bytes
 }
 
+interface Base64Reader {
+  /** Newer browsers only. Four times as fast, which counts for a recording of minutes. */
+  fromBase64?(text: string): Uint8Array<ArrayBuffer>
+}
+
 /** Throws when the text is no base64. */
-export const base64ToBytes = (text: string): Uint8Array<ArrayBuffer> => binaryTextToBytes(atob(text))
+export function base64ToBytes(text: string): Uint8Array<ArrayBuffer> {
+  const reader: Base64Reader & Uint8ArrayConstructor = Uint8Array
+  return reader.fromBase64?.(text) ?? binaryTextToBytes(atob(text))
+}
 
 /** The bytes of a "data:" address; null for any other text. */
 export function dataUrlToBytes(text: string): Uint8Array<ArrayBuffer> | null {

@@ -163,6 +163,8 @@ export interface FileModule {
   /** Fails when the file does not exist. */
   size(path: string): Promise<number>
   remove(path: string): Promise<void>
+  /** The paths of all files that the app keeps. */
+  saved?(): Promise<string[]>
   /** Replaces a text file in the app's private documents. */
   writeDocument?(name: string, text: string): Promise<void>
   /**

@@ -10,6 +10,7 @@ import { connectAiConsent } from './connect-ai-consent'
 import { connectConsume } from './connect-consume'
 import { connectLegal } from './connect-legal'
 import { connectReferrals } from './connect-referrals'
+import { connectVoiceOutbox } from './connect-voice-outbox'
 import { connectWelcomeReward } from './connect-welcome-reward'
 import { neighbours } from './neighbours'
 
@@ -28,5 +29,6 @@ export function connectFeatures(): void {
   connectConsume()
   connectLegal()
   connectReferrals()
+  connectVoiceOutbox()
   connectWelcomeReward()
 }

@@ -3,6 +3,7 @@ import { settleWithin } from '@/lib/settle-within'
 import { localFileModule } from '@/platform/local-file-module'
 import { writeLog } from '@/platform/log'
 import { nativeFileModule, type NativeFileModule } from '@/platform/native-files'
+import { userFiles } from '@/platform/user-files'
 
 export const VOICE_RECORDING_READ_FAILED = 'voice_recording_read_failed'
 
@@ -31,9 +32,11 @@ export async function readRecordingBytes(path: string, ports: RecordingPorts = {
   const forms = nativeFiles ? localFileCandidates(recording, nativeFiles) : []
   const openAs = (form: 'bytes' | 'data-url') =>
     forms.map((address) => ({ kind: form, read: async () => (await nativeFiles?.open(address))?.read(form) }))
+  const browserFiles = userFiles()
   const tries: Try[] = [
     ...openAs('data-url'),
     ...openAs('bytes'),
+    ...(browserFiles ? [{ kind: 'fs', read: () => browserFiles.read(recording) }] : []),
     { kind: 'fallback', read: () => readFallback(recording) },
   ]
 

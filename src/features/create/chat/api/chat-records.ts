@@ -116,7 +116,7 @@ const messagePageSchema = v.object({
 export type MessagePage = v.InferOutput<typeof messagePageSchema>
 export const decodeMessagePage = (value: unknown): MessagePage => decode(messagePageSchema, value)
 
-const replyItemSchema = v.object(replyFields)
+export const replyItemSchema = v.object(replyFields)
 export type ReplyItem = v.InferOutput<typeof replyItemSchema>
 
 const storyCardSchema = v.looseObject({ storyId: filledText, revision: asSent, updatedAt: text })

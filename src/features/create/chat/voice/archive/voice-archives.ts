@@ -27,7 +27,7 @@ export type VoiceArchive = v.InferOutput<typeof archiveSchema> & {
 
 export const isVoiceArchiveRecord = (value: unknown): value is VoiceArchive => v.is(archiveSchema, value)
 
-const CANCELLED = 'voice_archive_cancelled'
+export const VOICE_ARCHIVE_CANCELLED = 'voice_archive_cancelled'
 
 export const voiceArchiveStore = createNamespacedStore<VoiceArchive>({
   namespace: 'lumo.voice-archives.v2',
@@ -57,12 +57,22 @@ export function putVoiceArchive(archive: VoiceArchive): boolean {
   return voiceArchiveStore.put(archive.ownerId, archive)
 }
 
+/** Notes a step of the upload. Fails when the archive was cancelled or removed meanwhile, or when the note is refused. */
+export function checkpointVoiceArchive(
+  { ownerId, voiceMessageId }: VoiceArchive,
+  change: Partial<Pick<VoiceArchive, 'state' | 'attempts' | 'retryAt' | 'sessionId' | 'mediaId' | 'failureCode'>>,
+): void {
+  const known = getVoiceArchive(ownerId, voiceMessageId)
+  if (!known || known.failureCode === VOICE_ARCHIVE_CANCELLED) throw new Error(VOICE_ARCHIVE_CANCELLED)
+  if (!putVoiceArchive({ ...known, ...change })) throw new Error('voice_archive_checkpoint_failed')
+}
+
 /** Cancelling twice only writes down again what may not have been written the first time. */
 export function cancelVoiceArchive(owner: string, voiceMessageId: string): boolean {
   const archive = getVoiceArchive(owner, voiceMessageId)
   if (!archive) return true
-  if (archive.state !== 'failed' || archive.failureCode !== CANCELLED) {
-    return putVoiceArchive({ ...archive, state: 'failed', failureCode: CANCELLED })
+  if (archive.state !== 'failed' || archive.failureCode !== VOICE_ARCHIVE_CANCELLED) {
+    return putVoiceArchive({ ...archive, state: 'failed', failureCode: VOICE_ARCHIVE_CANCELLED })
   }
   voiceArchiveStore.flushEntry(owner, voiceMessageId)
   return true

@@ -1,26 +1,22 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../../tests/support/account-app'
-import { startVoiceOutboxWorker, stopVoiceOutboxWorker, voiceOutboxWorker } from './voice-outbox-worker'
+import { archiveWork } from './archive-work'
+import { startVoiceOutboxWorker, stopVoiceOutboxWorker } from './voice-outbox-worker'
 
 let app: AccountApp
-const runArchives = vi.fn()
 
-beforeEach(() => {
-  app = openAccountApp()
-  voiceOutboxWorker.runArchives = runArchives
-})
+beforeEach(() => void (app = openAccountApp()))
 afterEach(() => {
   stopVoiceOutboxWorker()
-  voiceOutboxWorker.runs.clear()
-  delete voiceOutboxWorker.runArchives
+  archiveWork.transfers.clear()
   app.close()
 })
 
 function startTransfer(owner: string): AbortSignal {
-  const run = new AbortController()
-  voiceOutboxWorker.runs.set(owner, run)
-  return run.signal
+  const transfer = new AbortController()
+  archiveWork.transfers.set(owner, transfer)
+  return transfer.signal
 }
 
 it('stops the transfers of whoever is no longer signed in', () => {
@@ -30,14 +26,13 @@ it('stops the transfers of whoever is no longer signed in', () => {
   getAccountState().login('ana')
   expect([ofAna.aborted, ofBo.aborted]).toEqual([false, true])
   stopVoiceOutboxWorker()
-  expect([ofAna.aborted, voiceOutboxWorker.enabled]).toEqual([true, false])
+  expect([ofAna.aborted, archiveWork.isEnabled]).toEqual([true, false])
 })
 
 it('stays off on iOS until the user has agreed to AI services', () => {
   const system = { read: () => ({ family: 'app', osName: 'iOS' }) }
   Object.assign(window.tavloShell?.modules ?? {}, { system })
-  runArchives.mockClear()
   signInAs('ana')
   startVoiceOutboxWorker()
-  expect([voiceOutboxWorker.enabled, runArchives.mock.calls.length]).toEqual([false, 0])
+  expect([archiveWork.isEnabled, archiveWork.startingRun]).toEqual([false, undefined])
 })

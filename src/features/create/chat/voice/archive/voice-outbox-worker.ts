@@ -1,50 +1,43 @@
 import { isAiConsentReady } from '@/features/account/ai-consent/ai-consent-gate'
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { onAppVisibility } from '@/platform/app-visibility'
+import { archiveWork } from './archive-work'
+import { runVoiceArchiveWorker } from './archive-worker'
 
-type Timer = ReturnType<typeof setTimeout>
-
-/** What the archive worker and its switch share. */
-export interface VoiceOutboxWorker {
-  enabled: boolean
-  /** Starts the next pass a while after the last one. */
-  timer?: Timer
-  /** Starts a pass that was just asked for. */
-  idleTimer?: Timer
-  /** The transfer that runs for an owner. */
-  runs: Map<string, AbortController>
-  /** The pass that runs for an owner. */
-  locks: Map<string, Promise<void>>
-  /** Asks for a pass over the recordings that wait. Missing until the archive worker is there. */
-  runArchives?(): void
-}
-
-export const voiceOutboxWorker: VoiceOutboxWorker = { enabled: true, runs: new Map(), locks: new Map() }
-
-let followsAccount = false
+let isFollowing = false
 
 /** Call it whenever the app comes to the foreground, and after the user has agreed to the use of AI services. */
 export function startVoiceOutboxWorker(): void {
   if (!isAiConsentReady()) return stopVoiceOutboxWorker()
-  voiceOutboxWorker.enabled = true
-  if (!followsAccount) getAccountState().subscribe(changeOwner)
-  followsAccount = true
-  voiceOutboxWorker.runArchives?.()
+  archiveWork.isEnabled = true
+  followAccountAndApp()
+  runVoiceArchiveWorker()
 }
 
+function followAccountAndApp(): void {
+  if (isFollowing) return
+  isFollowing = true
+  getAccountState().subscribe(changeOwner)
+  onAppVisibility((visibility) => {
+    if (visibility === 'hidden') stopVoiceOutboxWorker()
+  })
+}
+
+/** A pass that runs ends at its next step. */
 export function stopVoiceOutboxWorker(): void {
-  const { timer, idleTimer, runs } = voiceOutboxWorker
-  voiceOutboxWorker.enabled = false
-  clearTimeout(timer)
-  clearTimeout(idleTimer)
-  voiceOutboxWorker.timer = undefined
-  voiceOutboxWorker.idleTimer = undefined
-  for (const run of runs.values()) run.abort()
+  const { nextRun, startingRun, transfers } = archiveWork
+  archiveWork.isEnabled = false
+  clearTimeout(nextRun)
+  clearTimeout(startingRun)
+  archiveWork.nextRun = undefined
+  archiveWork.startingRun = undefined
+  for (const transfer of transfers.values()) transfer.abort()
 }
 
 /** Recordings of others wait until they sign in again. */
 function changeOwner(): void {
   const userId = getConsumerLoginIdentity()?.userId
-  for (const [owner, run] of voiceOutboxWorker.runs) if (owner !== userId) run.abort()
-  voiceOutboxWorker.runArchives?.()
+  for (const [owner, transfer] of archiveWork.transfers) if (owner !== userId) transfer.abort()
+  runVoiceArchiveWorker()
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { NativeFileModule } from '@/platform/native-files'
 import { readRecordingBytes } from '../../voice-recording-bytes'
-import { copyRecordingToOutbox, resolveVoiceOutboxFile } from './voice-outbox-files'
+import { copyRecordingToOutbox, deleteVoiceOutboxFile, resolveVoiceOutboxFile } from './voice-outbox-files'
 
 const files = new Map<string, string>()
 const copied: string[] = []
@@ -59,6 +59,21 @@ it('leaves nothing behind when the phone is full', async () => {
   await expect(copyRecordingToOutbox('/tmp/take', 'ana-v1.wav')).rejects.toThrow('disk full')
   expect([...files.keys()]).toEqual(['/tmp/take'])
   expect(await resolveVoiceOutboxFile('/tmp/take', 'ana-v1.wav')).toBeNull()
+})
+
+it('deletes recordings, and nothing else', async () => {
+  const path = await copyRecordingToOutbox('/tmp/take', 'ana-v1.wav')
+  await deleteVoiceOutboxFile(path)
+  await deleteVoiceOutboxFile(path)
+  expect([...files.keys()]).toEqual(['/tmp/take'])
+  for (const odd of [
+    '_doc/lumo-voice-outbox/..',
+    '_doc/lumo-voice-outbox/a/b',
+    '_doc/lumo-voice-outbox/',
+    '/tmp/take',
+  ]) {
+    await expect(deleteVoiceOutboxFile(odd)).rejects.toThrow('voice_cleanup_unavailable')
+  }
 })
 
 it.each([

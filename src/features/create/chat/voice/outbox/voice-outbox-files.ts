@@ -1,9 +1,12 @@
 import { encodeUtf8 } from '@/lib/encoding'
 import { sha256Hex } from '@/lib/sha256'
-import { getExistingFile, nativeFileModule } from '@/platform/native-files'
+import { getExistingFile, isFileNotFoundError, nativeFileModule, type NativeFileModule } from '@/platform/native-files'
 import { randomHex } from '@/platform/random'
+import { shellModule } from '@/platform/shell'
+import { userFiles } from '@/platform/user-files'
 
-export const VOICE_OUTBOX_DIR = '_doc/lumo-voice-outbox'
+const FOLDER_NAME = 'lumo-voice-outbox'
+export const VOICE_OUTBOX_DIR = `_doc/${FOLDER_NAME}`
 
 type CopyRecording = (sourcePath: string, filename: string) => Promise<string>
 
@@ -15,7 +18,7 @@ export async function resolveVoiceOutboxFile(
 ): Promise<string | null> {
   const source = path.trim()
   if (!source) return null
-  const isKept = source.startsWith(`${VOICE_OUTBOX_DIR}/`) && !source.split('/').includes('..')
+  const isKept = nameInOutbox(source) !== null && !source.split('/').includes('..')
   if (isKept || source.startsWith('blob:')) return source
   try {
     return (await copy(source, filename)).trim() || null
@@ -24,11 +27,26 @@ export async function resolveVoiceOutboxFile(
   }
 }
 
+/** What follows the folder, on a phone or in a browser; null for a path elsewhere. */
+function nameInOutbox(path: string): string | null {
+  const folders = [VOICE_OUTBOX_DIR, `${userFiles()?.folder ?? ''}/${FOLDER_NAME}`]
+  const folder = folders.find((one) => path.startsWith(`${one}/`))
+  return folder === undefined ? null : path.slice(folder.length + 1)
+}
+
 /** Gives the same path for the same recording, and never leaves half a file under it. */
 export async function copyRecordingToOutbox(sourcePath: string, filename: string): Promise<string> {
-  const files = nativeFileModule()
-  if (!files) throw new Error('voice_file_copy_unavailable')
   const name = keptNameOf(sourcePath, filename)
+  const nativeFiles = nativeFileModule()
+  if (nativeFiles) return copyOnPhone(nativeFiles, sourcePath, name)
+  const files = userFiles()
+  if (!files) throw new Error('voice_file_copy_unavailable')
+  const keptPath = `${files.folder}/${FOLDER_NAME}/${name}`
+  if (!(await files.has(keptPath))) await files.copy(sourcePath, keptPath)
+  return keptPath
+}
+
+async function copyOnPhone(files: NativeFileModule, sourcePath: string, name: string): Promise<string> {
   const keptPath = `${VOICE_OUTBOX_DIR}/${name}`
   if (await getExistingFile(files, VOICE_OUTBOX_DIR, name)) return keptPath
 
@@ -49,4 +67,32 @@ export async function copyRecordingToOutbox(sourcePath: string, filename: string
 function keptNameOf(sourcePath: string, filename: string): string {
   const extension = /\.([a-z\d]{1,8})$/i.exec(filename)?.[1] ?? 'audio'
   return `${sha256Hex(encodeUtf8(JSON.stringify([filename, sourcePath])))}.${extension}`
+}
+
+const cleanupUnavailable = (cause?: unknown): Error => new Error('voice_cleanup_unavailable', { cause })
+
+/** A recording that is gone already is no failure. */
+export async function deleteVoiceOutboxFile(path: string): Promise<void> {
+  if (path.startsWith('blob:')) return URL.revokeObjectURL(path)
+  const name = nameInOutbox(path)
+  if (name === null) return deleteSavedFile(path)
+  if (!name || /[/\\]/.test(name) || name === '.' || name === '..') throw cleanupUnavailable()
+  const files = nativeFileModule() ?? userFiles()
+  if (!files) throw cleanupUnavailable()
+  try {
+    await files.remove(path)
+  } catch (error) {
+    if (!isFileNotFoundError(error)) throw error
+  }
+}
+
+/** Anything else is deleted only if the phone lists it as a file that this app has saved. */
+async function deleteSavedFile(path: string): Promise<void> {
+  const files = shellModule('files')
+  if (!files?.saved) throw cleanupUnavailable()
+  try {
+    if ((await files.saved()).includes(path)) await files.remove(path)
+  } catch (error) {
+    throw cleanupUnavailable(error)
+  }
 }

@@ -4,7 +4,15 @@ import { storage } from '@/platform/storage'
 import { cancelVoiceArchive, getVoiceArchive, putVoiceArchive, type VoiceArchive } from '../archive/voice-archives'
 import { isDiscardableVoiceFailure, voiceFailureCode, voiceFailureMessage } from './voice-failures'
 import { isVoiceOutboxEntry, type VoiceOutboxEntry } from './voice-outbox-entry'
-import { getVoiceOutboxEntry, latestVoiceDelivery, putVoiceOutboxEntry, voiceOutboxStore } from './voice-outbox-records'
+import {
+  getVoiceOutboxEntry,
+  latestVoiceDelivery,
+  pruneDeliveredVoiceEntries,
+  putVoiceOutboxEntry,
+  readVoiceOutbox,
+  updateVoiceOutboxRecord,
+  voiceOutboxStore,
+} from './voice-outbox-records'
 
 const entry: VoiceOutboxEntry = {
   clientRequestId: 'r1',
@@ -53,6 +61,31 @@ it('never lets a message change its chat, its recording or its question', () => 
   expect(getVoiceArchive(owner, 'v1')?.filePath).toBe(entry.filePath)
   expect([cancelVoiceArchive(owner, 'v1'), cancelVoiceArchive(owner, 'v1')]).toEqual([true, true])
   expect(getVoiceArchive(owner, 'v1')).toMatchObject({ state: 'failed', failureCode: 'voice_archive_cancelled' })
+})
+
+it('merges what has changed, and refuses what would make another message of an entry', () => {
+  const owner = randomUUID()
+  putVoiceOutboxEntry(owner, { ...entry, failureCode: 'timeout' })
+  const changed = updateVoiceOutboxRecord(owner, 'r1', { stage: 'delivering', failureCode: undefined }, 5)
+  expect(changed).toEqual({ ...entry, stage: 'delivering', updatedAt: 5 })
+  for (const patch of [{ chatId: 'c2' }, { clientRequestId: 'r2' }, { durationMs: 0 }]) {
+    expect(updateVoiceOutboxRecord(owner, 'r1', patch)).toBeNull()
+  }
+  expect(readVoiceOutbox(owner)).toEqual([changed])
+  expect(updateVoiceOutboxRecord(owner, 'r9', {})).toBeNull()
+})
+
+it('forgets a message only when the history shows it and nothing waits for it', () => {
+  const owner = randomUUID()
+  const put = (clientRequestId: string, changes: Partial<VoiceOutboxEntry>) =>
+    putVoiceOutboxEntry(owner, { ...entry, clientRequestId, stage: 'awaiting-history', ...changes })
+  put('shown', { userMessageEventId: 'e1' })
+  put('kept', { userMessageEventId: 'e1' })
+  put('unseen', { userMessageEventId: 'e2' })
+  put('reviewed', { userMessageEventId: 'e1', review: {} })
+  put('failed', { userMessageEventId: 'e1', stage: 'failed' })
+  expect(pruneDeliveredVoiceEntries(owner, ['e1'], ['kept'])).toBe(1)
+  expect(readVoiceOutbox(owner).map(({ clientRequestId }) => clientRequestId)).not.toContain('shown')
 })
 
 it('takes over the list of earlier versions only when all of it can be read', () => {

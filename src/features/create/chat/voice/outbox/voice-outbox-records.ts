@@ -55,3 +55,35 @@ export function latestVoiceDelivery(owner: string, voiceMessageId: string): Voic
   entries.sort((first, second) => second.attempts - first.attempts || second.updatedAt - first.updatedAt)
   return entries[0] ?? null
 }
+
+/**
+ * Merges a change into a stored entry and gives the entry as it is now. A member that is set to undefined is cleared.
+ * Null: there is no such entry, or the change is refused and nothing has changed.
+ */
+export function updateVoiceOutboxRecord(
+  owner: string,
+  clientRequestId: string,
+  patch: Partial<VoiceOutboxEntry>,
+  now = Date.now(),
+): VoiceOutboxEntry | null {
+  const known = getVoiceOutboxEntry(owner, clientRequestId)
+  const changed = known && { ...known, ...patch, updatedAt: now }
+  if (!changed || changed.clientRequestId !== clientRequestId) return null
+  return putVoiceOutboxEntry(owner, changed) ? (getVoiceOutboxEntry(owner, clientRequestId) ?? null) : null
+}
+
+/** Takes away what the chat's history shows by now, and gives how many entries that were. Their recordings stay. */
+export function pruneDeliveredVoiceEntries(
+  owner: string,
+  historyEventIds: readonly string[],
+  preservedIds: readonly string[] = [],
+): number {
+  const isDone = (entry: VoiceOutboxEntry): boolean =>
+    entry.stage === 'awaiting-history' &&
+    !preservedIds.includes(entry.clientRequestId) &&
+    (!entry.review || entry.reviewIntentHandedOff === true) &&
+    historyEventIds.includes(entry.userMessageEventId ?? '')
+  const done = readVoiceOutbox(owner).filter(isDone)
+  for (const { clientRequestId } of done) voiceOutboxStore.remove(owner, clientRequestId)
+  return done.length
+}

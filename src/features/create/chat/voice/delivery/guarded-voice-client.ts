@@ -1,0 +1,45 @@
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import type { RequestClient } from '@/api/request-client'
+import { assertConsumerScope, captureConsumerScope } from '@/api/service-runtime'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+
+export const VOICE_INTERRUPTED = 'voice_send_interrupted'
+
+/**
+ * Sends only in the name of whoever is signed in now, and only while the work is still wanted. A recording outlives its
+ * page, and must never reach somebody else's chat.
+ */
+export function createGuardedVoiceClient(isActive: () => boolean): RequestClient {
+  const scope = captureConsumerScope()
+  const client = getConsumerApiClient()
+  const session = getConsumerSession()
+  const ownToken = session.getAccessToken()
+  const userId = getConsumerLoginIdentity()?.userId
+
+  /** A refreshed token of the same user will do. */
+  function requireToken(): string {
+    assertConsumerScope(scope)
+    const isSameUser = !userId || getConsumerLoginIdentity()?.userId === userId
+    const token = userId ? session.getAccessToken() : ownToken
+    if (!isActive() || !ownToken || !isSameUser || !token) throw new Error(VOICE_INTERRUPTED)
+    return token
+  }
+
+  /** The token can run out while somebody talks. */
+  async function refreshWhenExpired(): Promise<void> {
+    requireToken()
+    const expiresAt = Date.parse(session.getAccessExpiresAt() ?? '')
+    if (userId && expiresAt <= Date.now()) await client.refreshSession()
+  }
+
+  return {
+    ...client,
+    async request(path, options = {}) {
+      await refreshWhenExpired()
+      const headers = { ...options.headers, Authorization: `Bearer ${requireToken()}` }
+      const response = await client.request(path, { ...options, headers, auth: 'anonymous', skipAuthRefresh: true })
+      assertConsumerScope(scope)
+      return response
+    },
+  }
+}
