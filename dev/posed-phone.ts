@@ -10,6 +10,7 @@ import { poseOrientation } from './posed-phone/orientation'
 import { addressForPose, poseFromQuery, type Pose } from './posed-phone/pose'
 import { createSecureStore, poseSecureSession, signInAs } from './posed-phone/secure-store'
 import { posePictures } from './posed-phone/pictures'
+import { poseReaderAudio, type PosedReaderAudio } from './posed-phone/reader-audio'
 import { poseShare } from './posed-phone/share'
 import { defineSampleAd } from './posed-phone/sample-ad'
 import { drawStage } from './posed-phone/stage'
@@ -27,6 +28,7 @@ export interface PosedPhone extends Pose {
   closeKeyboard(): void
   setNetwork: PosedSurroundings['setNetwork']
   warnOfMemory: PosedSurroundings['warnOfMemory']
+  readerVoice: PosedReaderAudio
 }
 
 declare global {
@@ -45,6 +47,7 @@ function posePhone(): void {
   const keyboard = poseKeyboard(pose, stage)
   const surroundings = poseSurroundings()
   const secureStore = createSecureStore()
+  const readerAudio = poseReaderAudio(pose)
   const canKeepFiles = window.isSecureContext
 
   window.posedPhone = Object.assign(pose, {
@@ -53,6 +56,7 @@ function posePhone(): void {
     closeKeyboard: keyboard.close,
     setNetwork: surroundings.setNetwork,
     warnOfMemory: surroundings.warnOfMemory,
+    readerVoice: readerAudio.controls,
   })
   const shell: TavloShell = {
     ready: prepare([
@@ -76,6 +80,7 @@ function posePhone(): void {
       permissions: { status: (name) => pose.permissions[name] ?? 'undecided', openSettings: async () => undefined },
       pictures: posePictures(pose),
       share: poseShare(pose),
+      lumoPremiereCeremonyNative: pose.readerAudio === 'missing' ? undefined : readerAudio.module,
       lumoHomeCommentInput: pose.hasCommentInput ? poseCommentInput() : undefined,
       ...(pose.system === 'android' && poseWindows(() => shell.modules)),
       'lumo-ad-runtime': pose.system === 'android' ? { prepare: () => void (pose.isAdRuntimeWarm = true) } : undefined,

@@ -22,6 +22,7 @@ import { legalRoutes, legalToolRoutes } from './legal'
 import { mediaRoutes } from './media'
 import { minorModeRoutes, minorModeTools } from './minor-mode'
 import { chapterRoutes } from './novels/chapters'
+import { listeningRoutes } from './novels/listening'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { pointsRoutes } from './points'
 import { premiereRoutes } from './premieres'
@@ -58,6 +59,7 @@ const routeApp = createRouter({
   ...watchRewardRoutes,
   ...readingProgressRoutes,
   ...chapterRoutes,
+  ...listeningRoutes,
   ...chatRoutes,
   ...emptyStoryRoutes,
   ...voiceMessageRoutes,

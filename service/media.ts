@@ -4,6 +4,7 @@ import { findVideo, type Video } from './catalogue/videos'
 import { cutPiece, joinPieces, piecesOf, readHead } from './films/cut'
 import { PIECE_SECONDS, QUALITIES, readStill, type Quality } from './films/films'
 import { checkAddress, signedQuery } from './media-addresses'
+import { readSpeech } from './novels/speech/speech'
 import { drawPortrait } from './portraits'
 import { Refusal } from './replies'
 import type { Call, Handler, Routes } from './router'
@@ -50,6 +51,11 @@ export const mediaRoutes: Routes = {
     return answerFile(person && drawPortrait(person.look), 'image/svg+xml')
   },
   'GET /media/stills/:name.jpg': ({ params }) => answerFile(readStill(params.name ?? ''), 'image/jpeg'),
+
+  'GET /media/speech/:file.m4a': ({ url, params }) => {
+    checkAddress(url)
+    return answerFile(readSpeech(params.file ?? ''), 'audio/mp4')
+  },
 
   'GET /media/videos/:mediaId/:quality.mp4': withVideo(({ shots }, quality) =>
     answerFile(joinPieces(shots, quality), 'video/mp4'),

@@ -28,6 +28,8 @@ export interface Pose {
   brightness: (typeof BRIGHTNESS_OUTCOMES)[number]
   /** From 0 to 1. */
   brightnessLevel: number
+  /** What the phone's player makes of a story that is read aloud. */
+  readerAudio: (typeof READER_AUDIO_OUTCOMES)[number]
   /** Android: whether the privacy policy was agreed to. */
   hasAgreedToPrivacyPolicy: boolean
   /** Android: whether the phone draws the text fields for comments itself. */
@@ -41,6 +43,7 @@ const AD_OUTCOMES = ['works', 'fails', 'hangs'] as const
 const SHARE_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs', 'no-wechat'] as const
 const TURNING_OUTCOMES = ['works', 'stays', 'fails', 'missing'] as const
 const BRIGHTNESS_OUTCOMES = ['works', 'fails', 'missing'] as const
+const READER_AUDIO_OUTCOMES = ['works', 'never-ready', 'never-plays', 'missing'] as const
 const STATUS_BAR_HEIGHTS: Record<PosedSystem, number> = { android: 32, ios: 54, harmony: 36 }
 const BOTTOM_INSETS: Record<PosedSystem, number> = { android: 20, ios: 34, harmony: 28 }
 
@@ -56,6 +59,7 @@ const ADDRESS_KEYS = [
   'view-delay',
   'turning',
   'brightness',
+  'reader-audio',
   'comment-input',
   'ad',
 ]
@@ -80,6 +84,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     turning: oneOf(query.get('turning'), TURNING_OUTCOMES),
     brightness: oneOf(query.get('brightness'), BRIGHTNESS_OUTCOMES),
     brightnessLevel: SYSTEM_BRIGHTNESS,
+    readerAudio: oneOf(query.get('reader-audio'), READER_AUDIO_OUTCOMES),
     hasAgreedToPrivacyPolicy: true,
     hasCommentInput: query.get('comment-input') === 'native',
     album: [],

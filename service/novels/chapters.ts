@@ -6,6 +6,7 @@ import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
 import type { World } from '../world'
 import { novels, type NovelName } from './novels'
+import { speech } from './speech/speech'
 
 /** A story that isn't published yet. Its owner alone may read it. */
 const MANUSCRIPTS: Record<string, { novel: NovelName; title: string; owner: string }> = {
@@ -54,8 +55,15 @@ export function requireStory({ params, url }: Call): Story {
 
 const novelOf = ({ releaseId }: Story): NovelName => releaseId.replace(/^story-/, '') as NovelName
 
-function answerChapters({ world, url }: Call, id: string, novel: NovelName, title: string): Response {
-  return success({ title, chapters: listChapters(world, id, novel, url.searchParams.get('chapter')) })
+function answerChapters(
+  { world, url }: Call,
+  id: string,
+  novel: NovelName,
+  title: string,
+  listeningAvailable = false,
+): Response {
+  const chapters = listChapters(world, id, novel, url.searchParams.get('chapter'))
+  return success({ title, chapters, listeningAvailable })
 }
 
 function answerManuscript(call: Call, id: string, readerId: string): Response {
@@ -68,7 +76,7 @@ function answerManuscript(call: Call, id: string, readerId: string): Response {
 export const chapterRoutes: Routes = {
   'GET /api/v1/releases/:releaseId/chapters': (call) => {
     const story = requireStory(call)
-    return answerChapters(call, story.releaseId, novelOf(story), story.title)
+    return answerChapters(call, story.releaseId, novelOf(story), story.title, story.releaseId in speech)
   },
   'GET /api/v1/novels/:novelId/chapters': signedIn((call) =>
     answerManuscript(call, call.params.novelId ?? '', call.account.userId),

@@ -1,4 +1,5 @@
 import { shellModule } from './shell'
+import { downloadTemporaryFile } from './temporary-file'
 
 export type Drawing = CanvasRenderingContext2D
 
@@ -18,7 +19,7 @@ export interface CanvasFile {
 /** Loads a picture for a canvas. One from the web is fetched first, or the canvas could not be exported. */
 export async function loadDrawablePicture(source: string): Promise<DrawablePicture> {
   const image = new Image()
-  const path = /^https?:/i.test(source) ? await fetchPicture(source) : source
+  const path = /^https?:/i.test(source) ? (await downloadTemporaryFile(source)).path : source
   try {
     image.src = path
     await image.decode()
@@ -34,18 +35,6 @@ export async function loadDrawablePicture(source: string): Promise<DrawablePictu
 /** The picture as it came. Only a phone keeps it as a file. */
 export async function readPictureFile({ path }: DrawablePicture): Promise<CanvasFile> {
   return { path, bytes: (await shellModule('files')?.size(path)) ?? 0 }
-}
-
-async function fetchPicture(address: string): Promise<string> {
-  const files = shellModule('files')
-  if (files) {
-    const { status, temporaryPath } = await files.download(address)
-    if (status !== 200 || !temporaryPath) throw new Error(`The picture answered ${status}`)
-    return temporaryPath
-  }
-  const response = await fetch(address, { credentials: 'omit' })
-  if (!response.ok) throw new Error(`The picture answered ${response.status}`)
-  return URL.createObjectURL(await response.blob())
 }
 
 /** Draws in units of `width` × `height` and gives a file that is `scale` times as large. */

@@ -38,6 +38,7 @@ export interface ShellModules {
   lumoEpisodeEntryVideo: EpisodeEntryVideoModule
   lumoDanmakuInput: DanmakuInputModule
   lumoHomeCommentInput: CommentInputModule
+  lumoPremiereCeremonyNative: ReaderAudioModule
   windows: WindowModule
   appEvents: AppEventModule
   'lumo-ad-runtime': AdRuntimeModule
@@ -350,6 +351,33 @@ export type CommentInputListener = (
   event: 'ready' | 'draft' | 'focus' | 'blur' | 'send' | 'unavailable',
   ...texts: readonly string[]
 ) => void
+
+/**
+ * Plays stories that are read aloud, one file at a time. Every player has an id; a call for one that is gone may throw.
+ */
+export interface ReaderAudioModule {
+  /** The listener hears of every event, with the place in the file, until the player is closed. */
+  prepareReaderAudio(id: string, path: string, startMs: number, listener: ReaderAudioListener): void
+  playReaderAudio(id: string): void
+  pauseReaderAudio(id: string): void
+  closeReaderAudio(id: string): void
+}
+
+/**
+ * "paused" was asked for, "system-paused" is the system's own doing, and after "interrupted", by a call for one, the file
+ * has to be prepared anew. "progress" comes while it plays.
+ */
+export type ReaderAudioEvent =
+  | 'ready'
+  | 'playing'
+  | 'paused'
+  | 'system-paused'
+  | 'interrupted'
+  | 'progress'
+  | 'ended'
+  | 'error'
+
+export type ReaderAudioListener = (event: ReaderAudioEvent, timeMs: number) => void
 
 /**
  * Plays an episode behind the page, ready before the player page is. Every player has a token; a call for one that is gone

@@ -1,5 +1,6 @@
 import { showToast } from '@/platform/messages'
 import { fetchReaderChapters, type ReaderChaptersResult } from '../fetch-reader-chapters'
+import { createListeningAvailability } from '../listening/listening-availability'
 import type { ReadingProgressSync } from '../progress/use-reading-progress'
 import { chapterLacksBody, chapterNeighbours, pickChapter, type ReaderChapter } from '../reader-chapters'
 import { splitReaderParagraphs } from '../reader-paragraphs'
@@ -44,12 +45,20 @@ export type ChaptersOnScreen = ReturnType<typeof createChaptersOnScreen>
 export function createChaptersOnScreen(neighbours: Neighbours) {
   const { core, place, progress, readingTime, manuscriptRead } = neighbours
   const { story } = core
+  const expectListeningAnswer = createListeningAvailability(core, neighbours.cancelListening)
   /** The last list that came from the server, and not from the cache. */
   let freshList: readonly ReaderChapter[] | undefined
 
   function takeList(source: ReaderSource, list: ReaderChapterList): void {
     story.chapters = freshList = list.chapters
     readerChapterCache.store(source, list)
+  }
+
+  async function askForList(source: ReaderSource, chapterId = '', signal?: AbortSignal): Promise<ReaderChaptersResult> {
+    const noteListening = expectListeningAnswer(source)
+    const result = await fetchReaderChapters(source, signal && requestWithSignal(signal), chapterId)
+    if (!signal?.aborted) noteListening(result)
+    return result
   }
 
   /** Asks for a chapter's text. The list that it comes in is taken over by the caller. */
@@ -59,18 +68,16 @@ export function createChaptersOnScreen(neighbours: Neighbours) {
     signal?: AbortSignal,
   ): Promise<LoadedChapter> {
     const moment = core.capture()
-    const result = await fetchReaderChapters(source, signal && requestWithSignal(signal), chapterId)
-    if (!signal?.aborted && moment.isCurrent()) noteAnswer(source, result)
+    const result = await askForList(source, chapterId, signal)
+    if (!signal?.aborted && moment.isCurrent()) resetWhenDenied(source, result)
     if (!result.ok) return result
     const chapter = pickChapter(result.chapters, chapterId)
     return chapter ? { ok: true, list: result, chapter } : { ok: false, kind: 'empty', message: '暂无章节' }
   }
 
-  /** What every answer tells besides its chapters. */
-  function noteAnswer(source: ReaderSource, result: ReaderChaptersResult): void {
+  function resetWhenDenied(source: ReaderSource, result: ReaderChaptersResult): void {
     const isOriginalStory = source.kind === 'manuscript' && source.promoId !== undefined
     if (!result.ok && result.kind === 'denied' && isOriginalStory) neighbours.resetReader()
-    if (result.ok && result.listeningAvailable !== undefined) story.listeningAvailable = result.listeningAvailable
   }
 
   function applyChapter(chapter: ReaderChapter | null, opening: ChapterOpening = {}): void {
@@ -129,7 +136,7 @@ export function createChaptersOnScreen(neighbours: Neighbours) {
     const isAtHand = (id: string | null): boolean => !chapterLacksBody(chapters.find((one) => one.chapterId === id))
     if (!source || (isAtHand(prevId) && isAtHand(nextId))) return
     const moment = core.capture()
-    const result = await fetchReaderChapters(source, undefined, chapterId)
+    const result = await askForList(source, chapterId)
     if (result.ok && moment.isUndisturbed()) takeList(source, result)
   }
 
@@ -150,7 +157,8 @@ export function createChaptersOnScreen(neighbours: Neighbours) {
   const beside = () => chapterNeighbours(story.chapters, story.currentChapterId)
 
   return {
-    ...{ takeList, noteAnswer, loadReaderChapter, applyChapter, openChapter, refreshNeighbours, reloadChapterContent },
+    ...{ askForList, resetWhenDenied, takeList, loadReaderChapter, applyChapter },
+    ...{ openChapter, refreshNeighbours, reloadChapterContent },
     openPreviousChapter: (isAtEnd = false): Promise<void> => openChapter(beside().prevId ?? '', isAtEnd),
     openNextChapter: (): Promise<void> => openChapter(beside().nextId ?? ''),
   }

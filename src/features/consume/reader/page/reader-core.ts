@@ -21,8 +21,8 @@ export interface ReaderStory {
   /** Something is being fetched that has to stand there before anybody can read on. */
   openPending: boolean
   reloadPending: boolean
-  /** Whether the story can be listened to; nothing while the server hasn't said. */
-  listeningAvailable: boolean | undefined
+  /** The server can read the story aloud. */
+  listeningAvailable: boolean
 }
 
 const EMPTY_STORY: ReaderStory = {
@@ -37,7 +37,7 @@ const EMPTY_STORY: ReaderStory = {
   ratio: 0,
   openPending: false,
   reloadPending: false,
-  listeningAvailable: undefined,
+  listeningAvailable: false,
 }
 
 /** What a piece of work began under. Ask it after every wait. */

@@ -1,4 +1,4 @@
-import { fetchReaderChapters, type ReaderChaptersResult } from '../fetch-reader-chapters'
+import type { ReaderChaptersResult } from '../fetch-reader-chapters'
 import type { RestoredReadingPosition } from '../progress/fetch-reading-progress'
 import type { ReadingProgressSync } from '../progress/use-reading-progress'
 import { chapterLacksBody } from '../reader-chapters'
@@ -50,9 +50,9 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
     const asked = source.kind === 'release' ? progress.hydrate(source.releaseId) : Promise.resolve(null)
     showCachedCopy(load)
     const wantedId = requestedChapterId || readReaderBookmark(readerStorage, source)?.chapterId
-    const result = await fetchReaderChapters(source, undefined, wantedId)
+    const result = await chapters.askForList(source, wantedId)
     if (!moment.isCurrent()) return loadAnew(load, moment)
-    chapters.noteAnswer(source, result)
+    chapters.resetWhenDenied(source, result)
     if (!core.story.source) return
     if (!result.ok) return showFailure(source, result)
     const restored = requestedChapterId ? null : await placeInTime(load, result, asked, moment)

@@ -16,6 +16,7 @@ import {
   topPage,
   usePage,
 } from '@/platform/page-host'
+import { useReaderListening } from '../listening/use-reader-listening'
 import { useReadingProgress } from '../progress/use-reading-progress'
 import { chapterNeighbours } from '../reader-chapters'
 import type { ReaderPrefs } from '../reader-prefs'
@@ -53,13 +54,18 @@ export function useReaderPage() {
   const engagement = createReleaseEngagement(core, () => isSample.value)
   const chapters = createChaptersOnScreen({
     ...{ core, place, progress, readingTime, manuscriptRead, resetReader },
-    cancelListening: () => undefined,
+    cancelListening: () => listening.cancel(),
   })
   const screen = useReaderBrightness()
   const loading = createStoryLoading({
     ...{ core, chapters, progress },
     theme: () => prefs.value.theme,
     loadEngagement: engagement.loadWithStory,
+  })
+  const listening = useReaderListening({
+    ...{ core, chapters, chapterKey, loginReturnUrl },
+    isSample: () => isSample.value,
+    endPlacing: loading.endPlacing,
   })
   let isActive = false
   /** A manuscript belongs to whoever opened it. */
@@ -141,12 +147,14 @@ export function useReaderPage() {
   }
 
   /** A report that comes late belongs to the chapter before. */
-  function follow({ ratio, chapterKey }: Pick<ReaderPosition, 'ratio' | 'chapterKey'>): void {
-    if (chapterKey !== chapterKeyOf()) return
+  function follow({ ratio, chapterKey: key }: Pick<ReaderPosition, 'ratio' | 'chapterKey'>): void {
+    if (key !== chapterKey()) return
     if (core.isPlacing() || isSample.value) story.ratio = clampRatio(ratio)
     else place.follow(ratio)
   }
-  const chapterKeyOf = (): string => `${story.session?.novelId}:${story.session?.chapter}`
+  function chapterKey(): string {
+    return `${story.session?.novelId}:${story.session?.chapter}`
+  }
 
   const shareToken = computed(() => (story.source?.kind === 'release' ? (story.source.token ?? '') : ''))
   const releaseId = computed(() => (story.source?.kind === 'release' ? story.source.releaseId : ''))
@@ -168,13 +176,35 @@ export function useReaderPage() {
 
   async function leaveReader(): Promise<void> {
     if (panels.closeOne()) return
+    listening.cancel()
     if (pageStack().length > 1 && (await goBack()).ok) return
     const url = readerExitUrl(story.source, isSample.value)
     if (!url || !(await redirectPage(url)).ok) await switchTab(HOME)
   }
 
+  function loginReturnUrl(ratio: number): string {
+    return withQuery('/pages/consume/novel-read-content', {
+      releaseId: releaseId.value,
+      t: shareToken.value,
+      chapter: story.currentChapterId,
+      readerRatio: ratio,
+    })
+  }
+
   return {
-    ...{ story, prefs, isSample, panels, engagement, chapters, manuscriptRead, shareToken, releaseId, showsDetails },
+    ...{
+      story,
+      prefs,
+      isSample,
+      panels,
+      engagement,
+      chapters,
+      listening,
+      manuscriptRead,
+      shareToken,
+      releaseId,
+      showsDetails,
+    },
     beside: computed(() => chapterNeighbours(story.chapters, story.currentChapterId)),
     ...{ updatePrefs, follow, openDetails, leaveReader },
     brightness: screen.state,
@@ -189,13 +219,6 @@ export function useReaderPage() {
       if (releaseId.value) panels.shareVisible.value = true
       else showToast({ text: '发布后才能分享' })
     },
-    loginReturnUrl: (): string =>
-      withQuery('/pages/consume/novel-read-content', {
-        releaseId: releaseId.value,
-        t: shareToken.value,
-        chapter: story.currentChapterId,
-        readerRatio: story.ratio,
-      }),
   }
 }
 
