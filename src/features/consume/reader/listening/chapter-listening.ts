@@ -115,7 +115,7 @@ export function createChapterListening({ nextChapter, notifyFailure }: ChapterLi
 
   function follow({ target: { chapter, offset }, segment: { cues } }: ListenAudio, atMs: number): void {
     timeMs = atMs
-    const cue = cues.findLast(({ startMs }) => startMs <= atMs) ?? cues[0]
+    const cue = cues.filter(({ startMs }) => startMs <= atMs).at(-1) ?? cues[0]
     if (!cue) return
     const { sentenceStart: start, sentenceEnd: end } = cue
     mark({ key: chapter.key, anchor: Math.max(offset, cue.startOffset), start, end, follow: true })
