@@ -1,0 +1,126 @@
+import { shallowReactive } from 'vue'
+import type { ChatDisplayMessage } from '@/features/create/chat/messages/display-message'
+import { CHAT_FONT_SCALES, STANDARD_CHAT_FONT } from '@/features/create/tab/screen/chat-font-scale'
+import type { ChatOperations, ChatScreenView, ConversationView } from '@/features/create/tab/screen/screen-types'
+import { ROOMS } from './rooms'
+import { sampleRow, SAMPLE_REPLY } from './sample-talk'
+
+type Changeable<View> = { -readonly [Name in keyof View]: View[Name] }
+
+/** For measurements and browser tests: what the page gives to the screen, and what it has heard from it. */
+export interface ChatProbe {
+  conversation: Changeable<ConversationView>
+  events: { name: string; value?: unknown }[]
+  /** Says something, and lets the interviewer answer, one piece every so many milliseconds. */
+  answer(everyMs?: number): Promise<void>
+  /** Adds a piece to the reply that is being written. */
+  write(piece: string): void
+  olderDelayMs: number
+}
+
+declare global {
+  interface Window {
+    chatProbe: ChatProbe
+  }
+}
+
+const OLDER_PAGE = 50
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+const freshConversation = (): Changeable<ConversationView> => ({
+  messages: [],
+  chatId: 'sample',
+  accountId: 'linwan',
+  pageEpoch: 1,
+  sendRevision: 0,
+  pageVisible: true,
+  phase: 'ready',
+  error: null,
+  awaitingSession: false,
+  historyRestoring: false,
+  historyPagingReady: true,
+  hasOlder: false,
+  loadingOlder: false,
+  olderError: null,
+  deferredHistoryPrefix: false,
+})
+
+export function createChatProbe(query: URLSearchParams) {
+  const room = ROOMS[query.get('room') ?? 'talk'] ?? ROOMS.talk
+  const conversation = shallowReactive({ ...freshConversation(), ...room?.(Number(query.get('rows') ?? 130)) })
+  const composer = shallowReactive({ draft: '', draftRevision: 0, inputLocked: false, sendLocked: false })
+  const probe: ChatProbe = { conversation, events: [], answer, write, olderDelayMs: 300 }
+  const note =
+    (name: string) =>
+    (value?: unknown): void =>
+      void probe.events.push({ name, value })
+
+  const add = (row: ChatDisplayMessage): void => void (conversation.messages = [...conversation.messages, row])
+
+  function write(piece: string): void {
+    const last = conversation.messages.at(-1)
+    if (last)
+      conversation.messages = [...conversation.messages.slice(0, -1), { ...last, content: last.content + piece }]
+  }
+
+  async function answer(everyMs = 40): Promise<void> {
+    composer.inputLocked = true
+    const id = `reply:${conversation.messages.length}`
+    add({ id, role: 'assistant', content: '', timestamp: Date.now(), showThinking: true })
+    await pause(everyMs * 30)
+    for (const piece of SAMPLE_REPLY.match(/.{1,4}/gsu) ?? []) {
+      write(piece)
+      await pause(everyMs)
+    }
+    const { showThinking: _done, ...reply } = conversation.messages.at(-1) ?? {
+      id,
+      role: 'assistant',
+      content: '',
+      timestamp: 0,
+    }
+    conversation.messages = [...conversation.messages.slice(0, -1), reply]
+    composer.inputLocked = false
+  }
+
+  async function loadOlder(): Promise<boolean> {
+    conversation.loadingOlder = true
+    await pause(probe.olderDelayMs)
+    const oldest = conversation.messages[0]?.seq ?? 1
+    const from = Math.max(1, oldest - OLDER_PAGE)
+    const older = Array.from({ length: oldest - from }, (_, index) => sampleRow(from + index, 1000))
+    conversation.messages = [...older, ...conversation.messages]
+    conversation.hasOlder = from > 1
+    conversation.loadingOlder = false
+    return true
+  }
+
+  const operations: ChatOperations = {
+    retry: note('retry'),
+    historyChats: note('historyChats'),
+    openStories: note('openStories'),
+    close: note('close'),
+    send(text) {
+      note('send')(text)
+      add({ id: `sent:${conversation.messages.length}`, role: 'user', content: text, timestamp: Date.now() })
+      conversation.phase = 'ready'
+      composer.draft = ''
+      composer.draftRevision += 1
+      conversation.sendRevision += 1
+      void answer()
+    },
+    updateDraft: (text) => void (composer.draft = text),
+    checkOutgoing: note('checkOutgoing'),
+    retryRequest: note('retryRequest'),
+    resendRequest: note('resendRequest'),
+    loadHistoryPage: loadOlder,
+    historyPositioned: note('historyPositioned'),
+  }
+  const view: ChatScreenView = {
+    conversation,
+    composer,
+    person: { voiceSenderName: '林晚', voiceAvatarUrl: '' },
+    header: { historyOpen: false, sessionNavigationBusy: false },
+    fontPreference: CHAT_FONT_SCALES.find(({ scale }) => scale === query.get('font')) ?? STANDARD_CHAT_FONT,
+  }
+  return { probe, view, operations }
+}
