@@ -82,14 +82,37 @@ export function outgoingIndicatorFor(message: ChatDisplayMessage): OutgoingIndic
   return isUnconfirmed || (kind === 'waiting' && !action) ? 'sending' : 'details'
 }
 
-export function buildChatRows(messages: Messages, isRestoring: boolean, now: number): ChatRow[] {
-  const { rows, feedback, moved } = placeReplyFeedback(messages, isRestoring)
-  return rows.map((message, index) => ({
-    message,
-    timeLabel: showsChatTime(message, rows[index - 1]) ? chatTimeLabel(message.timestamp, now) : '',
-    indicator: moved.has(message.id) ? null : outgoingIndicatorFor(message),
-    feedback: feedback.get(message.id) ?? null,
-  }))
+/**
+ * Gives the rows of a list. What says the same as before is the same record, so that a reply that is being written costs no
+ * more in a long talk than in a short one.
+ */
+export function createChatRowBuilder(): (messages: Messages, isRestoring: boolean, now: number) => ChatRow[] {
+  const known = new WeakMap<ChatDisplayMessage, ChatRow & { previous?: number; today: number }>()
+
+  function rowOf(message: ChatDisplayMessage, previous: ChatDisplayMessage | undefined, today: number): ChatRow {
+    const before = known.get(message)
+    if (before && before.previous === previous?.timestamp && before.today === today) return before
+    const row = {
+      message,
+      timeLabel: showsChatTime(message, previous) ? chatTimeLabel(message.timestamp, today) : '',
+      indicator: outgoingIndicatorFor(message),
+      feedback: null,
+      previous: previous?.timestamp,
+      today,
+    }
+    known.set(message, row)
+    return row
+  }
+
+  return (messages, isRestoring, now) => {
+    const { rows, feedback, moved } = placeReplyFeedback(messages, isRestoring)
+    return rows.map((message, index) => {
+      const row = rowOf(message, rows[index - 1], now)
+      const own = feedback.get(message.id)
+      if (!own && !moved.has(message.id)) return row
+      return { ...row, indicator: moved.has(message.id) ? null : row.indicator, feedback: own ?? null }
+    })
+  }
 }
 
 const UNSAFE = /[^A-Za-z0-9-]/g

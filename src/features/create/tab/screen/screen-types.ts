@@ -1,5 +1,6 @@
 import type { LoadOlderMode } from '../../chat/conversation/conversation-types'
 import type { ChatDisplayMessage } from '../../chat/messages/display-message'
+import type { ChatHistoryItem } from '../chats/chat-history-page'
 import type { ChatFontScale } from './chat-font-scale'
 
 /** What is shown of a conversation. Rows that say the same as before are the same records, so only others are drawn. */
@@ -76,4 +77,32 @@ export interface ChatScreenView {
   readonly header: HeaderView
   readonly composer: ComposerView
   readonly fontPreference: ChatFontScale
+}
+
+/** The earlier chats, as their controller holds them. */
+export interface ChatHistoryView {
+  readonly visible: boolean
+  readonly items: readonly ChatHistoryItem[]
+  readonly loading: boolean
+  readonly loaded: boolean
+  readonly initialError: boolean
+  readonly pageError: boolean
+  readonly hasMore: boolean
+  readonly editingChatId: string | null
+  readonly renameTitle: string
+  readonly renameError: string | null
+  readonly renameSaving: boolean
+}
+
+export interface ChatHistoryOperations {
+  selectChat(chatId: string): void
+  newChat(): void
+  close(): void
+  retry(): void
+  loadMore(): void
+  beginRename(chatId: string): void
+  updateRenameTitle(title: string): void
+  saveRename(): void
+  cancelRename(): void
+  openSettings(): void
 }

@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { openChatScreen } from './support/chat-screen'
+
+it('lists earlier chats, finds one on the last page, and goes back one layer at a time', async () => {
+  const { page, finger } = await openChatScreen({ phone: 'ios', pose: { keyboard: 'touch' } })
+  const heard = (name: string) =>
+    page.evaluate((wanted) => window.chatProbe.events.filter((event) => event.name === wanted).length, name)
+  const layer = (name: string) => page.getByRole('dialog', { name, exact: true })
+  const opener = page.getByRole('button', { name: '打开采访列表' })
+  await opener.focus()
+  await opener.press('Enter')
+  const row = layer('采访列表')
+    .getByRole('button', { name: /^雨会停的/ })
+    .first()
+  await row.waitFor()
+  await page.waitForTimeout(300)
+
+  // A finger that rests opens the menu, and the row is not chosen when it leaves.
+  const { x, y } = (await row.boundingBox()) ?? { x: 0, y: 0 }
+  await finger.put(x + 40, y + 20)
+  await layer('采访操作').waitFor()
+  await finger.lift()
+  expect(await heard('selectChat')).toBe(0)
+  await page.getByRole('button', { name: '编辑采访名称' }).tap()
+  await layer('编辑采访名称').getByRole('textbox').fill('雨停了')
+  await page.keyboard.press('Enter')
+  await layer('采访列表')
+    .getByRole('button', { name: /^雨停了/ })
+    .waitFor()
+
+  await page.getByRole('button', { name: '搜索采访' }).tap()
+  await page.getByRole('searchbox').fill('最早')
+  await layer('搜索采访')
+    .getByRole('button', { name: /^最早的一段/ })
+    .waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => layer('搜索采访').count()).toBe(0)
+  await page.getByRole('button', { name: '语音与文字设置' }).tap()
+  await layer('语音与文字设置').waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => layer('语音与文字设置').count()).toBe(0)
+  expect(await layer('采访列表').count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => layer('采访列表').count()).toBe(0)
+  expect(await opener.evaluate((one) => one === document.activeElement)).toBe(true)
+})
