@@ -114,6 +114,8 @@ export function createChatProbe(query: URLSearchParams) {
     resendRequest: note('resendRequest'),
     loadHistoryPage: loadOlder,
     historyPositioned: note('historyPositioned'),
+    assetView: note('assetView'),
+    navigate: note('navigate'),
   }
   const view: ChatScreenView = {
     conversation,

@@ -43,8 +43,9 @@ const every: ChatDisplayMessage[] = [
   said('curator', '我把这些整理成了三个场景。', {
     source: { sessionId: 'a', messageSeq: 4, presetId: 'story-curator' },
   }),
-  said('notice', '', {
-    assetNotice: { noticeId: 'n', storyId: 's', stage: 'direction', label: '故事方向已更新' },
+  said('outline', '大纲写好了。', { metadata: { action: 'create_outline_ready', outlineId: 'o' } }),
+  said('notice', '故事方向已生成，可以查看当前内容。', {
+    assetNotice: { noticeId: 'n', storyId: 's', stage: 'direction', label: '查看故事方向' },
   }),
   ...stuck,
 ]
@@ -58,5 +59,6 @@ export const ROOMS: Readonly<Record<string, (rows: number) => Room>> = {
   failed: () => ({ messages: [...sampleRows(995, 1000), ...stuck] }),
   offline: () => ({ phase: 'error', error: '网络连接已断开' }),
   unreachable: () => ({ phase: 'error', error: '暂时无法连接', awaitingSession: true }),
+  noted: () => ({ messages: sampleRows(995, 1000).concat(sampleRows(9, 12)) }),
   every: () => ({ messages: every }),
 }

@@ -11,7 +11,8 @@ const TAGS = new Set([
 ])
 
 function draw(node: RichTextNode): VNodeChild {
-  if (!('name' in node)) return node.text
+  // As large as the words here are, the full circle would outshout them.
+  if (!('name' in node)) return node.text === '● ' ? '•' : node.text
   const tag = TAGS.has(node.name) ? node.name : 'span'
   return h(tag, { ...node.attrs }, node.children?.map(draw))
 }

@@ -1,5 +1,5 @@
 import type { LoadOlderMode } from '../../chat/conversation/conversation-types'
-import type { ChatDisplayMessage } from '../../chat/messages/display-message'
+import type { AssetNotice, ChatDisplayMessage } from '../../chat/messages/display-message'
 import type { ChatHistoryItem } from '../chats/chat-history-page'
 import type { ChatFontScale } from './chat-font-scale'
 
@@ -29,6 +29,8 @@ export interface ConversationView {
   readonly assistantRole?: string
 }
 
+type AssetPresentation = NonNullable<ChatDisplayMessage['assetPresentation']>
+
 export type LoadHistoryPage = (
   mode?: LoadOlderMode,
   mayPresent?: () => boolean,
@@ -55,6 +57,18 @@ export interface ComposerView {
   readonly sendLocked: boolean
 }
 
+/** What the talk is about just now. */
+export interface FocusView {
+  readonly focusLabel: string
+  /** Something else that it could be about. */
+  readonly focusSwitchOptions: readonly unknown[]
+}
+
+export interface InputGuardView {
+  readonly inputGuardMessage: string | null
+  readonly inputGuardBusy: boolean
+}
+
 /** What somebody does in the chat. The page gives one record of operations, since some are deep in the list. */
 export interface ChatOperations {
   retry(): void
@@ -69,6 +83,18 @@ export interface ChatOperations {
   loadHistoryPage: LoadHistoryPage
   /** The newest rows stand where they belong. */
   historyPositioned(): void
+
+  // A control whose operation is missing isn't shown.
+  focusSwitchTap?(): void
+  inputGuardSend?(): void
+  inputGuardClear?(): void
+  inputGuardCancel?(): void
+  recoverVoice?(voiceMessageId: string): void
+  navigate?(route: string): void
+  assetView?(asset: Pick<AssetNotice, 'storyId' | 'stage' | 'chapterId'>): void
+  /** Somebody has been shown a question, or an asset. */
+  deliveryRendered?(deliveryId: string): void
+  assetPresentationRendered?(presentation: AssetPresentation): void
 }
 
 export interface ChatScreenView {
@@ -77,6 +103,8 @@ export interface ChatScreenView {
   readonly header: HeaderView
   readonly composer: ComposerView
   readonly fontPreference: ChatFontScale
+  readonly focus?: FocusView
+  readonly inputGuard?: InputGuardView
 }
 
 /** The earlier chats, as their controller holds them. */

@@ -1,0 +1,26 @@
+import { mount } from '@vue/test-utils'
+import { expect, it } from 'vitest'
+import CreateChatComposer from './CreateChatComposer.vue'
+
+const write = (draft: string, inputLocked = false, sendLocked = false) =>
+  mount(CreateChatComposer, { props: { composer: { draft, draftRevision: 7, inputLocked, sendLocked }, sendLocked } })
+
+it.each<[string, Parameters<typeof write>, KeyboardEventInit, unknown]>([
+  ['without the spaces around it', [' 外婆 '], {}, [['外婆', 7]]],
+  ['not when it says nothing', ['  '], {}, undefined],
+  ['not while an input method offers words', ['wai'], { isComposing: true }, undefined],
+  ['not while a reply is written', ['外婆', true], {}, undefined],
+  ['not before the talk is there', ['外婆', false, true], {}, undefined],
+])('sends a text with Enter: %s', async (_case, written, key, sent) => {
+  const composer = write(...written)
+  await composer.get('textarea').trigger('keydown', { key: 'Enter', ...key })
+  expect(composer.emitted('send')).toEqual(sent)
+})
+
+it('takes no words while it is locked, and keeps the focus', async () => {
+  const composer = write('', true)
+  await composer.get('textarea').setValue('外')
+  expect(composer.emitted('update:draft')).toBeUndefined()
+  expect(composer.get('textarea').attributes()).toMatchObject({ readonly: '', 'aria-disabled': 'true' })
+  expect(composer.get('textarea').attributes('disabled')).toBeUndefined()
+})
