@@ -5,6 +5,9 @@ import { poseFiles, poseNativeFiles, removeTemporaryFiles } from './posed-phone/
 import { poseKeyboard } from './posed-phone/keyboard'
 import { poseLinks } from './posed-phone/links'
 import { startMediaWorker } from './posed-phone/media-host'
+import { poseRecorders } from './posed-phone/microphone/recorders'
+import { loadRecordings } from './posed-phone/microphone/streaming-recorder'
+import { posePermissions } from './posed-phone/permissions'
 import { poseSurroundings, type PosedSurroundings } from './posed-phone/network'
 import { poseOrientation } from './posed-phone/orientation'
 import { addressForPose, poseFromQuery, type Pose } from './posed-phone/pose'
@@ -62,6 +65,7 @@ function posePhone(): void {
     ready: prepare([
       startMediaWorker(),
       canKeepFiles ? removeTemporaryFiles() : undefined,
+      canKeepFiles ? loadRecordings() : undefined,
       query.has('as') ? signInAs(query.get('as') ?? '', secureStore) : undefined,
     ]),
     modules: {
@@ -77,10 +81,11 @@ function posePhone(): void {
       privacy: pose.system === 'android' ? { hasAgreed: () => pose.hasAgreedToPrivacyPolicy } : undefined,
       files: canKeepFiles ? poseFiles(pose) : undefined,
       nativeFiles: canKeepFiles ? poseNativeFiles(pose) : undefined,
-      permissions: { status: (name) => pose.permissions[name] ?? 'undecided', openSettings: async () => undefined },
+      permissions: posePermissions(pose),
       pictures: posePictures(pose),
       share: poseShare(pose),
       lumoPremiereCeremonyNative: pose.readerAudio === 'missing' ? undefined : readerAudio.module,
+      ...(canKeepFiles && poseRecorders(pose)),
       lumoHomeCommentInput: pose.hasCommentInput ? poseCommentInput() : undefined,
       ...(pose.system === 'android' && poseWindows(() => shell.modules)),
       'lumo-ad-runtime': pose.system === 'android' ? { prepare: () => void (pose.isAdRuntimeWarm = true) } : undefined,

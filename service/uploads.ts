@@ -119,7 +119,7 @@ export const uploadRoutes: Routes = {
     if (!fitsPart(grant, bytes.length)) throw new Refusal(400, 'size_mismatch')
     const etag = digestOf('md5', bytes)
     grant.session.parts.set(grant.partNumber, { bytes, etag })
-    return new Response(null, { headers: { ETag: `"${etag}"` } })
+    return new Response(null, { headers: { etag: `"${etag}"` } })
   },
 }
 

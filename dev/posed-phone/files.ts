@@ -12,7 +12,24 @@ const folder = (): Promise<Cache> => caches.open(KEPT_FILES)
 /** `_doc/a.wav`, `/_doc/a.wav`, `file:///_doc/a.wav` and the whole address are one file. */
 const placeOf = (address: string): string => new URL(address, location.origin).pathname
 
+const writing = new Set<Promise<void>>()
+
+/** Recorders answer before their file is written. Whoever reads it waits. */
+export function keepRecording(path: string, file: Uint8Array<ArrayBuffer>): void {
+  const written = write(path, new Response(file)).finally(() => writing.delete(written))
+  writing.add(written)
+}
+
+export const forgetRecording = (path: string): void => void remove(path)
+
+export async function readFilesBelow(folderPath: string): Promise<[path: string, file: Uint8Array<ArrayBuffer>][]> {
+  const paths = (await (await folder()).keys()).map(({ url }) => decodeURI(new URL(url).pathname))
+  const wanted = paths.filter((path) => path.startsWith(folderPath))
+  return Promise.all(wanted.map(async (path) => [path, new Uint8Array(await (await find(path)).arrayBuffer())]))
+}
+
 async function find(address: string): Promise<Response> {
+  await Promise.allSettled(writing)
   const file = address.startsWith('blob:')
     ? await fetch(address).catch(() => undefined)
     : await (await folder()).match(placeOf(address))

@@ -1,4 +1,5 @@
-import type { EdgeInsets, PermissionName } from '@/platform/shell'
+import type { EdgeInsets, PermissionAnswer, PermissionName } from '@/platform/shell'
+import { RECORDER_OUTCOMES } from './microphone/recorder-outcomes'
 
 /** What the phone shows when no app has a say. */
 export const SYSTEM_BRIGHTNESS = 0.7
@@ -35,10 +36,17 @@ export interface Pose {
   /** Android: whether the phone draws the text fields for comments itself. */
   hasCommentInput: boolean
   album: string[]
+  /** "voice": this computer's microphone, or a murmur where it has none. */
+  microphone: (typeof MICROPHONE_SOUNDS)[number]
+  recorder: (typeof RECORDER_OUTCOMES)[number]
+  /** What the system answers when an app asks for a permission. */
+  permissionAnswer: PermissionAnswer
   /** How late everything arrives that a component and its view module tell each other. */
   viewDelayMs: number
 }
 
+const MICROPHONE_SOUNDS = ['voice', 'silence'] as const
+const PERMISSION_ANSWERS = ['granted', 'denied', 'denied-present', 'denied-always', 'unknown'] as const
 const AD_OUTCOMES = ['works', 'fails', 'hangs'] as const
 const SHARE_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs', 'no-wechat'] as const
 const TURNING_OUTCOMES = ['works', 'stays', 'fails', 'missing'] as const
@@ -62,6 +70,9 @@ const ADDRESS_KEYS = [
   'reader-audio',
   'comment-input',
   'ad',
+  'microphone',
+  'recorder',
+  'permission',
 ]
 
 /** `?phone=ios&keyboard=touch&top=0`: what is missing is as on a common phone of that system. */
@@ -88,6 +99,9 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     hasAgreedToPrivacyPolicy: true,
     hasCommentInput: query.get('comment-input') === 'native',
     album: [],
+    microphone: oneOf(query.get('microphone'), MICROPHONE_SOUNDS),
+    recorder: oneOf(query.get('recorder'), RECORDER_OUTCOMES),
+    permissionAnswer: oneOf(query.get('permission'), PERMISSION_ANSWERS),
     viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }
 }

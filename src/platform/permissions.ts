@@ -1,7 +1,7 @@
-import { shellModule, type PermissionName } from './shell'
+import { shellModule, type PermissionAnswer, type PermissionName } from './shell'
 import { readSystemInfo } from './system-info'
 
-export type { PermissionName }
+export type { PermissionAnswer, PermissionName }
 export type IosPermissionStatus = 'authorized' | 'denied' | 'restricted'
 
 let isForeground = true
@@ -38,6 +38,24 @@ export function readIosPermissionStatus(permission: PermissionName): IosPermissi
 export function permissionBlock(permission: PermissionName): 'denied' | 'restricted' | undefined {
   const status = readIosPermissionStatus(permission)
   return status === 'authorized' ? undefined : status
+}
+
+/** Whether the system has said yes already, on any phone. */
+export function isPermissionGranted(permission: PermissionName): boolean {
+  try {
+    return shellModule('permissions')?.status(permission) === 'authorized'
+  } catch {
+    return false
+  }
+}
+
+/** Lets the system ask. "unknown" where it can't. */
+export async function requestPermission(permission: PermissionName): Promise<PermissionAnswer> {
+  try {
+    return (await shellModule('permissions')?.request?.(permission)) ?? 'unknown'
+  } catch {
+    return 'unknown'
+  }
 }
 
 /** False when the settings could not be opened. */

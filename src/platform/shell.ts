@@ -35,6 +35,9 @@ export interface ShellModules {
   viewDelivery: ViewDeliveryModule
   'lumo-secure-session': SecureSessionModule
   lumoStreamingRecorder: StreamingRecorderModule
+  androidMediaRecorder: AndroidMediaRecorderModule
+  appAudioRecorder: AppAudioRecorderModule
+  recorderManager: RecorderManagerModule
   lumoEpisodeEntryVideo: EpisodeEntryVideoModule
   lumoDanmakuInput: DanmakuInputModule
   lumoHomeCommentInput: CommentInputModule
@@ -244,10 +247,15 @@ export interface PictureDocuments {
 
 export type PermissionName = 'camera' | 'microphone' | 'photo' | 'photo-add'
 
+/** "present": the system may ask again. "always": only its settings help. */
+export type PermissionAnswer = 'granted' | 'denied' | 'denied-present' | 'denied-always' | 'unknown'
+
 /** What the system lets the app do. Every call may throw or fail. */
 export interface PermissionModule {
   /** "undecided" until the system has asked the user. */
   status(permission: PermissionName): 'authorized' | 'denied' | 'restricted' | 'undecided'
+  /** Lets the system ask the user, where that is needed. */
+  request?(permission: PermissionName): Promise<PermissionAnswer>
   /** Opens the app's page in the system's settings. */
   openSettings(): Promise<void>
 }
@@ -296,6 +304,50 @@ export interface StreamingRecorderModule {
   readRecordingBase64(ownerId: string, path: string): string
   readRecordingRangeBase64(ownerId: string, path: string, offset: number, length: number): string
   deleteRecording(ownerId: string, path: string): void
+}
+
+/** Android's own recorder, with its own numbers for sources and formats. Every call may throw. */
+export interface AndroidMediaRecorderModule {
+  create(): AndroidMediaRecorder
+}
+
+export interface AndroidMediaRecorder {
+  onError(listener: () => void): void
+  setAudioSource(source: number): void
+  setOutputFormat(format: number): void
+  setAudioEncoder(encoder: number): void
+  setAudioSamplingRate(hertz: number): void
+  setAudioChannels(count: number): void
+  setAudioEncodingBitRate(bitsPerSecond: number): void
+  setOutputFile(absolutePath: string): void
+  prepare(): void
+  start(): void
+  stop(): void
+  release(): void
+  /** The loudest since the last call, up to 32767. */
+  getMaxAmplitude(): number
+}
+
+/** iOS: records a file into a folder of the app. Both calls may throw. */
+export interface AppAudioRecorderModule {
+  create(): AppAudioRecorder
+}
+
+export interface AppAudioRecorder {
+  record(
+    options: { format: string; samplerate: string; filename: string },
+    done: (path: string) => void,
+    fail: (error: unknown) => void,
+  ): void
+  stop(): void
+}
+
+/** HarmonyOS: one recorder for everything, which doesn't say for which recording it reports. */
+export interface RecorderManagerModule {
+  start(settings: { duration: number; sampleRate: number; format: string }): void
+  stop(): void
+  onStop(listener: (report: { tempFilePath?: string; duration?: number }) => void): void
+  onError(listener: (error: unknown) => void): void
 }
 
 export type DanmakuInputAction = 'draft' | 'send' | 'enable' | 'disable' | 'close' | 'unavailable'

@@ -41,10 +41,11 @@ export async function openVoicePhone({ as = 'linwan', modules = {} as Partial<Sh
     return response
   })
 
-  async function signIn(name: string): Promise<void> {
+  /** A test that starts the app anew gives the new app's own modules. */
+  async function signIn(name: string, auth = { getConsumerSession, getConsumerApiClient }): Promise<void> {
     const { refreshToken } = await call('GET', `/dev/sign-in?as=${name}`)
-    getConsumerSession().setSession({ accessToken: 'old', refreshToken: String(refreshToken) })
-    await getConsumerApiClient().refreshSession()
+    auth.getConsumerSession().setSession({ accessToken: 'old', refreshToken: String(refreshToken) })
+    await auth.getConsumerApiClient().refreshSession()
   }
   await signIn(as)
   await call('POST', '/dev/interviewer', { pace: 0 })

@@ -27,9 +27,12 @@ export async function resolveVoiceOutboxFile(
   }
 }
 
+/** Where a browser keeps recordings. */
+export const voiceOutboxFolder = (): string => `${userFiles()?.folder ?? ''}/${FOLDER_NAME}`
+
 /** What follows the folder, on a phone or in a browser; null for a path elsewhere. */
 function nameInOutbox(path: string): string | null {
-  const folders = [VOICE_OUTBOX_DIR, `${userFiles()?.folder ?? ''}/${FOLDER_NAME}`]
+  const folders = [VOICE_OUTBOX_DIR, voiceOutboxFolder()]
   const folder = folders.find((one) => path.startsWith(`${one}/`))
   return folder === undefined ? null : path.slice(folder.length + 1)
 }
@@ -41,7 +44,7 @@ export async function copyRecordingToOutbox(sourcePath: string, filename: string
   if (nativeFiles) return copyOnPhone(nativeFiles, sourcePath, name)
   const files = userFiles()
   if (!files) throw new Error('voice_file_copy_unavailable')
-  const keptPath = `${files.folder}/${FOLDER_NAME}/${name}`
+  const keptPath = `${voiceOutboxFolder()}/${name}`
   if (!(await files.has(keptPath))) await files.copy(sourcePath, keptPath)
   return keptPath
 }

@@ -1,0 +1,155 @@
+import { shellModule } from '@/platform/shell'
+import { hasNativeAudioRecorder } from '@/platform/recorder/native-audio-recorder'
+import { createRecorderManager } from '@/platform/recorder/recorder-manager'
+import { webMicrophone, type WebMicrophone, type WebRecording } from '@/platform/recorder/web-microphone'
+import {
+  VOICE_RECORDER_SETTINGS,
+  VOICE_RECORDING_LIMIT_MS,
+  type RecorderReport,
+  type VoiceRecorder,
+} from './voice-capture-types'
+import type { MeterSource } from './voice-meter'
+
+export interface RouteReports {
+  started(): void
+  recorded(report: RecorderReport): void
+  failed(): void
+}
+
+/** One way to record takes, one after the other. */
+export interface CaptureRoute {
+  /** The browser asks the user itself, and only then listens. */
+  readonly asksItself: boolean
+  /** Whether it tells when it really listens. */
+  reportsStart(): boolean
+  start(): void | Promise<void>
+  /** False: it doesn't listen yet, so there is nothing to stop. */
+  stop(): boolean
+  /** Gives a take up. */
+  abort(): void
+  /** Whether it still has to say what became of a take that was given up. */
+  isRecovering(): boolean
+  levels(): MeterSource
+}
+
+/** The best way that this phone or browser offers. */
+export function chooseRoute(
+  given: VoiceRecorder | undefined,
+  reports: RouteReports,
+  answerWithinMs: number,
+): CaptureRoute {
+  const ofPhone = given || hasNativeAudioRecorder() || shellModule('recorderManager')
+  const microphone = ofPhone ? undefined : webMicrophone()
+  if (microphone) return createWebRoute(microphone, reports)
+  return createRecorderRoute(() => given ?? findRecorder(), reports, answerWithinMs)
+}
+
+function findRecorder(): VoiceRecorder {
+  const recorder = hasNativeAudioRecorder() ? createRecorderManager() : shellModule('recorderManager')
+  if (!recorder) throw new Error('voice_recorder_unavailable')
+  return recorder
+}
+
+/** Some recorders report late, and don't say for which take. */
+function createRecorderRoute(find: () => VoiceRecorder, reports: RouteReports, answerWithinMs: number): CaptureRoute {
+  let recorder: VoiceRecorder | undefined
+  let startedAt = 0
+  let isStopping = false
+  let recovery: ReturnType<typeof setTimeout> | undefined
+  /** A take was given up, and nobody has heard of it since. */
+  let mayReportLate = false
+
+  function connect(): VoiceRecorder {
+    if (recorder) return recorder
+    const found = find()
+    found.onStart?.(reports.started)
+    found.onStop?.((report) => isOfAnotherTake() || reports.recorded(report))
+    found.onError?.(() => isOfAnotherTake() || reports.failed())
+    recorder = found
+    return found
+  }
+
+  function isOfAnotherTake(): boolean {
+    if (recovery !== undefined) {
+      clearTimeout(recovery)
+      recovery = undefined
+      return true
+    }
+    // Nobody has stopped the new take, and it isn't full: this can only be the old one.
+    const isUnexpected = !isStopping && Date.now() - startedAt < VOICE_RECORDING_LIMIT_MS - 1000
+    const isLate = mayReportLate && isUnexpected
+    mayReportLate = false
+    return isLate
+  }
+
+  return {
+    asksItself: false,
+    reportsStart: () => connect().onStart !== undefined,
+    start() {
+      isStopping = false
+      startedAt = Date.now()
+      connect().start(VOICE_RECORDER_SETTINGS)
+    },
+    stop() {
+      isStopping = true
+      connect().stop()
+      return true
+    },
+    abort() {
+      if (!recorder) return
+      if (!recorder.scopedCallbacks) {
+        clearTimeout(recovery)
+        recovery = setTimeout(() => {
+          recovery = undefined
+          mayReportLate = true
+        }, answerWithinMs)
+      }
+      try {
+        if (recorder.cancel) recorder.cancel()
+        else recorder.stop()
+      } catch {
+        // It is given up anyway.
+      }
+    },
+    isRecovering: () => recovery !== undefined,
+    levels: () => ({ getAmplitude: recorder?.getAmplitude && (() => recorder?.getAmplitude?.() ?? 0) }),
+  }
+}
+
+function createWebRoute(microphone: WebMicrophone, reports: RouteReports): CaptureRoute {
+  let recording: WebRecording | undefined
+  let opening: symbol | undefined
+
+  return {
+    asksItself: true,
+    reportsStart: () => false,
+    async start() {
+      const own = Symbol('take')
+      opening = own
+      const opened = await microphone.open()
+      if (opening !== own) return opened.close()
+      recording = opened
+      const startedAt = Date.now()
+      const end = (report: () => void) => () => {
+        if (recording !== opened) return
+        recording = undefined
+        report()
+      }
+      opened.audio.then(
+        (audio) => end(() => reports.recorded({ audio, duration: Date.now() - startedAt }))(),
+        end(reports.failed),
+      )
+    },
+    stop() {
+      recording?.stop()
+      return recording !== undefined
+    },
+    abort() {
+      opening = undefined
+      recording?.close()
+      recording = undefined
+    },
+    isRecovering: () => false,
+    levels: () => ({ readSpectrum: recording?.readSpectrum }),
+  }
+}

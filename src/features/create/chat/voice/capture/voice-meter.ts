@@ -1,0 +1,52 @@
+import { ref, shallowRef } from 'vue'
+
+const LEVELS = 40
+const LEVEL_EVERY_MS = 80
+const CLOCK_EVERY_MS = 250
+const silence = (): number[] => Array.from({ length: LEVELS }, () => 0)
+
+export interface MeterSource {
+  /** How loud it is now. */
+  getAmplitude?(): number
+  /** All levels at once. */
+  readSpectrum?(): number[]
+}
+
+/** What somebody sees while they speak: the levels, and how long it has been. */
+export function createVoiceMeter(limitSeconds: number) {
+  const waveform = shallowRef(silence())
+  const elapsedSeconds = ref(0)
+  let levelTimer: ReturnType<typeof setInterval> | undefined
+  let clock: ReturnType<typeof setInterval> | undefined
+
+  function stop(): void {
+    clearInterval(levelTimer)
+    clearInterval(clock)
+    levelTimer = undefined
+    clock = undefined
+    waveform.value = silence()
+  }
+
+  function showLevels(source: MeterSource): void {
+    try {
+      const level = Math.min(1, Math.max(0, source.getAmplitude?.() || 0))
+      waveform.value = source.readSpectrum?.() ?? [...waveform.value.slice(1), level]
+    } catch {
+      clearInterval(levelTimer)
+    }
+  }
+
+  return {
+    waveform,
+    elapsedSeconds,
+    stop,
+    start(source: MeterSource, startedAt: number, onLimit: () => void): void {
+      stop()
+      if (source.readSpectrum || source.getAmplitude) levelTimer = setInterval(() => showLevels(source), LEVEL_EVERY_MS)
+      clock = setInterval(() => {
+        elapsedSeconds.value = Math.min(limitSeconds, Math.floor((Date.now() - startedAt) / 1000))
+        if (elapsedSeconds.value === limitSeconds) onLimit()
+      }, CLOCK_EVERY_MS)
+    },
+  }
+}

@@ -1,0 +1,66 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { assertConsumerScope, captureConsumerScope, registerConsumerCancellation } from '@/api/service-runtime'
+import { assertAiConsent } from '@/features/account/ai-consent/ai-consent'
+import { sendHttp } from '@/platform/http'
+import { captureVoiceAuth, isSameVoiceUser, type VoiceAuth } from './voice-auth'
+
+interface VoiceUploadAnswer {
+  status: number
+  body: string
+}
+
+export type VoiceUploadOutcome =
+  | { kind: 'unauthorized' }
+  | { kind: 'network' }
+  | ({ kind: 'response' } & VoiceUploadAnswer)
+
+/** Ends with the service that it was sent to. */
+export async function uploadVoiceForm(
+  url: string,
+  form: FormData,
+  headers: Record<string, string>,
+): Promise<VoiceUploadAnswer> {
+  assertAiConsent()
+  const call = sendHttp({ url, method: 'POST', headers, body: form })
+  const unregister = registerConsumerCancellation(call.abort)
+  try {
+    const { status, bytes } = await call.response
+    return { status, body: new TextDecoder().decode(bytes) }
+  } finally {
+    unregister()
+  }
+}
+
+/** Sends in the name of whoever has spoken. A token that has run out is renewed once. */
+export async function withVoiceAuthRetry(
+  start: VoiceAuth,
+  send: (accessToken: string) => Promise<VoiceUploadAnswer>,
+): Promise<VoiceUploadOutcome> {
+  const currentToken = (): string | undefined => {
+    const auth = captureConsumerScope() === start.scope ? captureVoiceAuth() : null
+    return isSameVoiceUser(start.userId, auth) ? auth?.accessToken : undefined
+  }
+  const sendOnce = async (token: string): Promise<VoiceUploadOutcome> => {
+    try {
+      const answer = await send(token)
+      assertConsumerScope(start.scope)
+      return { kind: 'response', ...answer }
+    } catch {
+      return { kind: 'network' }
+    }
+  }
+
+  const token = currentToken()
+  if (!token) return { kind: 'unauthorized' }
+  const outcome = await sendOnce(token)
+  if (outcome.kind !== 'response' || outcome.status !== 401) return outcome
+
+  const held = currentToken()
+  if (held === token)
+    await getConsumerApiClient()
+      .refreshSession()
+      .catch(() => undefined)
+  const fresh = held && currentToken()
+  const second = fresh && fresh !== token ? await sendOnce(fresh) : outcome
+  return second.kind === 'response' && second.status === 401 ? { kind: 'unauthorized' } : second
+}

@@ -1,0 +1,107 @@
+import { createNativeAudioRecorder, RECORDING_BUSY_MESSAGE, type NativeAudioRecorder } from './native-audio-recorder'
+
+export interface RecorderSettings {
+  format: string
+  sampleRate: number
+  /** The longest that it may take, in milliseconds. */
+  duration: number
+  numberOfChannels?: number
+  encodeBitRate?: number
+}
+
+export interface RecordedFile {
+  tempFilePath: string
+  /** In milliseconds. */
+  duration: number
+}
+
+interface Recording {
+  recorder: NativeAudioRecorder
+  startedAt: number
+  isStopping: boolean
+  limit?: ReturnType<typeof setTimeout>
+}
+
+const LONGEST_MS = 600_000
+
+/** Records one file at a time. Every recording ends in one file or one error, and nothing of an earlier one is told. */
+export function createRecorderManager(create: () => NativeAudioRecorder = createNativeAudioRecorder) {
+  const folder = `_doc/tmp-${Date.now()}/recorder/`
+  let current: Recording | undefined
+  let onStop: ((file: RecordedFile) => void) | undefined
+  let onError: ((error: unknown) => void) | undefined
+
+  function drop({ limit }: Recording): void {
+    clearTimeout(limit)
+    current = undefined
+  }
+
+  function fail(recording: Recording, error: unknown): void {
+    if (recording !== current) return
+    drop(recording)
+    if (!recording.isStopping) {
+      recording.isStopping = true
+      try {
+        recording.recorder.stop()
+      } catch {
+        // It has failed already.
+      }
+    }
+    onError?.(error)
+  }
+
+  function requestStop(recording: Recording): void {
+    if (recording !== current || recording.isStopping) return
+    recording.isStopping = true
+    clearTimeout(recording.limit)
+    try {
+      recording.recorder.stop()
+    } catch (error) {
+      fail(recording, error)
+    }
+  }
+
+  function finish(recording: Recording, tempFilePath: string): void {
+    if (recording !== current) return
+    drop(recording)
+    onStop?.({ tempFilePath, duration: Math.max(0, Date.now() - recording.startedAt) })
+  }
+
+  function start({ format, sampleRate, duration }: RecorderSettings): void {
+    if (current && !current.isStopping) return onError?.(new Error(RECORDING_BUSY_MESSAGE))
+    // The phone hasn't answered the last stop yet. Whatever it says of that one now comes too late.
+    if (current) drop(current)
+    let recording: Recording
+    try {
+      recording = { recorder: create(), startedAt: Date.now(), isStopping: false }
+    } catch (error) {
+      return onError?.(error)
+    }
+    current = recording
+    try {
+      recording.recorder.record(
+        { format, samplerate: String(sampleRate), filename: folder },
+        (path) => finish(recording, path),
+        (error) => fail(recording, error),
+      )
+    } catch (error) {
+      return fail(recording, error)
+    }
+    // It can have failed, or ended, before `record` has returned.
+    if (recording !== current) return
+    recording.limit = setTimeout(() => requestStop(recording), Math.max(0, Math.min(duration, LONGEST_MS)))
+  }
+
+  return {
+    /** Whatever is told belongs to the latest recording. */
+    scopedCallbacks: true,
+    start,
+    stop: () => current && requestStop(current),
+    /** How loud it is now, from 0 to 1. */
+    getAmplitude: (): number => current?.recorder.getAmplitude?.() ?? 0,
+    onStop: (listener: (file: RecordedFile) => void) => void (onStop = listener),
+    onError: (listener: (error: unknown) => void) => void (onError = listener),
+  }
+}
+
+export type RecorderManager = ReturnType<typeof createRecorderManager>

@@ -1,0 +1,80 @@
+/** What a browser hears. It asks the user itself. */
+export interface WebMicrophone {
+  /** Fails with "NotAllowedError" when the user doesn't want it. */
+  open(): Promise<WebRecording>
+}
+
+export interface WebRecording {
+  /** Gives everything in one piece; nothing when nothing was recorded. Fails when the browser does. */
+  readonly audio: Promise<Blob | undefined>
+  stop(): void
+  /** Ends the recording, and the browser's sign that somebody listens. */
+  close(): void
+  /** How much there is of each pitch, from low to high, each from 0 to 1. Nothing where the browser can't tell. */
+  readSpectrum?(): number[]
+}
+
+const TYPES = ['audio/webm;codecs=opus', 'audio/webm']
+const PITCHES = 40
+
+/** Nothing in browsers that can't record. */
+export const webMicrophone = (): WebMicrophone | undefined =>
+  typeof MediaRecorder === 'function' ? { open } : undefined
+
+async function open(): Promise<WebRecording> {
+  const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
+  // Some phones' browsers know neither. They record in their own way then.
+  const mimeType = TYPES.find((type) => MediaRecorder.isTypeSupported(type))
+  const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: 48_000 })
+  const spectrum = openSpectrum(stream)
+  const pieces: Blob[] = []
+  const close = (): void => {
+    spectrum?.close()
+    for (const track of stream.getTracks()) track.stop()
+  }
+  const audio = new Promise<Blob | undefined>((resolve, reject) => {
+    recorder.addEventListener('dataavailable', ({ data }) => data.size > 0 && pieces.push(data))
+    recorder.addEventListener('stop', () =>
+      resolve(pieces.length > 0 ? new Blob(pieces, { type: recorder.mimeType }) : undefined),
+    )
+    recorder.addEventListener('error', () => reject(new Error('web_recorder_failed')))
+  }).finally(close)
+  // Whoever closes early doesn't wait for it.
+  audio.catch(() => undefined)
+  recorder.start()
+  const stop = (): void => {
+    if (recorder.state !== 'inactive') recorder.stop()
+  }
+  return {
+    audio,
+    stop,
+    close() {
+      stop()
+      close()
+    },
+    readSpectrum: spectrum?.read,
+  }
+}
+
+function openSpectrum(stream: MediaStream): { read(): number[]; close(): void } | undefined {
+  if (typeof AudioContext !== 'function') return undefined
+  const context = new AudioContext()
+  const analyser = context.createAnalyser()
+  analyser.fftSize = 256
+  analyser.smoothingTimeConstant = 0.65
+  const source = context.createMediaStreamSource(stream)
+  source.connect(analyser)
+  const levels = new Uint8Array(analyser.frequencyBinCount)
+  return {
+    read() {
+      analyser.getByteFrequencyData(levels)
+      return Array.from({ length: PITCHES }, (_, index) => {
+        return (levels[Math.floor((index * levels.length) / PITCHES)] ?? 0) / 255
+      })
+    },
+    close() {
+      source.disconnect()
+      context.close().catch(() => undefined)
+    },
+  }
+}

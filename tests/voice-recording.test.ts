@@ -1,0 +1,109 @@
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { openApp, openContext } from './support/app'
+import { startDevelopmentServer } from './support/development-server'
+
+const pageOf = (page: Page) => ({
+  start: () => page.getByRole('button', { name: '开始讲述' }),
+  takes: () => page.getByRole('listitem'),
+})
+
+const LOCK_SCREEN = `Object.defineProperty(document, 'hidden', { configurable: true, value: true })
+document.dispatchEvent(new Event('visibilitychange'))`
+
+it.each(['android', 'harmony'] as const)(
+  'has one message in the chat when the screen locks while somebody talks on %s',
+  async (phone) => {
+    const origin = await startDevelopmentServer('phone')
+    const { page, service } = await openApp({ origin, file: 'dev/voice/index.html', phone, as: 'linwan' })
+    const { start, takes } = pageOf(page)
+    await start().click()
+    await page.getByRole('button', { name: '继续' }).click()
+    await expect.poll(() => page.getByRole('timer').textContent()).toBe('2 秒')
+    await page.evaluate(LOCK_SCREEN)
+    await expect.poll(() => takes().count()).toBe(1)
+
+    await page.reload()
+    await expect.poll(() => takes().count()).toBe(1)
+    await service.fail({ path: '/api/v1/creation/voice-stream-commands', does: 'drop-answer', times: 1 })
+    await page.getByRole('button', { name: '发送' }).click()
+    await page.getByRole('button', { name: '发送' }).click()
+    const readMessages = async () => {
+      const { messages } = (await service.call('GET', '/dev/voice')) as { messages: { state: string }[] }
+      return messages.map(({ state }) => state)
+    }
+    await expect.poll(readMessages, { timeout: 20_000 }).toEqual(['delivered'])
+  },
+)
+
+/** Three steps of a browser's own recording: all that a page says, in its own words. */
+const RECORD_IN_BROWSER = `(async () => {
+  await import('/@vite/client')
+  const [{ openMicrophone }, { useVoiceCapture }] = await Promise.all([
+    import('/dev/posed-phone/microphone/hearing.ts'),
+    import('/src/features/create/chat/voice/capture/use-voice-capture.ts'),
+  ])
+  navigator.mediaDevices.getUserMedia = () => openMicrophone()
+  const voice = useVoiceCapture({ deferRecognition: true })
+  const started = await voice.startVoice()
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  const levels = Math.max(...voice.waveform.value)
+  const stopped = await voice.stopVoice()
+  return { started, stopped, levels, path: voice.takeRecordedSegment()?.filePath }
+})()`
+
+it('keeps what a browser has recorded over a reload', async () => {
+  const page = await (await openContext()).newPage()
+  await page.goto(`${await startDevelopmentServer('web')}/static/lumo-logo.png`)
+  await page.mouse.click(10, 10)
+  const recorded = (await page.evaluate(RECORD_IN_BROWSER)) as { levels: number; path: string }
+  expect(recorded).toMatchObject({
+    started: { ok: true },
+    stopped: { ok: true },
+    path: expect.stringMatching(/\.webm$/),
+  })
+  expect(recorded.levels).toBeGreaterThan(0)
+  await page.reload()
+  const bytes = await page.evaluate(
+    `import('/@vite/client')
+      .then(() => import('/src/features/create/chat/voice-recording-bytes.ts'))
+      .then(({ readRecordingBytes }) => readRecordingBytes(${JSON.stringify(recorded.path)}))
+      .then(({ length }) => length)`,
+  )
+  expect(bytes).toBeGreaterThan(2000)
+})
+
+/** Records as Android does, and sends the sound while it is recorded. */
+const STREAM_A_TAKE = `(async () => {
+  const [{ createVoiceStream }, { createVoiceMessageApi }] = await Promise.all([
+    import('/src/features/create/chat/voice-stream-runtime.ts'),
+    import('/src/features/create/chat/voice/delivery/voice-message-api.ts'),
+  ])
+  const { lumoStreamingRecorder: recorder } = tavloShell.modules
+  const ids = { streamSessionId: 's1', voiceMessageId: 'v1', clientRequestId: 'r1', chatId: 'chat-grandma-1' }
+  const pause = (durationMs) => new Promise((resolve) => setTimeout(resolve, durationMs))
+  recorder.startRecording('ana', 'v1', 180000)
+  const stream = createVoiceStream(ids, () => true)
+  for (let times = 0; times < 20; times += 1) {
+    await pause(100)
+    stream.push(JSON.parse(recorder.drainRecording('v1')).frames)
+  }
+  const { frames, pcmBytes, durationMs, filePath } = JSON.parse(recorder.stopRecording('v1'))
+  stream.push(frames)
+  stream.finish(pcmBytes)
+  await new Promise((resolve) => {
+    const { info } = console
+    console.info = (text) => (info(text), text.includes('creation_voice_stream_final') && resolve())
+  })
+  const { voiceMessage, chat } = await createVoiceMessageApi().sendStreamVoiceMessage({ ...ids, durationMs })
+  return { said: voiceMessage.transcript, answered: chat.reply, isKept: recorder.ownsRecording('ana', filePath) }
+})()`
+
+it('is heard while it is spoken, and answered at once', async () => {
+  const origin = await startDevelopmentServer('phone')
+  const { page } = await openApp({ origin, file: 'dev/voice/index.html', as: 'linwan' })
+  await pageOf(page).start().waitFor()
+  await page.mouse.click(10, 10)
+  const filled: unknown = expect.stringMatching(/\S/)
+  expect(await page.evaluate(STREAM_A_TAKE)).toEqual({ said: filled, answered: filled, isKept: true })
+})
