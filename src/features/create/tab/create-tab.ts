@@ -6,6 +6,7 @@ import { switchTab, usePage } from '@/platform/page-host'
 import { createCreationChatApi } from '../chat/api/create-creation-chat-api'
 import { createChatHistoryController } from './chats/chat-history-controller'
 import { createConversationRoom } from './conversation/conversation-room'
+import { readChatFontScale } from './screen/chat-font-scale'
 import { createTextTurns } from './turns/text-turns'
 import { createArrival, CREATE_ROUTE } from './visit/arrival'
 import { createNetworkWatch } from './visit/network-watch'
@@ -53,6 +54,7 @@ export function useCreateTab() {
       void (room.error.value ? room.restore() : conversation.refreshLatest())
     },
   })
+  const fontPreference = shallowRef(readChatFontScale())
   const isSettingsOpen = shallowRef(false)
   const isReportOpen = shallowRef(false)
   const closeSettings = (): void => void (isSettingsOpen.value = false)
@@ -105,6 +107,7 @@ export function useCreateTab() {
     turns,
     chats,
     signInState: arrival.signInState,
+    fontPreference,
     isSettingsOpen,
     isReportOpen,
     ownRoute,

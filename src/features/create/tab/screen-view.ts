@@ -1,0 +1,79 @@
+import { computed, proxyRefs } from 'vue'
+import type { CreateTab } from './create-tab'
+import type { ChatOperations, ChatScreenView } from './screen/screen-types'
+
+const ROLES: Readonly<Record<string, string>> = {
+  'novel-architect': 'AI小说构架师',
+  'story-curator': 'AI故事资产整理师',
+}
+
+/** What the screen shows, one record for each room: whoever reads one of them is drawn again for nothing else. */
+export function useScreenView(tab: CreateTab): ChatScreenView {
+  const { visit, room, turns, chats, signInState } = tab
+  const { conversation } = room
+  const { readableHistory } = conversation
+
+  const awaitingSession = computed(
+    () => !visit.isSignedIn.value && (signInState.value === 'checking' || signInState.value === 'retryable'),
+  )
+  const phase = computed(() => {
+    if (!awaitingSession.value) return room.phase.value
+    return signInState.value === 'checking' ? 'loading' : 'error'
+  })
+
+  return proxyRefs({
+    conversation: proxyRefs({
+      messages: room.rows,
+      chatId: computed(() => readableHistory.value?.chatId ?? conversation.currentChatId.value),
+      accountId: visit.userId,
+      pageEpoch: computed(() => visit.activity.epoch),
+      pageVisible: computed(() => visit.activity.active),
+      sendRevision: conversation.sendRevision,
+      phase,
+      error: computed(() => (awaitingSession.value ? '暂时无法连接' : room.error.value)),
+      awaitingSession,
+      historyRestoring: computed(() => !room.isSettled.value || Boolean(readableHistory.value?.rows)),
+      historyPagingReady: computed(() => conversation.restoreState.value === 'ready'),
+      hasOlder: computed(() => readableHistory.value?.hasOlder ?? conversation.hasOlder.value),
+      loadingOlder: conversation.loadingOlder,
+      olderError: conversation.olderError,
+      deferredHistoryPrefix: conversation.deferredHistoryPrefix,
+      thinkingLabel: computed(() => (conversation.foregroundPreparing.value ? '正在连接记者' : undefined)),
+      assistantRole: computed(() => ROLES[conversation.activePreset.value]),
+    }),
+    person: proxyRefs({
+      voiceSenderName: computed(() => room.person.value.name),
+      voiceAvatarUrl: computed(() => room.person.value.avatarUrl),
+    }),
+    header: proxyRefs({
+      historyOpen: computed(() => chats.state.visible),
+      sessionNavigationBusy: room.isSwitching,
+    }),
+    composer: proxyRefs({
+      draft: turns.composer.draft,
+      draftRevision: turns.composer.draftRevision,
+      inputLocked: turns.inputLocked,
+      sendLocked: turns.sendLocked,
+    }),
+    fontPreference: tab.fontPreference,
+  })
+}
+
+/** What somebody does on the screen. */
+export function screenOperations(tab: CreateTab): ChatOperations {
+  const { turns, room } = tab
+  const { conversation } = room
+  return {
+    retry: tab.retry,
+    historyChats: tab.openHistory,
+    openStories: tab.openMyStories,
+    close: tab.leaveToHome,
+    send: (text, draftRevision) => void turns.send(text, draftRevision),
+    updateDraft: turns.updateDraft,
+    checkOutgoing: (requestId) => void conversation.checkOutgoingText(requestId, turns.resend),
+    retryRequest: conversation.retryPendingTurn,
+    resendRequest: (requestId) => void turns.resend(requestId),
+    loadHistoryPage: conversation.loadOlder,
+    historyPositioned: room.positioned,
+  }
+}

@@ -1,0 +1,53 @@
+import { expect } from 'vitest'
+import { openApp, type OpenedApp } from './app'
+
+export const CREATE_TAB = '/pages/create/create-entry'
+
+interface ToldChat {
+  chatId: string
+  messages: { role: string; text: string }[]
+}
+
+/** The create tab of somebody who has talked to the interviewer before, once it can be written in. */
+export async function openCreateTab(phone: 'ios' | 'android', as = 'linwan') {
+  const app = await openApp({ phone, as, pose: { keyboard: 'touch' }, path: CREATE_TAB })
+  const { page, service } = app
+  await service.call('POST', '/dev/interviewer', { pace: 0.1 })
+  if (phone === 'ios') await page.getByRole('button', { name: '同意并继续' }).tap()
+  return { ...app, ...chatOn(app) }
+}
+
+export type OpenedChat = Awaited<ReturnType<typeof openCreateTab>>
+
+export function chatOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>) {
+  const field = page.getByLabel('输入消息', { exact: true })
+  const sendButton = page.getByRole('button', { name: '发送', exact: true })
+
+  return {
+    field,
+    /** Writes a text and taps on send, as soon as the chat lets one. */
+    async say(text: string): Promise<void> {
+      await page.locator('.chat-row').last().waitFor()
+      await field.fill(text)
+      await expect.poll(() => sendButton.getAttribute('aria-disabled')).toBe('false')
+      await sendButton.tap()
+    },
+    /** The newest rows, each with what stands beside it. */
+    rows: (count: number): Promise<string[]> =>
+      page.locator('.chat-row').evaluateAll(
+        (rows, newest) =>
+          rows.slice(rows.length - newest).map((row) => {
+            const isOwn = row.classList.contains('chat-row--user')
+            const mark = row.querySelector('.outgoing')?.getAttribute('aria-label')
+            const text = row.querySelector('.chat-row__text, .chat-row__rich')?.textContent ?? '…'
+            return `${isOwn ? '我' : '记者'}：${text}${mark ? ` [${mark}]` : ''}`
+          }),
+        count,
+      ),
+    /** How often the server holds a message. */
+    async countOnServer(text: string): Promise<number> {
+      const { chats } = (await service.call('GET', '/dev/interviewer')) as { chats: ToldChat[] }
+      return chats.flatMap(({ messages }) => messages).filter((one) => one.role === 'user' && one.text === text).length
+    },
+  }
+}
