@@ -2,11 +2,12 @@ import { computed, shallowRef, watch } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { navigateRequiringSession } from '@/features/account/session-guard'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
+import { showToast } from '@/platform/messages'
 import { switchTab, usePage } from '@/platform/page-host'
 import { createCreationChatApi } from '../chat/api/create-creation-chat-api'
 import { createChatHistoryController } from './chats/chat-history-controller'
 import { createConversationRoom } from './conversation/conversation-room'
-import { readChatFontScale } from './screen/chat-font-scale'
+import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
 import { createTextTurns } from './turns/text-turns'
 import { createArrival, CREATE_ROUTE } from './visit/arrival'
 import { createNetworkWatch } from './visit/network-watch'
@@ -123,6 +124,11 @@ export function useCreateTab() {
       stopWatchingChat()
       visit.activity.unload()
       end('unload')
+    },
+    changeFontScale(scale: string): void {
+      const saved = saveChatFontScale(scale)
+      if (saved.ok) fontPreference.value = saved.data
+      else showToast({ text: saved.message })
     },
     /** The way on from an error. */
     retry(): void {

@@ -1,6 +1,6 @@
 import { computed, proxyRefs } from 'vue'
 import type { CreateTab } from './create-tab'
-import type { ChatOperations, ChatScreenView } from './screen/screen-types'
+import type { ChatHistoryOperations, ChatOperations, ChatScreenView } from './screen/screen-types'
 
 const ROLES: Readonly<Record<string, string>> = {
   'novel-architect': 'AI小说构架师',
@@ -77,3 +77,10 @@ export function screenOperations(tab: CreateTab): ChatOperations {
     historyPositioned: room.positioned,
   }
 }
+
+export const historyOperations = ({ chats, isSettingsOpen, switchChat }: CreateTab): ChatHistoryOperations => ({
+  ...chats,
+  selectChat: (chatId) => void switchChat(chatId),
+  newChat: () => void switchChat(),
+  openSettings: () => void (isSettingsOpen.value = true),
+})
