@@ -14,6 +14,8 @@ export const LIMITS = {
   chapterRatio: 1.3,
   /** Times that the browser lays something out while a page is dragged and turned. */
   turnLayouts: 0,
+  /** From a tap to the text of a story that was read just now, while its chapters take 3 s, against at once. */
+  reopeningRatio: 1.2,
   /** From a swipe to the first frame, prepared against unprepared. */
   preparedFrameRatio: 0.33,
   /** From a swipe to the first frame of an unprepared video, against a bare video element. */

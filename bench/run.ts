@@ -15,6 +15,7 @@ import { measureOpening } from './opening'
 import { measureLongestTask } from './sheets'
 import { VIDEO_PLAYS } from './shown-video'
 import { measureChapterLayout, measureTurnLayouts } from './reader'
+import { measureReopening } from './reopening'
 import { measureStart } from './start'
 import { measureSwipeScript } from './swipe-script'
 import { measureSwiping } from './swiping'
@@ -81,6 +82,7 @@ report('opening a page / swapping a component', await measureOpening(context, ap
 report('opening the share sheet', await measureLongestTask(context, kit, '分享面板'), LIMITS.longestTaskMs, ' ms')
 report('opening a confirm dialog', await measureLongestTask(context, kit, '确认弹窗'), LIMITS.longestTaskMs, ' ms')
 report('scrolling a thousand comments', await measureCommentScrolling(context, kit), LIMITS.longestTaskMs, ' ms')
+report('a story reopened while the service is slow', await measureReopening(context, app.origin), LIMITS.reopeningRatio)
 report('heap after 200 pages / after 20', await measureHeap(calmContext, app.origin), LIMITS.heapRatio)
 
 // Videos are measured alone, and at the usual pace.
