@@ -60,6 +60,21 @@ it('shows every character of a long chapter once, at each text size and width', 
   }
 })
 
+it('finds the same page again after it was opened with less room', async () => {
+  const { page, change, heard } = await openReaderText({ readingMode: 'paged', chapter: '2' })
+  await change({ isChromeOpen: false, ratio: 0.4321, seek: 1 })
+  await page.waitForTimeout(300)
+  await page.locator('.reader-text-window').press('ArrowRight')
+  await page.waitForTimeout(500)
+  const first = await firstShown(page)
+  const { value } = (await heard()).at(-1) as { value: { ratio: number } }
+  await change({ isChromeOpen: true, ratio: value.ratio, seek: 2 })
+  await page.waitForTimeout(300)
+  expect(await isShown(page, first)).toBe(true)
+  await change({ isChromeOpen: false })
+  await expect.poll(() => firstShown(page)).toEqual(first)
+})
+
 it.each(['scroll', 'paged'])('keeps the first character in view when the text changes its size (%s)', async (mode) => {
   const { page, prefer, change, heard, forget } = await openReaderText({ readingMode: mode, chapter: '2' })
   const settle = () =>

@@ -28,6 +28,8 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
   let pendingTurn: TurnDirection | undefined
   /** Stays in view when the text is laid out anew. Only the reader moves it: a change that is taken back changes nothing. */
   let anchor = 0
+  /** The anchor is where the text was opened, which may be in the middle of a page. Another window then shows it as before. */
+  let isJustOpened = false
   let restedAt = 0
 
   const rendered = createRenderCheck({
@@ -85,6 +87,8 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     const direction = isNextChapter ? pendingTurn : undefined
     const old = { element: flow.sheet().element, place: flow.restingPlace() }
     pendingTurn = undefined
+    const isOpening = changes.text || changes.place
+    if (isJustOpened && !isOpening && flow.hasSize()) stayHere()
     flow.setStyle(next)
     if (changes.text) {
       const sheet = setChapter(next.title, next.paragraphs)
@@ -92,18 +96,23 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
       if (direction) textWindow.append(sheet.element)
       else textWindow.replaceChildren(sheet.element)
     }
-    if (changes.text || changes.place) anchor = flow.offsetAt(next.ratio)
+    if (isOpening) anchor = flow.offsetAt(next.ratio)
+    isJustOpened = isOpening
     place()
-    if (changes.text || changes.place) anchor = flow.firstVisible()
     if (direction) turner.slideIn(direction, old)
     else report()
+  }
+
+  function stayHere(): void {
+    anchor = flow.firstVisible()
+    isJustOpened = false
   }
 
   /** The text comes to rest with the anchor in view. */
   function place(): void {
     gestures.drop()
     flow.goTo(anchor)
-    if (speech.follow()) anchor = flow.firstVisible()
+    if (speech.follow()) stayHere()
     turner.rest()
     restedAt = textWindow.scrollTop
     speech.draw()
@@ -122,7 +131,7 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     const page = flow.page() + direction
     if (page >= 0 && page < flow.pages()) {
       flow.setPage(page)
-      anchor = flow.firstVisible()
+      stayHere()
       return turner.settle()
     }
     turner.settle(() => {
@@ -134,13 +143,13 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
   function noteScroll(): void {
     if (!flow.hasSize() || textWindow.scrollTop === restedAt) return
     restedAt = textWindow.scrollTop
-    anchor = flow.firstVisible()
+    stayHere()
     report()
   }
 
   function report(): void {
     if (!ticket || !isAtRest()) return
-    send('progress', flow.position(ticket.key))
+    send('progress', flow.position(ticket.key, anchor))
     rendered.check()
   }
 
@@ -149,7 +158,7 @@ export function createReaderEngine(host: HTMLElement, send: ViewContext<ReaderVi
     updateSpeech(next: ReaderSpeechMark | null): void {
       speech.set(next)
       if (speech.follow()) {
-        anchor = flow.firstVisible()
+        stayHere()
         interrupt()
       }
       speech.draw()

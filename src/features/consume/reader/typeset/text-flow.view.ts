@@ -85,11 +85,12 @@ export function createTextFlow(textWindow: HTMLElement) {
     return low
   }
 
-  function position(chapterKey: string): ReaderPosition {
+  /** The ratio tells the reader's own place, which other pages also hold: it must not creep back with each new layout. */
+  function position(chapterKey: string, anchor = firstVisible()): ReaderPosition {
     const { length, titleLength } = sheet
     const offset = firstVisible()
     return {
-      ratio: length > 1 ? offset / (length - 1) : 0,
+      ratio: length > 1 ? anchor / (length - 1) : 0,
       page: page + 1,
       pages,
       chapterKey,
