@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, watch } from 'vue'
+import { computed, onScopeDispose, ref, watch, type Ref } from 'vue'
 import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { onAppVisibility } from '@/platform/app-visibility'
@@ -10,6 +10,7 @@ import type { ChaptersOnScreen } from '../page/chapters-on-screen'
 import type { ReaderCore } from '../page/reader-core'
 import type { ListeningPosition } from '../reader-text-records'
 import { createChapterListening } from './chapter-listening'
+import type { ListeningStatus } from './listening-records'
 import { createNextListenChapter } from './next-listen-chapter'
 
 interface Neighbours {
@@ -21,6 +22,22 @@ interface Neighbours {
   endPlacing(): void
   /** The page as it stands, for whoever has to sign in first. */
   loginReturnUrl(ratio: number): string
+}
+
+/** Between two segments it is loading for a moment that nobody needs to know of. */
+const UNNOTICED_MS = 400
+
+function useCalmStatus(status: Readonly<Ref<ListeningStatus>>): Readonly<Ref<ListeningStatus>> {
+  const shown = ref(status.value)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const show = (): void => void (shown.value = status.value)
+  watch(status, (next, previous) => {
+    clearTimeout(timer)
+    if (next === 'loading' && previous === 'playing') timer = setTimeout(show, UNNOTICED_MS)
+    else show()
+  })
+  onScopeDispose(() => clearTimeout(timer))
+  return shown
 }
 
 /** Lets whoever reads a published story listen to it instead, from the place on screen. */
@@ -93,6 +110,7 @@ export function useReaderListening(neighbours: Neighbours) {
   return {
     ...{ isShown, isEnabled, positionRequest, listen, startAt, cancel },
     status: listening.status,
+    shownStatus: useCalmStatus(listening.status),
     speech: listening.speech,
     pause: listening.pause,
     resume: listening.resume,
