@@ -4,6 +4,8 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { fetchReaderChapters } from '@/features/consume/reader/fetch-reader-chapters'
 import { splitReaderParagraphs } from '@/features/consume/reader/reader-paragraphs'
 import { answer } from '../index'
+import { novels } from './novels'
+import { speech } from './speech/speech'
 
 const world = randomUUID()
 beforeEach(() => {
@@ -43,4 +45,14 @@ it('mends a broken chapter after a while', async () => {
     states.push(story.ok && story.chapters[2]?.contentState)
   }
   expect(states).toEqual(['format_error', 'format_error', 'ready'])
+})
+
+it('reads every sentence of the story aloud, as it is written now', () => {
+  for (const [index, { body }] of novels['moon-fever'].entries()) {
+    const text = splitReaderParagraphs(body).join('')
+    const cues = speech['story-moon-fever']?.[index]?.flatMap((segment) => segment.cues) ?? []
+    const sentences = cues.map(({ startOffset, endOffset }) => text.slice(startOffset, endOffset))
+    expect(sentences.join('')).toBe(text)
+    expect(sentences.filter((sentence) => !/[。！？][”’]?$/.test(sentence))).toEqual([])
+  }
 })
