@@ -52,6 +52,18 @@ const RECORD_IN_BROWSER = `(async () => {
   return { started, stopped, levels, path: voice.takeRecordedSegment()?.filePath }
 })()`
 
+const READ_AND_DELETE = `(async (path) => {
+  await import('/@vite/client')
+  const [{ readRecordingBytes }, files] = await Promise.all([
+    import('/src/features/create/chat/voice-recording-bytes.ts'),
+    import('/src/features/create/chat/voice/outbox/voice-outbox-files.ts'),
+  ])
+  const isWhole = (await readRecordingBytes(path)).length > 2000
+  const isKeptInPlace = (await files.resolveVoiceOutboxFile(path, 'take.webm')) === path
+  await files.deleteVoiceOutboxFile(path)
+  return { isWhole, isKeptInPlace, isGone: await readRecordingBytes(path).then(() => false, () => true) }
+})`
+
 it('keeps what a browser has recorded over a reload', async () => {
   const page = await (await openContext()).newPage()
   await page.goto(`${await startDevelopmentServer('web')}/static/lumo-logo.png`)
@@ -64,13 +76,11 @@ it('keeps what a browser has recorded over a reload', async () => {
   })
   expect(recorded.levels).toBeGreaterThan(0)
   await page.reload()
-  const bytes = await page.evaluate(
-    `import('/@vite/client')
-      .then(() => import('/src/features/create/chat/voice-recording-bytes.ts'))
-      .then(({ readRecordingBytes }) => readRecordingBytes(${JSON.stringify(recorded.path)}))
-      .then(({ length }) => length)`,
-  )
-  expect(bytes).toBeGreaterThan(2000)
+  expect(await page.evaluate(`${READ_AND_DELETE}(${JSON.stringify(recorded.path)})`)).toEqual({
+    isWhole: true,
+    isKeptInPlace: true,
+    isGone: true,
+  })
 })
 
 /** Records as Android does, and sends the sound while it is recorded. */
@@ -106,4 +116,16 @@ it('is heard while it is spoken, and answered at once', async () => {
   await page.mouse.click(10, 10)
   const filled: unknown = expect.stringMatching(/\S/)
   expect(await page.evaluate(STREAM_A_TAKE)).toEqual({ said: filled, answered: filled, isKept: true })
+})
+
+it('asks nothing about voices while nothing waits, and loads no code for them', async () => {
+  const { page } = await openApp({ as: 'linwan' })
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+  await page.clock.install()
+  await page.reload()
+  await page.waitForLoadState('networkidle')
+  await page.clock.runFor(60_000)
+  expect(asked.length).toBeGreaterThan(10)
+  expect(asked.filter((path) => /voice|upload-sessions/.test(path))).toEqual([])
 })

@@ -65,19 +65,20 @@ export function poseFiles({ system }: Pose): FileModule {
     },
     size: async (path) => (await (await find(path)).blob()).size,
     remove,
-    saved: async () => (await (await folder()).keys()).map(({ url }) => new URL(url).pathname),
+    saved: async () => (await (await folder()).keys()).map(({ url }) => new URL(url).pathname.slice(1)),
     // One system reads any file in one call, the others only through their file interface below.
     read: system === 'harmony' ? async (path) => new Uint8Array(await (await find(path)).arrayBuffer()) : undefined,
   }
 }
 
-export function poseNativeFiles({ system }: Pose): NativeFileModule {
+export function poseNativeFiles(pose: Pose): NativeFileModule {
   const readBase64 = async (path: string): Promise<string> =>
     encodeBase64(new Uint8Array(await (await find(path)).arrayBuffer()))
   return {
     open,
     async copy(address, folderPath, name) {
       const path = `${folderPath.replace(/\/$/, '')}/${name}`
+      if (pose.disk === 'full') throw Object.assign(new Error('No space left on device'), { code: 12 })
       await write(path, await find(address))
       return open(path)
     },
@@ -92,7 +93,7 @@ export function poseNativeFiles({ system }: Pose): NativeFileModule {
     },
     toLocalUrl: (path) => (path.startsWith('blob:') ? path : location.origin + placeOf(path)),
     toAbsolutePath: (path) => (path.startsWith('blob:') ? '' : placeOf(path)),
-    readBase64: system === 'android' ? readBase64 : undefined,
+    readBase64: pose.system === 'android' ? readBase64 : undefined,
   }
 }
 

@@ -39,12 +39,15 @@ export interface Pose {
   /** "voice": this computer's microphone, or a murmur where it has none. */
   microphone: (typeof MICROPHONE_SOUNDS)[number]
   recorder: (typeof RECORDER_OUTCOMES)[number]
+  /** "full": no file can be copied. */
+  disk: (typeof DISK_OUTCOMES)[number]
   /** What the system answers when an app asks for a permission. */
   permissionAnswer: PermissionAnswer
   /** How late everything arrives that a component and its view module tell each other. */
   viewDelayMs: number
 }
 
+const DISK_OUTCOMES = ['works', 'full'] as const
 const MICROPHONE_SOUNDS = ['voice', 'silence'] as const
 const PERMISSION_ANSWERS = ['granted', 'denied', 'denied-present', 'denied-always', 'unknown'] as const
 const AD_OUTCOMES = ['works', 'fails', 'hangs'] as const
@@ -72,6 +75,7 @@ const ADDRESS_KEYS = [
   'ad',
   'microphone',
   'recorder',
+  'disk',
   'permission',
 ]
 
@@ -101,6 +105,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     album: [],
     microphone: oneOf(query.get('microphone'), MICROPHONE_SOUNDS),
     recorder: oneOf(query.get('recorder'), RECORDER_OUTCOMES),
+    disk: oneOf(query.get('disk'), DISK_OUTCOMES),
     permissionAnswer: oneOf(query.get('permission'), PERMISSION_ANSWERS),
     viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }

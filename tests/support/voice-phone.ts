@@ -126,3 +126,6 @@ export function recordTone(seconds: number, volume = 8000): Uint8Array {
   }
   return new Uint8Array(file)
 }
+
+/** Waits until this holds, also on a busy machine. */
+export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, { timeout: 8000 })

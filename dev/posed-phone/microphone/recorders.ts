@@ -97,7 +97,7 @@ function poseRecorderManager(pose: Pose): RecorderManagerModule {
     },
     stop() {
       if (!take) return
-      endLater(pose, take, `/_doc/recording-${Date.now()}.aac`, (tempFilePath, duration) =>
+      endLater(pose, take, `_doc/recording-${Date.now()}.aac`, (tempFilePath, duration) =>
         onStop?.({ tempFilePath, duration }),
       )
       take = undefined

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { storage } from '@/platform/storage'
-import { openVoicePhone, recordTone } from '../../../../tests/support/voice-phone'
+import { eventually, openVoicePhone, recordTone } from '../../../../tests/support/voice-phone'
 import { resumeRecordingUpload } from './recording-upload-runtime'
 import { createRecordingUploadSession } from './voice/upload/recording-upload-session'
 
@@ -70,7 +70,7 @@ it('follows a recording while it grows, but for its first part and its end', asy
     },
   })
   upload.update({ filePath, pcmBytes: 300_000, stopped: false })
-  await vi.waitFor(() => expect(puts()).toBe(1))
+  await eventually(() => expect(puts()).toBe(1))
   await expect(upload.finish()).rejects.toThrow('voice_upload_not_finalized')
   const { sha256Hex } = await import('@/lib/sha256')
   upload.update({ filePath, pcmBytes: file.length - 44, stopped: true, fileSha256: sha256Hex(file) })

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
-import { openVoicePhone, recordTone } from '../../../../../tests/support/voice-phone'
+import { eventually, openVoicePhone, recordTone } from '../../../../../tests/support/voice-phone'
 
 afterEach(() => void vi.resetModules())
 
@@ -44,6 +44,19 @@ const stages: Array<(app: App, owner: string) => unknown> = [
       .catch((error: Error) => expect(error.message).toBe('creation_voice_processing')),
 ]
 
+it('keeps a message while the phone refuses to store anything, and stores it once there is room', async () => {
+  const phone = await openVoicePhone()
+  phone.files.set('/tmp/take.wav', recordTone(5))
+  const owner = getConsumerLoginIdentity()?.userId ?? ''
+  const first = await startApp(phone)
+  phone.stored.isFull = true
+  await stages[0]?.(first, owner)
+  expect(first.readVoiceOutbox(owner)).toHaveLength(1)
+  phone.stored.isFull = false
+  expect(first.updateVoiceOutboxRecord(owner, 'r1', { attempts: 1 })).not.toBeNull()
+  expect((await startApp(phone)).readVoiceOutbox(owner)).toMatchObject([{ attempts: 1 }])
+})
+
 it.each([
   ['was recorded', 0],
   ['was kept', 1],
@@ -59,9 +72,9 @@ it.each([
   const second = await startApp(phone)
   for (const stage of stages) await stage(second, owner)
   second.startVoiceOutboxWorker()
-  await vi.waitFor(() => expect(second.getVoiceArchive(owner, 'v1')).toBeUndefined())
+  await eventually(() => expect(second.getVoiceArchive(owner, 'v1')).toBeUndefined())
   second.stopVoiceOutboxWorker()
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const { chats } = (await phone.call('GET', '/dev/interviewer')) as { chats: { messages: { kind?: string }[] }[] }
     expect(chats.flatMap(({ messages }) => messages).filter(({ kind }) => kind === 'voice')).toHaveLength(1)
   })

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
-import { openVoicePhone, recordTone } from '../../../../../../tests/support/voice-phone'
+import { eventually, openVoicePhone, recordTone } from '../../../../../../tests/support/voice-phone'
 import { createVoiceMessageApi } from '../delivery/voice-message-api'
 import { putVoiceOutboxEntry } from '../outbox/voice-outbox-records'
 import { archiveWork } from './archive-work'
@@ -40,15 +40,15 @@ async function speak({ isSent = true } = {}) {
 
 async function runOnce(): Promise<void> {
   startVoiceOutboxWorker()
-  await vi.waitFor(() => expect([archiveWork.startingRun, archiveWork.passes.size]).toEqual([undefined, 0]))
+  await eventually(() => expect([archiveWork.startingRun, archiveWork.passes.size]).toEqual([undefined, 0]))
 }
 
 it('brings the sound of a message to the server, and deletes it on the phone only then', async () => {
   const { known, files, readState } = await speak()
   startVoiceOutboxWorker()
-  await vi.waitFor(() => expect(known()).toBeUndefined())
+  await eventually(() => expect(known()).toBeUndefined())
   expect(files.size).toBe(0)
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const status = await readState()
     expect(status).toMatchObject({
       state: 'delivered',
@@ -67,7 +67,7 @@ it.each([
   const { known, files, call } = await speak()
   await call('POST', '/dev/faults', fault)
   startVoiceOutboxWorker()
-  await vi.waitFor(() => {
+  await eventually(() => {
     now += 2000
     if (known()) startVoiceOutboxWorker()
     expect(known()).toBeUndefined()
@@ -77,10 +77,22 @@ it.each([
   expect(uploads.filter(({ state }) => state === 'completed')).toHaveLength(1)
 })
 
+it('waits for the network, and goes on when it is back', async () => {
+  const { known, files, network } = await speak()
+  network.isCut = true
+  startVoiceOutboxWorker()
+  await eventually(() => expect(known()?.attempts).toBe(1))
+  expect(files.size).toBe(1)
+  network.isCut = false
+  now += 2000
+  startVoiceOutboxWorker()
+  await eventually(() => expect(known()).toBeUndefined())
+})
+
 it('keeps the recording of a message that was never sent', async () => {
   const { known, files } = await speak({ isSent: false })
   startVoiceOutboxWorker()
-  await vi.waitFor(() => expect(known()).toMatchObject({ attempts: 1, failureCode: 'creation_voice_not_found' }))
+  await eventually(() => expect(known()).toMatchObject({ attempts: 1, failureCode: 'creation_voice_not_found' }))
   expect(known()?.retryAt).toBe(now + 2000)
   expect(files.size).toBe(1)
 })
@@ -89,11 +101,11 @@ it('stops a transfer when somebody else signs in', async () => {
   const { known, call, signIn, sent } = await speak()
   await call('POST', '/dev/faults', { path: '/media/uploads/*', does: 'hang' })
   startVoiceOutboxWorker()
-  await vi.waitFor(() => expect(archiveWork.transfers.size).toBe(1))
-  await vi.waitFor(() => expect(sent.at(-1)).toContain('PUT /media/uploads/'))
+  await eventually(() => expect(archiveWork.transfers.size).toBe(1))
+  await eventually(() => expect(sent.at(-1)).toContain('PUT /media/uploads/'))
   await signIn('chenmo')
   getAccountState().login('chenmo')
-  await vi.waitFor(() => expect(archiveWork.passes.size).toBe(0))
+  await eventually(() => expect(archiveWork.passes.size).toBe(0))
   expect(known()).toMatchObject({ state: 'pending', sessionId: expect.any(String) })
 })
 
@@ -105,7 +117,7 @@ it('sends nothing of a recording that has to be made anew, and rests then', asyn
   })
   const before = sent.length
   startVoiceOutboxWorker()
-  await vi.waitFor(() => expect(known()?.failureCode).toBe('voice_archive_cancelled'))
+  await eventually(() => expect(known()?.failureCode).toBe('voice_archive_cancelled'))
   await runOnce()
   expect(sent.length).toBe(before)
   expect(archiveWork.nextRun).toBeUndefined()

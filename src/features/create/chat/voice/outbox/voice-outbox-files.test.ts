@@ -59,6 +59,9 @@ it('leaves nothing behind when the phone is full', async () => {
   await expect(copyRecordingToOutbox('/tmp/take', 'ana-v1.wav')).rejects.toThrow('disk full')
   expect([...files.keys()]).toEqual(['/tmp/take'])
   expect(await resolveVoiceOutboxFile('/tmp/take', 'ana-v1.wav')).toBeNull()
+  files.set('_doc/tmp-1/recorder/take.aac', 'a voice')
+  const own = await resolveVoiceOutboxFile('_doc/tmp-1/recorder/take.aac', 'ana-v1.aac')
+  expect(new TextDecoder().decode(await readRecordingBytes(own ?? ''))).toBe('a voice')
 })
 
 it('deletes recordings, and nothing else', async () => {

@@ -23,7 +23,8 @@ export async function resolveVoiceOutboxFile(
   try {
     return (await copy(source, filename)).trim() || null
   } catch {
-    return null
+    // A full phone has no room for a copy. What the app has recorded into its own folder stays there.
+    return source.startsWith('_doc/') && !source.split('/').includes('..') ? source : null
   }
 }
 
