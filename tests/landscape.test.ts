@@ -28,6 +28,19 @@ it('has everything within reach when the phone is turned in the feed', async () 
   await expect.poll(() => page.getByRole('navigation', { name: '产品主导航' }).isVisible()).toBe(true)
 })
 
+it('offers to turn a short phone clear of the picture and the title', async () => {
+  const { page } = await openFeed({ size: { width: 360, height: 640 } })
+  await findLandscapeVideo(page)
+  const placeOf = async (selector: string) => {
+    const { y, height } = (await page.locator(CARD).locator(selector).boundingBox()) ?? { y: NaN, height: NaN }
+    return { top: y, bottom: y + height }
+  }
+  const button = await placeOf('.landscape-watch__button')
+  for (const other of [await placeOf('.landscape-watch__picture'), await placeOf('.card-texts__title')]) {
+    expect(button.bottom <= other.top || button.top >= other.bottom).toBe(true)
+  }
+})
+
 it('lets danmaku fly below the title while the controls show', async () => {
   const { page } = await openFeed()
   await findLandscapeVideo(page)
