@@ -8,7 +8,8 @@ export interface PosedKeyboard {
   close(): void
 }
 
-const TEXT_FIELDS = 'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=button], [type=file])'
+const TEXT_FIELDS =
+  'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=range], [type=button], [type=file])'
 
 /** A phone opens and closes its keyboard only after the focus has moved. */
 const REACTION_MS = 80

@@ -6,7 +6,7 @@ export function onKeyboardHeight(listener: (height: number) => void): () => void
 }
 
 const TEXT_FIELD =
-  'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=button], [type=submit], [type=file])'
+  'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=range], [type=button], [type=submit], [type=file])'
 
 /** The text field that has the keyboard. */
 export function focusedTextField(): HTMLElement | undefined {
