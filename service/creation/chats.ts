@@ -3,7 +3,7 @@ import * as v from 'valibot'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
 import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall } from './creation-call'
-import type { Chat, ChatMessage } from './creation-world'
+import type { Chat, ChatMessage, InputIntent } from './creation-world'
 import { createChat } from './sample-chats'
 import { startTurn, streamTurn } from './turns'
 
@@ -136,6 +136,12 @@ function answerRequest({ chat, params, url }: ChatCall): Response {
 
 const PAGE_OF_INTENTS = 20
 
+/** What is only reserved may still be sent. */
+function executionStateOf({ turns }: Chat, { attemptId, state }: InputIntent): string {
+  if (state === 'reserved') return 'reserved'
+  return turns.get(attemptId)?.state === 'pending' ? 'pending' : 'terminal'
+}
+
 function answerIntents({ chat, url }: ChatCall): Response {
   const before = Number(url.searchParams.get('beforeSequence') ?? chat.intents.length + 1)
   const older = chat.intents.map((intent, index) => ({ ...intent, sequence: index + 1 })).slice(0, before - 1)
@@ -145,7 +151,7 @@ function answerIntents({ chat, url }: ChatCall): Response {
     items: page.map((intent) => ({
       ...intent,
       chatId: chat.chatId,
-      executionState: chat.turns.get(intent.attemptId)?.state === 'pending' ? 'pending' : 'terminal',
+      executionState: executionStateOf(chat, intent),
     })),
     hasMore,
     nextBeforeSequence: hasMore ? (page.at(-1)?.sequence ?? null) : null,

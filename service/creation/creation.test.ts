@@ -67,6 +67,8 @@ it('knows a reserved input until it is cancelled', async () => {
   const path = `${ROOT}/chats/chat-grandma-1`
   await ask(`${path}/input-intents`, { attemptId: 'a1', logicalMessageId: 'l1', medium: 'text', draftText: '雨' })
   expect(decodeMessageRequest(await ask(`${path}/message-requests/a1`))).toMatchObject({ inputState: 'reserved' })
+  const reserved = decodeInputIntentPage(await ask(`${path}/input-intents`))
+  expect(reserved.items).toMatchObject([{ state: 'reserved', executionState: 'reserved' }])
   await ask(`${path}/input-intents/a1/cancel-reserved`, {})
   expect(await ask(`${path}/messages`, { text: '雨', clientRequestId: 'a1' })).toBe('creation_input_superseded')
   const { items } = decodeInputIntentPage(await ask(`${path}/input-intents`))

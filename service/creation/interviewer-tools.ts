@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
-import { creationOf, TURN_FAULTS } from './creation-world'
+import { creationOf, TURN_FAULTS, type Chat, type CreationWorld } from './creation-world'
 import { addSampleChats } from './sample-chats'
 import { startTurn } from './turns'
 
@@ -16,6 +16,12 @@ const orderSchema = v.strictObject({
   /** A message as if it came from another phone of its owner. */
   write: v.optional(v.strictObject({ chatId: v.string(), text: v.string() })),
 })
+
+function writeFromOtherPhone(creation: CreationWorld, chat: Chat, text: string): void {
+  const attemptId = `other-phone-${randomUUID()}`
+  chat.intents.push({ attemptId, logicalMessageId: attemptId, medium: 'text', draftText: text, state: 'reserved' })
+  startTurn(creation, chat, attemptId, text)
+}
 
 export const interviewerTools: Routes = {
   'GET /dev/interviewer': ({ world }) => {
@@ -37,7 +43,7 @@ export const interviewerTools: Routes = {
     creation.replyItemsToCome = replyItems ?? creation.replyItemsToCome
     creation.faults.push(...faults)
     const chat = write && creation.chats.get(write.chatId)
-    if (chat) startTurn(creation, chat, `other-phone-${randomUUID()}`, write.text)
+    if (chat) writeFromOtherPhone(creation, chat, write.text)
     return success({})
   },
 }

@@ -52,12 +52,18 @@ export function createInputDiscovery(core: ConversationCore, parts: DiscoveryPar
     if (savePendingTurn(state.owner, turn)) watchTurn(turn)
   }
 
-  /** This phone holds the message as unsent, and the server has another attempt of it: that one counts. */
+  /** The server doesn't have this attempt, as far as the page could find out. */
+  function isGivenUp({ state: progress, clientRequestId, streamPostAccepted }: PendingTurn): boolean {
+    const { isOnlyReserved = false, hasFailed = false } = entries.get(clientRequestId) ?? {}
+    return progress === 'not_sent' || isOnlyReserved || (hasFailed && !streamPostAccepted)
+  }
+
+  /** This phone couldn't send the message, and the server has another attempt of it: that one counts. */
   function replaceUnsent({ chatId, attemptId, logicalMessageId }: InputIntent): void {
     const rowId = `u-${logicalMessageId}`
     const stored = state.messages.find((row) => row.inputAttemptId === attemptId && row.userMessageEventId)
     const isReplaced = (turn: PendingTurn): boolean =>
-      turn.state === 'not_sent' &&
+      isGivenUp(turn) &&
       turn.clientRequestId !== attemptId &&
       (turn.logicalMessageId ?? turn.clientRequestId) === logicalMessageId &&
       parts.intents.isHere(turn)

@@ -291,6 +291,23 @@ it('gives way to another attempt of the same message', async () => {
   expect(server.countOf(TEXT)).toBe(1)
 })
 
+it('shows a message once that another phone has sent after this one could only announce it', async () => {
+  const server = createTestInterviewer()
+  const intents: InputIntent[] = []
+  server.api.fetchInputIntents = async () => ({ items: intents, hasMore: false })
+  const chat = await open(server)
+  server.breaks.post = 'lost'
+  void chat.send(TEXT)
+  await seconds(10)
+  expect(look(chat)).toEqual([`${MINE} [未查到发送记录，内容已保留，可重新发送→resend]`])
+  server.write(TEXT)
+  intents.push(intentOf({ logicalMessageId: chat.messages.value[0]?.status?.requestId, executionState: 'terminal' }))
+  await seconds(3)
+  await answered(chat.restore())
+  await seconds(10)
+  expect(look(chat)).toEqual([MINE, ANSWER])
+})
+
 it('looks for a reply as soon as the network is back', async () => {
   const server = createTestInterviewer()
   const chat = await open(server)
