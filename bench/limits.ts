@@ -16,6 +16,9 @@ export const LIMITS = {
   turnLayouts: 0,
   /** From a tap to the text of a story that was read just now, while its chapters take 3 s, against at once. */
   reopeningRatio: 1.2,
+  /** A piece of a reply, and a key in the field: a talk of a thousand messages against a short and an empty one. */
+  longTalkPieceRatio: 3,
+  longTalkKeyRatio: 1.5,
   /** From a swipe to the first frame, prepared against unprepared. */
   preparedFrameRatio: 0.33,
   /** From a swipe to the first frame of an unprepared video, against a bare video element. */

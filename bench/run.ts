@@ -4,6 +4,7 @@ import { chromium } from 'playwright-core'
 import { build } from 'vite'
 import { findChromium } from '../tools/chromium'
 import { previewProduction } from '../tools/production-preview'
+import { measureLongTalk } from './chat'
 import { measureCommentScrolling } from './comments'
 import { measureFeed } from './feed'
 import { measureFirstFrames } from './first-frames'
@@ -47,7 +48,7 @@ await build({
     outDir: join(app.folder, 'kit'),
     emptyOutDir: true,
     rolldownOptions: {
-      input: ['bench/kit/index.html', 'bench/player/index.html', 'bench/reader/index.html'],
+      input: ['bench/kit/index.html', 'bench/player/index.html', 'bench/reader/index.html', 'bench/chat/index.html'],
       // The server has it.
       external: ['/dev/posed-phone.js'],
     },
@@ -56,6 +57,7 @@ await build({
 const kit = `${app.origin}/kit/bench/kit/index.html`
 const player = `${app.origin}/kit/bench/player/index.html`
 const reader = `${app.origin}/kit/bench/reader/index.html`
+const chat = `${app.origin}/kit/bench/chat/index.html`
 const bare = `${app.origin}/bare/index.html`
 const options = await findChromium()
 const browser = await chromium.launch({ ...options, args: FLAGS })
@@ -97,6 +99,9 @@ report(
   LIMITS.chapterRatio,
 )
 report('layouts while a page is dragged and turned', await measureTurnLayouts(videoContext, reader), LIMITS.turnLayouts)
+const longTalk = await measureLongTalk(videoContext, chat)
+report('a piece of a reply in a long talk / in a short one', longTalk.pieceRatio, LIMITS.longTalkPieceRatio)
+report('a key in a long talk / in an empty one', longTalk.keyRatio, LIMITS.longTalkKeyRatio)
 const page = await videoContext.newPage()
 report(
   'script up to the first playing video',

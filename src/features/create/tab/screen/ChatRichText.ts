@@ -13,6 +13,8 @@ const TAGS = new Set([
 function draw(node: RichTextNode): VNodeChild {
   // As large as the words here are, the full circle would outshout them.
   if (!('name' in node)) return node.text === '● ' ? '•' : node.text
+  // A whole empty line would tear a bubble apart.
+  if (node.name === 'br') return h('div', { class: 'rich-gap' })
   const tag = TAGS.has(node.name) ? node.name : 'span'
   return h(tag, { ...node.attrs }, node.children?.map(draw))
 }
