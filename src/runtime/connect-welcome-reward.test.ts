@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { accountConnections } from '@/features/account/account-connections'
 import { welcomePresentation } from '@/features/account/welcome-reward/welcome-presentation'
+// The app loads it with the first reward. On a busy machine that takes longer than the test waits.
+import '@/features/account/welcome-reward/welcome-reward'
 import type { PageRecord } from '@/platform/page-host'
 import { pageEvents } from '@/platform/page-host/host'
 import { openAccountApp, type AccountApp } from '../../tests/support/account-app'
