@@ -1,6 +1,7 @@
 import { shellModule } from '@/platform/shell'
 import { hasNativeAudioRecorder } from '@/platform/recorder/native-audio-recorder'
 import { createRecorderManager } from '@/platform/recorder/recorder-manager'
+import { userFiles } from '@/platform/user-files'
 import { webMicrophone, type WebMicrophone, type WebRecording } from '@/platform/recorder/web-microphone'
 import {
   VOICE_RECORDER_SETTINGS,
@@ -39,7 +40,8 @@ export function chooseRoute(
   answerWithinMs: number,
 ): CaptureRoute {
   const ofPhone = given || hasNativeAudioRecorder() || shellModule('recorderManager')
-  const microphone = ofPhone ? undefined : webMicrophone()
+  // A take that no file can hold would be lost once it was told, so a phone's page doesn't begin one.
+  const microphone = ofPhone || !userFiles() ? undefined : webMicrophone()
   if (microphone) return createWebRoute(microphone, reports)
   return createRecorderRoute(() => given ?? findRecorder(), reports, answerWithinMs)
 }
