@@ -33,4 +33,8 @@ export const LIMITS = {
   feedStartRatio: 2.2,
   /** From a tap on a card to the first frame of its episode, prepared against unprepared. */
   openEpisodeRatio: 0.95,
+  /** From a tap on the create tab to the words of a known chat, with answers three seconds late against none. */
+  heldChatRatio: 1.2,
+  /** Memory of the whole browser after twenty changes of chat, against five. */
+  chatMemoryRatio: 1.2,
 } as const

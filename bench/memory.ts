@@ -39,7 +39,7 @@ export async function measureMemory(options: LaunchOptions, player: string): Pro
 }
 
 /** Videos don't count in the script heap, so this asks the system what all processes of the browser hold. */
-async function readMemory(browser: Browser): Promise<number> {
+export async function readMemory(browser: Browser): Promise<number> {
   const { processInfo } = await (await browser.newBrowserCDPSession()).send('SystemInfo.getProcessInfo')
   const reports = await Promise.all(processInfo.map(({ id }) => readFile(`/proc/${id}/smaps_rollup`, 'utf8')))
   return reports.reduce((sum, report) => sum + Number(/^Pss: +(\d+)/m.exec(report)?.[1]), 0)

@@ -5,6 +5,7 @@ import { build } from 'vite'
 import { findChromium } from '../tools/chromium'
 import { previewProduction } from '../tools/production-preview'
 import { measureLongTalk } from './chat'
+import { measureChatOpening, measureChatSwitching } from './chat-visits'
 import { measureCommentScrolling } from './comments'
 import { measureFeed } from './feed'
 import { measureFirstFrames } from './first-frames'
@@ -129,6 +130,16 @@ report(
   'script of a swipe with 300 cards / with 10',
   await measureSwipeScript(screen, app.origin),
   LIMITS.swipeScriptRatio,
+)
+report(
+  'opening a known chat, answers 3 s late / in time',
+  await measureChatOpening(videoContext, app.origin),
+  LIMITS.heldChatRatio,
+)
+report(
+  'memory after 20 changes of chat / after 5',
+  await measureChatSwitching(options, app.origin),
+  LIMITS.chatMemoryRatio,
 )
 report('memory after 100 videos / after 20', await measureMemory(options, player), LIMITS.videoMemoryRatio)
 

@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+import { chatOn, CREATE_TAB } from './support/create-tab'
+
+it('opens earlier chats, each with the text that was begun in it, and closes one layer at a time', async () => {
+  const app = await openApp({ as: 'linwan', path: CREATE_TAB })
+  const { page, service } = app
+  const { field, rows, say } = chatOn(app)
+  const list = page.getByRole('dialog', { name: '采访列表' })
+  const openChat = async (title: string): Promise<void> => {
+    await page.getByRole('button', { name: '打开采访列表' }).tap()
+    await list.getByText(`《${title}》`).tap()
+    await list.waitFor({ state: 'detached' })
+  }
+  await service.call('POST', '/dev/interviewer', { pace: 0 })
+  await expect.poll(() => rows(1)).toEqual([expect.stringContaining('红豆')])
+  await field.fill('写给铺子的')
+  await openChat('外婆的红伞')
+  await expect.poll(() => rows(2)).toEqual([expect.stringContaining('今天不下雨'), expect.anything()])
+  expect(await field.inputValue()).toBe('')
+  await say('伞是我后来撑坏的。')
+  await expect.poll(() => rows(2)).toEqual(['我：伞是我后来撑坏的。', expect.stringMatching(/^记者：.{6}/)])
+  await openChat('修伞铺里的人')
+  await expect.poll(() => field.inputValue()).toBe('写给铺子的')
+
+  await page.getByRole('button', { name: '打开采访列表' }).tap()
+  await list.getByRole('button', { name: '语音与文字设置' }).tap()
+  const settings = page.getByRole('dialog', { name: '语音与文字设置' })
+  await settings.getByRole('button', { name: '大号' }).tap()
+  await page.goBack()
+  await settings.waitFor({ state: 'detached' })
+  expect(await list.isVisible()).toBe(true)
+  await page.goBack()
+  await list.waitFor({ state: 'detached' })
+  expect(page.url()).toContain(CREATE_TAB)
+  await page.goBack()
+  await expect.poll(() => page.url()).toContain('/pages/consume/home')
+})
