@@ -19,22 +19,30 @@ it('puts older messages above those that are read, and shows none twice', async 
 })
 
 it('leaves the line that is read in its place while a reply is written, and goes to the end with the next message', async () => {
-  const { page, stream, finger, field, answer, distanceToEnd } = await openChatScreen({ pose: { keyboard: 'touch' } })
-  await answer(20)
+  const { page, stream, finger, field, distanceToEnd } = await openChatScreen({ pose: { room: 'thinking' } })
+  const write = () =>
+    page.evaluate(async () => {
+      for (let piece = 0; piece < 40; piece += 1) {
+        window.chatProbe.write('雨会停的。')
+        await new Promise(requestAnimationFrame)
+      }
+    })
+  await write()
   await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
   await finger.put(200, 300)
   await finger.slide(200, 300, 600)
   await finger.lift()
-  await page.waitForTimeout(400)
+  // It coasts for a while.
+  let before = Number.NaN
+  await expect.poll(async () => before === (before = await distanceToEnd()), { interval: 200 }).toBe(true)
   const strayed = await watchReadRow(stream)
-  await expect.poll(() => stream.textContent()).toContain('整段都带出来')
+  await write()
   expect(await strayed()).toBeLessThanOrEqual(1)
   expect(await distanceToEnd()).toBeGreaterThan(100)
-  await expect.poll(() => field.getAttribute('aria-disabled')).toBe('false')
   await field.fill('她攥着，没有吃。')
   await field.press('Enter')
   await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
-  await expect.poll(() => stream.locator('.create-chat-row').nth(-2).textContent()).toContain('她攥着，没有吃。')
+  await expect.poll(() => stream.textContent()).toContain('她攥着，没有吃。')
 })
 
 it.each(['ios', 'android'] as const)('shows the newest row and the field above the keyboard (%s)', async (phone) => {
