@@ -55,7 +55,8 @@ const readPage = (page: Page) =>
     )
     return Array.from(elements, (element) => {
       const { top, height } = element.getBoundingClientRect()
-      return `${element.className} ${Math.round(top)} ${Math.round(height)}`
+      // Its other classes tell, for instance, that the page is just coming.
+      return `${element.classList[0]} ${Math.round(top)} ${Math.round(height)}`
     })
   })
 
