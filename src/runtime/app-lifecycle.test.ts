@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
-import { onAppVisibility } from '@/platform/app-visibility'
+import { emitAppVisibility, onAppVisibility } from '@/platform/app-visibility'
 import { signInAs } from '../../tests/support/account-app'
 import { appHooks } from './app-lifecycle'
 import { neighbours } from './neighbours'
@@ -15,6 +15,8 @@ const stopListening = onAppVisibility((visibility) => note(visibility)())
 
 afterEach(() => {
   stopListening()
+  // The other tests share this module.
+  emitAppVisibility('visible')
   getConsumerSession().clearSession()
   for (const name of Object.keys(neighbours)) Reflect.deleteProperty(neighbours, name)
 })
