@@ -15,8 +15,8 @@ it('pauses a preview with the keyboard, and shows where the keys go', async () =
   expect(ring).toEqual(['solid', 'rgb(255, 255, 255)', true])
   await page.keyboard.press('Space')
   await expect.poll(isPaused).toBe(true)
-  // Nobody changes their mind within milliseconds: what the video tells takes as long.
-  await page.waitForTimeout(300)
+  // A second press right after the first counts as the same one.
+  await page.waitForTimeout(600)
   await page.keyboard.press('Enter')
   await expect.poll(isPaused).toBe(false)
 })
