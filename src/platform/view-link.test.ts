@@ -1,6 +1,6 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { defineComponent, h } from 'vue'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { PageStack, relaunchPage, startPageHost } from './page-host'
 import { useViewModule, type ViewContext, type ViewLink } from './view-link'
 
@@ -47,16 +47,15 @@ afterEach(() => {
 
 it('delivers every value in order and later, as it was when it was set', async () => {
   await openPainter()
-  await nextTasks()
-  expect(log.splice(0)).toEqual(['start', 'command - > early'])
+  await vi.waitFor(() => expect(log).toEqual(['start', 'command - > early']))
+  log.length = 0
 
   const command = { type: 'play' }
   link.set('command', command)
   command.type = 'changed afterwards'
   link.set('command', { type: 'pause' })
   expect(log).toEqual([])
-  await nextTasks()
-  expect(log).toEqual(['command early > play', 'command play > pause'])
+  await vi.waitFor(() => expect(log).toEqual(['command early > play', 'command play > pause']))
 })
 
 it('ends with its component: nothing arrives on either side any more', async () => {
