@@ -37,6 +37,7 @@ const freshConversation = (): Changeable<ConversationView> => ({
   phase: 'ready',
   error: null,
   awaitingSession: false,
+  mayBeInterview: false,
   historyRestoring: false,
   historyPagingReady: true,
   hasOlder: false,

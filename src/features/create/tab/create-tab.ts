@@ -34,6 +34,7 @@ export function useCreateTab() {
   })
   const arrival = createArrival(visit, {
     onArrived() {
+      fontPreference.value = readChatFontScale()
       network.start()
       room.sync()
     },
@@ -59,6 +60,7 @@ export function useCreateTab() {
   const isSettingsOpen = shallowRef(false)
   const isReportOpen = shallowRef(false)
   const closeSettings = (): void => void (isSettingsOpen.value = false)
+  const beginFully = (): void => visit.activity.setReadOnlyReconnect(false)
 
   const forgetPerson = [network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat]
   const endings: Record<Ending, readonly (() => void)[]> = {
@@ -66,7 +68,7 @@ export function useCreateTab() {
     unload: [network.dispose, chats.reset, turns.forgetSends, room.keepSnapshot, room.dispose, turns.stopKeepingDrafts],
     'other-chat': [visit.leaveChat],
     'other-user': forgetPerson,
-    switch: [chats.close, network.disarm, turns.forgetSends, visit.leaveChat],
+    switch: [chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat],
     'session-end': [...forgetPerson, arrival.endSession],
   }
   const end = (ending: Ending): void => endings[ending].forEach((step) => step())

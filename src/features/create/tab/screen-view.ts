@@ -40,6 +40,7 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
       deferredHistoryPrefix: conversation.deferredHistoryPrefix,
       thinkingLabel: computed(() => (conversation.foregroundPreparing.value ? '正在连接记者' : undefined)),
       assistantRole: computed(() => ROLES[conversation.activePreset.value]),
+      mayBeInterview: conversation.mayBeInterview,
     }),
     person: proxyRefs({
       voiceSenderName: computed(() => room.person.value.name),

@@ -1,12 +1,25 @@
 import { computed, shallowRef } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
-import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { getConsumerLoginIdentity, type ConsumerLoginIdentity } from '@/features/account/login-identity'
 import type { Visit } from '../visit/visit'
+
+interface ChatPerson {
+  userId: string
+  name: string
+  avatarUrl: string
+}
+
+/** What the sign-in has told. */
+const nameOnly = ({ userId, defaultNickname = '' }: ConsumerLoginIdentity): ChatPerson => ({
+  userId,
+  name: defaultNickname.trim(),
+  avatarUrl: '',
+})
 
 /** Knows who speaks in the chat. */
 export function createChatPerson({ userId }: Pick<Visit, 'userId'>) {
-  const profile = shallowRef({ userId: '', name: '', avatarUrl: '' })
+  const profile = shallowRef<ChatPerson>({ userId: '', name: '', avatarUrl: '' })
 
   return {
     /** Name and picture of whoever is signed in; empty until they are known. */
@@ -19,7 +32,10 @@ export function createChatPerson({ userId }: Pick<Visit, 'userId'>) {
       const identity = getConsumerLoginIdentity()
       const found = await fetchConsumerIdentity(getConsumerApiClient(), identity ?? undefined)
       if (getConsumerLoginIdentity()?.userId !== identity?.userId) throw new Error('consumer_session_changed')
-      if (!found.ok || found.data.userId !== identity?.userId) throw new Error('consumer_profile_unavailable')
+      if (!found.ok || found.data.userId !== identity?.userId) {
+        if (identity && profile.value.userId !== identity.userId) profile.value = nameOnly(identity)
+        throw new Error('consumer_profile_unavailable')
+      }
       const { defaultNickname, avatarUrl = '' } = found.data
       profile.value = { userId: identity.userId, name: defaultNickname.trim(), avatarUrl: avatarUrl.trim() }
       return identity.userId

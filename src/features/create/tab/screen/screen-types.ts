@@ -27,6 +27,7 @@ export interface ConversationView {
   /** What a reply that isn't there yet is called. */
   readonly thinkingLabel?: string
   readonly assistantRole?: string
+  readonly mayBeInterview: boolean
 }
 
 type AssetPresentation = NonNullable<ChatDisplayMessage['assetPresentation']>
