@@ -22,6 +22,8 @@ export interface PendingVoiceTurn {
   creationDeliveryRef?: DeliveryReceipt
   reply?: ChatDisplayMessage
   replies?: ChatDisplayMessage[]
+  /** How looking for its outcome goes. */
+  readState?: 'idle' | 'loading' | 'failed'
 }
 
 type BubbleOf = (clientRequestId: string) => VoiceBubble | null | undefined
