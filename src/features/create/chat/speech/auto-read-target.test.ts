@@ -48,12 +48,7 @@ it.each<[what: string, chat: Chat, read: [ReadAloudRef, number][]]>([
 it('waits for the history when the receipt has no reply, and reads the newest answer once', () => {
   const { tracker, read } = openTracker()
   tracker.accept(sent(), [spoken])
-  tracker.acceptHistory([
-    row(2),
-    spoken,
-    row(9, { showThinking: true, content: '' }),
-    row(7),
-  ])
+  tracker.acceptHistory([row(2), spoken, row(9, { showThinking: true, content: '' }), row(7)])
   tracker.acceptHistory([spoken, row(7), row(9)])
   expect(read).toEqual(message(7))
 })
