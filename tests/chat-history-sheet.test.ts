@@ -28,11 +28,16 @@ it('lists earlier chats, finds one on the last page, and goes back one layer at 
     .getByRole('button', { name: /^雨停了/ })
     .waitFor()
 
+  // Neither does the tap that follows a scroll get lost.
+  await finger.put(x + 40, y + 20)
+  await finger.slide(x + 40, y + 20, y - 60)
+  await finger.lift()
   await page.getByRole('button', { name: '搜索采访' }).tap()
   await page.getByRole('searchbox').fill('最早')
   await layer('搜索采访')
     .getByRole('button', { name: /^最早的一段/ })
-    .waitFor()
+    .tap()
+  expect(await heard('selectChat')).toBe(1)
   await page.keyboard.press('Escape')
   await expect.poll(() => layer('搜索采访').count()).toBe(0)
   await page.getByRole('button', { name: '语音与文字设置' }).tap()

@@ -22,8 +22,9 @@ export function createLongPress({ afterMs, slopPx }: LongPressSettings) {
 
   return {
     stop,
-    /** Also for what opens without a finger, such as a menu key. */
     take,
+    /** The next tap is one again: not every press, and no menu key, ends in a tap. */
+    forget: (): void => void (isTapTaken = false),
     begin({ touches }: TouchEvent, onPress: () => void): void {
       stop()
       isTapTaken = false
