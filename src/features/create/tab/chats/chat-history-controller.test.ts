@@ -83,6 +83,23 @@ it('loads on after a chat was renamed while the list was loading', async () => {
   expect(shown()).toEqual(['红伞', 'b'])
 })
 
+it('waits for nothing any more when an answer comes for somebody who has gone', async () => {
+  const { open, beginRename, saveRename, loadMore, server, state } = openHistory()
+  server.load.mockResolvedValueOnce(page(['a'], '2'))
+  open()
+  await settled()
+  loadMore()
+  server.owner = null
+  await settled()
+  expect(state.loading).toBe(false)
+  server.owner = 'ana'
+  beginRename('a')
+  const saved = saveRename()
+  server.owner = null
+  await saved
+  expect(state.renameSaving).toBe(false)
+})
+
 it('says that nobody knows whether a title was saved', async () => {
   const { open, beginRename, saveRename, server, state } = openHistory()
   server.load.mockResolvedValueOnce(page(['a']))

@@ -58,6 +58,11 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
     state.renameSaving = false
   }
 
+  /** Nothing runs any more, also when the answer came for somebody who has gone. */
+  function end(signal: AbortSignal): void {
+    if (running?.signal === signal) abort()
+  }
+
   async function loadPage(isNext: boolean): Promise<void> {
     const isWanted = state.visible && !state.loading && state.editingChatId === null && isOwn()
     if (!isWanted || (isNext && !(state.hasMore && cursor))) return
@@ -76,8 +81,9 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
       if (!isCurrent()) return
       if (isNext) state.pageError = true
       else state.initialError = state.items.length === 0
+    } finally {
+      end(signal)
     }
-    abort()
   }
 
   function close(): void {
@@ -111,8 +117,9 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
       if (!isCurrent()) return
       // It may have been saved all the same.
       state.renameError = RENAME_UNCERTAIN
+    } finally {
+      end(signal)
     }
-    abort()
   }
 
   return {
