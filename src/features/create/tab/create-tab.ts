@@ -1,5 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
 import { navigateRequiringSession } from '@/features/account/session-guard'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
 import { showToast } from '@/platform/messages'
@@ -30,7 +31,7 @@ export function useCreateTab() {
   const chats = createChatHistoryController({
     load: listChats,
     rename: renameChat,
-    scope: () => visit.sessionKey() ?? null,
+    scope: readHistoryOwner,
   })
   const arrival = createArrival(visit, {
     onArrived() {
@@ -72,6 +73,12 @@ export function useCreateTab() {
     'session-end': [...forgetPerson, arrival.endSession],
   }
   const end = (ending: Ending): void => endings[ending].forEach((step) => step())
+
+  /** The chats are listed for the person whose chat is open, and for nobody while the server hasn't told who that is. */
+  function readHistoryOwner(): string | null {
+    const isConfirmed = conversation.principalUserId.value === getAccountState().getAccountId()
+    return (isConfirmed && visit.sessionKey()) || null
+  }
 
   function readConnectionState(): ConnectionState {
     if (!visit.isSignedIn.value) {
@@ -115,7 +122,11 @@ export function useCreateTab() {
     isReportOpen,
     ownRoute,
     leaveToHome,
-    show: arrival.show,
+    show(): Promise<void> {
+      // Another window may have changed it.
+      fontPreference.value = readChatFontScale()
+      return arrival.show()
+    },
     hide(): void {
       closeSettings()
       chats.close()

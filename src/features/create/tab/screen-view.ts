@@ -48,7 +48,10 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
     }),
     header: proxyRefs({
       historyOpen: computed(() => chats.state.visible),
-      sessionNavigationBusy: room.isSwitching,
+      // Nobody's chats can be listed until the server has told whose chat this is.
+      sessionNavigationBusy: computed(
+        () => room.isSwitching.value || (visit.isSignedIn.value && !conversation.principalUserId.value),
+      ),
     }),
     composer: proxyRefs({
       draft: turns.composer.draft,
