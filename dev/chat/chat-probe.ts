@@ -1,8 +1,14 @@
 import { shallowReactive } from 'vue'
 import type { ChatDisplayMessage } from '@/features/create/chat/messages/display-message'
 import { CHAT_FONT_SCALES, STANDARD_CHAT_FONT } from '@/features/create/tab/screen/chat-font-scale'
-import type { ChatOperations, ChatScreenView, ConversationView } from '@/features/create/tab/screen/screen-types'
+import type {
+  ChatOperations,
+  ChatScreenView,
+  ConversationView,
+  RecordingView,
+} from '@/features/create/tab/screen/screen-types'
 import { ROOMS } from './rooms'
+import { createSampleRecording, createSampleVoices } from './sample-voice'
 import { sampleRow, SAMPLE_REPLY } from './sample-talk'
 
 type Changeable<View> = { -readonly [Name in keyof View]: View[Name] }
@@ -10,6 +16,7 @@ type Changeable<View> = { -readonly [Name in keyof View]: View[Name] }
 /** For measurements and browser tests: what the page gives to the screen, and what it has heard from it. */
 export interface ChatProbe {
   conversation: Changeable<ConversationView>
+  recording: Changeable<RecordingView>
   events: { name: string; value?: unknown }[]
   /** Says something, and lets the interviewer answer, one piece every so many milliseconds. */
   answer(everyMs?: number): Promise<void>
@@ -50,11 +57,14 @@ export function createChatProbe(query: URLSearchParams) {
   const room = ROOMS[query.get('room') ?? 'talk'] ?? ROOMS.talk
   const conversation = shallowReactive({ ...freshConversation(), ...room?.(Number(query.get('rows') ?? 130)) })
   const composer = shallowReactive({ draft: '', draftRevision: 0, inputLocked: false, sendLocked: false })
-  const probe: ChatProbe = { conversation, events: [], answer, write, olderDelayMs: 300 }
+  const events: ChatProbe['events'] = []
   const note =
     (name: string) =>
     (value?: unknown): void =>
-      void probe.events.push({ name, value })
+      void events.push({ name, value })
+  const recording = createSampleRecording(query.get('room') === 'spoken' ? 'voice' : 'text', note)
+  const voices = createSampleVoices(note)
+  const probe: ChatProbe = { conversation, recording: recording.view, events, answer, write, olderDelayMs: 300 }
 
   const add = (row: ChatDisplayMessage): void => void (conversation.messages = [...conversation.messages, row])
 
@@ -117,10 +127,14 @@ export function createChatProbe(query: URLSearchParams) {
     historyPositioned: note('historyPositioned'),
     assetView: note('assetView'),
     navigate: note('navigate'),
+    recording: recording.operations,
+    voices: voices.operations,
   }
   const view: ChatScreenView = {
     conversation,
     composer,
+    recording: recording.view,
+    voices: voices.view,
     person: { voiceSenderName: '林晚', voiceAvatarUrl: '' },
     header: { historyOpen: false, sessionNavigationBusy: false },
     fontPreference: CHAT_FONT_SCALES.find(({ scale }) => scale === query.get('font')) ?? STANDARD_CHAT_FONT,

@@ -1,6 +1,7 @@
 import type { ChatDisplayMessage, TurnStatus } from '@/features/create/chat/messages/display-message'
 import type { ConversationView } from '@/features/create/tab/screen/screen-types'
 import { sampleRows } from './sample-talk'
+import { SPOKEN_ROWS } from './sample-voice'
 
 type Room = Partial<ConversationView>
 
@@ -60,5 +61,6 @@ export const ROOMS: Readonly<Record<string, (rows: number) => Room>> = {
   offline: () => ({ phase: 'error', error: '网络连接已断开' }),
   unreachable: () => ({ phase: 'error', error: '暂时无法连接', awaitingSession: true }),
   noted: () => ({ messages: sampleRows(995, 1000).concat(sampleRows(9, 12)) }),
+  spoken: () => ({ messages: [said('asked', '那年冬天，谁在巷口等你？'), ...SPOKEN_ROWS] }),
   every: () => ({ messages: every }),
 }

@@ -24,3 +24,34 @@ it('takes no words while it is locked, and keeps the focus', async () => {
   expect(composer.get('textarea').attributes()).toMatchObject({ readonly: '', 'aria-disabled': 'true' })
   expect(composer.get('textarea').attributes('disabled')).toBeUndefined()
 })
+
+type Lock = 'inputLocked' | 'sendLocked'
+
+it.each<[Lock | undefined, boolean, string[]]>([
+  [undefined, false, ['voiceStart']],
+  ['sendLocked', false, []],
+  // What somebody has told can go out, or be dropped, whatever else is under way.
+  ['sendLocked', true, ['voiceCancel', 'voiceEnd']],
+  ['inputLocked', true, ['voiceCancel']],
+])('lets one speak as far as the talk allows: %s, recording: %s', async (lock, isRecording, expected) => {
+  const done: string[] = []
+  const note = (name: string) => () => void done.push(name)
+  const composer = mount(CreateChatComposer, {
+    props: {
+      composer: { draft: '', draftRevision: 0, inputLocked: lock === 'inputLocked', sendLocked: lock !== undefined },
+      sendLocked: lock !== undefined,
+      recording: {
+        ...{ inputMode: 'voice', isRecording, elapsedSeconds: 75, waveform: [0.5], limitReached: false },
+        ...{ countdownSeconds: 0, countdownVisible: false },
+      },
+      operations: {
+        toggleInputMode: note('toggleInputMode'),
+        voiceStart: note('voiceStart'),
+        voiceEnd: note('voiceEnd'),
+        voiceCancel: note('voiceCancel'),
+      },
+    },
+  })
+  for (const button of composer.findAll('.recording-controls button')) await button.trigger('click')
+  expect(done).toEqual(expected)
+})

@@ -11,6 +11,8 @@ export interface ChatRow {
   timeLabel: string
   indicator: OutgoingIndicator | null
   feedback: ReplyFeedback | null
+  /** How its own delivery went is told with the reply. */
+  isFeedbackMoved: boolean
 }
 
 export type OutgoingIndicator = 'sending' | 'retrying' | 'check' | 'reload' | 'resend' | 'details'
@@ -97,6 +99,7 @@ export function createChatRowBuilder(): (messages: Messages, isRestoring: boolea
       timeLabel: showsChatTime(message, previous) ? chatTimeLabel(message.timestamp, today) : '',
       indicator: outgoingIndicatorFor(message),
       feedback: null,
+      isFeedbackMoved: false,
       previous: previous?.timestamp,
       today,
     }
@@ -109,8 +112,9 @@ export function createChatRowBuilder(): (messages: Messages, isRestoring: boolea
     return rows.map((message, index) => {
       const row = rowOf(message, rows[index - 1], now)
       const own = feedback.get(message.id)
-      if (!own && !moved.has(message.id)) return row
-      return { ...row, indicator: moved.has(message.id) ? null : row.indicator, feedback: own ?? null }
+      const isFeedbackMoved = moved.has(message.id)
+      if (!own && !isFeedbackMoved) return row
+      return { ...row, indicator: isFeedbackMoved ? null : row.indicator, feedback: own ?? null, isFeedbackMoved }
     })
   }
 }

@@ -58,6 +58,47 @@ export interface ComposerView {
   readonly sendLocked: boolean
 }
 
+/** The microphone. */
+export interface RecordingView {
+  readonly inputMode: 'voice' | 'text'
+  readonly isRecording: boolean
+  readonly elapsedSeconds: number
+  /** How loud it was lately, each from 0 to 1. */
+  readonly waveform: readonly number[]
+  /** The longest take there is. It goes out by itself. */
+  readonly limitReached: boolean
+  readonly countdownSeconds: number
+  readonly countdownVisible: boolean
+}
+
+/** Without them, people can only write. */
+export interface RecordingOperations {
+  toggleInputMode(): void
+  voiceStart(): void
+  voiceEnd(): void
+  voiceCancel(): void
+}
+
+/** Which voice message is heard, and whose words are shown. It changes while one plays, and only that one is drawn. */
+export interface VoicesView {
+  readonly playback: {
+    readonly voiceMessageId: string | null
+    readonly state: 'idle' | 'loading' | 'playing' | 'paused' | 'ended' | 'failed'
+    /** From 0 to 1. */
+    readonly progress: number
+  }
+  readonly expandedTranscripts: ReadonlySet<string>
+}
+
+export interface VoiceRowOperations {
+  toggleVoicePlay(voiceMessageId: string): void
+  toggleVoiceTranscript(voiceMessageId: string): void
+  retryVoice(voiceMessageId: string): void
+  /** Asks what became of it. */
+  recoverVoice(voiceMessageId: string): void
+  discardVoice(voiceMessageId: string): void
+}
+
 /** What the talk is about just now. */
 export interface FocusView {
   readonly focusLabel: string
@@ -90,7 +131,8 @@ export interface ChatOperations {
   inputGuardSend?(): void
   inputGuardClear?(): void
   inputGuardCancel?(): void
-  recoverVoice?(voiceMessageId: string): void
+  recording?: RecordingOperations
+  voices?: VoiceRowOperations
   navigate?(route: string): void
   assetView?(asset: Pick<AssetNotice, 'storyId' | 'stage' | 'chapterId'>): void
   /** Somebody has been shown a question, or an asset. */
@@ -103,6 +145,8 @@ export interface ChatScreenView {
   readonly person: PersonView
   readonly header: HeaderView
   readonly composer: ComposerView
+  readonly recording?: RecordingView
+  readonly voices?: VoicesView
   readonly fontPreference: ChatFontScale
   readonly focus?: FocusView
   readonly inputGuard?: InputGuardView
