@@ -9,8 +9,9 @@ import { wishRoutes } from './catalogue/wishes'
 import { collectionRoutes } from './collections'
 import { commentRoutes, commentTools } from './comments'
 import { consumptionRoutes } from './consumption'
-import { chatRoutes, emptyStoryRoutes } from './creation/chats'
+import { chatRoutes, storyTalkRoutes } from './creation/chats'
 import { interviewerTools } from './creation/interviewer-tools'
+import { storyRoutes } from './creation/stories/story-routes'
 import { voiceRecognitionRoutes } from './creation/voice/recognition'
 import { voiceMessageRoutes } from './creation/voice/voice-messages'
 import { voiceSockets, voiceStreamRoutes } from './creation/voice/voice-streams'
@@ -61,7 +62,8 @@ const routeApp = createRouter({
   ...chapterRoutes,
   ...listeningRoutes,
   ...chatRoutes,
-  ...emptyStoryRoutes,
+  ...storyTalkRoutes,
+  ...storyRoutes,
   ...voiceMessageRoutes,
   ...voiceStreamRoutes,
   ...voiceRecognitionRoutes,

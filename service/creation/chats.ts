@@ -5,6 +5,10 @@ import { signedIn, type Routes } from '../router'
 import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall } from './creation-call'
 import type { Chat, ChatMessage, InputIntent } from './creation-world'
 import { createChat } from './sample-chats'
+import { INTERVIEW_VERSION, startsAsInterview } from './stories/interview-handoffs'
+import { storiesOf, storyOfChat } from './stories/story-world'
+import { settledWritings } from './stories/writings'
+import { approvalsOf } from './stories/writing-offers'
 import { startTurn, streamTurn } from './turns'
 
 const WELCOME =
@@ -27,12 +31,20 @@ function openChat(call: CreationCall): Chat {
     : body.operation !== 'new' && chats[0]
   if (known) return known
   const createdAt = new Date().toISOString()
-  const chat = createChat({ chatId: randomUUID(), ownerId: account.userId, createdAt, conversationId })
+  const chat = createChat({
+    ...{ chatId: randomUUID(), ownerId: account.userId, createdAt, conversationId },
+    ...(startsAsInterview(creation) && { state: { interviewPresetVersion: INTERVIEW_VERSION, m2Available: true } }),
+  })
   creation.chats.set(chat.chatId, chat)
   return chat
 }
 
-const stateOf = { activePreset: 'story-interview', assetCuratorAvailable: false, m2Available: false }
+const PLAIN_STATE = { activePreset: 'story-interview', assetCuratorAvailable: false, m2Available: false }
+const stateOf = ({ state, foregroundChat }: Chat) => ({
+  ...PLAIN_STATE,
+  ...state,
+  ...(foregroundChat && { foregroundChat }),
+})
 
 const welcomeOf = ({ chatId, createdAt }: Chat) => ({
   ...{ id: `${chatId}-welcome`, kind: 'welcome', role: 'assistant', text: WELCOME, createdAt },
@@ -40,7 +52,7 @@ const welcomeOf = ({ chatId, createdAt }: Chat) => ({
 })
 
 const describeChat = (chat: Chat) => ({
-  ...stateOf,
+  ...stateOf(chat),
   ...{ chatId: chat.chatId, conversationId: chat.conversationId, createdAt: chat.createdAt },
   lastSeq: chat.messages.length,
   welcomeMessage: welcomeOf(chat),
@@ -48,18 +60,18 @@ const describeChat = (chat: Chat) => ({
 })
 
 function describeMessage({ chatId }: Chat, message: ChatMessage, pendingRequest: string | null) {
-  const { clientRequestId, ...told } = message
+  const { clientRequestId, presetId = PLAIN_STATE.activePreset, ...told } = message
   const isNamed = clientRequestId && (pendingRequest === null || pendingRequest === clientRequestId)
   return {
     ...told,
     ...(isNamed && { clientRequestId }),
     ...(message.role === 'assistant' && { readAloudRef: { kind: 'message', seq: message.seq } }),
-    source: { sessionId: chatId, messageSeq: message.seq, presetId: stateOf.activePreset },
+    source: { sessionId: chatId, messageSeq: message.seq, presetId },
   }
 }
 
 /** A page of the history: onwards from a message, back from one, or a message with what answers it. */
-function answerMessages({ chat, url }: ChatCall): Response {
+function answerMessages({ creation, chat, url }: ChatCall): Response {
   const query = url.searchParams
   const numberOf = (name: string, usual: number): number => Number(query.get(name) ?? usual)
   const limit = numberOf('limit', 50)
@@ -74,7 +86,8 @@ function answerMessages({ chat, url }: ChatCall): Response {
   const firstSeq = items[0]?.seq ?? 1
   const hasOlder = !eventId && firstSeq > 1
   return success({
-    ...stateOf,
+    ...stateOf(chat),
+    writingApprovalActions: approvalsOf(creation, chat.chatId),
     items: items.map((message) => describeMessage(chat, message, pending)),
     lastSeq: chat.messages.length,
     hasOlder,
@@ -96,19 +109,21 @@ function describeBinding({ turns }: Chat, clientRequestId: string) {
 const turnSchema = v.object({
   text: v.pipe(v.string(), v.regex(/\S/)),
   clientRequestId: v.pipe(v.string(), v.nonEmpty()),
+  creationDeliveryRef: v.optional(v.object({ deliveryId: v.string() })),
+  architectInvitationId: v.optional(v.string()),
 })
 
 function answerTurn({ creation, chat, body }: ChatCall): Response {
   const order = v.safeParse(turnSchema, body)
   if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
-  const { text, clientRequestId } = order.output
+  const { clientRequestId } = order.output
   if (chat.intents.some(({ attemptId, state }) => attemptId === clientRequestId && state === 'superseded')) {
     throw new Refusal(409, 'creation_input_superseded')
   }
-  const { message } = startTurn(creation, chat, clientRequestId, text)
+  const { message } = startTurn(creation, chat, order.output)
   const path = `${ROOT}/chats/${encodeURIComponent(chat.chatId)}/messages/stream`
   const query = new URLSearchParams({ clientRequestId, afterSeq: String(message.seq), autoRead: '0' })
-  return success({ ...stateOf, streamPath: `${path}?${query}`, afterSeq: message.seq })
+  return success({ ...stateOf(chat), streamPath: `${path}?${query}`, afterSeq: message.seq })
 }
 
 /** What became of a turn. */
@@ -126,8 +141,9 @@ function answerRequest({ chat, params, url }: ChatCall): Response {
   }
   const { state, hasStarted, receipt } = turn
   return success({
-    ...stateOf,
+    ...stateOf(chat),
     ...admission,
+    ...(receipt?.creationTask && { creationTask: receipt.creationTask }),
     ...{ found: true, accepted: true, outcome: state, executionStarted: hasStarted, receipt },
     turnComplete: state !== 'pending',
     ...(state === 'failed' && { error: 'creation_chat_turn_failed', retryAllowed: true }),
@@ -173,7 +189,7 @@ export const chatRoutes: Routes = {
     const start = Number(call.url.searchParams.get('cursor') ?? 0)
     const end = start + Number(call.url.searchParams.get('limit') ?? 20)
     const items = chats.slice(start, end).map(({ chatId, title, createdAt }) => ({
-      ...{ chatId, createdAt, storyId: null },
+      ...{ chatId, createdAt, storyId: storyOfChat(call.creation, chatId)?.storyId ?? null },
       title: title || '新的对话',
       stage: 'interview',
     }))
@@ -215,13 +231,34 @@ export const chatRoutes: Routes = {
   }),
 }
 
-/** What a chat asks for besides, as long as nothing has been made of its words. */
-export const emptyStoryRoutes: Routes = {
-  [`GET ${ROOT}/chats/:chatId/creation-deliveries`]: inChat(() => success({ status: 'absent', focusStoryId: null })),
-  [`GET ${ROOT}/chats/:chatId/m1-finish`]: inChat(() => success({ m1Finish: null })),
-  [`GET ${ROOT}/story-meta`]: inCreation(() => success({ activeStoryId: null, stories: [], storyCards: [] })),
-  [`GET ${ROOT}/loops`]: inCreation(() => success({ loop: null })),
-  [`GET ${ROOT}/stories/:storyId/creation`]: inCreation(() => success({ project: null, notices: [] })),
+function answerStoryMeta({ creation, account }: CreationCall): Response {
+  const own = [...storiesOf(creation).stories.values()].filter(({ ownerId }) => ownerId === account.userId)
+  return success({
+    activeStoryId: own.at(-1)?.storyId ?? null,
+    stories: own.map(({ storyId, title }) => ({ storyId, title })),
+    ...{ storyCards: [], storyCardDecision: null, storyCreateQuota: null },
+    generationJobs: settledWritings(creation, account.userId).map(({ story, taskId, manuscript }) => ({
+      ...{ storyId: story.storyId, taskId, novelId: manuscript?.assetId ?? null },
+      status: manuscript ? 'done' : 'running',
+    })),
+  })
+}
+
+/** What was understood of a chat so far: each message that told something is a piece of material. */
+function answerMaterialSummary({ chat }: ChatCall): Response {
+  const total = chat.interview.told
+  const readyThroughSeq = chat.messages.length
+  return success({
+    materialCount: { total, nonCorrection: total, scenes: Math.floor(total / 2) },
+    ...{ stable: true, targetStatus: 'captured' },
+    capture: { lastQueuedSeq: readyThroughSeq, readyThroughSeq, status: 'idle' },
+  })
+}
+
+export const storyTalkRoutes: Routes = {
+  [`GET ${ROOT}/chats/:chatId/material-summary`]: inChat(answerMaterialSummary),
+  [`POST ${ROOT}/chats/:chatId/start-after-recharge`]: inChat(() => success({})),
+  [`GET ${ROOT}/story-meta`]: inCreation(answerStoryMeta),
   [`GET ${ROOT}/tts/capability`]: inCreation(() => success({ available: false })),
   [`POST ${ROOT}/metrics`]: inCreation(() => success({})),
   'POST /api/v1/points/model-quote': signedIn(({ body }) =>

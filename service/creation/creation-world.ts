@@ -13,6 +13,8 @@ export interface ChatMessage {
   userMessageEventId?: string
   inputAttemptId?: string
   clientRequestId?: string
+  /** Who speaks, when it isn't the interviewer. */
+  presetId?: string
   /** What a reply answers. */
   replyToUserMessageEventId?: string
 }
@@ -31,6 +33,17 @@ export interface Chat {
   intents: InputIntent[]
   /** The chat that this one continues. */
   prefix?: { chatId: string; throughSeq: number }
+  /** What differs from a plain interview. */
+  state?: ChatState
+  /** The chat in which the talk goes on. */
+  foregroundChat?: object
+}
+
+export interface ChatState {
+  activePreset?: string
+  interviewPresetVersion?: string
+  m2Available?: boolean
+  assetCuratorAvailable?: boolean
 }
 
 export interface InputIntent {
@@ -50,7 +63,7 @@ export interface Turn {
   /** Everything said so far, as the stream tells it. */
   events: string[]
   /** The end of the reply, for whoever comes later. */
-  receipt?: object
+  receipt?: object & { creationTask?: object }
   listeners: Set<() => void>
   /** The first stream of it ends early, or says nothing more. */
   streamFault?: 'cut' | 'silent'

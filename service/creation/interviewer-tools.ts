@@ -4,6 +4,7 @@ import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
 import { creationOf, TURN_FAULTS, type Chat, type CreationWorld } from './creation-world'
 import { addSampleChats } from './sample-chats'
+import { ROADS, storiesOf } from './stories/story-world'
 import { startTurn } from './turns'
 
 const orderSchema = v.strictObject({
@@ -13,6 +14,10 @@ const orderSchema = v.strictObject({
   faults: v.optional(v.array(v.picklist(TURN_FAULTS))),
   /** In how many pieces the next reply comes. */
   replyItems: v.optional(v.number()),
+  /** How new chats lead to a finished story. */
+  road: v.optional(v.picklist(ROADS)),
+  /** The next direction isn't proposed before a question was answered. */
+  loopAsks: v.optional(v.boolean()),
   /** A message as if it came from another phone of its owner. */
   write: v.optional(v.strictObject({ chatId: v.string(), text: v.string() })),
 })
@@ -20,7 +25,7 @@ const orderSchema = v.strictObject({
 function writeFromOtherPhone(creation: CreationWorld, chat: Chat, text: string): void {
   const attemptId = `other-phone-${randomUUID()}`
   chat.intents.push({ attemptId, logicalMessageId: attemptId, medium: 'text', draftText: text, state: 'reserved' })
-  startTurn(creation, chat, attemptId, text)
+  startTurn(creation, chat, { clientRequestId: attemptId, text })
 }
 
 export const interviewerTools: Routes = {
@@ -37,11 +42,14 @@ export const interviewerTools: Routes = {
   'POST /dev/interviewer': ({ world, body }) => {
     const order = v.safeParse(orderSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
-    const { pace, faults = [], replyItems, write } = order.output
+    const { pace, faults = [], replyItems, road, loopAsks, write } = order.output
     const creation = creationOf(world, addSampleChats)
     creation.pace = pace ?? creation.pace
     creation.replyItemsToCome = replyItems ?? creation.replyItemsToCome
     creation.faults.push(...faults)
+    const stories = storiesOf(creation)
+    stories.road = road ?? stories.road
+    stories.nextLoopAsks = loopAsks ?? stories.nextLoopAsks
     const chat = write && creation.chats.get(write.chatId)
     if (chat) writeFromOtherPhone(creation, chat, write.text)
     return success({})

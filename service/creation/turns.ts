@@ -2,15 +2,22 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Refusal } from '../replies'
 import type { Chat, ChatMessage, CreationWorld, Turn, TurnFault } from './creation-world'
-import { reply } from './interviewer/interview'
+import type { MessageOrder, StoryReply } from './stories/story-reply'
+import { answerMessage } from './stories/story-turns'
 
 const TOOL_AFTER_MS = 500
 const FIRST_TEXT_AFTER_MS = 500
 const BREATH_MS = 260
+const BLANK: StoryReply = { text: '', receipt: () => ({}) }
 const EVENTS_BEFORE_A_FAULT = 4
 
 /** The same request is the same turn: its answer may have been lost. */
-export function startTurn(creation: CreationWorld, chat: Chat, clientRequestId: string, text: string): Turn {
+export function startTurn(
+  creation: CreationWorld,
+  chat: Chat,
+  order: MessageOrder & { clientRequestId: string },
+): Turn {
+  const { clientRequestId, text } = order
   const known = chat.turns.get(clientRequestId)
   if (known) return known
   const fault = creation.faults.shift()
@@ -34,7 +41,7 @@ export function startTurn(creation: CreationWorld, chat: Chat, clientRequestId: 
     streamFault: fault === 'cut' || fault === 'silent' ? fault : undefined,
   }
   chat.turns.set(clientRequestId, turn)
-  void write(creation, chat, turn, fault)
+  void write(creation, chat, turn, order, fault)
   return turn
 }
 
@@ -45,22 +52,28 @@ function tell(turn: Turn, name: string, data: object, times = 1): void {
 }
 
 /** Writes the reply as a person would: a thought, a first word, then a few characters at a time. */
-async function write(creation: CreationWorld, chat: Chat, turn: Turn, fault?: TurnFault): Promise<void> {
+async function write(
+  creation: CreationWorld,
+  chat: Chat,
+  turn: Turn,
+  order: MessageOrder,
+  fault?: TurnFault,
+): Promise<void> {
   const wait = (durationMs: number): Promise<void> => pause(durationMs * creation.pace)
-  const { message } = turn
   if (fault === 'fail-before-start') return fail(chat, turn)
   turn.hasStarted = true
   await wait(TOOL_AFTER_MS)
   tell(turn, 'tool', { name: 'story_ingest' })
   await wait(FIRST_TEXT_AFTER_MS)
   if (fault === 'fail') return fail(chat, turn)
-  const text = fault === 'blank' ? '' : reply(chat.interview, message.text)
+  const answer = fault === 'blank' ? BLANK : answerMessage(creation, chat, order)
+  const { text } = answer
   const seq = chat.messages.length + 1
   for (const piece of cutForWriting(text)) {
     tell(turn, 'chunk', { seq, text: piece })
     await wait(40 + ((piece.charCodeAt(0) * 7) % 50) + (/[。？\n]$/.test(piece) ? BREATH_MS : 0))
   }
-  finish(creation, chat, turn, text, fault === 'second-done' ? 2 : 1)
+  finish(creation, chat, turn, answer, fault === 'second-done' ? 2 : 1)
 }
 
 /** Pieces of two to five characters that end where a breath would be taken. */
@@ -68,7 +81,7 @@ export function cutForWriting(text: string): string[] {
   return text.match(/[^。？\n]{1,4}[。？\n]?|[。？\n]/gu) ?? []
 }
 
-function finish(creation: CreationWorld, chat: Chat, turn: Turn, text: string, times: number): void {
+function finish(creation: CreationWorld, chat: Chat, turn: Turn, { text, receipt }: StoryReply, times: number): void {
   const { userMessageEventId, seq: messageSeq } = turn.message
   const parts = splitReply(creation, text)
   const replies = parts.map((part, index) => {
@@ -92,6 +105,7 @@ function finish(creation: CreationWorld, chat: Chat, turn: Turn, text: string, t
     ...{ reply: text, replySeq, lastSeq, userMessageEventId, messageSeq },
     ...(replySeq && { readAloudRef: { kind: 'message', seq: replySeq } }),
     ...(items.length > 1 && { replyItems: items }),
+    ...receipt(replies.at(-1)),
   }
   turn.state = 'succeeded'
   tell(turn, 'done', turn.receipt, times)

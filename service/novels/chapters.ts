@@ -1,11 +1,12 @@
 import type { ReaderChapterReply } from '@/features/consume/reader/reader-chapters'
 import type { Story } from '../catalogue/work'
 import { requireWork } from '../catalogue/works'
+import { findManuscript } from '../creation/stories/manuscripts'
 import { findSamplePerson } from '../people'
 import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
 import type { World } from '../world'
-import { novels, type NovelName } from './novels'
+import { novels, type NovelChapter, type NovelName } from './novels'
 import { speech } from './speech/speech'
 
 /** A story that isn't published yet. Its owner alone may read it. */
@@ -20,8 +21,13 @@ const BROKEN = 'story-salt-lake-c3'
 const MENDED_AFTER = 2
 
 /** Names every chapter, with the texts of the wanted one and its neighbours only. */
-function listChapters(world: World, id: string, novel: NovelName, wantedId: string | null): ReaderChapterReply[] {
-  const chapters = novels[novel].map((chapter, index) => ({ ...chapter, chapterId: `${id}-c${index + 1}` }))
+function listChapters(
+  world: World,
+  id: string,
+  story: readonly NovelChapter[],
+  wantedId: string | null,
+): ReaderChapterReply[] {
+  const chapters = story.map((chapter, index) => ({ ...chapter, chapterId: `${id}-c${index + 1}` }))
   const wanted = Math.max(
     0,
     chapters.findIndex(({ chapterId }) => chapterId === wantedId),
@@ -58,25 +64,27 @@ const novelOf = ({ releaseId }: Story): NovelName => releaseId.replace(/^story-/
 function answerChapters(
   { world, url }: Call,
   id: string,
-  novel: NovelName,
+  story: readonly NovelChapter[],
   title: string,
   listeningAvailable = false,
 ): Response {
-  const chapters = listChapters(world, id, novel, url.searchParams.get('chapter'))
+  const chapters = listChapters(world, id, story, url.searchParams.get('chapter'))
   return success({ title, chapters, listeningAvailable })
 }
 
 function answerManuscript(call: Call, id: string, readerId: string): Response {
   const manuscript = MANUSCRIPTS[id]
+  const written = !manuscript && findManuscript(call.world, readerId, id)
+  if (written) return answerChapters(call, id, written.chapters, written.title)
   if (!manuscript) throw new Refusal(404, 'novel_not_found')
   if (findSamplePerson(manuscript.owner)?.userId !== readerId) throw new Refusal(403, 'forbidden')
-  return answerChapters(call, id, manuscript.novel, manuscript.title)
+  return answerChapters(call, id, novels[manuscript.novel], manuscript.title)
 }
 
 export const chapterRoutes: Routes = {
   'GET /api/v1/releases/:releaseId/chapters': (call) => {
     const story = requireStory(call)
-    return answerChapters(call, story.releaseId, novelOf(story), story.title, story.releaseId in speech)
+    return answerChapters(call, story.releaseId, novels[novelOf(story)], story.title, story.releaseId in speech)
   },
   'GET /api/v1/novels/:novelId/chapters': signedIn((call) =>
     answerManuscript(call, call.params.novelId ?? '', call.account.userId),
@@ -85,6 +93,6 @@ export const chapterRoutes: Routes = {
     const video = requireWork(call.params.promoId)
     const story = video.kind === 'promo_video' ? requireWork(video.storyId) : undefined
     if (story?.kind !== 'novel') throw new Refusal(404, 'story_not_found')
-    return answerChapters(call, story.releaseId, novelOf(story), story.title)
+    return answerChapters(call, story.releaseId, novels[novelOf(story)], story.title)
   }),
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Refusal } from '../../replies'
 import type { Chat, ChatMessage, CreationWorld } from '../creation-world'
-import { reply } from '../interviewer/interview'
+import { answerMessage } from '../stories/story-turns'
 import type { SpokenMessage, VoiceWorld } from './voice-world'
 
 const THINKING_MS = 600
@@ -51,11 +51,15 @@ export async function deliverVoice(
     createdAt: new Date().toISOString(),
     ...{ inputAttemptId: attemptId, clientRequestId: status.clientRequestId },
   }
+  const said = answerMessage(creation, chat, {
+    ...{ text, clientRequestId: attemptId, creationDeliveryRef: status.creationDeliveryRef },
+  })
   const answer: ChatMessage = {
-    ...{ seq: spoken.seq + 1, role: 'assistant', text: reply(chat.interview, text) },
+    ...{ seq: spoken.seq + 1, role: 'assistant', text: said.text },
     ...{ createdAt: new Date().toISOString(), replyToUserMessageEventId: userMessageEventId },
   }
   chat.messages.push(spoken, answer)
+  message.outcome = said.receipt(answer)
   chat.title ||= Array.from(text).slice(0, 12).join('')
   for (const intent of chat.intents) if (intent.attemptId === attemptId) intent.state = 'accepted'
   const isDone = { state: 'delivered', deliveryOutcome: 'succeeded', deliveryAttempted: true } as const

@@ -87,6 +87,7 @@ async function answerWhenDelivered(call: ChatCall, message: SpokenMessage, isKno
       ...{ reply: answer?.text ?? '', userMessageEventId, messageSeq: spoken?.seq, replySeq: answer?.seq },
       lastSeq: chat.messages.length,
       ...(answer && { readAloudRef: { kind: 'message', seq: answer.seq } }),
+      ...message.outcome,
     },
     replayed: isKnown,
   })

@@ -14,6 +14,8 @@ export type SpokenStatus = VoiceMessageInput & {
 
 /** A message that was spoken, from the first word of it on. */
 export interface SpokenMessage {
+  /** What came of it for the story, beside the reply. */
+  outcome?: object
   ownerId: string
   status: SpokenStatus
   receivedAtMs: number

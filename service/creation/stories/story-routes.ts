@@ -1,0 +1,17 @@
+import type { Routes } from '../../router'
+import { projectRoutes } from './creation-commands'
+import { deliveryRoutes } from './deliveries'
+import { inboxRoutes } from './inbox'
+import { handoffRoutes } from './interview-handoffs'
+import { loopRoutes } from './loops'
+import { writingRoutes } from './writing-offers'
+
+/** What becomes of the words that were told: a direction, five assets, and a story. */
+export const storyRoutes: Routes = {
+  ...loopRoutes,
+  ...projectRoutes,
+  ...deliveryRoutes,
+  ...handoffRoutes,
+  ...writingRoutes,
+  ...inboxRoutes,
+}
