@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { createFinger } from './support/finger'
 
 const HOME = '/pages/consume/home'
 const PREMIERES = '/pages/launch/conference'
@@ -88,4 +89,27 @@ it('opens a shared path in the browser without showing another page first', asyn
   await expect.poll(shownPage(page)).toBe('/pages/h5/share-page?releaseId=r1')
   expect(page.url()).toBe(`${origin}/#/pages/h5/share-page?releaseId=r1`)
   expect(await page.evaluate('readSeenPages()')).toEqual(['pages/h5/share-page'])
+})
+
+it('closes the comments of an episode with a swipe from the edge, and then the player', async () => {
+  const { page } = await openApp({ phone: 'ios', as: 'suye', path: PREMIERES })
+  await page.getByRole('button', { name: '同意并继续' }).tap()
+  // The gesture of an iPhone's own pages, which the player switches off because it has more to close.
+  await page.evaluate(() => {
+    let style = 'close'
+    const swipeBack = { read: () => style, set: (next: string) => (style = next) }
+    Object.assign((window as { tavloShell?: { modules: object } }).tavloShell?.modules ?? {}, { swipeBack })
+  })
+  await page.getByRole('button', { name: '首页' }).tap()
+  await page.getByRole('button', { name: /^观看完整剧情/ }).first().tap()
+  await page.locator('.page-stack:not(.is-changing) [data-route="pages/consume/player"]').waitFor()
+  await page.locator('.page:not([inert])').getByRole('button', { name: '评论' }).first().tap()
+  const comments = page.getByRole('dialog')
+  await comments.waitFor()
+  const finger = await createFinger(page)
+  await finger.swipe({ from: 8, to: 200, y: 600 })
+  await comments.waitFor({ state: 'detached' })
+  expect(page.url()).toContain('/pages/consume/player')
+  await finger.swipe({ from: 8, to: 200, y: 600 })
+  await expect.poll(shownPage(page)).toBe(HOME)
 })

@@ -91,7 +91,7 @@ export function usePlayerPage() {
   const session = createPlayerSession(core, { neighbours, progress })
   const engagement = createPlayerEngagement(core, askForLogin)
   const back = createPlayerBack(core, presentation.exitLandscape)
-  const edgeBack = useEdgeBack(() => memory.isEnteredFromHome || presentation.fullscreen.value, back.goBack)
+  useEdgeBack(() => memory.isEnteredFromHome || presentation.fullscreen.value, back.goBack)
   const minorModePause = useMinorModePause(core, { neighbours, heartbeat: viewing })
   useFollowedPlayback(core, { viewing, analytics, progress, neighbours, switching })
   let stopPhone: (() => void) | undefined
@@ -155,7 +155,6 @@ export function usePlayerPage() {
   onHide(() => {
     view.isVisible.value = false
     viewing.pause()
-    edgeBack.touchcancel()
     memory.nextEpisodeId = null
     neighbours.reset()
     playback.setPageVisible(false)
@@ -189,7 +188,6 @@ export function usePlayerPage() {
     neighbours,
     danmaku,
     hasDrawer,
-    edgeBack,
     goBack: back.goBack,
     askForLogin,
     closeComments: core.closeComments,
