@@ -101,7 +101,10 @@ it('closes the comments of an episode with a swipe from the edge, and then the p
     Object.assign((window as { tavloShell?: { modules: object } }).tavloShell?.modules ?? {}, { swipeBack })
   })
   await page.getByRole('button', { name: '首页' }).tap()
-  await page.getByRole('button', { name: /^观看完整剧情/ }).first().tap()
+  await page
+    .getByRole('button', { name: /^观看完整剧情/ })
+    .first()
+    .tap()
   await page.locator('.page-stack:not(.is-changing) [data-route="pages/consume/player"]').waitFor()
   await page.locator('.page:not([inert])').getByRole('button', { name: '评论' }).first().tap()
   const comments = page.getByRole('dialog')
