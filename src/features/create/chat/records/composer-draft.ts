@@ -6,6 +6,9 @@ export const pendingDraftKey = (conversationId: string): string => `pending:${co
 /** How the key of a window begins that shows neither a chat nor a conversation. The rest is new with every start. */
 export const DEFAULT_DRAFT_PREFIX = 'pending:default:'
 
+/** Under which such a window's text outlives the app. */
+export const FIRST_DRAFT_KEY = 'pending:default'
+
 const storageKeyOf = (owner: string, key: string): string =>
   `lumo.createChat.composer.v1:${JSON.stringify([owner, key])}`
 

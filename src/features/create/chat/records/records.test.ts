@@ -165,13 +165,22 @@ it('keeps a text for each chat, over a restart too', () => {
 it('takes a text along into the chat that it was written for, and leaves no copy behind', () => {
   const { draft, show } = openComposer()
   draft.value = '外婆'
-  expect(window.localStorage).toHaveLength(0)
   // The chat is there before it is known what it has replaced.
   show({ key: 'c1' })
   show({ resolvedDefaultDraftKey: 'pending:default:1' })
   expect(draft.value).toBe('外婆')
   show({ key: 'pending:default:1', resolvedDefaultDraftKey: null })
   expect(draft.value).toBe('')
+})
+
+it('keeps a text that was written before there was any chat, over a restart too, for whoever wrote it', () => {
+  openComposer().draft.value = '外婆'
+  expect(openComposer({ ownerId: 'ben', key: 'pending:default:2' }).draft.value).toBe('')
+  const { draft, show } = openComposer({ key: 'pending:default:3' })
+  expect(draft.value).toBe('外婆')
+  show({ key: 'c1', resolvedDefaultDraftKey: 'pending:default:3' })
+  expect(draft.value).toBe('外婆')
+  expect(openComposer({ key: 'pending:default:4' }).draft.value).toBe('')
 })
 
 it.each([

@@ -2,6 +2,7 @@ import { watch, type Ref } from 'vue'
 import { isChatLocalId } from './chat-local-id'
 import {
   DEFAULT_DRAFT_PREFIX,
+  FIRST_DRAFT_KEY,
   offerComposer,
   pendingDraftKey,
   readComposerDraft,
@@ -82,7 +83,10 @@ export function useComposerDraftSync(readContext: () => DraftContext, composer: 
 const contextParts = (context: DraftContext): string =>
   JSON.stringify([context.ownerId, context.key, context.resolvedConversationId, context.resolvedDefaultDraftKey])
 
-/** Texts under a default key stay in memory: after the next start nobody knows the key any more. */
+/**
+ * Nobody knows a default key any more after the next start. So its text is held here, with a copy on the phone for the case
+ * that the app ends before there is a chat.
+ */
 function createDrafts() {
   const held = new Map<string, string>()
   const placeOf = (owner: string, key: string): string => JSON.stringify([owner, key])
@@ -91,21 +95,27 @@ function createDrafts() {
 
   function write(owner: string, key: string, text: string): void {
     if (isDefault(key)) held.set(placeOf(owner, key), text)
-    else writeComposerDraft(owner, key, text)
+    writeComposerDraft(owner, isDefault(key) ? FIRST_DRAFT_KEY : key, text)
+  }
+
+  function read(owner: string, key: string): string {
+    if (!isDefault(key)) return readComposerDraft(owner, key)
+    const left = isHeld(owner, key) ? '' : readComposerDraft(owner, FIRST_DRAFT_KEY)
+    if (left) held.set(placeOf(owner, key), left)
+    return held.get(placeOf(owner, key)) ?? ''
   }
 
   return {
     isHeld,
     write,
-    read: (owner: string, key: string): string =>
-      isDefault(key) ? (held.get(placeOf(owner, key)) ?? '') : readComposerDraft(owner, key),
+    read,
     /** A default draft that nobody has typed, or that has moved away, isn't begun by this. */
     update(owner: string, key: string, text: string): void {
       if (!isDefault(key) || isHeld(owner, key)) write(owner, key, text)
     },
     clear(owner: string, key: string): void {
-      if (isDefault(key)) held.delete(placeOf(owner, key))
-      else writeComposerDraft(owner, key, '')
+      write(owner, key, '')
+      held.delete(placeOf(owner, key))
     },
   }
 }
