@@ -18,6 +18,12 @@ it('puts older messages above those that are read, and shows none twice', async 
   expect([ids.length, new Set(ids).size]).toEqual([180, 180])
 })
 
+it('says what has come in above a talk that fits on the screen', async () => {
+  const { page } = await openChatScreen({ pose: { rows: '3' } })
+  await page.getByRole('button', { name: '查看更早消息' }).tap()
+  await expect.poll(() => page.getByText('已加载 50 条更早消息').isVisible(), { interval: 100 }).toBe(true)
+})
+
 it('leaves the line that is read in its place while a reply is written, and goes to the end with the next message', async () => {
   const { page, stream, finger, field, distanceToEnd } = await openChatScreen({ pose: { room: 'thinking' } })
   const write = () =>

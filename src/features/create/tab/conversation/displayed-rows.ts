@@ -5,21 +5,25 @@ import { visibleChatMessages } from '../../chat/messages/visible-messages'
 
 type Rows = readonly ChatDisplayMessage[]
 
+type ShownConversation = Pick<CreateChatConversation, 'messages' | 'historyPrefixMessages' | 'readableHistory'>
+
 /** What other rooms add to the list: notices, voice messages that are still on their way. */
 export type RowSource = (rows: Rows) => Rows
 
 /** The rows of the list, from the oldest. A row that says the same as before is the same record, so only others are drawn. */
 export function useDisplayedRows(
-  { messages, historyPrefixMessages, readableHistory }: CreateChatConversation,
+  { messages, historyPrefixMessages, readableHistory }: ShownConversation,
   sources: readonly RowSource[] = [],
 ): ComputedRef<Rows> {
   const withoutCards = createCardRemover()
+  const earlier = computed(() => visibleChatMessages(historyPrefixMessages.value.map(withoutCards)))
   const own = computed(() => {
     const rows = sources.reduce<Rows>((list, add) => add(list), messages.value.map(withoutCards))
-    return [...historyPrefixMessages.value, ...visibleChatMessages(rows)]
+    return [...earlier.value, ...visibleChatMessages(rows)]
   })
   // While a chat is being restored, its newest page can be read before the rest is there.
-  return computed(() => readableHistory.value?.rows ?? own.value)
+  const early = computed(() => readableHistory.value?.rows && visibleChatMessages(readableHistory.value.rows))
+  return computed(() => early.value ?? own.value)
 }
 
 /** The page has a card of its own for finished stories. */

@@ -13,6 +13,8 @@ interface ScrollingOptions {
   isPlaceHeld: () => boolean
   /** The user has pulled, or scrolled, over the oldest row. */
   onTopReached: () => void
+  /** The list goes along with its newest row again. */
+  onAttach: () => void
 }
 
 const CLOSE_PX = 2
@@ -30,7 +32,7 @@ export type ChatScrolling = ReturnType<typeof useChatScrolling>
  * grows in between, the line that is being read stays where it is.
  */
 export function useChatScrolling(options: ScrollingOptions) {
-  const { stream, content, isPageVisible, isLayoutReady, isPlaceHeld, onTopReached } = options
+  const { stream, content, isPageVisible, isLayoutReady, isPlaceHeld, onTopReached, onAttach } = options
   const layout = ref<ListLayout>('measuring')
   const isDetached = ref(false)
   const anchor = shallowRef<{ row: Element; top: number }>()
@@ -38,6 +40,7 @@ export function useChatScrolling(options: ScrollingOptions) {
   /** Until then, scrolling is the user's. */
   let userUntil = 0
   let touchStart: { x: number; y: number } | undefined
+  let hasFingerMoved = false
   let hasAskedForOlder = false
   let giveUpTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -80,6 +83,13 @@ export function useChatScrolling(options: ScrollingOptions) {
     anchor.value = row && { row, top: row.getBoundingClientRect().top - top }
   }
 
+  /** Older rows have come in above, and whoever put them in has moved the list. That was nobody's finger. */
+  function takeNewPlace(): void {
+    lastTop = stream.value?.scrollTop ?? 0
+    if (isDetached.value) notePlace()
+    else follow()
+  }
+
   function settle(next: ListLayout): void {
     clearTimeout(giveUpTimer)
     layout.value = next
@@ -93,20 +103,40 @@ export function useChatScrolling(options: ScrollingOptions) {
   function attach(): void {
     isDetached.value = false
     anchor.value = undefined
+    onAttach()
     follow()
   }
 
-  /** Shows the newest rows anew. After five seconds the rows are shown wherever they stand. */
-  function position(): void {
-    layout.value = 'measuring'
-    isDetached.value = false
+  /** A message was sent: whatever the finger has begun before is over. */
+  function goToNewest(): void {
+    touchStart = undefined
+    userUntil = 0
+    attach()
+  }
+
+  /** After five seconds the rows are shown wherever they stand. */
+  function giveUpLater(): void {
     clearTimeout(giveUpTimer)
+    if (layout.value === 'positioned' || !isPageVisible()) return
     giveUpTimer = setTimeout(() => {
-      if (layout.value !== 'measuring' || !isPageVisible()) return
       detach()
       settle('readable')
     }, GIVE_UP_MS)
+  }
+
+  /** Shows the newest rows of another chat. */
+  function position(): void {
+    layout.value = 'measuring'
+    isDetached.value = false
+    giveUpLater()
     void nextTick(follow)
+  }
+
+  /** The rows can be read, but the newest was never reached. */
+  function retryInitialPosition(): void {
+    if (layout.value !== 'readable') return
+    attach()
+    giveUpLater()
   }
 
   function askForOlder(): void {
@@ -134,10 +164,12 @@ export function useChatScrolling(options: ScrollingOptions) {
     const touch = touches[0]
     touchStart = touch && { x: touch.clientX, y: touch.clientY }
     hasAskedForOlder = false
+    hasFingerMoved = false
   }
 
   function onTouchMove({ touches }: TouchEvent): void {
     const touch = touches[0]
+    hasFingerMoved = true
     if (!touch || !touchStart) return
     const down = touch.clientY - touchStart.y
     if (down <= PULL_PX || down <= Math.abs(touch.clientX - touchStart.x)) return
@@ -147,7 +179,7 @@ export function useChatScrolling(options: ScrollingOptions) {
 
   function onTouchEnd(): void {
     touchStart = undefined
-    userUntil = performance.now() + COASTING_MS
+    userUntil = hasFingerMoved ? performance.now() + COASTING_MS : 0
   }
 
   function onWheel({ deltaY }: WheelEvent): void {
@@ -168,15 +200,16 @@ export function useChatScrolling(options: ScrollingOptions) {
     sizes?.disconnect()
     clearTimeout(giveUpTimer)
   })
+  watch(isPageVisible, giveUpLater)
   watch([isPageVisible, isLayoutReady], () => void nextTick(follow))
 
   return {
     layout,
-    isDetached,
     position,
-    attach,
+    retryInitialPosition,
+    goToNewest,
     detach,
-    notePlace,
+    takeNewPlace,
     /** Handlers of the scrolled element. */
     listeners: {
       scroll: onScroll,

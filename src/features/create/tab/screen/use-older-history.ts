@@ -1,4 +1,4 @@
-import { computed, nextTick, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { ChatDisplayMessage } from '../../chat/messages/display-message'
 import type { ConversationView, LoadHistoryPage } from './screen-types'
 
@@ -7,8 +7,8 @@ interface OlderHistoryOptions {
   /** The list is on the screen, and not still finding its place. */
   isPresented: () => boolean
   load: LoadHistoryPage
-  /** From now on the reader's place is held by whoever puts the rows in. */
-  onStart: () => void
+  /** Somebody wants to read what comes above. */
+  onAsk: () => void
   onEnd: () => void
 }
 
@@ -20,11 +20,13 @@ interface Request {
   id: number
   /** Somebody waits for it. */
   isVisible: boolean
+  /** The rows in view have been noted: older ones may come in above them. */
+  isArmed: boolean
   hasStarted: boolean
 }
 
 /** Loads older messages above those that are being read, and says what has come of it. */
-export function useOlderHistory({ view, isPresented, load, onStart, onEnd }: OlderHistoryOptions) {
+export function useOlderHistory({ view, isPresented, load, onAsk, onEnd }: OlderHistoryOptions) {
   const request = shallowRef<Request>()
   const revision = ref(0)
   const feedback = ref('')
@@ -44,25 +46,29 @@ export function useOlderHistory({ view, isPresented, load, onStart, onEnd }: Old
   function ask(isVisible: boolean): void {
     if (!mayAsk() || (isVisible && known.value)) return
     if (isVisible) {
+      onAsk()
       say('')
       known.value = new Set(view().messages.map(({ id }) => id))
     }
     if (request.value) return
-    onStart()
-    request.value = { id: ++lastId, isVisible, hasStarted: false }
+    request.value = { id: ++lastId, isVisible, isArmed: false, hasStarted: false }
     clearTimeout(armTimer)
     armTimer = setTimeout(() => {
-      if (!request.value || request.value.hasStarted) return
       request.value = undefined
       finish(false, '消息列表暂未就绪。')
     }, ARM_WITHIN_MS)
   }
 
-  /** The rows in view have been noted: older ones may come in above them. */
-  async function run(id: number): Promise<void> {
-    const own = request.value
-    if (!own || own.id !== id || own.hasStarted || view().loadingOlder) return
+  function arm(id: number): void {
+    if (request.value?.id !== id) return
     clearTimeout(armTimer)
+    request.value.isArmed = true
+    void run(request.value)
+  }
+
+  /** Another load may be in the way; then this one follows it. */
+  async function run(own: Request): Promise<void> {
+    if (!own.isArmed || own.hasStarted || view().loadingOlder) return
     own.hasStarted = true
     const isCurrent = (): boolean => request.value === own && view().pageVisible
     let error = ''
@@ -104,6 +110,12 @@ export function useOlderHistory({ view, isPresented, load, onStart, onEnd }: Old
     if (text) feedbackTimer = setTimeout(() => void (feedback.value = ''), SAY_FOR_MS)
   }
 
+  /** The reader has gone back to the newest row. What is being loaded still comes in. */
+  function leave(): void {
+    if (known.value && !request.value?.hasStarted) reset()
+    else say('')
+  }
+
   /** Another chat, another person, or a hidden page. */
   function reset(): void {
     clearTimeout(armTimer)
@@ -112,10 +124,9 @@ export function useOlderHistory({ view, isPresented, load, onStart, onEnd }: Old
     request.value = undefined
   }
 
-  // Asked for again when another load, which was in the way, has ended.
   watch(
     () => view().loadingOlder,
-    (isLoading) => void (!isLoading && request.value && run(request.value.id)),
+    (isLoading) => void (!isLoading && request.value && run(request.value)),
   )
   // A chat that goes on an older one shows its own rows first.
   watch(
@@ -123,7 +134,7 @@ export function useOlderHistory({ view, isPresented, load, onStart, onEnd }: Old
     (isWanted) => isWanted && ask(false),
     { immediate: true, flush: 'post' },
   )
-  onBeforeUnmount(reset)
+  onScopeDispose(reset)
 
   const retryLabel = computed(() => {
     const text = retryText.value || view().olderError || ''
@@ -139,15 +150,16 @@ export function useOlderHistory({ view, isPresented, load, onStart, onEnd }: Old
     hasReachedStart,
     isWaiting: computed(() => known.value !== undefined),
     ask: (): void => ask(true),
-    run,
+    arm,
+    leave,
     reset,
     forgetStart: (): void => void (hasReachedStart.value = false),
   }
 }
 
-/** Rows that stand above one that was there before. Greetings and notices are no messages. */
+/** New rows above one that was there before. Greetings and notices are no messages. */
 function countAbove(messages: readonly ChatDisplayMessage[], before: ReadonlySet<string>): number {
-  const oldest = messages.findIndex(({ id }) => before.has(id))
-  const above = oldest < 0 ? messages : messages.slice(0, oldest)
-  return above.filter(({ kind, assetNotice }) => kind !== 'welcome' && !assetNotice).length
+  const newest = messages.map(({ id }) => before.has(id)).lastIndexOf(true)
+  const above = newest < 0 ? messages : messages.slice(0, newest)
+  return above.filter(({ id, kind, assetNotice }) => !before.has(id) && kind !== 'welcome' && !assetNotice).length
 }
