@@ -67,6 +67,12 @@ export function checkpointVoiceArchive(
   if (!putVoiceArchive({ ...known, ...change })) throw new Error('voice_archive_checkpoint_failed')
 }
 
+/** Ends the break after failed tries: the message is on its way now, and the server doesn't wait long for its sound. */
+export function hurryVoiceArchive(owner: string, voiceMessageId: string): void {
+  const archive = getVoiceArchive(owner, voiceMessageId)
+  if (archive && archive.state !== 'failed') putVoiceArchive({ ...archive, attempts: 0, retryAt: 0 })
+}
+
 /** Cancelling twice only writes down again what may not have been written the first time. */
 export function cancelVoiceArchive(owner: string, voiceMessageId: string): boolean {
   const archive = getVoiceArchive(owner, voiceMessageId)

@@ -65,6 +65,8 @@ interface SendingNotes {
   uploadSessionId?: string
   mediaId?: string
   deliveryProgress?: 'processing' | 'agent-processing' | 'unknown'
+  /** When the latest attempt went to the server, in epoch milliseconds. */
+  dispatchedAt?: number
   replyPresentation?: 'pending' | 'failed'
   transcript?: string
   userMessageEventId?: string

@@ -1,0 +1,152 @@
+import {
+  currentAttemptId,
+  deliveryProgressOf,
+  isCurrentVoiceAttempt,
+  probeVoiceMessageState,
+  reconcileDeliveryRef,
+  voiceRevisionPatch,
+  type VoiceStateVerdict,
+} from '../delivery/voice-delivery-state'
+import type { VoiceMessageStatus } from '../delivery/voice-message-records'
+import { isDiscardableVoiceFailure, voiceFailureCode } from '../outbox/voice-failures'
+import type { VoiceOutboxEntry } from '../outbox/voice-outbox-entry'
+import { getVoiceOutboxEntry } from '../outbox/voice-outbox-records'
+import { commandVoice, endFailedDelivery, reserveVoiceInput } from './deliver-voice'
+import { changeEntry, NO_FAILURE, settleArrived, settleFailed } from './entry-changes'
+import { notSent, stillSending, TRY_LATER } from './send-outcomes'
+import { refuseLost, runVoiceSend } from './send-voice-segment'
+import { followVoiceAttempt } from './voice-checkpoint'
+import { followRun, hasNeverArrived, isCurrentEntry, requestsOf } from './voice-run'
+import type { VoiceSendContext, VoiceSendResult } from './voice-send-types'
+
+export interface VoiceEntryOrder {
+  userId: string
+  entry: VoiceOutboxEntry
+}
+
+/**
+ * Sends a message again if the server hasn't got it, and else has the server deliver it again. Rejects after a minute;
+ * what is under way then is the recovery's.
+ */
+export function retryVoiceMessage(context: VoiceSendContext, order: VoiceEntryOrder): Promise<VoiceSendResult> {
+  const { userId, entry } = order
+  const { chatId, clientRequestId } = entry
+  const requests = requestsOf(context)
+  const key = JSON.stringify(['voice-retry', userId, chatId, clientRequestId, currentAttemptId(entry)])
+  return requests.run(key, ({ signal, isCurrent }) => {
+    const isActive = (): boolean => isCurrent() && context.isActive?.() !== false
+    return retry({ ...context, requests, readSignal: signal, isActive }, order)
+  })
+}
+
+async function retry(context: VoiceSendContext, { userId, entry }: VoiceEntryOrder): Promise<VoiceSendResult> {
+  if (isDiscardableVoiceFailure(entry)) return refuseLost(context, userId, entry)
+  if (!isCurrentEntry(context, userId, entry)) return stillSending(entry)
+  const verdict = await probeVoiceMessageState(context.delivery, entry, true, context.readSignal)
+  if (!isInFront(context) || !isCurrentEntry(context, userId, entry)) return stillSending(entry)
+  const status = statusOf(verdict)
+  const patch = status ? voiceRevisionPatch(entry, status) : {}
+  const latest = Object.keys(patch).length > 0 ? changeEntry(context, userId, entry, patch) : entry
+  if (!latest) return stillSending(entry)
+  const order = { userId, entry: latest }
+  switch (verdict.kind) {
+    case 'delivered': {
+      const receipt = reconcileDeliveryRef(verdict.result, latest.creationDeliveryRef)
+      return settleArrived(context, userId, latest, receipt)
+    }
+    case 'pending':
+      return waitForServer(context, order, verdict.status)
+    case 'missing':
+      return sendAgain(context, order)
+    case 'failed': {
+      const isOfNewerAttempt = currentAttemptId(latest) !== currentAttemptId(entry)
+      const isLost = voiceFailureCode(verdict.status) !== null
+      const { retryAllowed } = verdict.status
+      if (!isOfNewerAttempt && !isLost && retryAllowed !== false) return deliverAgain(context, order)
+      const mayRetry = isOfNewerAttempt && !isLost && retryAllowed === true
+      return settleFailed(context, userId, latest, verdict.status, mayRetry)
+    }
+    case 'retry':
+      return deliverAgain(context, order)
+    default:
+      return stillSending(entry)
+  }
+}
+
+const isInFront = (context: VoiceSendContext): boolean => context.isForeground?.() !== false
+
+function statusOf(verdict: VoiceStateVerdict): VoiceMessageStatus | undefined {
+  if (verdict.kind === 'delivered') return verdict.result.voiceMessage
+  return 'status' in verdict ? verdict.status : undefined
+}
+
+function waitForServer(
+  context: VoiceSendContext,
+  { userId, entry }: VoiceEntryOrder,
+  status?: VoiceMessageStatus,
+): VoiceSendResult {
+  // Without an answer, a message that has failed stays as it is, and nothing goes on by itself.
+  if (!status && entry.stage === 'failed') return notSent('voice-message-failed', TRY_LATER, entry)
+  const transcript = status?.transcript ? { transcript: status.transcript } : {}
+  changeEntry(context, userId, entry, { deliveryProgress: deliveryProgressOf(status), ...transcript })
+  return stillSending(entry, { pendingState: status?.state === 'received' ? 'processing' : 'unknown' })
+}
+
+/** Null when no new id could be made. */
+function newAttempt({ identity, historyAfterSeq, now = Date.now }: VoiceSendContext, entry: VoiceOutboxEntry) {
+  const retryAttemptId = identity.newClientRequestId()
+  if (retryAttemptId === entry.clientRequestId || retryAttemptId === currentAttemptId(entry)) return null
+  // The bubble moves to where the user has tapped.
+  return { ...entry, retryAttemptId, displayTimestamp: now(), historyAfterSeq, attempts: entry.attempts + 1 }
+}
+
+/** The server has never heard of it. */
+async function sendAgain(context: VoiceSendContext, { userId, entry }: VoiceEntryOrder): Promise<VoiceSendResult> {
+  const attempt = hasNeverArrived(context, entry) ? newAttempt(context, entry) : null
+  if (!attempt) return stillSending(entry)
+  const inputTicket = { attemptId: attempt.retryAttemptId }
+  const retry = { ...attempt, inputTicket, dispatchAttempted: false }
+  if (!context.store.write(userId, retry)) return stillSending(entry)
+  const { chatId, filePath, filename, mimeType, durationMs } = entry
+  return runVoiceSend(context, { userId, chatId, segment: { filePath, filename, mimeType, durationMs }, retry })
+}
+
+/** The server has the message, and couldn't deliver it. */
+async function deliverAgain(context: VoiceSendContext, order: VoiceEntryOrder): Promise<VoiceSendResult> {
+  const { userId, entry } = order
+  const { delivery, store, now = Date.now } = context
+  const deliver = delivery.retryVoiceMessage?.bind(delivery)
+  const refusal = notSent('voice-message-failed', TRY_LATER, entry)
+  const attempt = newAttempt(context, entry)
+  if (!deliver) return refusal
+  if (!attempt) return stillSending(entry)
+  const { retryAttemptId: attemptId } = attempt
+  const inputTicket = await reserveVoiceInput(context, entry, attemptId).catch(() => null)
+  if (!isInFront(context) || !isUnchanged(context, order)) return stillSending(entry)
+  if (inputTicket === null) return refusal
+  const dispatched: VoiceOutboxEntry = {
+    ...{ ...attempt, ...NO_FAILURE, inputTicket, dispatchAttempted: true, dispatchedAt: now() },
+    ...{ stage: 'delivering', deliveryProgress: 'processing', replyPresentation: undefined },
+  }
+  if (!store.write(userId, dispatched)) return stillSending(entry)
+
+  const run = { context, userId, entry: dispatched, checkpoint: followVoiceAttempt(context, userId, dispatched) }
+  const { chatId, voiceMessageId } = entry
+  const command = { chatId, voiceMessageId, clientRequestId: attemptId, inputTicket }
+  return followRun(
+    run,
+    commandVoice(run, () => deliver(command)),
+  ).catch((error: unknown) => endFailedDelivery(run, error))
+}
+
+/** Whether nothing has been written into the entry meanwhile that speaks against another attempt. */
+function isUnchanged(context: VoiceSendContext, { userId, entry }: VoiceEntryOrder): boolean {
+  const latest = getVoiceOutboxEntry(userId, entry.clientRequestId)
+  const facts = ['deliveryRevision', 'stage', 'userMessageEventId', 'retryAllowed'] as const
+  return (
+    context.isActive?.() !== false &&
+    latest !== undefined &&
+    isCurrentVoiceAttempt(userId, entry.clientRequestId, currentAttemptId(entry)) &&
+    facts.every((name) => latest[name] === entry[name])
+  )
+}
