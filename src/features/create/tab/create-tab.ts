@@ -35,7 +35,6 @@ export function useCreateTab() {
   })
   const arrival = createArrival(visit, {
     onArrived() {
-      fontPreference.value = readChatFontScale()
       network.start()
       room.sync()
     },
