@@ -132,3 +132,17 @@ it.each(CASES)('loses and doubles nothing on $phone when $name', async (breakage
   expect(await chat.countOnServer(TEXT)).toBe(1)
   expect(await field.inputValue()).toBe('')
 })
+
+it('shows at the next visit what was said while the history could not be read', async () => {
+  const { page, rows, say, field, service } = await openCreateTab('android')
+  await page.locator('.chat-row').last().waitFor()
+  await page.waitForLoadState('networkidle')
+  await service.fail({ path: `${CHAT}/messages`, method: 'GET', does: 'refuse', status: 500 })
+  await page.reload()
+  await say(TEXT)
+  await expect.poll(() => rows(2)).toEqual(ANSWERED)
+  await expect.poll(() => field.getAttribute('aria-disabled')).toBe('false')
+  await service.fail({ path: '/api/v1/creation/*', does: 'hang' })
+  await page.reload()
+  await expect.poll(() => rows(2)).toEqual(ANSWERED)
+})

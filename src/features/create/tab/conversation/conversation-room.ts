@@ -108,7 +108,9 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
 
   function keepSnapshot(): void {
     const scope = { ownerId: conversation.principalUserId.value, chatId: conversation.publicChatId.value ?? '' }
-    if (isReady.value) void snapshots.write(scope, conversation.messages.value)
+    // Somebody can go on talking behind a history that couldn't be read again.
+    const hasWords = isReady.value || conversation.hasLocalInput.value
+    if (hasWords) void snapshots.write(scope, conversation.messages.value)
   }
 
   /** The chat that is going to be opened, as far as the phone can tell. */
