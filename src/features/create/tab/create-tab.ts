@@ -121,11 +121,7 @@ export function useCreateTab() {
     isReportOpen,
     ownRoute,
     leaveToHome,
-    show(): Promise<void> {
-      // Another window may have changed it.
-      fontPreference.value = readChatFontScale()
-      return arrival.show()
-    },
+    show: arrival.show,
     hide(): void {
       closeSettings()
       chats.close()
