@@ -57,7 +57,6 @@ export function useShareTitle({ title, caption, isVisible, session, save }: Shar
   return {
     displayTitle,
     draft,
-    isTouched,
     isOpen,
     open,
     close: () => void (isOpen.value = false),
