@@ -37,7 +37,7 @@ export function createTextReturn(
   const isOfShownChat = (turn: PendingTurn): boolean =>
     intents.isHere(turn) || (turn.chatId !== null && turn.chatId === core.publicChatId())
 
-  /** Null before the window has a chat: a draft of its own would be forgotten with the next start. */
+  /** Null before the window has a chat: until then the texts are kept with their turns. */
   function draftKey(): string | null {
     const chatId = core.publicChatId()
     const target = options.windowScope?.read(state.owner)
