@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import * as finish from './interview-finish'
-import { assessmentErrorCode, localizeAssessmentReason } from './material-assessment'
+import * as finish from './interview/finish-phrases'
+import { assessmentErrorCode, localizeAssessmentReason } from './materials/material-assessment'
 import { normalizeStorySelectionCode, storyCardBlockerMessage, storyCardBlockers } from './story-card-status'
 import { isNewerRevision } from './story-revision'
 

@@ -1,0 +1,74 @@
+import * as v from 'valibot'
+import { decodeOrNull, lenient } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
+import { listOf } from '../../project/asset-reading'
+
+const filled = v.pipe(v.string(), v.regex(/\S/))
+const filledIfGiven = lenient(filled)
+const handoffSchema = v.pipe(
+  v.object({
+    status: v.picklist([
+      'interview',
+      'awaiting_confirmation',
+      'preparing',
+      'ready_to_start',
+      'organizing',
+      'completed',
+      'failed',
+    ]),
+    ...{ questionId: filledIfGiven, authorizationId: filledIfGiven, projectId: filledIfGiven, notice: filledIfGiven },
+    architectInvitationId: lenient(v.pipe(v.string(), v.regex(/^[\w.:-]{1,160}$/))),
+    storyline: lenient(listOf(filled)),
+    characters: lenient(listOf(v.object({ name: v.pipe(v.string(), v.trim()), text: filled }))),
+    history: lenient(
+      listOf(
+        v.object({
+          ...{ id: filled, text: filled, role: v.picklist(['assistant', 'user']) },
+          createdAt: v.pipe(
+            filled,
+            v.check((text) => !Number.isNaN(Date.parse(text))),
+          ),
+        }),
+      ),
+    ),
+  }),
+  v.transform(({ architectInvitationId, ...handoff }) => ({
+    ...handoff,
+    ...(handoff.status === 'completed' && architectInvitationId && { architectInvitationId }),
+  })),
+)
+
+/** An interview on its way to a story: ended, prepared and organised by the server. */
+export type M2Handoff = v.InferOutput<typeof handoffSchema>
+
+export function decodeM2Handoff(reply: unknown): M2Handoff {
+  const handoff = decodeOrNull(handoffSchema, isObjectRecord(reply) ? reply.m2 : undefined)
+  if (!handoff) throw new Error('creation_m2_handoff_invalid')
+  return handoff
+}
+
+export type M2Command =
+  | { action: 'finish' | 'finish_and_organize' | 'continue'; questionId: string; text: string }
+  | { action: 'cancel' | 'start'; authorizationId?: string; text: string }
+  | { action: 'ask'; text: string }
+  | { action: 'retry' }
+
+interface Row {
+  id: string
+  timestamp: number
+}
+
+/** Puts the handoff's own words among the rows of the chat. */
+export function mergeHandoffHistory<Message extends Row>(
+  messages: readonly Message[],
+  history: M2Handoff['history'] = [],
+): (Message | (Row & { role: 'assistant' | 'user'; content: string }))[] {
+  const rows: (Message | (Row & { role: 'assistant' | 'user'; content: string }))[] = [...messages]
+  for (const { id, role, text, createdAt } of history) {
+    if (rows.some((row) => row.id === id)) continue
+    const timestamp = Date.parse(createdAt)
+    const later = rows.findIndex((row) => row.timestamp > timestamp)
+    rows.splice(later < 0 ? rows.length : later, 0, { id, role, content: text, timestamp })
+  }
+  return rows
+}

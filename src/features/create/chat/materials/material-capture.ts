@@ -1,0 +1,175 @@
+import * as v from 'valibot'
+import { decodeOrNull } from '@/lib/decode'
+import type { ChatDisplayMessage } from '../messages/display-message'
+import type { MaterialCount } from '../messages/material-count'
+
+/** A user's message from which material is being gathered. */
+export interface CaptureTarget {
+  ownerId: string
+  chatId: string
+  messageSeq: number
+  userMessageEventId: string
+}
+
+const INTERVIEW = 'story-interview'
+const MOST_TEXTS = 6
+
+export const materialAssessmentKey = ({ ownerId, chatId, messageSeq, userMessageEventId }: CaptureTarget): string =>
+  JSON.stringify([ownerId, chatId, messageSeq, userMessageEventId])
+
+const isSeq = (seq: unknown): seq is number => Number.isSafeInteger(seq) && Number(seq) >= 0
+
+/** All spoken messages, and the newest written ones. */
+export function collectReplyFeedbackTargets(
+  rows: readonly ChatDisplayMessage[],
+  ownerId: string,
+  chatId: string,
+  activePreset: string,
+): CaptureTarget[] {
+  if (!ownerId || !chatId) return []
+  const told = rows.filter((row) => isOwnMessage(row, chatId))
+  const targetOf = ({ seq = 0, userMessageEventId = '' }: ChatDisplayMessage): CaptureTarget => ({
+    ...{ ownerId, chatId, messageSeq: seq, userMessageEventId },
+  })
+  const written = told
+    .filter(({ voice, source }) => !voice && (source?.presetId === INTERVIEW || activePreset === INTERVIEW))
+    .sort((one, other) => (other.seq ?? 0) - (one.seq ?? 0))
+  return [...told.filter(({ voice }) => voice), ...written.slice(0, MOST_TEXTS)].map(targetOf)
+}
+
+function isOwnMessage(
+  { role, seq, userMessageEventId, metadata, source }: ChatDisplayMessage,
+  chatId: string,
+): boolean {
+  if (role !== 'user' || metadata?.historyReadOnly || !isSeq(seq) || !userMessageEventId) return false
+  if (!source) return true
+  const isFromHere = source.sessionId === chatId && source.messageSeq === seq
+  return isFromHere && (source.presetId === undefined || source.presetId === INTERVIEW)
+}
+
+/** The rows, with the count under the last reply to a message. The very same list when there is none. */
+export function replaceAssistantReply(
+  rows: readonly ChatDisplayMessage[],
+  { messageSeq, userMessageEventId }: CaptureTarget,
+  materialCount?: MaterialCount,
+): readonly ChatDisplayMessage[] {
+  const asked = rows.findIndex(
+    (row) => row.role === 'user' && row.seq === messageSeq && row.userMessageEventId === userMessageEventId,
+  )
+  if (asked < 0) return rows
+  const answers = rows.filter(
+    (row, index) => index > asked && row.role === 'assistant' && row.replyToUserMessageEventId === userMessageEventId,
+  )
+  const reply = answers.at(-1)
+  if (!reply) return rows
+  const marked = { ...reply, materialCountReserved: true, ...(materialCount && { materialCount }) }
+  return rows.map((row) => (row === reply ? marked : row))
+}
+
+const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
+const number = v.fallback(v.optional(v.number(), 0), 0)
+const word = v.fallback(v.optional(v.string(), ''), '')
+const NOTHING_QUEUED = { lastQueuedSeq: -1, readyThroughSeq: -1, status: '', pendingCount: 0, failedCount: 0 }
+const summarySchema = v.object({
+  targetStatus: word,
+  stable: v.fallback(v.optional(v.boolean(), false), false),
+  materialCount: v.fallback(
+    v.optional(v.nullable(v.object({ total: count, nonCorrection: count, scenes: count })), null),
+    null,
+  ),
+  capture: v.fallback(
+    v.object({
+      ...{ lastQueuedSeq: v.fallback(v.number(), -1), readyThroughSeq: v.fallback(v.number(), -1) },
+      ...{ status: word, pendingCount: number, failedCount: number },
+    }),
+    NOTHING_QUEUED,
+  ),
+})
+type Summary = v.InferOutput<typeof summarySchema>
+
+export type CaptureOutcome = 'ready' | 'timeout' | 'deferred'
+
+interface CaptureHandlers {
+  read(target: CaptureTarget, signal: AbortSignal): Promise<unknown>
+  commit(target: CaptureTarget, count: MaterialCount): void
+  finish?(target: CaptureTarget, outcome: CaptureOutcome): void
+}
+
+interface CaptureTimes {
+  /** In epoch milliseconds. */
+  deadline?: number
+  sliceMs?: number
+  intervalMs?: number
+}
+
+const LONGEST_MS = 900_000
+const AFTER_FAILURE_MS = 60_000
+const BEHIND_MS = 10_000
+const WAITS_MS = [2000, 5000, 10_000]
+const FINAL = ['captured', 'no_material', 'skipped']
+
+/** Asks after the material of one message until its count won't change any more. */
+export function createMaterialCapturePoller({ read, commit, finish }: CaptureHandlers) {
+  let stopRun = (): void => undefined
+
+  function start(target: CaptureTarget, isActive: () => boolean, times: CaptureTimes = {}): void {
+    stopRun()
+    const { intervalMs, sliceMs = LONGEST_MS } = times
+    const deadline = times.deadline ?? Date.now() + LONGEST_MS
+    const sliceEnd = Math.min(deadline, Date.now() + sliceMs)
+    const controller = new AbortController()
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let attempts = 0
+    const isAlive = (): boolean => !controller.signal.aborted && isActive()
+    stopRun = () => {
+      controller.abort()
+      clearTimeout(timer)
+    }
+
+    function end(outcome: CaptureOutcome): void {
+      if (isAlive()) finish?.(target, outcome)
+    }
+    function schedule(delayMs: number): void {
+      const leftMs = sliceEnd - Date.now()
+      const isOver = delayMs >= leftMs
+      timer = setTimeout(
+        () => (isOver ? end(sliceEnd === deadline ? 'timeout' : 'deferred') : void ask()),
+        isOver ? Math.max(0, leftMs) : delayMs,
+      )
+    }
+    function waitFor(summary: Summary | null): number | 'ready' {
+      if (summary?.targetStatus === 'failed') return AFTER_FAILURE_MS
+      const counted = summary && stableCount(summary, target)
+      if (summary && counted) {
+        commit(target, counted)
+        return isBehind(summary, target) ? (intervalMs ?? BEHIND_MS) : 'ready'
+      }
+      if (summary?.capture.status === 'failed') return AFTER_FAILURE_MS
+      attempts += 1
+      return intervalMs ?? WAITS_MS[Math.min(attempts, WAITS_MS.length) - 1] ?? BEHIND_MS
+    }
+    async function ask(): Promise<void> {
+      if (!isAlive()) return
+      const summary = await read(target, controller.signal).then(
+        (reply) => decodeOrNull(summarySchema, reply),
+        () => null,
+      )
+      if (!isAlive()) return
+      const next = waitFor(summary)
+      if (next === 'ready') end('ready')
+      else schedule(next)
+    }
+    schedule(0)
+  }
+
+  return { start, stop: (): void => stopRun() }
+}
+
+function stableCount({ stable, capture, targetStatus, materialCount }: Summary, target: CaptureTarget) {
+  const isKnown = stable && capture.lastQueuedSeq >= target.messageSeq && FINAL.includes(targetStatus)
+  return isKnown ? materialCount : null
+}
+
+/** Other messages are still being gone through, which may bring the count up to date. */
+const isBehind = ({ capture }: Summary, { messageSeq }: CaptureTarget): boolean =>
+  capture.readyThroughSeq < messageSeq && (capture.status === 'pending' || capture.pendingCount > capture.failedCount)

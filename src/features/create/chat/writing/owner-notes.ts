@@ -1,0 +1,62 @@
+import { storage } from '@/platform/storage'
+
+// What the phone notes for an owner of stories. Losing one of these notes is a pity, and no failure.
+
+const MOST_DISMISSED = 200
+
+/** An owner's id as part of a key. */
+export const encodeOwnerSegment = (id: string): string => (id.trim() ? encodeURIComponent(id.trim()) : 'unknown')
+
+function ignoringFailure<T>(run: () => T, otherwise: T): T {
+  try {
+    return run()
+  } catch {
+    return otherwise
+  }
+}
+
+const dismissedKey = (ownerId: string): string => `lumo.createChat.contractDismissed.v1:${ownerId}`
+
+function readDismissed(ownerId: string): string[] {
+  const stored = ignoringFailure(() => storage.get(dismissedKey(ownerId)), undefined)
+  return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string' && entry !== '') : []
+}
+
+function writeDismissed(ownerId: string, fingerprints: string[]): void {
+  ignoringFailure(() => storage.set(dismissedKey(ownerId), fingerprints), undefined)
+}
+
+export const isContractDismissed = (ownerId: string, fingerprint: string): boolean =>
+  Boolean(ownerId && fingerprint) && readDismissed(ownerId).includes(fingerprint)
+
+export function rememberContractDismissed(ownerId: string, fingerprint: string): void {
+  if (!ownerId || !fingerprint) return
+  const others = readDismissed(ownerId).filter((known) => known !== fingerprint)
+  writeDismissed(ownerId, [...others.slice(1 - MOST_DISMISSED), fingerprint])
+}
+
+export function forgetContractDismissed(ownerId: string, fingerprint: string): void {
+  if (!ownerId || !fingerprint) return
+  writeDismissed(
+    ownerId,
+    readDismissed(ownerId).filter((known) => known !== fingerprint),
+  )
+}
+
+const storyKey = (ownerId: string): string => `lumo.createChat.creationStory.v1:${ownerId}`
+
+/** The story that an owner is making just now. */
+export function saveCreationStory(ownerId: string, storyId: string): void {
+  if (ownerId) ignoringFailure(() => storage.set(storyKey(ownerId), storyId), undefined)
+}
+
+export function readCreationStory(ownerId: string): string | null {
+  const stored = ownerId ? ignoringFailure(() => storage.get(storyKey(ownerId)), null) : null
+  return (typeof stored === 'string' && stored.trim()) || null
+}
+
+/** With a story's id, only when it is the one that is noted. */
+export function clearCreationStory(ownerId: string, storyId?: string): void {
+  if (!ownerId || (storyId !== undefined && readCreationStory(ownerId) !== storyId)) return
+  ignoringFailure(() => storage.remove(storyKey(ownerId)), undefined)
+}
