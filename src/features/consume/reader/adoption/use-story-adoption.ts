@@ -36,10 +36,19 @@ export function useStoryAdoption({ confirm, captureValidity, notify, navigate }:
     const own = generation
     const isValid = captureValidity()
     confirming.value = true
-    const result = await confirm(wanted.assetId, wanted.draftSequence).catch(() => undefined)
+    const result = await confirmSafely(wanted)
     if (own !== generation) return
     confirming.value = false
     if (isValid()) settle(wanted, result)
+  }
+
+  /** Nothing when it ended in an exception, whenever that came. */
+  async function confirmSafely({ assetId, draftSequence }: AdoptionTarget): Promise<ConfirmationResult | undefined> {
+    try {
+      return await confirm(assetId, draftSequence)
+    } catch {
+      return undefined
+    }
   }
 
   function settle({ assetId, storyId }: AdoptionTarget, result: ConfirmationResult | undefined): void {

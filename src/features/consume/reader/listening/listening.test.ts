@@ -217,6 +217,16 @@ it('asks a guest to sign in, and leads back to the place', async () => {
   expect([app.opened.at(-1), listening.status.value]).toEqual([expect.stringContaining(target), 'idle'])
 })
 
+it('reads nothing aloud to somebody who has signed in since the tap', async () => {
+  const { listening } = openPageSetup(useReaderPage, { releaseId: 's' }).result
+  await pass()
+  listening.listen()
+  const requestId = listening.positionRequest.value
+  app.signIn('ben')
+  listening.startAt({ requestId, chapterKey: 's:1', offset: 0, ratio: 0, page: 1, pages: 1 })
+  expect(listening.status.value).toBe('idle')
+})
+
 it('answers the last of two taps only', async () => {
   const { listening } = await open()
   listening.cancel()

@@ -30,8 +30,10 @@ export function createNextListenChapter(core: ReaderCore, chapters: ChaptersOnSc
 
     async function commit(): Promise<boolean> {
       if (signal.aborted || !next || !isStillOpen()) return false
-      if (loaded?.ok && source) chapters.takeList(source, loaded.list)
+      story.chapters = story.chapters.map((one) => (one.chapterId === next.chapterId ? next : one))
       core.noteMove()
+      // Whatever else was to be opened no longer is.
+      story.openPending = false
       chapters.applyChapter(next)
       await nextTick()
       if (signal.aborted) return false

@@ -10,23 +10,29 @@ const INVALID = 'invalid_chapter_audio'
 const offset = v.pipe(v.number(INVALID), v.safeInteger(INVALID))
 
 /** All offsets count 16-bit units over the chapter's paragraphs, joined with nothing between them. */
-const listenCueSchema = v.object({
-  startMs: v.pipe(v.number(INVALID), v.finite(INVALID)),
-  startOffset: offset,
-  endOffset: offset,
-  sentenceStart: offset,
-  sentenceEnd: offset,
-})
-
-export const listenSegmentSchema = v.pipe(
-  v.object({
-    audioUrl: v.pipe(v.string(INVALID), v.regex(/^https:\/\//i, INVALID)),
-    cues: v.pipe(v.array(listenCueSchema, INVALID), v.minLength(1, INVALID)),
+const listenCueSchema = v.object(
+  {
+    startMs: v.pipe(v.number(INVALID), v.finite(INVALID)),
     startOffset: offset,
     endOffset: offset,
-    /** Null: the chapter ends here. */
-    nextOffset: v.nullable(offset),
-  }),
+    sentenceStart: offset,
+    sentenceEnd: offset,
+  },
+  INVALID,
+)
+
+export const listenSegmentSchema = v.pipe(
+  v.object(
+    {
+      audioUrl: v.pipe(v.string(INVALID), v.regex(/^https:\/\//i, INVALID)),
+      cues: v.pipe(v.array(listenCueSchema, INVALID), v.minLength(1, INVALID)),
+      startOffset: offset,
+      endOffset: offset,
+      /** Null: the chapter ends here. */
+      nextOffset: v.nullable(offset),
+    },
+    INVALID,
+  ),
   v.check(({ nextOffset, endOffset }) => nextOffset === null || nextOffset === endOffset, INVALID),
 )
 

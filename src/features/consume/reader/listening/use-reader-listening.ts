@@ -64,6 +64,7 @@ export function useReaderListening(neighbours: Neighbours) {
     if (!isEnabled.value) return
     wakeReaderAudio()
     neighbours.endPlacing()
+    isSameSession = captureSessionCurrency()
     requests += 1
     positionRequest.value = requests
   }
@@ -74,7 +75,6 @@ export function useReaderListening(neighbours: Neighbours) {
     const { source, currentChapterId: chapterId, paragraphs } = story
     if (!isEnabled.value || source?.kind !== 'release' || key !== chapterKey()) return
     if (!hasConsumerSession()) return void navigateToLogin(neighbours.loginReturnUrl(ratio), { gate: true })
-    isSameSession = captureSessionCurrency()
     const { releaseId, token } = source
     listening.start({ releaseId, chapterId, key, token }, Math.min(offset, paragraphs.join('').length - 1))
   }
