@@ -5,13 +5,14 @@ import { readFilmMark } from './support/film-mark'
 import { openFeed, showsPicture, waitForFailure, waitForSecond, WATCHED, watchPicture } from './support/watching'
 
 const EPISODE = 'releaseId=drama-umbrella&episodeId=drama-umbrella-e1'
+const CARD = '.card-frame:not([inert])'
 const PIECES = '/media/videos/drama-umbrella-e1/*'
 
 it.each(['0', '50'])('always shows a picture between the feed and the player (view %s ms late)', async (delay) => {
   const { page } = await openFeed({ pose: { 'view-delay': delay } })
   await waitForSecond(page, 0)
   await page.keyboard.press('ArrowDown')
-  const card = page.locator('.card-frame:not([inert])')
+  const card = page.locator(CARD)
   await card.getByRole('article', { name: '夜车开往海边' }).waitFor()
   await waitForSecond(page, 0)
 
@@ -83,4 +84,23 @@ it('draws a few of 79 episodes, and holds videos only beside the current one', a
     .locator('.card-frame:has(video)')
     .evaluateAll((cards) => cards.map((card) => Number(card.getAttribute('data-index'))))
   expect(holders.every((index) => Math.abs(index - 33) <= 1)).toBe(true)
+})
+
+it('opens the episode that was watched last when the page is loaded again', async () => {
+  const { page } = await openApp({ path: `/pages/consume/player?${EPISODE}` })
+  await waitForSecond(page, 0)
+  // At its upper edge, where the progress bar can be touched, too.
+  await page.locator(CARD).getByRole('button', { name: '选集' }).tap({ position: { x: 60, y: 2 } })
+  await page.getByRole('button', { name: '播放第 2 集', exact: true }).tap()
+  await page.getByText('第2集', { exact: true }).waitFor()
+  await page.reload()
+  await page.getByText('第2集', { exact: true }).waitFor()
+})
+
+it('shows that a tap on the heart was heard before the server has answered', async () => {
+  const { page, service } = await openApp({ as: 'linwan', path: `/pages/consume/player?${EPISODE}` })
+  await service.fail({ path: '/api/v1/likes', does: 'hang' })
+  const heart = page.locator(CARD).getByRole('button', { name: '点赞' })
+  await heart.tap()
+  await expect.poll(() => heart.getAttribute('aria-busy')).toBe('true')
 })

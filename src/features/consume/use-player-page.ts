@@ -12,6 +12,7 @@ import { cancelEntryWarmup } from './playback/entry-video/entry-warmup'
 import { buildEpisodePlayerModel } from './player/episode-player-model'
 import { useEdgeBack } from './player/page/edge-back'
 import { createEpisodeAnalytics } from './player/page/episode-analytics'
+import { useEpisodeInAddress } from './player/page/episode-in-address'
 import { createEpisodeLoading } from './player/page/episode-loading'
 import { createEpisodeNeighbours } from './player/page/episode-neighbours'
 import { createEpisodeSwitching } from './player/page/episode-switching'
@@ -94,6 +95,7 @@ export function usePlayerPage() {
   useEdgeBack(() => memory.isEnteredFromHome || presentation.fullscreen.value, back.goBack)
   const minorModePause = useMinorModePause(core, { neighbours, heartbeat: viewing })
   useFollowedPlayback(core, { viewing, analytics, progress, neighbours, switching })
+  useEpisodeInAddress(view)
   let stopPhone: (() => void) | undefined
   let wantsLandscape = false
 

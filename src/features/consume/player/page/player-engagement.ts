@@ -23,6 +23,7 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
     const commit = engagementCache.begin(releaseId, kind, lease.isCurrent)
     if (!commit) return
     const isHere = (): boolean => !memory.isUnloaded && lease.isCurrent() && view.card.value?.releaseId === releaseId
+    view.pendingEngagement.add(kind)
     try {
       const isOn = await findState(kind, { releaseId, isCurrent: lease.isCurrent, isHere, commit })
       if (isOn === undefined) return
@@ -34,6 +35,7 @@ export function createPlayerEngagement(core: PlayerPageCore, askForLogin: () => 
       const action = isOn ? `取消${WORDS[kind]}` : WORDS[kind]
       showToast({ text: confirmed === !isOn ? `已${action}` : `未能确认${action}，请重试` })
     } finally {
+      view.pendingEngagement.delete(kind)
       commit()
     }
   }

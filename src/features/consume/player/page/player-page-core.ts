@@ -44,6 +44,8 @@ export function createPlayerPageView() {
       like: UNKNOWN_ENGAGEMENT,
       favorite: UNKNOWN_ENGAGEMENT,
     }),
+    /** What has been tapped and waits for the server. */
+    pendingEngagement: shallowReactive(new Set<EngagementKind>()),
     /** The episode that was picked in the selector: the cards jump to it. */
     jumpTargetId: shallowRef<string | null>(null),
     /** The native player that shows the first episode. */

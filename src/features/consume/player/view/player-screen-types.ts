@@ -36,6 +36,9 @@ export interface PlayerScreenProps {
   favorited: boolean
   likeUnconfirmed: boolean
   favoriteUnconfirmed: boolean
+  /** The viewer has tapped, and the server hasn't answered yet. */
+  likePending: boolean
+  favoritePending: boolean
   episodeSwipe: boolean
   episodeSwipeLocked: boolean
   /** How long a card takes to its place, in ms. */
