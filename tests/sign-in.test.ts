@@ -83,6 +83,9 @@ it('says at the field what went wrong, and keeps what was typed', async () => {
   await submitButton(page).tap()
   await message(app).toBe('验证码不对，请核对或重新获取')
   expect(await codeField(page).getAttribute('aria-invalid')).toBe('true')
+  await codeField(page).press('Backspace')
+  expect(await codeField(page).getAttribute('aria-invalid')).toBe('false')
+  await codeField(page).press('0')
 
   await service.fail({ path: '/api/v1/auth/login/code', does: 'drop-request' })
   await submitButton(page).tap()

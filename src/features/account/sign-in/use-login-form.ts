@@ -1,4 +1,4 @@
-import { reactive } from 'vue'
+import { reactive, watch } from 'vue'
 import { aiConsentAcceptance } from '../ai-consent/ai-consent-acceptance'
 import type { SmsChallengeIssue } from '../sign-in-decode'
 import { readSentSmsCode } from '../sms-challenge'
@@ -44,6 +44,12 @@ export function useLoginForm(isIos: boolean) {
     const left = smsCooldownRemainingFor(phone)
     if (left > 0) syncCountdown(left)
   }
+
+  // Other messages may tell what to do about the code that is being typed.
+  watch(
+    () => form.code,
+    () => form.errorField === 'code' && clearError(),
+  )
 
   // Whoever has stepped back goes on where they were: the code is in the message that has come meanwhile.
   const sent = readSentSmsCode('login')
