@@ -90,11 +90,14 @@ it('opens the episode that was watched last when the page is loaded again', asyn
   const { page } = await openApp({ path: `/pages/consume/player?${EPISODE}` })
   await waitForSecond(page, 0)
   // At its upper edge, where the progress bar can be touched, too.
-  await page.locator(CARD).getByRole('button', { name: '选集' }).tap({ position: { x: 60, y: 2 } })
+  await page
+    .locator(CARD)
+    .getByRole('button', { name: '选集' })
+    .tap({ position: { x: 60, y: 2 } })
   await page.getByRole('button', { name: '播放第 2 集', exact: true }).tap()
-  await page.getByText('第2集', { exact: true }).waitFor()
+  await expect.poll(() => page.url()).toContain('episodeId=drama-umbrella-e2')
   await page.reload()
-  await page.getByText('第2集', { exact: true }).waitFor()
+  await expect.poll(() => page.locator('.player-screen__episode').textContent()).toBe('第2集')
 })
 
 it('shows that a tap on the heart was heard before the server has answered', async () => {
