@@ -1,9 +1,7 @@
 import { chromium, type BrowserContext, type LaunchOptions, type Page } from 'playwright-core'
-import { median } from './median'
+import { compareHeldAnswers } from './held-answers'
 import { readMemory } from './memory'
 
-const ROUNDS = 7
-const HELD_MS = 3000
 const CREATE = '[data-route="pages/create/create-entry"]'
 
 /** Gives how long it takes from a tap on the tab to words that can be read. */
@@ -24,19 +22,9 @@ export async function measureChatOpening(context: BrowserContext, app: string): 
   await start('as=linwan')
   await page.evaluate(OPEN_TAB)
   await page.waitForLoadState('networkidle')
-  const [held, free]: [number[], number[]] = [[], []]
-  for (let round = 0; round < 2 * ROUNDS; round += 1) {
-    await start(`round=${round}`)
-    const isHeld = round % 2 === 0
-    await page.route('**/api/v1/**', async (route) => {
-      if (isHeld) await new Promise((resolve) => setTimeout(resolve, HELD_MS))
-      await route.continue().catch(() => undefined)
-    })
-    ;(isHeld ? held : free).push(await page.evaluate(OPEN_TAB))
-    await page.unrouteAll({ behavior: 'ignoreErrors' })
-  }
+  const ratio = await compareHeldAnswers(page, OPEN_TAB, (round) => start(`round=${round}`))
   await page.close()
-  return median(held) / median(free)
+  return ratio
 }
 
 /** How many times as much memory the browser holds after twenty changes of chat as after five. */

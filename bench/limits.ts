@@ -35,6 +35,8 @@ export const LIMITS = {
   openEpisodeRatio: 0.95,
   /** From a tap on the create tab to the words of a known chat, with answers three seconds late against none. */
   heldChatRatio: 1.2,
+  /** From a tap on "share" to its panel, with answers three seconds late against none. */
+  heldShareRatio: 1.5,
   /** Memory of the whole browser after twenty changes of chat, against five. */
   chatMemoryRatio: 1.2,
 } as const

@@ -18,6 +18,7 @@ import { measureLongestTask } from './sheets'
 import { VIDEO_PLAYS } from './shown-video'
 import { measureChapterLayout, measureTurnLayouts } from './reader'
 import { measureReopening } from './reopening'
+import { measureSharing } from './sharing'
 import { measureStart } from './start'
 import { measureSwipeScript } from './swipe-script'
 import { measureSwiping } from './swiping'
@@ -135,6 +136,11 @@ report(
   'opening a known chat, answers 3 s late / in time',
   await measureChatOpening(videoContext, app.origin),
   LIMITS.heldChatRatio,
+)
+report(
+  'opening the share panel, answers 3 s late / in time',
+  await measureSharing(videoContext, app.origin),
+  LIMITS.heldShareRatio,
 )
 report(
   'memory after 20 changes of chat / after 5',

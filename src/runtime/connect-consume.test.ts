@@ -21,9 +21,11 @@ it('reads a shared work once, and shows it also when nobody can tell how it is w
   const publicContentCard = { ...sampleEntry('rain').publicContentCard, contentKind: 'drama' }
   app.server.answers['GET /api/v1/releases/rain'] = () => ({ data: { publicContentCard, likeCount: 1200 } })
   const reading = resolveShareContent({ kind: 'release', id: 'rain', url: '', route: '' })
+  const owner = shareConnections.fetchRelease?.('rain')
   await vi.dynamicImportSettled()
   await vi.advanceTimersByTimeAsync(1000)
   const { available, posterStats } = await reading
   expect([available, posterStats?.map(({ value }) => value)]).toEqual([true, ['1.2k', '—', '—']])
+  expect(await owner).toMatchObject({ releaseId: 'rain' })
   expect(app.server.calls).toHaveLength(1)
 })

@@ -1,3 +1,4 @@
+import { getAccountState } from '@/features/account/account-state'
 import type { ReleaseCard } from '@/features/consume/content/release-card'
 import { shareConnections } from '@/features/share/share-connections'
 import { safetyConnections } from '@/features/support/safety-connections'
@@ -28,8 +29,20 @@ export function connectConsume(): void {
   }
 }
 
-/** The card with its owner and its counts, for all who share the work or report it. */
-async function fetchRelease(releaseId: string, capabilityToken?: string): Promise<ReleaseCard | undefined> {
+const running = new Map<string, Promise<ReleaseCard | undefined>>()
+
+/**
+ * The card with its owner and its counts, for all who share the work or report it. The share panel asks for both at the
+ * same time: they come with one request.
+ */
+function fetchRelease(releaseId: string, capabilityToken?: string): Promise<ReleaseCard | undefined> {
+  const key = JSON.stringify([getAccountState().getSessionGeneration(), releaseId, capabilityToken])
+  const request = running.get(key) ?? readRelease(releaseId, capabilityToken).finally(() => running.delete(key))
+  running.set(key, request)
+  return request
+}
+
+async function readRelease(releaseId: string, capabilityToken?: string): Promise<ReleaseCard | undefined> {
   const { fetchReleaseCard } = await import('@/features/consume/content/release-card')
   const result = await fetchReleaseCard(releaseId, capabilityToken)
   return result.ok ? result.data : undefined
