@@ -2,16 +2,20 @@ import { expect, it } from 'vitest'
 import { openApp } from './support/app'
 import { chatOn, CREATE_TAB } from './support/create-tab'
 
-it('opens earlier chats, each with the text that was begun in it, and closes one layer at a time', async () => {
+async function openWithChats() {
   const app = await openApp({ as: 'linwan', path: CREATE_TAB })
-  const { page, service } = app
-  const { field, rows, say } = chatOn(app)
+  const { page } = app
   const list = page.getByRole('dialog', { name: '采访列表' })
   const openChat = async (title: string): Promise<void> => {
     await page.getByRole('button', { name: '打开采访列表' }).tap()
     await list.getByText(`《${title}》`).tap()
     await list.waitFor({ state: 'detached' })
   }
+  return { ...app, ...chatOn(app), list, openChat }
+}
+
+it('opens earlier chats, each with the text that was begun in it, and closes one layer at a time', async () => {
+  const { page, service, field, rows, say, list, openChat } = await openWithChats()
   await service.call('POST', '/dev/interviewer', { pace: 0 })
   await expect.poll(() => rows(1)).toEqual([expect.stringContaining('红豆')])
   await field.fill('写给铺子的')
@@ -35,4 +39,17 @@ it('opens earlier chats, each with the text that was begun in it, and closes one
   expect(page.url()).toContain(CREATE_TAB)
   await page.goBack()
   await expect.poll(() => page.url()).toContain('/pages/consume/home')
+})
+
+it('keeps each text with its chat while no chat can be opened', async () => {
+  const { context, field, openChat } = await openWithChats()
+  await openChat('外婆的红伞')
+  await field.fill('写给外婆的')
+  await context.setOffline(true)
+  await openChat('修伞铺里的人')
+  await field.fill('写给铺子的')
+  await openChat('外婆的红伞')
+  await expect.poll(() => field.inputValue()).toBe('写给外婆的')
+  await openChat('修伞铺里的人')
+  await expect.poll(() => field.inputValue()).toBe('写给铺子的')
 })

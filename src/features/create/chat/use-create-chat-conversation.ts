@@ -242,11 +242,7 @@ function conversationValues(core: ConversationCore): ConversationValues {
     publicChatId: computed(core.publicChatId),
     currentChatId: computed(core.chatId),
     currentConversationId: computed(() => state.pointer?.conversationId ?? null),
-    previousChatId: computed(() => {
-      // The window's target isn't observable; its revision is.
-      const isRead = state.targetRevision >= 0 && state.owner !== ''
-      return (isRead && windowScope?.read(state.owner)?.previousChatId) || null
-    }),
+    previousChatId: computed(() => (state.owner && windowScope?.read(state.owner)?.previousChatId) || null),
     defaultDraftKey: core.defaultDraftKey,
     defaultDraftResolution: toRef(state, 'defaultDraftResolution'),
   }

@@ -34,7 +34,6 @@ export function createChatTarget(
 
   function writeTarget(owner: string, target: ChatWindowTarget): void {
     windowScope?.write(owner, target)
-    state.targetRevision += 1
   }
 
   /** Only a chat that somebody has chosen holds the window. */

@@ -68,8 +68,6 @@ const freshConversation = () => ({
   pointer: null as ChatPointer | null,
   /** The chat that the window names itself; nothing leads away from it. */
   pinnedChatId: null as string | null,
-  /** Raised with every change of the window's target, which isn't observable by itself. */
-  targetRevision: 0,
   defaultDraftResolution: null as { ownerId: string; key: string; chatId: string } | null,
 
   // Written by the input.

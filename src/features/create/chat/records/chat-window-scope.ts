@@ -1,3 +1,4 @@
+import { shallowRef, toValue } from 'vue'
 import { replacePageQuery, topPage } from '@/platform/page-host'
 import { storage, windowStorage, type KeyValueStorage } from '@/platform/storage'
 import { isChatLocalId, newChatLocalId } from './chat-local-id'
@@ -62,6 +63,7 @@ export function createChatWindowScope(
 ): ChatWindowScope {
   const windowId = openWindow(kept)
   const revisions = new Map<string, number>()
+  const writes = shallowRef(0)
   /** What the address said last, and whether the window has already left that behind. */
   let named: { target: string; isSettled: boolean } | undefined
 
@@ -102,11 +104,16 @@ export function createChatWindowScope(
     address.follow(target)
     readNamed()
     if (named) named.isSettled = true
+    writes.value += 1
   }
 
   return {
     windowId,
-    read: (owner) => resolve(owner).effective,
+    read(owner) {
+      // Whoever watches the target hears of the next one.
+      toValue(writes)
+      return resolve(owner).effective
+    },
     write,
     captureSelection(owner, chat) {
       const { stored, effective } = resolve(owner)
