@@ -5,36 +5,53 @@ import { startDevelopmentServer } from './support/development-server'
 
 const pageOf = (page: Page) => ({
   start: () => page.getByRole('button', { name: '开始讲述' }),
+  send: () => page.getByRole('button', { name: '发送' }),
   takes: () => page.getByRole('listitem'),
 })
 
 const LOCK_SCREEN = `Object.defineProperty(document, 'hidden', { configurable: true, value: true })
 document.dispatchEvent(new Event('visibilitychange'))`
 
+async function talkUntilLocked(page: Page): Promise<void> {
+  await pageOf(page).start().click()
+  await page.getByRole('button', { name: '继续' }).click()
+  await expect.poll(() => page.getByRole('timer').textContent()).toBe('2 秒')
+  await page.evaluate(LOCK_SCREEN)
+  await expect.poll(() => pageOf(page).takes().count()).toBe(1)
+}
+
+const openVoice = async (phone: 'android' | 'harmony') => {
+  const origin = await startDevelopmentServer('phone')
+  const { page, service } = await openApp({ origin, file: 'dev/voice/index.html', phone, as: 'linwan' })
+  const readMessages = async () => {
+    const { messages } = (await service.call('GET', '/dev/voice')) as { messages: { state: string }[] }
+    return messages.map(({ state }) => state)
+  }
+  return { page, service, readMessages }
+}
+
 it.each(['android', 'harmony'] as const)(
   'has one message in the chat when the screen locks while somebody talks on %s',
   async (phone) => {
-    const origin = await startDevelopmentServer('phone')
-    const { page, service } = await openApp({ origin, file: 'dev/voice/index.html', phone, as: 'linwan' })
-    const { start, takes } = pageOf(page)
-    await start().click()
-    await page.getByRole('button', { name: '继续' }).click()
-    await expect.poll(() => page.getByRole('timer').textContent()).toBe('2 秒')
-    await page.evaluate(LOCK_SCREEN)
-    await expect.poll(() => takes().count()).toBe(1)
-
-    await page.reload()
-    await expect.poll(() => takes().count()).toBe(1)
+    const { page, service, readMessages } = await openVoice(phone)
     await service.fail({ path: '/api/v1/creation/voice-stream-commands', does: 'drop-answer', times: 1 })
-    await page.getByRole('button', { name: '发送' }).click()
-    await page.getByRole('button', { name: '发送' }).click()
-    const readMessages = async () => {
-      const { messages } = (await service.call('GET', '/dev/voice')) as { messages: { state: string }[] }
-      return messages.map(({ state }) => state)
-    }
+    await talkUntilLocked(page)
+    await page.reload()
     await expect.poll(readMessages, { timeout: 20_000 }).toEqual(['delivered'])
+    await expect.poll(() => pageOf(page).takes().count()).toBe(0)
   },
 )
+
+it('offers to send what was told without a network, and sends it once', async () => {
+  const { page, readMessages } = await openVoice('android')
+  await pageOf(page).start().waitFor()
+  await page.context().setOffline(true)
+  await talkUntilLocked(page)
+  await page.context().setOffline(false)
+  await pageOf(page).send().click()
+  await expect.poll(readMessages, { timeout: 20_000 }).toEqual(['delivered'])
+  await expect.poll(() => pageOf(page).takes().count()).toBe(0)
+})
 
 /** Three steps of a browser's own recording: all that a page says, in its own words. */
 const RECORD_IN_BROWSER = `(async () => {

@@ -111,9 +111,10 @@ export function endFailedDelivery(run: VoiceRun, error: unknown): VoiceSendResul
 const isUndecided = (error: unknown, code: string): boolean =>
   isUncertainVoiceError(error) || code.startsWith('request_operation_')
 
+/** A conflict can also mean that the message is there already. */
 function isRefusal(error: unknown): boolean {
   const status = asRecord(error)?.status
-  return typeof status === 'number' && status >= 400 && status < 500
+  return typeof status === 'number' && status >= 400 && status < 500 && status !== 409
 }
 
 function endUndecided({ context, userId, entry, checkpoint }: VoiceRun, code: string): VoiceSendResult {

@@ -8,7 +8,7 @@ import type { VoiceMessageStatus } from '../delivery/voice-message-records'
 import type { VoiceOutboxEntry } from '../outbox/voice-outbox-entry'
 import { changeEntry, moveEntry, moveToNotSent, settleArrived, settleFailed } from './entry-changes'
 import { notStored, stillSending } from './send-outcomes'
-import { hasNeverArrived, isCurrentEntry, isUnderWay } from './voice-run'
+import { hasNeverArrived, isUntouchedEntry, isUnderWay } from './voice-run'
 import type { VoiceSendContext, VoiceSendResult } from './voice-send-types'
 
 /** Asks what has become of an entry whose sending was cut off. It sends nothing. */
@@ -18,7 +18,8 @@ export async function resumeVoiceSend(
   entry: VoiceOutboxEntry,
 ): Promise<VoiceSendResult> {
   const verdict = await probeVoiceMessageState(context.delivery, entry, false, context.readSignal)
-  if (!isCurrentEntry(context, userId, entry)) return stillSending(entry)
+  // The answer can be older than what is known by now.
+  if (!isUntouchedEntry(context, userId, entry)) return stillSending(entry)
   switch (verdict.kind) {
     case 'delivered': {
       const receipt = reconcileDeliveryRef(verdict.result, entry.creationDeliveryRef)

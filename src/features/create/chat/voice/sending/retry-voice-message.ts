@@ -1,7 +1,6 @@
 import {
   currentAttemptId,
   deliveryProgressOf,
-  isCurrentVoiceAttempt,
   probeVoiceMessageState,
   reconcileDeliveryRef,
   voiceRevisionPatch,
@@ -10,13 +9,12 @@ import {
 import type { VoiceMessageStatus } from '../delivery/voice-message-records'
 import { isDiscardableVoiceFailure, voiceFailureCode } from '../outbox/voice-failures'
 import type { VoiceOutboxEntry } from '../outbox/voice-outbox-entry'
-import { getVoiceOutboxEntry } from '../outbox/voice-outbox-records'
 import { commandVoice, endFailedDelivery, reserveVoiceInput } from './deliver-voice'
 import { changeEntry, NO_FAILURE, settleArrived, settleFailed } from './entry-changes'
 import { notSent, stillSending, TRY_LATER } from './send-outcomes'
 import { refuseLost, runVoiceSend } from './send-voice-segment'
 import { followVoiceAttempt } from './voice-checkpoint'
-import { followRun, hasNeverArrived, isCurrentEntry, requestsOf } from './voice-run'
+import { followRun, hasNeverArrived, isCurrentEntry, isUntouchedEntry, requestsOf } from './voice-run'
 import type { VoiceSendContext, VoiceSendResult } from './voice-send-types'
 
 export interface VoiceEntryOrder {
@@ -43,7 +41,7 @@ async function retry(context: VoiceSendContext, { userId, entry }: VoiceEntryOrd
   if (isDiscardableVoiceFailure(entry)) return refuseLost(context, userId, entry)
   if (!isCurrentEntry(context, userId, entry)) return stillSending(entry)
   const verdict = await probeVoiceMessageState(context.delivery, entry, true, context.readSignal)
-  if (!isInFront(context) || !isCurrentEntry(context, userId, entry)) return stillSending(entry)
+  if (!isInFront(context) || !isUntouchedEntry(context, userId, entry)) return stillSending(entry)
   const status = statusOf(verdict)
   const patch = status ? voiceRevisionPatch(entry, status) : {}
   const latest = Object.keys(patch).length > 0 ? changeEntry(context, userId, entry, patch) : entry
@@ -122,7 +120,7 @@ async function deliverAgain(context: VoiceSendContext, order: VoiceEntryOrder): 
   if (!attempt) return stillSending(entry)
   const { retryAttemptId: attemptId } = attempt
   const inputTicket = await reserveVoiceInput(context, entry, attemptId).catch(() => null)
-  if (!isInFront(context) || !isUnchanged(context, order)) return stillSending(entry)
+  if (!isInFront(context) || !isUntouchedEntry(context, userId, entry)) return stillSending(entry)
   if (inputTicket === null) return refusal
   const dispatched: VoiceOutboxEntry = {
     ...{ ...attempt, ...NO_FAILURE, inputTicket, dispatchAttempted: true, dispatchedAt: now() },
@@ -137,16 +135,4 @@ async function deliverAgain(context: VoiceSendContext, order: VoiceEntryOrder): 
     run,
     commandVoice(run, () => deliver(command)),
   ).catch((error: unknown) => endFailedDelivery(run, error))
-}
-
-/** Whether nothing has been written into the entry meanwhile that speaks against another attempt. */
-function isUnchanged(context: VoiceSendContext, { userId, entry }: VoiceEntryOrder): boolean {
-  const latest = getVoiceOutboxEntry(userId, entry.clientRequestId)
-  const facts = ['deliveryRevision', 'stage', 'userMessageEventId', 'retryAllowed'] as const
-  return (
-    context.isActive?.() !== false &&
-    latest !== undefined &&
-    isCurrentVoiceAttempt(userId, entry.clientRequestId, currentAttemptId(entry)) &&
-    facts.every((name) => latest[name] === entry[name])
-  )
 }

@@ -61,6 +61,20 @@ it('finds a message whose answer was lost, and sends nothing again', async () =>
   expect([chat.countCommands(), chat.page.toasts]).toEqual([1, []])
 })
 
+it('learns nothing from an answer that is older than the message', async () => {
+  const chat = await open()
+  let answer = (): void => undefined
+  const notFound = Object.assign(new Error(), { serverCode: 'creation_voice_not_found' })
+  const fetchVoiceMessageState = () => new Promise<never>((_resolve, reject) => (answer = () => reject(notFound)))
+  const sent = chat.speak()
+  Object.assign(chat.context, { delivery: { ...chat.context.delivery, fetchVoiceMessageState } })
+  const looked = chat.recovery.resume()
+  await sent
+  answer()
+  await looked
+  expect(chat.entry()).toMatchObject({ stage: 'delivering', deliveryProgress: 'processing' })
+})
+
 it('sends again what the server has refused', async () => {
   const chat = await open()
   await chat.fail({ does: 'refuse', status: 402, code: 'creation_points_required' })

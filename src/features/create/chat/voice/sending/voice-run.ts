@@ -46,6 +46,13 @@ export const isCurrentEntry = (context: VoiceSendContext, userId: string, entry:
   context.isActive?.() !== false && isCurrentVoiceAttempt(userId, entry.clientRequestId, currentAttemptId(entry))
 export const isCurrentRun = ({ context, userId, entry }: VoiceRun): boolean => isCurrentEntry(context, userId, entry)
 
+/** The same, and nothing was learnt of the entry meanwhile. */
+export function isUntouchedEntry(context: VoiceSendContext, userId: string, entry: VoiceOutboxEntry): boolean {
+  const latest = getVoiceOutboxEntry(userId, entry.clientRequestId)
+  const facts = ['stage', 'dispatchAttempted', 'deliveryRevision', 'userMessageEventId', 'retryAllowed'] as const
+  return isCurrentEntry(context, userId, entry) && facts.every((name) => latest?.[name] === entry[name])
+}
+
 /** Whether the next step may be taken, too: the user may have said something else meanwhile. */
 export const isWantedRun = (run: VoiceRun): boolean => run.context.isForeground?.() !== false && isCurrentRun(run)
 

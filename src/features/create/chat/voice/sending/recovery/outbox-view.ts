@@ -89,7 +89,7 @@ export function createOutboxView(options: PendingVoiceRecoveryOptions, requests:
     const { readable, entries } = read(own)
     const entry = entries.find((one) => one.clientRequestId === clientRequestId)
     const memo = entry && memoOf(own, entry)
-    if (!memo || memo.presentation === 'presented') return
+    if (!memo || entry.stage === 'failed' || memo.presentation === 'presented') return
     if (entry.replyPresentation) memo.presentation = 'failed'
     else memo.checkpointFailed = true
     const isArrived = entry.replyPresentation !== undefined
