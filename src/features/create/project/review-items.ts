@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { isGenerationBusy } from './asset-reading'
 import {
   ASSET_STAGES,
   workingRevision,
@@ -43,6 +44,41 @@ export function activeReviewItem(project: CreationProject | null | undefined): R
   const candidates = ofStage.length > 0 ? ofStage : items
   return candidates.find(({ status }) => status !== 'confirmed' && status !== 'skipped') ?? null
 }
+
+/** What is confirmed with an item; null while it can't be. */
+export function reviewConfirmSnapshot(
+  project: CreationProject | null | undefined,
+  item: ReviewItem | null | undefined,
+): ReviewSnapshot | null {
+  if (!project || item?.status !== 'draft' || item.unavailableReason || isGenerationBusy(project)) return null
+  const revision = workingRevision(project, item.stage)
+  const discussion = item.stage === 'direction' ? project.directionDiscussion : undefined
+  if (discussion && (discussion.assessedRevisionHash !== revision?.hash || discussion.blockers.length > 0)) return null
+  const { stage, assetRevisionId, assetHash, script, scriptHash } = item
+  const isOfRevision = revision?.id === assetRevisionId && revision.hash === assetHash
+  // A part of an asset has words of its own.
+  const isWhole = revision?.script === script && revision.scriptHash === scriptHash
+  if (!isOfRevision || !script.trim() || !scriptHash || !(item.target || isWhole)) return null
+  const { storyId, version: expectedVersion } = project
+  return { storyId, expectedVersion, itemId: item.id, stage, assetRevisionId, assetHash, script, scriptHash }
+}
+
+export function reviewProgress({ reviewLedger }: CreationProject): { confirmed: number; total: number } {
+  const items = reviewLedger?.items ?? []
+  return { confirmed: items.filter(({ status }) => status === 'confirmed').length, total: items.length }
+}
+
+export const reviewMetricDetail = ({ storyId, reviewLedger }: CreationProject) => ({
+  granularity: reviewLedger?.granularity ?? 'asset',
+  itemCount: reviewLedger?.items.length ?? 0,
+  reviewId: `${storyId}:${(reviewLedger?.items ?? []).map(({ id }) => id).join('|')}`,
+})
+
+const CONFIRM_ITEM_PHRASES = ['确认这条', '确认这一条', '确认这个概括']
+
+/** Whether somebody says yes to the summary that stands in the chat. */
+export const isConfirmItemText = (text: string): boolean =>
+  CONFIRM_ITEM_PHRASES.includes(text.replace(/\s/g, '').replace(/[。！？!?.,，、]+$/, ''))
 
 export interface ReviewMessage {
   id: string

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { decodeCreationLoop } from './creation-loop'
+import { loopDirectionOf, loopDisplayOf } from './loop-display'
 import { hashNormalizedText, loopWaitDecision, submitLoopAnswer, type LoopAnswer } from './loop-answers'
 
 const loop = { id: 'l1', stateVersion: 4 }
@@ -41,4 +42,26 @@ it.each([
 ])('with a loop that is "%s" for question %s decides to %s', (phase, id, decision) => {
   const read = decodeCreationLoop({ id: 'l1', phase, pendingQuestion: { id } })!
   expect(loopWaitDecision({ credentials, read: { status: 'found', loop: read }, questionId: 'q1' })).toBe(decision)
+})
+
+it.each([
+  [{ phase: 'interviewing' }, undefined, undefined],
+  [{ phase: 'awaiting_answer' }, undefined, undefined],
+  [{ phase: 'ready_to_confirm', failure: { message: '没成功。' } }, 'confirm', '没成功。请再确认一次。'],
+  [
+    { phase: 'ready_to_confirm', failure: { code: 'snapshot_unreadable' } },
+    'confirm',
+    '素材暂时无法核对，请稍后重试。',
+  ],
+  [{ phase: 'blocked', failure: {} }, 'back-to-interview', '这次没能完成，可以回到采访继续讲。'],
+])('shows a loop %j', (loop, action, copy) => {
+  const display = loopDisplayOf(decodeCreationLoop({ id: 'l', ...loop }))
+  expect([display?.action, display?.copy]).toEqual([action, copy])
+})
+
+it('shows the assessed direction when the loop has none of its own', () => {
+  const loop = decodeCreationLoop({ id: 'l', phase: 'ready_to_confirm', object: { versionRef: 'sha256:1' } })
+  const candidate = { contentHash: 'sha256:1', promise: ' 红伞 ', structure: null }
+  expect(loopDirectionOf(loop, candidate)).toEqual({ promise: '红伞', structure: null })
+  expect(loopDirectionOf(loop, { ...candidate, contentHash: 'sha256:2' })).toBeNull()
 })

@@ -1,0 +1,69 @@
+import { hasAsset, hasBackgroundStage, isAssetConfirmed, isNativeDirectionProject } from './asset-reading'
+import { workingRevision, type AssetStage, type CreationProject } from './creation-project'
+
+/** Offers the step to the next asset, in the chat. */
+export interface StageAdvance {
+  title: string
+  text: string
+  /** What the button says; it is also what it does. */
+  action: string
+}
+
+const FOLLOWING: Partial<Record<AssetStage, AssetStage>> = {
+  background: 'characters',
+  characters: 'method',
+  method: 'outline',
+}
+
+/** In a story that is confirmed summary by summary: the asset to be made after the present one. */
+export function reviewAdvanceStage(project: CreationProject): AssetStage | undefined {
+  const { mode, stage } = project.focus
+  const next = stage && FOLLOWING[stage]
+  if (!project.reviewLedger || mode !== 'creation' || !next) return undefined
+  if (stage === 'background' && !hasBackgroundStage(project)) return undefined
+  return isAssetConfirmed(project, stage) && !hasAsset(project, next) ? next : undefined
+}
+
+export function stageAdvanceOf(project: CreationProject | null | undefined): StageAdvance | null {
+  if (!project || isNativeDirectionProject(project)) return null
+  const isFiveStep = project.assetFlow === 'five_assets'
+  const isConfirmed = (stage: AssetStage): boolean => project.assets[stage]?.status === 'confirmed'
+  const stage = doneStage(project, isFiveStep)
+  if (stage === 'background') {
+    return isConfirmed(stage)
+      ? { title: '故事背景', text: '故事背景已确认，可以进入人物侧写。', action: '生成人物侧写' }
+      : { title: '故事背景', text: '请先确认这份故事背景。', action: '确认故事背景' }
+  }
+  if (stage === 'characters') {
+    const action = !isFiveStep || isConfirmed(stage) ? '生成创作方式' : '确认人物侧写'
+    return { title: '人物侧写', text: '人物侧写已经齐了，随时可以进入下一步。', action }
+  }
+  if (stage === 'method') {
+    const action = !isFiveStep || isConfirmed(stage) ? '生成大纲' : '确认创作方式'
+    return { title: '创作方式', text: '创作方式已经选定了，随时可以进入下一步。', action }
+  }
+  return null
+}
+
+type DoneStage = 'background' | 'characters' | 'method'
+
+function doneStage(project: CreationProject, isFiveStep: boolean): DoneStage | null {
+  const { focus, assets, readiness } = project
+  if (project.reviewLedger) {
+    const next = reviewAdvanceStage(project)
+    if (next === 'characters') return isFiveStep ? 'background' : null
+    return next === 'method' ? 'characters' : next === 'outline' ? 'method' : null
+  }
+  if (focus.mode !== 'creation') return null
+  const isOver = (stage: AssetStage, next: AssetStage): boolean =>
+    focus.stage === stage && hasAsset(project, stage) && !hasAsset(project, next)
+  if (focus.stage === 'background') return isFiveStep && isOver('background', 'characters') ? 'background' : null
+  if (focus.stage === 'characters') {
+    const isDrafted = readiness.ready && Boolean(assets.characters?.draft) && !assets.method?.draft
+    return (isFiveStep ? isOver('characters', 'method') : isDrafted) ? 'characters' : null
+  }
+  if (focus.stage !== 'method') return null
+  const selected = workingRevision(project, 'method')?.content.selectedOptionId
+  const hasOutline = Boolean(assets.outline?.draft) || assets.outline?.status === 'confirmed'
+  return typeof selected === 'string' && selected.trim() && !hasOutline ? 'method' : null
+}
