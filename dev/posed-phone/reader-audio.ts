@@ -19,12 +19,14 @@ export function poseReaderAudio(pose: Pose): { module: ReaderAudioModule; contro
   const player = createElementAudio(element)
   const timeMs = (): number => Math.round(element.currentTime * 1000)
   let hear: ReaderAudioListener | undefined
+  let playing = ''
 
   return {
     module: {
       ...player,
       prepareReaderAudio(id, path, startMs, listener) {
         hear = listener
+        playing = id
         player.prepareReaderAudio(id, path, startMs, (event, atMs) => {
           if (event !== 'ready' || pose.readerAudio !== 'never-ready') hear?.(event, atMs)
         })
@@ -33,7 +35,7 @@ export function poseReaderAudio(pose: Pose): { module: ReaderAudioModule; contro
         if (pose.readerAudio !== 'never-plays') player.playReaderAudio(id)
       },
       closeReaderAudio(id) {
-        hear = undefined
+        if (id === playing) hear = undefined
         player.closeReaderAudio(id)
       },
     },

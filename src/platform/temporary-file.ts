@@ -5,19 +5,41 @@ export interface TemporaryFile {
   remove(): void
 }
 
+interface DownloadOptions {
+  signal?: AbortSignal
+  timeoutMs?: number
+}
+
+/** The server has answered, but not with the file. */
+export class DownloadRefused extends Error {
+  constructor(readonly status: number) {
+    super(`The file answered ${status}`)
+  }
+}
+
 /** Downloads a file that is there until it is removed. Fails as soon as the signal says so; what comes later is removed. */
-export async function downloadTemporaryFile(url: string, signal?: AbortSignal): Promise<TemporaryFile> {
+export async function downloadTemporaryFile(
+  url: string,
+  { signal, timeoutMs }: DownloadOptions = {},
+): Promise<TemporaryFile> {
   signal?.throwIfAborted()
+  const ending = new AbortController()
+  let timer: ReturnType<typeof setTimeout> | undefined
   return new Promise((resolve, reject) => {
-    signal?.addEventListener('abort', () => reject(new Error('The download was given up')), { once: true })
-    download(url, signal).then((file) => {
-      if (!signal?.aborted) return resolve(file)
-      file.remove()
-    }, reject)
+    const giveUp = (reason: string): void => {
+      clearTimeout(timer)
+      reject(new Error(reason))
+      ending.abort()
+    }
+    signal?.addEventListener('abort', () => giveUp('The download was given up'), { once: true })
+    if (timeoutMs) timer = setTimeout(giveUp, timeoutMs, 'Download timeout')
+    download(url, ending.signal)
+      .then((file) => (ending.signal.aborted ? file.remove() : resolve(file)), reject)
+      .finally(() => clearTimeout(timer))
   })
 }
 
-async function download(url: string, signal?: AbortSignal): Promise<TemporaryFile> {
+async function download(url: string, signal: AbortSignal): Promise<TemporaryFile> {
   const files = shellModule('files')
   if (!files) return downloadToMemory(url, signal)
   const { status, temporaryPath: path } = await files.download(url, signal)
@@ -25,14 +47,16 @@ async function download(url: string, signal?: AbortSignal): Promise<TemporaryFil
     // Whatever can't be removed now is removed by the system.
     if (path) files.remove(path).catch(() => undefined)
   }
-  if (status === 200 && path) return { path, remove }
+  if (isSuccess(status) && path) return { path, remove }
   remove()
-  throw new Error(`The file answered ${status}`)
+  throw new DownloadRefused(status)
 }
 
-async function downloadToMemory(url: string, signal?: AbortSignal): Promise<TemporaryFile> {
+async function downloadToMemory(url: string, signal: AbortSignal): Promise<TemporaryFile> {
   const response = await fetch(url, { credentials: 'omit', signal })
-  if (response.status !== 200) throw new Error(`The file answered ${response.status}`)
+  if (!isSuccess(response.status)) throw new DownloadRefused(response.status)
   const path = URL.createObjectURL(await response.blob())
   return { path, remove: () => URL.revokeObjectURL(path) }
 }
+
+const isSuccess = (status: number): boolean => status >= 200 && status < 300

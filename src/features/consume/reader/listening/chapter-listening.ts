@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue'
+import { createVoicePlayer } from '@/platform/voice-player'
 import type { ReaderSpeechMark } from '../reader-text-records'
-import { createListenPlayer } from './listen-player'
 import {
   loadListenAudio,
   releaseLoad,
@@ -25,7 +25,7 @@ export type ChapterListening = ReturnType<typeof createChapterListening>
 export function createChapterListening({ nextChapter, notifyFailure }: ChapterListeningOptions) {
   const status = ref<ListeningStatus>('idle')
   const speech = shallowRef<ReaderSpeechMark | null>(null)
-  const player = createListenPlayer({ playing, paused, progress, ended, failed: fail })
+  const player = createVoicePlayer({ playing, paused, progress, ended, failed: fail })
   /** Whatever was begun under an earlier run no longer counts. */
   let run = new AbortController()
   let target: ListenTarget | undefined
@@ -73,10 +73,7 @@ export function createChapterListening({ nextChapter, notifyFailure }: ChapterLi
   }
 
   async function begin(loaded: ListenAudio, startMs: number, signal: AbortSignal): Promise<void> {
-    const isReady = await player.prepare(loaded.file.path, startMs).then(
-      () => true,
-      () => false,
-    )
+    const isReady = (await player.prepare(loaded.file.path, startMs)) === 'ready'
     if (signal.aborted || !isReady) {
       if (!signal.aborted) fail()
       return releaseLoad(loaded)

@@ -1,5 +1,4 @@
-import type { TemporaryFile } from '@/platform/temporary-file'
-import { downloadListenAudio } from './download-listen-audio'
+import { downloadTemporaryFile, type TemporaryFile } from '@/platform/temporary-file'
 import type { ListenChapterRef } from './listening-records'
 import { requestListenSegment, type ListenSegment } from './request-listen-segment'
 
@@ -31,6 +30,8 @@ export type ListenLoad = ListenAudio | 'over' | 'failed'
 
 export type FindNextChapter = (chapter: ListenChapterRef, signal: AbortSignal) => Promise<NextListenChapter | null>
 
+const DOWNLOAD_LIMIT_MS = 15_000
+
 /** Gets the sound of a place in the story. Never rejects, so that it can be waited for later. */
 export async function loadListenAudio(
   { chapter, offset, resumeMs, isNextChapter }: ListenTarget,
@@ -42,7 +43,7 @@ export async function loadListenAudio(
     if (next === null) return 'over'
     const target = { chapter: next?.chapter ?? chapter, offset, resumeMs }
     const segment = await requestListenSegment(target.chapter, offset, signal)
-    const file = await downloadListenAudio(segment.audioUrl, signal)
+    const file = await downloadTemporaryFile(segment.audioUrl, { signal, timeoutMs: DOWNLOAD_LIMIT_MS })
     return { target, segment, file, commit: next?.commit }
   } catch {
     return 'failed'

@@ -1,16 +1,16 @@
-import { computed, onScopeDispose, ref, watch, type Ref } from 'vue'
+import { computed, onScopeDispose, ref } from 'vue'
+import { useCalmValue } from '@/components/use-calm-value'
 import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { onAppVisibility } from '@/platform/app-visibility'
 import { showToast } from '@/platform/messages'
-import { takeVoice } from '@/platform/one-voice'
 import { onHide, onUnload } from '@/platform/page-host'
 import { wakeReaderAudio } from '@/platform/reader-audio'
+import { useVoice } from '@/platform/use-voice'
 import type { ChaptersOnScreen } from '../page/chapters-on-screen'
 import type { ReaderCore } from '../page/reader-core'
 import type { ListeningPosition } from '../reader-text-records'
 import { createChapterListening } from './chapter-listening'
-import type { ListeningStatus } from './listening-records'
 import { createNextListenChapter } from './next-listen-chapter'
 
 interface Neighbours {
@@ -22,22 +22,6 @@ interface Neighbours {
   endPlacing(): void
   /** The page as it stands, for whoever has to sign in first. */
   loginReturnUrl(ratio: number): string
-}
-
-/** Between two segments it is loading for a moment that nobody needs to know of. */
-const UNNOTICED_MS = 400
-
-function useCalmStatus(status: Readonly<Ref<ListeningStatus>>): Readonly<Ref<ListeningStatus>> {
-  const shown = ref(status.value)
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const show = (): void => void (shown.value = status.value)
-  watch(status, (next, previous) => {
-    clearTimeout(timer)
-    if (next === 'loading' && previous === 'playing') timer = setTimeout(show, UNNOTICED_MS)
-    else show()
-  })
-  onScopeDispose(() => clearTimeout(timer))
-  return shown
 }
 
 /** Lets whoever reads a published story listen to it instead, from the place on screen. */
@@ -89,12 +73,7 @@ export function useReaderListening(neighbours: Neighbours) {
     listening.pause()
   }
 
-  let endVoice = (): void => undefined
-  const isSpeaking = computed(() => ['loading', 'playing'].includes(listening.status.value))
-  watch(isSpeaking, (speaks) => {
-    endVoice()
-    endVoice = speaks ? takeVoice(listening.pause) : () => undefined
-  })
+  useVoice(() => ['loading', 'playing'].includes(listening.status.value), listening.pause)
 
   onHide(pause)
   onUnload(cancel)
@@ -102,15 +81,13 @@ export function useReaderListening(neighbours: Neighbours) {
     subscribeSessionChanges(() => isSameSession() || cancel()),
     onAppVisibility((visibility) => visibility === 'hidden' && listening.pause()),
   ]
-  onScopeDispose(() => {
-    removers.forEach((remove) => remove())
-    endVoice()
-  })
+  onScopeDispose(() => removers.forEach((remove) => remove()))
 
   return {
     ...{ isShown, isEnabled, positionRequest, listen, startAt, cancel },
     status: listening.status,
-    shownStatus: useCalmStatus(listening.status),
+    // Between two segments it is loading for a moment.
+    shownStatus: useCalmValue(listening.status, (next, previous) => next === 'loading' && previous === 'playing'),
     speech: listening.speech,
     pause: listening.pause,
     resume: listening.resume,

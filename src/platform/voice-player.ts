@@ -1,20 +1,22 @@
-import { readerAudio, type ReaderAudioEvent } from '@/platform/reader-audio'
+import { readerAudio, type ReaderAudioEvent } from './reader-audio'
 
 /** What a file tells once it is ready. Times are places in the file. */
-export interface ListenPlayerEvents {
+export interface VoicePlayerEvents {
   playing(timeMs: number): void
   /** After an interruption, the file has to be prepared anew. */
   paused(timeMs: number, by: 'user' | 'system' | 'interruption'): void
   progress(timeMs: number): void
   ended(): void
-  failed(): void
+  failed(failure: VoicePlayerFailure): void
 }
+
+export type VoicePlayerFailure = 'broken' | 'timeout'
 
 interface Handle {
   id: string
   isReady: boolean
-  /** Fails the preparation, or once that is done, the playback. */
-  fail(message: string): void
+  /** Ends the preparation, or once that is done, the playback. */
+  fail(failure: VoicePlayerFailure | 'closed'): void
   watchdog?: ReturnType<typeof setTimeout>
 }
 
@@ -23,13 +25,13 @@ const PLAY_LIMIT_MS = 10_000
 
 let lastId = 0
 
-/** Plays one file at a time. What an earlier one still says is not heard. */
-export function createListenPlayer(events: ListenPlayerEvents) {
+/** Plays a voice from a file, one at a time. What an earlier file still says is not heard. */
+export function createVoicePlayer(events: VoicePlayerEvents) {
   let current: Handle | undefined
 
   function watch(handle: Handle, limitMs: number): void {
     clearTimeout(handle.watchdog)
-    handle.watchdog = setTimeout(() => handle.fail('audio_player_unavailable'), limitMs)
+    handle.watchdog = setTimeout(() => handle.fail('timeout'), limitMs)
   }
 
   function close(): void {
@@ -37,36 +39,41 @@ export function createListenPlayer(events: ListenPlayerEvents) {
     current = undefined
     if (!handle) return
     clearTimeout(handle.watchdog)
-    if (!handle.isReady) handle.fail('audio_player_cancelled')
+    if (!handle.isReady) handle.fail('closed')
     readerAudio.closeReaderAudio(handle.id)
   }
 
-  /** Settles when the file can be played from there. */
-  function prepare(path: string, startMs: number): Promise<void> {
+  /** Settles when the file can be played from there, or can't. */
+  function prepare(path: string, startMs: number): Promise<'ready' | 'closed' | VoicePlayerFailure> {
     close()
     lastId += 1
     const id = String(lastId)
-    return new Promise((resolve, reject) => {
+    return new Promise((resolve) => {
       const handle: Handle = {
         id,
         isReady: false,
-        fail(message) {
+        fail(failure) {
           clearTimeout(handle.watchdog)
-          if (handle.isReady) events.failed()
-          else reject(new Error(message))
+          if (!handle.isReady) resolve(failure)
+          else if (failure !== 'closed') events.failed(failure)
         },
       }
-      current = handle
-      watch(handle, PREPARE_LIMIT_MS)
-      readerAudio.prepareReaderAudio(id, path, startMs, (event, timeMs) => {
+      const listen = (event: ReaderAudioEvent, timeMs: number): void => {
         if (current !== handle) return
         if (event === 'ready') {
           clearTimeout(handle.watchdog)
           handle.isReady = true
-          resolve()
-        } else if (event === 'error') handle.fail('audio_player_unavailable')
+          resolve('ready')
+        } else if (event === 'error') handle.fail('broken')
         else hear(handle, event, timeMs)
-      })
+      }
+      current = handle
+      watch(handle, PREPARE_LIMIT_MS)
+      try {
+        readerAudio.prepareReaderAudio(id, path, startMs, listen)
+      } catch {
+        handle.fail('broken')
+      }
     })
   }
 
