@@ -81,7 +81,7 @@ it('reads a reply whose characters the network has cut in two', async () => {
     `import('/src/features/create/chat/stream/chat-sse-bridge.view.ts').then(({ createChatSseBridge }) => new Promise((resolve) => {
       const told = []
       const call = (name, { text, status }) => told.push(text ?? status) && name === 'onSseStatus' && resolve(told)
-      createChatSseBridge({ call }).change('tickets', [{ requestId: 'r', url: '${url}', generation: 1, authorization: '' }])
+      createChatSseBridge({ call }).change('tickets', [{ requestId: 'r', url: '${url}', method: 'GET', headers: {}, generation: 1 }])
     }))`,
   )
   expect(told).toEqual(['data: ', '外婆\n\n', 200])

@@ -1,6 +1,7 @@
 import { withQuery } from '@/lib/query'
+import { createStreamEventReader } from '@/lib/stream-events'
 import { streamText } from '@/platform/event-stream'
-import { decodeDanmakuEvent, type DanmakuEvent } from './danmaku-records'
+import { decodeDanmakuEvent } from './danmaku-records'
 import type { DanmakuSubscription } from './danmaku-requests'
 
 interface StreamSource {
@@ -18,13 +19,11 @@ export function streamDanmakuEvents(source: StreamSource, subscription: DanmakuS
 
   async function read(): Promise<void> {
     try {
-      let rest = ''
+      const events = createStreamEventReader()
       for await (const text of streamText({ url, headers, signal })) {
-        const blocks = (rest + text).split(/\r?\n\r?\n/)
-        rest = blocks.pop() ?? ''
-        for (const event of blocks.flatMap(readEvent)) {
+        for (const { data } of events.read(text)) {
           if (signal.aborted) return
-          subscription.onEvents([event])
+          if (data) subscription.onEvents([decodeDanmakuEvent(JSON.parse(data))])
         }
       }
     } catch {
@@ -45,14 +44,4 @@ function streamPath({ cursor, capabilityToken }: DanmakuSubscription): string {
     live: true,
     t: capabilityToken,
   })
-}
-
-/** Comments and keep-alives carry no data. */
-function readEvent(block: string): DanmakuEvent[] {
-  const data = block
-    .split(/\r?\n/)
-    .filter((line) => line.startsWith('data:'))
-    .map((line) => line.slice('data:'.length).trimStart())
-    .join('\n')
-  return data ? [decodeDanmakuEvent(JSON.parse(data))] : []
 }

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { decode, lenient } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { createStreamEventReader, type StreamEvent } from '@/lib/stream-events'
 import { decodeTurnResult } from '../api/chat-records'
 import type { ChatStreamError, ChatStreamHandlers } from './reply-stream-types'
 
@@ -31,20 +32,15 @@ export interface ChatEventParser {
 
 /** Turns the text of a reply stream into events, and watches over their order. */
 export function createChatEventParser(handlers: ChatStreamHandlers): ChatEventParser {
-  let buffer = ''
+  const events = createStreamEventReader()
   let eventName = 'message'
   let isDone = false
   let isSpeechSettled = false
   let hasFailed = false
 
-  function readBlock(block: string): void {
-    const data: string[] = []
-    for (const line of block.split(/\r?\n/)) {
-      if (line.startsWith('event:')) eventName = line.slice(6).trim()
-      else if (line.startsWith('data:')) data.push(line.slice(5).trimStart())
-    }
-    if (data.length === 0) return
-    const value = parseJson(data.join('\n'))
+  function readEvent({ name, data }: StreamEvent): void {
+    if (name !== undefined) eventName = name
+    const value = data === undefined ? undefined : parseJson(data)
     if (value !== undefined) dispatch(value)
   }
 
@@ -80,17 +76,8 @@ export function createChatEventParser(handlers: ChatStreamHandlers): ChatEventPa
   }
 
   return {
-    feed(piece) {
-      buffer += piece
-      const blocks = buffer.split(/\r?\n\r?\n/)
-      buffer = blocks.pop() ?? ''
-      for (const block of blocks) readBlock(block)
-    },
-    flush() {
-      const rest = buffer
-      buffer = ''
-      if (rest.trim()) readBlock(rest)
-    },
+    feed: (text) => events.read(text).forEach(readEvent),
+    flush: () => readEvent(events.flush()),
     isComplete: (needsSpeech) => hasFailed || (isDone && (isSpeechSettled || !needsSpeech)),
   }
 }

@@ -13,8 +13,6 @@ export interface SseCalls {
   onSseAbort: TicketKey
 }
 
-const TIMEOUT_MS = 300_000
-
 /** Reads the streams whose tickets it is given, and drops those whose tickets are taken away. */
 export function createChatSseBridge({ call }: ViewContext<SseCalls>): ViewModule<SseWatched> {
   const connections = new Map<string, { ticket: ChatSseTicket; abort(): void }>()
@@ -63,11 +61,10 @@ function read(ticket: ChatSseTicket, call: ViewContext<SseCalls>['call']): () =>
   request.ontimeout = () => call('onSseFail', { ...key, error: 'timeout' })
   request.onabort = () => call('onSseAbort', key)
 
-  request.open('GET', ticket.url)
-  request.timeout = TIMEOUT_MS
-  request.setRequestHeader('Accept', 'text/event-stream')
-  if (ticket.authorization) request.setRequestHeader('Authorization', ticket.authorization)
-  request.send()
+  request.open(ticket.method, ticket.url)
+  request.timeout = ticket.timeoutMs
+  for (const [name, value] of Object.entries(ticket.headers)) request.setRequestHeader(name, value)
+  request.send(ticket.body)
 
   return () => {
     request.onprogress = request.onload = request.onerror = request.ontimeout = request.onabort = null

@@ -1,14 +1,16 @@
 import { apiBaseUrl, registerConsumerCancellation } from '@/api/service-runtime'
 import { assertAiConsent } from '@/features/account/ai-consent/ai-consent'
-import { createChatEventParser } from './chat-event-parser'
-import type { ChatStreamError, ChatStreamHandlers, ReplyStreamRequest } from './reply-stream-types'
+import type { ChatStreamError } from './reply-stream-types'
 
 /** A stream that the page's view shall read. It holds the access token: never log it. */
 export interface ChatSseTicket {
   requestId: string
   url: string
-  /** "" for none. */
-  authorization: string
+  method: 'GET' | 'POST'
+  headers: Record<string, string>
+  body?: string
+  /** For the whole stream; 0 is no limit. */
+  timeoutMs: number
   /** Grows with every stream. */
   generation: number
 }
@@ -20,13 +22,23 @@ export interface StreamBridge {
   setTickets(tickets: ChatSseTicket[]): void
 }
 
-export interface OpenStream {
+export interface StreamRequest extends Partial<Pick<ChatSseTicket, 'method' | 'headers' | 'body' | 'timeoutMs'>> {
+  /** Below the service's origin. */
+  path: string
+  accessToken: string
+}
+
+/** Hears what a stream says. After an end or a failure nothing follows. */
+export interface StreamReceiver {
   receive(text: string): void
+  /** The whole answer has arrived. */
+  end(): void
+  fail(error: ChatStreamError): void
+}
+
+interface OpenStream extends Omit<StreamReceiver, 'end'> {
   /** The response has ended; 0 stands for none. */
   end(status: number): void
-  fail(error: ChatStreamError): void
-  /** Without a word to the handlers. */
-  close(): void
 }
 
 interface Entry extends OpenStream {
@@ -36,7 +48,9 @@ interface Entry extends OpenStream {
 
 export const TRANSPORT_ERROR: ChatStreamError = { error: 'stream_transport_error' }
 
-/** All reply streams that are open. They go through one bridge, that of the newest chat screen. */
+const TIMEOUT_MS = 300_000
+
+/** All streams that are open. They go through one bridge, that of the newest chat screen. */
 const entries = new Map<string, Entry>()
 let activeBridge: StreamBridge | undefined
 let lastNumber = 0
@@ -64,59 +78,53 @@ export function findStream({ requestId, generation }: TicketKey): OpenStream | u
   return entry?.ticket.generation === generation ? entry : undefined
 }
 
-/** Throws when the user hasn't agreed to the use of AI. Gives the call that closes the stream. */
-export function openBridgedStream(
-  { streamPath, autoRead = false }: ReplyStreamRequest,
-  handlers: ChatStreamHandlers,
-  accessToken: string,
-): () => void {
+/**
+ * Throws when the user hasn't agreed to the use of AI. Gives the call that closes the stream, without a word to the
+ * receiver.
+ */
+export function openBridgedStream(request: StreamRequest, receiver: StreamReceiver): () => void {
   assertAiConsent()
   const bridge = activeBridge
   if (!bridge) {
-    handlers.onError({ error: 'sse_bridge_unavailable' })
+    receiver.fail({ error: 'sse_bridge_unavailable' })
     return () => undefined
   }
   lastNumber += 1
-  const requestId = `create-chat-${lastNumber}`
-  const parser = createChatEventParser({ ...handlers, onError: fail })
-  const entry: Entry = {
-    bridge,
-    ticket: {
-      requestId,
-      url: apiBaseUrl().replace(/\/$/, '') + streamPath,
-      authorization: accessToken && `Bearer ${accessToken}`,
-      generation: lastNumber,
-    },
-    receive: parser.feed,
-    end,
-    fail,
-    close,
-  }
-  const isOpen = (): boolean => entries.get(requestId) === entry
+  const ticket = ticketOf(request, lastNumber)
+  const { requestId } = ticket
 
   function close(): void {
-    if (!isOpen()) return
+    if (entries.get(requestId) !== entry) return
     entries.delete(requestId)
     stopListening()
     publishTickets(entry.bridge)
   }
 
   function fail(error: ChatStreamError): void {
-    if (!isOpen()) return
     close()
-    handlers.onError(error)
+    receiver.fail(error)
   }
 
   function end(status: number): void {
     if (status === 0) return fail(TRANSPORT_ERROR)
     if (status < 200 || status > 299) return fail({ error: `HTTP ${status}`, status })
-    parser.flush()
-    if (parser.isComplete(autoRead)) close()
-    else fail({ error: 'stream_ended_before_terminal_event' })
+    close()
+    receiver.end()
   }
 
+  const entry: Entry = { bridge, ticket, receive: receiver.receive, end, fail }
   entries.set(requestId, entry)
   const stopListening = registerConsumerCancellation(close)
   publishTickets(bridge)
   return close
+}
+
+function ticketOf({ path, accessToken, headers, ...request }: StreamRequest, generation: number): ChatSseTicket {
+  return {
+    ...{ method: 'GET', timeoutMs: TIMEOUT_MS },
+    ...request,
+    ...{ requestId: `create-chat-${generation}`, generation },
+    url: apiBaseUrl().replace(/\/$/, '') + path,
+    headers: { Accept: 'text/event-stream', Authorization: `Bearer ${accessToken}`, ...headers },
+  }
 }
