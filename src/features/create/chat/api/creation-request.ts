@@ -1,7 +1,10 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-client'
 
-export interface CreationRequest extends Pick<ApiRequestOptions, 'method' | 'headers' | 'timeoutMs' | 'signal'> {
+export interface CreationRequest extends Pick<
+  ApiRequestOptions,
+  'method' | 'headers' | 'timeoutMs' | 'signal' | 'requestId'
+> {
   body?: object
 }
 

@@ -1,10 +1,10 @@
 import { creationReplyDeliveries } from './delivery-binding'
 import type { BoundDelivery, ChatDisplayMessage, ReadAloudTarget } from './display-message'
 
-/** What a row is read aloud by; null when there is nothing to read. */
+/** What a row is read aloud by; null when there is nothing to read, or not all of it yet. */
 export function resolveReadAloudRef(message: ChatDisplayMessage): ReadAloudTarget | null {
-  const { content, kind, role, seq, readAloudRef } = message
-  if (!content.trim()) return null
+  const { content, kind, role, seq, readAloudRef, showThinking } = message
+  if (!content.trim() || showThinking) return null
   if (kind === 'welcome') {
     const isWelcome = role === 'assistant' && readAloudRef?.kind === 'welcome' && readAloudRef.welcomeId.trim() !== ''
     return isWelcome ? readAloudRef : null

@@ -114,8 +114,8 @@ function findReplyTarget(messages: Messages, eventId: string): ReadAloudRef | un
 }
 
 function spokenReplyTarget(message: ChatDisplayMessage): ReadAloudRef | null {
-  const { role, showThinking, assetNotice, creationDelivery, content } = message
-  if (role !== 'assistant' || showThinking || assetNotice || creationDelivery) return null
+  const { role, assetNotice, creationDelivery, content } = message
+  if (role !== 'assistant' || assetNotice || creationDelivery) return null
   const ref = resolveReadAloudRef(message)
   return ref && readAloudTargetOf({ reply: content, readAloudRef: ref })
 }

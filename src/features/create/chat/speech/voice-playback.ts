@@ -22,6 +22,5 @@ export type VoicePlaybackErrorCode =
   | 'download_invalid'
   | 'download_timeout'
   | 'download_failed'
-  | 'playback_unavailable'
   | 'playback_failed'
   | 'playback_timeout'

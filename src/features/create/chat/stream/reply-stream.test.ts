@@ -5,6 +5,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { providePage } from '@/platform/page-host/use-page'
 import { accessTokenOf, openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import CreateChatSseBridge from './CreateChatSseBridge.vue'
+import { openReadAloudStream } from '../speech/read-aloud-stream'
 import { openReplyStream } from './open-reply-stream'
 import type { ChatStreamError } from './reply-stream-types'
 
@@ -13,6 +14,7 @@ class ScriptedRequest {
   static readonly sent: ScriptedRequest[] = []
   url = ''
   headers: Record<string, string> = {}
+  body?: string
   responseText = ''
   status = 0
   isAborted = false
@@ -26,7 +28,8 @@ class ScriptedRequest {
   setRequestHeader(name: string, value: string): void {
     this.headers[name] = value
   }
-  send(): void {
+  send(body?: string): void {
+    this.body = body
     ScriptedRequest.sent.push(this)
   }
   abort(): void {
@@ -189,4 +192,38 @@ it('says at once that nobody is signed in, or that no chat screen is there', asy
   expect((await openStream()).heard).toEqual(['error sse_bridge_unavailable'])
   getConsumerSession().clearSession()
   expect((await openStream()).errors).toEqual([{ error: 'HTTP 401', status: 401, authRecoveryFailed: true }])
+})
+
+it('has a message read aloud with a fresh token, and silences the one before', async () => {
+  const heard: string[] = []
+  const ending = new AbortController()
+  const read = async (seq: number, chatId?: string): Promise<void> => {
+    const callbacks = {
+      onSegment: () => undefined,
+      onComplete: () => heard.push(`all of ${seq}`),
+      onError: ({ code, status }: { code: string; status?: number }) => heard.push(`${code} ${status}`),
+    }
+    const target = { kind: 'message', seq, chatId } as const
+    openReadAloudStream({ chatId: 'c1', target, requestId: `read-${seq}` }, callbacks, ending.signal)
+    await settle()
+  }
+  await read(3)
+  await read(5, 'older chat')
+  ScriptedRequest.sent[1]?.end(401)
+  await vi.waitFor(() => expect(ScriptedRequest.sent).toHaveLength(3))
+  const [first, , again] = ScriptedRequest.sent
+  expect(first?.isAborted).toBe(true)
+  expect(again).toMatchObject({
+    url: expect.stringMatching(/\/chats\/older%20chat\/read-aloud\/stream$/),
+    headers: { Authorization: `Bearer ${accessTokenOf('ana')}2`, 'X-Request-ID': 'read-5' },
+    body: '{"kind":"message","seq":5}',
+  })
+  again?.end(503)
+  await settle()
+  expect(heard).toEqual(['network_error 503'])
+
+  await read(7)
+  ending.abort()
+  await settle()
+  expect([ScriptedRequest.sent.at(-1)?.isAborted, heard.length]).toEqual([true, 1])
 })
