@@ -11,6 +11,7 @@ import { commentRoutes, commentTools } from './comments'
 import { consumptionRoutes } from './consumption'
 import { chatRoutes, storyTalkRoutes } from './creation/chats'
 import { interviewerTools } from './creation/interviewer-tools'
+import { speechRoutes } from './creation/speech/read-aloud'
 import { storyRoutes } from './creation/stories/story-routes'
 import { voiceRecognitionRoutes } from './creation/voice/recognition'
 import { voiceMessageRoutes } from './creation/voice/voice-messages'
@@ -65,6 +66,7 @@ const routeApp = createRouter({
   ...storyTalkRoutes,
   ...storyRoutes,
   ...voiceMessageRoutes,
+  ...speechRoutes,
   ...voiceStreamRoutes,
   ...voiceRecognitionRoutes,
   ...consumptionRoutes,

@@ -11,7 +11,7 @@ import { settledWritings } from './stories/writings'
 import { approvalsOf } from './stories/writing-offers'
 import { startTurn, streamTurn } from './turns'
 
-const WELCOME =
+export const WELCOME =
   '你好，我是 Miroo。每个人心里都有一个还没讲完的故事，今天想从哪儿讲起？一个人、一件旧东西、一句忘不掉的话，都可以。'
 
 const lastChangeOf = ({ messages, createdAt }: Chat): string => messages.at(-1)?.createdAt ?? createdAt

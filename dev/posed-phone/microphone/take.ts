@@ -1,6 +1,6 @@
+import { createWav, WAV_HEADER_BYTES } from '../../wav-file'
 import { listen, SAMPLE_RATE, type Hearing } from './hearing'
 
-const HEADER_BYTES = 44
 const LOUDEST = 32_767
 
 /** Everything that is heard from now on. */
@@ -43,34 +43,9 @@ export function startTake(hearing: Hearing): PosedTake {
     },
     end() {
       ear.close()
-      const file = createWav(pieces)
-      const pcmBytes = file.length - HEADER_BYTES
+      const file = createWav(pieces, SAMPLE_RATE)
+      const pcmBytes = file.length - WAV_HEADER_BYTES
       return { file, pcmBytes, durationMs: Math.round(pcmBytes / 2 / (SAMPLE_RATE / 1000)) }
     },
   }
-}
-
-function createWav(pieces: readonly Int16Array[]): Uint8Array<ArrayBuffer> {
-  const pcmBytes = pieces.reduce((bytes, piece) => bytes + piece.byteLength, 0)
-  const file = new Uint8Array(HEADER_BYTES + pcmBytes)
-  const header = new DataView(file.buffer)
-  const write = (offset: number, text: string): void => file.set(new TextEncoder().encode(text), offset)
-  write(0, 'RIFF')
-  header.setUint32(4, file.length - 8, true)
-  write(8, 'WAVEfmt ')
-  header.setUint32(16, 16, true)
-  header.setUint16(20, 1, true)
-  header.setUint16(22, 1, true)
-  header.setUint32(24, SAMPLE_RATE, true)
-  header.setUint32(28, SAMPLE_RATE * 2, true)
-  header.setUint16(32, 2, true)
-  header.setUint16(34, 16, true)
-  write(36, 'data')
-  header.setUint32(40, pcmBytes, true)
-  let offset = HEADER_BYTES
-  for (const piece of pieces) {
-    file.set(new Uint8Array(piece.buffer, piece.byteOffset, piece.byteLength), offset)
-    offset += piece.byteLength
-  }
-  return file
 }
