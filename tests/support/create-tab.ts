@@ -39,7 +39,7 @@ export function chatOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>) {
           rows.slice(rows.length - newest).map((row) => {
             const isOwn = row.classList.contains('chat-row--user')
             const mark = row.querySelector('.outgoing')?.getAttribute('aria-label')
-            const text = row.querySelector('.chat-row__text, .chat-row__rich')?.textContent ?? '…'
+            const text = row.querySelector('.message-text')?.textContent ?? '…'
             return `${isOwn ? '我' : '记者'}：${text}${mark ? ` [${mark}]` : ''}`
           }),
         count,

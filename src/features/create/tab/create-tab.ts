@@ -7,8 +7,9 @@ import { showToast } from '@/platform/messages'
 import { switchTab, usePage } from '@/platform/page-host'
 import { createCreationChatApi } from '../chat/api/create-creation-chat-api'
 import { createChatHistoryController } from './chats/chat-history-controller'
-import { createConversationRoom } from './conversation/conversation-room'
+import { createConversationRoom, type ConversationRoom } from './conversation/conversation-room'
 import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
+import { createSpeechRoom } from './speech/speech-room'
 import { createTextTurns } from './turns/text-turns'
 import { createArrival, CREATE_ROUTE } from './visit/arrival'
 import { createNetworkWatch } from './visit/network-watch'
@@ -24,7 +25,8 @@ export type CreateTab = ReturnType<typeof useCreateTab>
 export function useCreateTab() {
   const page = usePage()
   const visit = createVisit()
-  const room = createConversationRoom(visit)
+  const speech = createSpeechRoom(visit, { room: () => room })
+  const room: ConversationRoom = createConversationRoom(visit, { listeners: { autoRead: speech.readAloud.autoRead } })
   const { conversation } = room
   const turns = createTextTurns(visit, room)
   const { listChats, renameChat } = createCreationChatApi()
@@ -39,7 +41,7 @@ export function useCreateTab() {
       room.sync()
     },
     onSession() {
-      void room.restore()
+      void speech.readAloud.begin(room.restore())
       void room.seedSnapshot()
     },
     onConsentMissing: () => room.fail('暂时无法确认授权'),
@@ -62,11 +64,14 @@ export function useCreateTab() {
   const closeSettings = (): void => void (isSettingsOpen.value = false)
   const beginFully = (): void => visit.activity.setReadOnlyReconnect(false)
 
-  const forgetPerson = [network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat]
+  const forgetPerson = [
+    ...[network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat],
+    speech.readAloud.forget,
+  ]
   const endings: Record<Ending, readonly (() => void)[]> = {
     hide: [network.stop, turns.forgetSends, room.keepSnapshot, room.rest, arrival.forgetSession],
     unload: [network.dispose, chats.reset, turns.forgetSends, room.keepSnapshot, room.dispose, turns.stopKeepingDrafts],
-    'other-chat': [visit.leaveChat],
+    'other-chat': [visit.leaveChat, conversation.interruptAutoRead],
     'other-user': forgetPerson,
     switch: [chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat],
     'session-end': [...forgetPerson, arrival.endSession],
@@ -113,6 +118,7 @@ export function useCreateTab() {
   return {
     visit,
     room,
+    speech,
     turns,
     chats,
     signInState: arrival.signInState,

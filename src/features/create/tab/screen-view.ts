@@ -9,7 +9,7 @@ const ROLES: Readonly<Record<string, string>> = {
 
 /** What the screen shows, one record for each room: whoever reads one of them is drawn again for nothing else. */
 export function useScreenView(tab: CreateTab): ChatScreenView {
-  const { visit, room, turns, chats, signInState } = tab
+  const { visit, room, speech, turns, chats, signInState } = tab
   const { conversation } = room
   const { readableHistory } = conversation
 
@@ -20,6 +20,8 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
     if (!awaitingSession.value) return room.phase.value
     return signInState.value === 'checking' ? 'loading' : 'error'
   })
+
+  const historyRestoring = computed(() => !room.isSettled.value || Boolean(readableHistory.value?.rows))
 
   return proxyRefs({
     conversation: proxyRefs({
@@ -32,7 +34,7 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
       phase,
       error: computed(() => (awaitingSession.value ? '暂时无法连接' : room.error.value)),
       awaitingSession,
-      historyRestoring: computed(() => !room.isSettled.value || Boolean(readableHistory.value?.rows)),
+      historyRestoring,
       historyPagingReady: computed(() => conversation.restoreState.value === 'ready'),
       hasOlder: computed(() => readableHistory.value?.hasOlder ?? conversation.hasOlder.value),
       loadingOlder: conversation.loadingOlder,
@@ -59,13 +61,18 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
       inputLocked: turns.inputLocked,
       sendLocked: turns.sendLocked,
     }),
+    messageRead: proxyRefs({
+      activeKey: speech.readAloud.activeKey,
+      phase: speech.readAloud.phase,
+      disabled: historyRestoring,
+    }),
     fontPreference: tab.fontPreference,
   })
 }
 
 /** What somebody does on the screen. */
 export function screenOperations(tab: CreateTab): ChatOperations {
-  const { turns, room } = tab
+  const { turns, room, speech } = tab
   const { conversation } = room
   return {
     retry: tab.retry,
@@ -79,6 +86,7 @@ export function screenOperations(tab: CreateTab): ChatOperations {
     resendRequest: (requestId) => void turns.resend(requestId),
     loadHistoryPage: conversation.loadOlder,
     historyPositioned: room.positioned,
+    readMessage: speech.readAloud.readMessage,
   }
 }
 

@@ -1,5 +1,5 @@
 import type { LoadOlderMode } from '../../chat/conversation/conversation-types'
-import type { AssetNotice, ChatDisplayMessage } from '../../chat/messages/display-message'
+import type { AssetNotice, ChatDisplayMessage, ReadAloudTarget } from '../../chat/messages/display-message'
 import type { ChatHistoryItem } from '../chats/chat-history-page'
 import type { ChatFontScale } from './chat-font-scale'
 
@@ -99,6 +99,15 @@ export interface VoiceRowOperations {
   discardVoice(voiceMessageId: string): void
 }
 
+/** What is read aloud just now. It changes often, and only the speaker beside that message is drawn. */
+export interface MessageReadView {
+  /** As `readAloudTargetKey` names it; null while nothing is read. */
+  readonly activeKey: string | null
+  readonly phase: 'idle' | 'waiting_audio' | 'playing'
+  /** The rows are of an earlier visit, and are being confirmed. */
+  readonly disabled: boolean
+}
+
 /** What the talk is about just now. */
 export interface FocusView {
   readonly focusLabel: string
@@ -133,6 +142,8 @@ export interface ChatOperations {
   inputGuardCancel?(): void
   recording?: RecordingOperations
   voices?: VoiceRowOperations
+  /** Reads a message aloud, or stops when it is being read. */
+  readMessage?(target: ReadAloudTarget): void
   navigate?(route: string): void
   assetView?(asset: Pick<AssetNotice, 'storyId' | 'stage' | 'chapterId'>): void
   /** Somebody has been shown a question, or an asset. */
@@ -147,6 +158,7 @@ export interface ChatScreenView {
   readonly composer: ComposerView
   readonly recording?: RecordingView
   readonly voices?: VoicesView
+  readonly messageRead?: MessageReadView
   readonly fontPreference: ChatFontScale
   readonly focus?: FocusView
   readonly inputGuard?: InputGuardView

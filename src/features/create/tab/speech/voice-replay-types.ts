@@ -17,5 +17,4 @@ export interface VoiceReplay {
   /** Plays it from the start; the message that is heard just now is paused, and goes on where it was. */
   toggle(request: VoiceReplayRequest): void
   interrupt(): void
-  destroy(): void
 }
