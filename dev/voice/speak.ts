@@ -83,10 +83,11 @@ export function openSpeaking(shown: Shown, notify: (message: string) => void) {
   }
 
   return {
-    async send({ filePath, durationMs, recordedAt }: CapturedVoiceSegment): Promise<void> {
+    async send({ filePath, durationMs, recordedAt, cleanup }: CapturedVoiceSegment): Promise<void> {
       const filename = `take.${filePath.split('.').pop()}`
       const segment = { filePath, filename, mimeType: 'audio/wav', durationMs, recordedAt }
       follow(await sendVoiceSegment(context, { userId: owner(), chatId, segment }))
+      if (!readVoiceOutbox(owner()).some((entry) => entry.filePath === filePath)) cleanup?.()
     },
     async retry({ clientRequestId }: PendingVoiceTurn): Promise<void> {
       const entry = getVoiceOutboxEntry(owner(), clientRequestId)

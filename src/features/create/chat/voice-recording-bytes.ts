@@ -30,12 +30,12 @@ export async function readRecordingBytes(path: string, ports: RecordingPorts = {
   const { localFileCandidates, readLocalFileBytes } = await localFileModule()
   const { readFallback = readLocalFileBytes } = ports
   const forms = nativeFiles ? localFileCandidates(recording, nativeFiles) : []
-  const openAs = (form: 'bytes' | 'data-url') =>
-    forms.map((address) => ({ kind: form, read: async () => (await nativeFiles?.open(address))?.read(form) }))
+  const openAs = (form: 'bytes' | 'data-url', kind: string) =>
+    forms.map((address) => ({ kind, read: async () => (await nativeFiles?.open(address))?.read(form) }))
   const browserFiles = userFiles()
   const tries: Try[] = [
-    ...openAs('data-url'),
-    ...openAs('bytes'),
+    ...openAs('data-url', 'data-url'),
+    ...openAs('bytes', 'array-buffer'),
     ...(browserFiles ? [{ kind: 'fs', read: () => browserFiles.read(recording) }] : []),
     { kind: 'fallback', read: () => readFallback(recording) },
   ]

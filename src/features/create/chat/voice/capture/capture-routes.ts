@@ -1,4 +1,5 @@
 import { shellModule } from '@/platform/shell'
+import { nativeFileModule } from '@/platform/native-files'
 import { hasNativeAudioRecorder } from '@/platform/recorder/native-audio-recorder'
 import { createRecorderManager } from '@/platform/recorder/recorder-manager'
 import { userFiles } from '@/platform/user-files'
@@ -52,6 +53,14 @@ function findRecorder(): VoiceRecorder {
   return recorder
 }
 
+/** Recorders without a way to delete their files leave them in the app's own folder, where nobody else does. */
+function removeTake(path = ''): void {
+  if (path.startsWith('_doc/'))
+    void nativeFileModule()
+      ?.remove(path)
+      .catch(() => undefined)
+}
+
 /** Some recorders report late, and don't say for which take. */
 function createRecorderRoute(find: () => VoiceRecorder, reports: RouteReports, answerWithinMs: number): CaptureRoute {
   let recorder: VoiceRecorder | undefined
@@ -65,7 +74,11 @@ function createRecorderRoute(find: () => VoiceRecorder, reports: RouteReports, a
     if (recorder) return recorder
     const found = find()
     found.onStart?.(reports.started)
-    found.onStop?.((report) => isOfAnotherTake() || reports.recorded(report))
+    found.onStop?.((report) => {
+      const cleanup = report.cleanup ?? (() => removeTake(report.tempFilePath))
+      if (isOfAnotherTake()) cleanup()
+      else reports.recorded({ ...report, cleanup })
+    })
     found.onError?.(() => isOfAnotherTake() || reports.failed())
     recorder = found
     return found

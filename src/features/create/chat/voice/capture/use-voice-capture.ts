@@ -66,6 +66,8 @@ export function useVoiceCapture(options: VoiceCaptureOptions = {}) {
 
   async function begin(own: Take): Promise<VoiceResult> {
     own.isBound = true
+    // The user may have taken a while to allow it.
+    own.startedAt = Date.now()
     try {
       own.awaitsStart = route.reportsStart()
       if (!own.awaitsStart && !route.asksItself) takes.listen(own)

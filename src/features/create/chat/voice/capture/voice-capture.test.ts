@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createRecorderManager } from '@/platform/recorder/recorder-manager'
 import { downsampleWaveform } from '../waveform'
 import { useVoiceCapture, type VoiceCaptureOptions } from './use-voice-capture'
 import type { RecorderReport, VoiceRecorder, VoiceResult } from './voice-capture-types'
@@ -45,6 +46,18 @@ function openCapture({ isMute, isScoped = true, refuses }: PosedRecorder = {}, o
   return { capture, told, deleted, recorder, speak, end, breakOff: () => fail('interrupted') }
 }
 const failure = (reason: string) => expect.objectContaining({ ok: false, reason })
+
+it('deletes the file of a dropped take where the recorder leaves that to others', async () => {
+  const remove = vi.fn(async () => undefined)
+  vi.stubGlobal('tavloShell', { modules: { nativeFiles: { remove } } })
+  const record = (_options: object, done: (path: string) => void) => void (finish = () => done('_doc/take.m4a'))
+  let finish = (): void => undefined
+  const recorder = createRecorderManager(() => ({ record, stop: () => finish() }))
+  const { capture, speak } = openCapture({}, { recorder })
+  await speak(700)
+  expect(await capture.stopVoice()).toEqual(failure('too_short'))
+  expect(remove).toHaveBeenCalledExactlyOnceWith('_doc/take.m4a')
+})
 
 it('keeps what was said until the page takes it, once', async () => {
   const { capture, told, speak } = openCapture()

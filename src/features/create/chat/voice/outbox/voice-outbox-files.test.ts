@@ -92,5 +92,5 @@ it('tells the log why a recording can not be read', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
   const lost = readRecordingBytes('_doc/lost.wav', { readFallback: async () => new Uint8Array() })
   await expect(lost).rejects.toThrow('voice_recording_read_failed')
-  expect(log.mock.calls[0]?.[0]).toContain('data-url:not found | bytes:not found | fallback:empty')
+  expect(log.mock.calls[0]?.[0]).toContain('data-url:not found | array-buffer:not found | fallback:empty')
 })

@@ -28,8 +28,8 @@ export async function bringSound(run: VoiceRun): Promise<BroughtSound | VoiceNot
 
 /** Puts the recording where it outlives a restart. Gives an empty text when it can't be kept. */
 async function keepRecording({ context, userId, entry }: VoiceRun): Promise<string> {
-  const extension = entry.filename.split('.').pop() ?? ''
-  const filename = `${encodeURIComponent(userId)}-${encodeURIComponent(entry.voiceMessageId)}.${extension}`
+  const extension = /\.[^.]*$/.exec(entry.filename)?.[0] ?? ''
+  const filename = `${encodeURIComponent(userId)}-${encodeURIComponent(entry.voiceMessageId)}${extension}`
   const filePath = await context.persistRecording({ ...segmentOf(entry), filename }).catch(() => '')
   const isLatest = isCurrentVoiceAttempt(userId, entry.clientRequestId, currentAttemptId(entry))
   if (filePath && isLatest) changeEntry(context, userId, entry, { filePath })
