@@ -62,6 +62,15 @@ export class ApiClientError extends Error {
   }
 }
 
+const NO_ANSWER_CODES: readonly ApiErrorCode[] = ['timeout', 'aborted', 'network_error']
+
+/** True when the server may have done what it was asked, although the request has failed. */
+export function isOutcomeUnknown(error: unknown): boolean {
+  if (!(error instanceof ApiClientError)) return true
+  const { status, code } = error
+  return status === undefined ? NO_ANSWER_CODES.includes(code) : status === 408 || status >= 500
+}
+
 /** The app's code for each code of the server. Any other one is judged by the response's status. */
 export const SERVER_CODE_TABLE: Readonly<Record<string, ApiErrorCode>> = {
   unauthorized: 'unauthorized',

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { chineseTextOr } from '@/lib/chinese-text'
 import { fetchNovelReleaseDetail } from '../content/fetch-novel-release-detail'
 import { loadNovelDetail, type NovelDetailOutcome, type NovelDetailSnapshot } from '../content/load-novel-detail'
 import type { NovelReleaseDetail } from '../content/novel-release-detail'
@@ -30,7 +31,6 @@ const NOTHING: StoryDetail = {
   message: '',
 }
 const GONE = ['unavailable', 'private', 'deleted']
-const CHINESE = /\p{Script=Han}/u
 
 export interface StorySource {
   releaseId: string
@@ -92,7 +92,7 @@ export function useStoryDetail(source: () => StorySource) {
 
   /** The client's own words are for engineers. */
   function explain(outcome?: Exclude<NovelDetailOutcome, { kind: 'network' }>): void {
-    const told = outcome && CHINESE.test(outcome.message) ? outcome.message : ''
+    const told = chineseTextOr(outcome?.message, '')
     if (outcome?.kind !== 'unavailable') {
       return change({ interactionState: 'unknown', message: told || '详情暂时无法加载，请重试' })
     }

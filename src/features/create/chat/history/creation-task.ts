@@ -1,6 +1,9 @@
 import * as v from 'valibot'
 import { decodeOrNull, lenient } from '@/lib/decode'
+import { taskProgressFields } from '../../stories/inbox/inbox-records'
 import { filledText } from '../creation-delivery-decode'
+
+const { revision, productStage: stage, status, activity, foregroundStatus } = taskProgressFields
 
 const creationTaskSchema = v.object({
   creationTaskId: filledText,
@@ -11,21 +14,11 @@ const creationTaskSchema = v.object({
   publicChatId: filledText,
   createdAt: filledText,
   updatedAt: filledText,
-  revision: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
-  stage: v.picklist(['planning', 'creating', 'delivering', 'completed']),
-  status: v.picklist([
-    'running',
-    'retrying',
-    'action_required',
-    'failed',
-    'completed',
-    'queued',
-    'cancelling',
-    'cancelled',
-  ]),
-  activity: v.picklist(['planning', 'writing', 'reviewing', 'revising', 'importing', 'completed']),
-  /** "ready": the chat in which the work goes on can be opened. */
-  foregroundStatus: v.picklist(['preparing', 'ready']),
+  revision,
+  stage,
+  status,
+  activity,
+  foregroundStatus,
   title: v.string(),
   errorCode: lenient(filledText),
   novelId: lenient(filledText),

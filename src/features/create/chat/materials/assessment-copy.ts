@@ -1,3 +1,4 @@
+import { isChinese } from '@/lib/chinese-text'
 import { joinReasons, localizeAssessmentReason } from './material-assessment'
 import type { DimensionView, MaterialAssessmentOutcome } from './assessment-view'
 
@@ -9,8 +10,6 @@ const SYSTEM_COPY: Partial<Record<MaterialAssessmentOutcome, string>> = {
   idempotent_replay: '正在等待已有评估结果…',
   idle: '',
 }
-
-const isChinese = (text: string): boolean => /[\u4e00-\u9fff]/.test(text)
 
 function verdictOf(outcome: MaterialAssessmentOutcome, reason: string): string {
   if (outcome === 'needs_key_confirmation') return '评估结论：还有关键事实需要确认，还不能出卡。'

@@ -1,3 +1,4 @@
+import { chineseTextOr } from '@/lib/chinese-text'
 import { isObjectRecord } from '@/lib/object-record'
 
 export const MATERIAL_DIMENSION_LABELS = {
@@ -70,7 +71,7 @@ export function localizeAssessmentReason(reason: string, fallback = ''): string 
   if (!text) return ''
   const tables = [ASSESSMENT_SOURCED_REASONS, ASSESSMENT_GAP_LABELS, ASSESSMENT_REASON_COPY]
   const known = tables.find((table) => Object.hasOwn(table, text))?.[text]
-  return known ?? (/[\u4e00-\u9fff]/.test(text) ? text : fallback)
+  return known ?? chineseTextOr(text, fallback)
 }
 
 export type AssessmentErrorCode = 'snapshot_unreadable' | 'snapshot_version_mismatch' | 'endpoint_unavailable'

@@ -1,0 +1,119 @@
+import * as v from 'valibot'
+import { decodeOrNull, lenient } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
+import { storage, windowStorage, type KeyValueStorage } from '@/platform/storage'
+
+const id = v.pipe(v.string(), v.nonEmpty())
+const anyText = lenient(v.string())
+const step = {
+  ownerId: id,
+  /** The chat that the step belongs to; for a task that has none, its story or the task itself. */
+  chatId: v.pipe(id, v.maxLength(512)),
+  startIntentId: anyText,
+}
+
+const recordSchema = v.variant('kind', [
+  v.object({ ...step, kind: v.literal('turn'), requestId: id, taskId: anyText, voiceMessageId: anyText }),
+  v.object({ ...step, kind: v.literal('voice'), requestId: id, taskId: anyText, voiceMessageId: id }),
+  v.object({
+    ...{ ...step, kind: v.literal('background-start'), requestId: anyText },
+    ...{ taskId: anyText, voiceMessageId: anyText },
+  }),
+  v.object({ ...step, kind: v.literal('background-resume'), requestId: id, taskId: id, voiceMessageId: anyText }),
+])
+
+/** A step that was refused for lack of points, and goes on with the same ids once there are enough. */
+export type PointsContinuationRecord = v.InferOutput<typeof recordSchema>
+
+/** A storage that can't list its keys keeps one record for all. */
+export type ContinuationStore = Pick<KeyValueStorage, 'get' | 'set' | 'remove'> & Partial<Pick<KeyValueStorage, 'keys'>>
+
+export interface ContinuationFilter {
+  chatId?: string
+  taskId?: string
+  kind?: PointsContinuationRecord['kind']
+  excludeKind?: PointsContinuationRecord['kind']
+}
+
+const SINGLE_KEY = 'lumo.creation-points-continuation.v1'
+const RETURN_KEY = `${SINGLE_KEY}.return`
+
+const isContinuationKey = (key: string): boolean => key === SINGLE_KEY || key.startsWith(`${SINGLE_KEY}:`)
+
+function keyOf(record: PointsContinuationRecord): string {
+  const { ownerId, chatId, kind, requestId = '', taskId = '', startIntentId = '' } = record
+  const identity = JSON.stringify([ownerId, chatId, kind, requestId, taskId, startIntentId])
+  return `${SINGLE_KEY}:${encodeURIComponent(identity)}`
+}
+
+/** Gives the key under which it can be read again. */
+export function savePointsContinuation(store: ContinuationStore, record: PointsContinuationRecord): string {
+  const key = store.keys ? keyOf(record) : SINGLE_KEY
+  store.set(key, record)
+  return key
+}
+
+/** Nobody reads what waits for somebody else. */
+export function readPointsContinuation(
+  store: ContinuationStore,
+  ownerId: string,
+  key: string,
+): PointsContinuationRecord | null {
+  const record = isContinuationKey(key) ? decodeOrNull(recordSchema, store.get(key)) : null
+  return record?.ownerId === ownerId ? record : null
+}
+
+/** What was left by a storage without keys comes first. */
+function ownContinuations(store: ContinuationStore, ownerId: string) {
+  const keys = [SINGLE_KEY, ...(store.keys?.() ?? []).filter((key) => key.startsWith(`${SINGLE_KEY}:`))]
+  return keys.flatMap((key) => {
+    const record = readPointsContinuation(store, ownerId, key)
+    return record ? { key, record } : []
+  })
+}
+
+export function findPointsContinuation(
+  store: ContinuationStore,
+  ownerId: string,
+  { chatId, taskId, kind, excludeKind }: ContinuationFilter = {},
+): PointsContinuationRecord | null {
+  const found = ownContinuations(store, ownerId).find(
+    ({ record }) =>
+      (!chatId || record.chatId === chatId) &&
+      (!taskId || record.taskId === taskId) &&
+      (!kind || record.kind === kind) &&
+      record.kind !== excludeKind,
+  )
+  return found?.record ?? null
+}
+
+const FIELDS = ['ownerId', 'kind', 'chatId', 'requestId', 'taskId', 'voiceMessageId', 'startIntentId'] as const
+
+/** Without a match, only the first one goes. */
+export function removePointsContinuation(
+  store: ContinuationStore,
+  ownerId: string,
+  match?: PointsContinuationRecord,
+): void {
+  const own = ownContinuations(store, ownerId)
+  const removed = match
+    ? own.filter(({ record }) => FIELDS.every((field) => record[field] === match[field]))
+    : own.slice(0, 1)
+  for (const { key } of removed) store.remove(key)
+}
+
+/** On the web each window comes back from its own purchase. */
+const returnStorage = (): KeyValueStorage => (__PHONE__ ? storage : windowStorage)
+
+/** Says what the create tab goes on with when the user comes back from buying points. */
+export const setContinuationReturn = (owner: string, key: string): void =>
+  returnStorage().set(RETURN_KEY, { owner, id: key })
+
+export function readContinuationReturn(owner: string): string {
+  const stored = owner ? returnStorage().get(RETURN_KEY) : null
+  return isObjectRecord(stored) && typeof stored.id === 'string' ? stored.id : ''
+}
+
+export function clearContinuationReturn(owner: string, key: string): void {
+  if (key && readContinuationReturn(owner) === key) returnStorage().remove(RETURN_KEY)
+}

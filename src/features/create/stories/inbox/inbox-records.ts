@@ -1,0 +1,165 @@
+import * as v from 'valibot'
+import { lenient, readableEntries } from '@/lib/decode'
+
+const text = v.pipe(v.string(), v.trim(), v.nonEmpty())
+const textOrNull = v.fallback(v.optional(v.nullable(text), null), null)
+const textOrEmpty = v.fallback(v.optional(text, ''), '')
+const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
+const flag = v.fallback(v.optional(v.boolean(), false), false)
+/** Null says that there is no such version; a missing key, that the server doesn't know the field yet. */
+const productionVersionId = v.optional(v.fallback(v.nullable(text), null))
+
+/** How far the work on a story has come. */
+export const taskProgressFields = {
+  /** Grows with every change of the task. */
+  revision: v.pipe(count, v.minValue(1)),
+  status: v.picklist([
+    'queued',
+    'running',
+    'retrying',
+    'action_required',
+    'failed',
+    'completed',
+    'cancelling',
+    'cancelled',
+  ]),
+  productStage: v.picklist(['planning', 'creating', 'delivering', 'completed']),
+  activity: v.picklist(['planning', 'writing', 'reviewing', 'revising', 'importing', 'completed']),
+  /** "ready": the chat in which the work goes on can be opened. */
+  foregroundStatus: v.picklist(['preparing', 'ready']),
+  /** The request that has started the task. */
+  startRequestId: lenient(text),
+  publicChatId: lenient(text),
+  title: lenient(text),
+  errorCode: lenient(text),
+  canPreview: flag,
+  canAdopt: flag,
+  canResume: flag,
+}
+
+const generationFields = {
+  kind: v.literal('generation'),
+  storyId: text,
+  assetId: textOrNull,
+  state: v.picklist(['queued', 'generating', 'failed']),
+  stage: v.fallback(v.optional(v.picklist(['generating', 'failed']), 'generating'), 'generating'),
+  createdAt: textOrEmpty,
+  updatedAt: textOrEmpty,
+}
+
+const taskEntrySchema = v.object({
+  ...generationFields,
+  ...taskProgressFields,
+  creationTaskId: text,
+  taskId: textOrNull,
+})
+
+/** Stories that were begun before there were creation tasks. */
+const plainEntrySchema = v.object({
+  ...generationFields,
+  creationTaskId: lenient(v.undefined()),
+  taskId: text,
+})
+
+const ofTaskSchema = v.object({ creationTaskId: text })
+const generationSchema = v.lazy((entry) => (v.is(ofTaskSchema, entry) ? taskEntrySchema : plainEntrySchema))
+
+const storySchema = v.object({
+  kind: v.literal('story'),
+  assetId: text,
+  storyId: text,
+  confirmationState: v.picklist(['unconfirmed', 'confirmed']),
+  /** "partial" while the server goes on writing. */
+  manuscriptReview: lenient(v.picklist(['partial', 'final'])),
+  creationTaskId: lenient(text),
+  /** "unsubmitted", "reviewing", "rejected", "published", or one that the app doesn't know. */
+  reviewState: lenient(v.string()),
+  reviewReason: textOrNull,
+  releaseId: textOrNull,
+  versionId: textOrNull,
+  publishedVersionId: textOrNull,
+  productionVersionId,
+  draftSequence: count,
+  metadataRevision: count,
+  chapterCount: count,
+  title: textOrEmpty,
+  summary: textOrEmpty,
+  authorName: textOrEmpty,
+  tags: v.fallback(v.optional(readableEntries(v.string()), []), []),
+  coverRef: textOrNull,
+  coverMediaId: textOrNull,
+  coverUrl: textOrNull,
+  createdAt: textOrEmpty,
+})
+
+const ofState = (isFailed: boolean) =>
+  v.pipe(
+    generationSchema,
+    v.check(({ state }) => (state === 'failed') === isFailed),
+  )
+const LIST_INVALID = '故事列表数据无效'
+
+/** One bad entry fails the page, so that no story seems to have vanished. */
+export const inboxSnapshotSchema = v.object(
+  {
+    items: v.array(v.message(v.union([storySchema, generationSchema]), '故事列表条目无效'), LIST_INVALID),
+    /** Stories that are being written. */
+    activeTasks: v.array(v.message(ofState(false), '活跃任务条目无效'), LIST_INVALID),
+    /** Those that somebody has to look after. */
+    attentionTasks: v.optional(v.array(v.message(ofState(true), '待处理任务条目无效'), '待处理任务数据无效'), []),
+    completedCreationTaskIds: v.optional(
+      v.pipe(
+        v.message(v.array(text), '已完成任务数据无效'),
+        v.transform((ids) => [...new Set(ids)]),
+      ),
+      [],
+    ),
+    nextCursor: textOrNull,
+    /** Changes whenever another story is finished. */
+    completionCursor: textOrNull,
+  },
+  LIST_INVALID,
+)
+
+export const creationTaskSchema = v.object({
+  ...taskProgressFields,
+  creationTaskId: text,
+  storyId: text,
+  taskId: textOrNull,
+  assetId: textOrNull,
+  createdAt: text,
+  updatedAt: text,
+})
+
+export const storyConfirmationSchema = v.object({
+  assetId: text,
+  state: v.picklist(['unknown', 'unconfirmed', 'confirmed']),
+  metadataRevision: count,
+  versionId: textOrNull,
+  releaseId: textOrNull,
+  publishedVersionId: textOrNull,
+  productionVersionId,
+  confirmedAt: textOrNull,
+  reviewState: lenient(v.string()),
+  reviewReason: textOrNull,
+})
+
+export const coverCandidateSchema = v.object({
+  candidateMediaId: text,
+  metadataRevision: count,
+  coverUrl: textOrNull,
+  coverSource: textOrNull,
+})
+
+/** A story that is written, at least in part. */
+export type InboxStory = v.InferOutput<typeof storySchema>
+/** A story that is being written. */
+export type InboxGeneration = v.InferOutput<typeof generationSchema>
+export type StoryInboxItem = InboxStory | InboxGeneration
+/** One page of the inbox, or all pages that were read. */
+export type StoryInboxSnapshot = v.InferOutput<typeof inboxSnapshotSchema>
+/** The server's work on a story, which goes on while its teller does something else. */
+export type CreationTask = v.InferOutput<typeof taskEntrySchema>
+/** Whether its teller has adopted a draft, and what has become of it since. */
+export type StoryConfirmation = v.InferOutput<typeof storyConfirmationSchema>
+export type CoverCandidate = v.InferOutput<typeof coverCandidateSchema>
