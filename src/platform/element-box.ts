@@ -18,3 +18,9 @@ export async function measureElement(root: Element, selector: string): Promise<B
   const page = (element.closest('[data-page]') ?? appFrame())?.getBoundingClientRect()
   return { left: left - (page?.left ?? 0), top: top - (page?.top ?? 0), width, height }
 }
+
+/** The same for something that stands elsewhere in the page of an element. */
+export async function measureInPage(inner: Element, selector: string): Promise<Box | null> {
+  const page = inner.closest('[data-page]') ?? appFrame()
+  return page && measureElement(page, selector)
+}
