@@ -78,6 +78,8 @@ const projectSchema = v.looseObject({
   ),
   generation: lenient(
     v.looseObject({
+      /** The command that has begun it. */
+      requestId: text,
       status: text,
       stage,
       error: lenient(v.object({ code: text, message: text })),

@@ -25,10 +25,10 @@ export function reviewAdvanceStage(project: CreationProject): AssetStage | undef
 }
 
 export function stageAdvanceOf(project: CreationProject | null | undefined): StageAdvance | null {
-  if (!project || isNativeDirectionProject(project)) return null
+  const stage = doneStageOf(project)
+  if (!project || !stage) return null
   const isFiveStep = project.assetFlow === 'five_assets'
   const isConfirmed = (stage: AssetStage): boolean => project.assets[stage]?.status === 'confirmed'
-  const stage = doneStage(project, isFiveStep)
   if (stage === 'background') {
     return isConfirmed(stage)
       ? { title: '故事背景', text: '故事背景已确认，可以进入人物侧写。', action: '生成人物侧写' }
@@ -47,8 +47,11 @@ export function stageAdvanceOf(project: CreationProject | null | undefined): Sta
 
 type DoneStage = 'background' | 'characters' | 'method'
 
-function doneStage(project: CreationProject, isFiveStep: boolean): DoneStage | null {
+/** The asset from which the next one can be reached. */
+export function doneStageOf(project: CreationProject | null | undefined): DoneStage | null {
+  if (!project || isNativeDirectionProject(project)) return null
   const { focus, assets, readiness } = project
+  const isFiveStep = project.assetFlow === 'five_assets'
   if (project.reviewLedger) {
     const next = reviewAdvanceStage(project)
     if (next === 'characters') return isFiveStep ? 'background' : null

@@ -149,7 +149,11 @@ export interface CreationChatApi {
   fetchCreationProject(storyId: string): Promise<CreationProject | null>
   /** Never fails. */
   fetchCreationReceipt?(storyId: string, requestId: string): Promise<CreationReceipt>
-  runCreationCommand(request: { storyId: string; command: CreationCommand }): Promise<CreationCommandOutcome>
+  /** A command that was given in the chat names the input that gave it. */
+  runCreationCommand(request: {
+    storyId: string
+    command: CreationCommand & { inputTicket?: { attemptId?: string } }
+  }): Promise<CreationCommandOutcome>
 
   fetchCreationDeliveries?(chatId: string): Promise<CreationDeliveryState>
   fetchCreationDelivery?(chatId: string, deliveryId: string): Promise<DeliveryRead>

@@ -66,6 +66,8 @@ const pendingCommandSchema = v.object({
     }),
   ),
   command: creationCommandSchema,
+  /** What was being talked about when it was confirmed: with that, the talk about it ends. */
+  discussionContextKey: v.optional(filledText),
 })
 
 /** A command that was started and whose outcome isn't known yet. */

@@ -1,4 +1,5 @@
 import type { DirectionPreview, LoopDisplay } from '../../chat/loop/loop-display'
+import type { AssetReadTarget } from '../../chat/writing/contract-card'
 import type { AssetStage, CreationProject } from '../../project/creation-project'
 import type { ReviewSnapshot } from '../../project/review-items'
 import type { StageAdvance } from '../../project/stage-advance'
@@ -49,13 +50,6 @@ export interface StageAdvanceView extends Readonly<StageAdvance> {
   readonly busy: boolean
 }
 
-/** Which asset is being looked at, or which chapter of the outline. */
-export interface AssetsView {
-  readonly storyId: string
-  readonly stage: AssetStage
-  readonly chapterId?: string
-}
-
 /** What an action of a card is about. */
 export interface AssetActionDetails {
   chapterId?: string
@@ -67,7 +61,7 @@ export interface AssetActionDetails {
 
 export interface AssetsDrawerView {
   readonly visible: boolean
-  readonly assetsView: AssetsView | null
+  readonly assetsView: AssetReadTarget | null
   readonly project: CreationProject | null
   /** The direction that was proposed, while there is no project. */
   readonly directionPreview: DirectionPreview | null

@@ -1,0 +1,83 @@
+const PATIENCE_MS = 20_000
+
+interface Entry<Group> {
+  group: Group
+  status: 'waiting' | 'accepted' | 'blocked'
+}
+
+export type AcceptanceGate<Group> = ReturnType<typeof createAcceptanceGate<Group>>
+
+/**
+ * Lets a step wait for the messages that were sent before it, until the server has taken them. Whoever has waited too long
+ * is told later, by `onReady`.
+ */
+export function createAcceptanceGate<Group>(onReady: (group: Group) => void) {
+  const entries = new Map<string, Entry<Group>>()
+  const waiters = new Map<Group, Set<(isReady: boolean) => void>>()
+
+  /** Nothing while it is open. */
+  function decide(group: Group): boolean | undefined {
+    const statuses = [...entries.values()].filter((entry) => entry.group === group).map(({ status }) => status)
+    if (statuses.includes('blocked')) return false
+    return statuses.every((status) => status === 'accepted') || undefined
+  }
+
+  function review(group: Group): void {
+    const waiting = waiters.get(group)
+    const isReady = decide(group)
+    if (!waiting || isReady === undefined) return
+    for (const answer of waiting) answer(isReady)
+    const hasEntries = [...entries.values()].some((entry) => entry.group === group)
+    if (isReady && hasEntries) setTimeout(() => waiters.has(group) && decide(group) && onReady(group))
+  }
+
+  function change(key: string, status: Entry<Group>['status']): void {
+    const entry = entries.get(key)
+    if (!entry || (entry.status === 'accepted' && status === 'blocked')) return
+    entry.status = status
+    review(entry.group)
+  }
+
+  return {
+    register(group: Group, key: string): void {
+      if (!entries.has(key)) entries.set(key, { group, status: 'waiting' })
+    },
+    accept: (key: string): void => change(key, 'accepted'),
+    block: (key: string): void => change(key, 'blocked'),
+    remove(key: string): void {
+      const entry = entries.get(key)
+      entries.delete(key)
+      if (entry) review(entry.group)
+    },
+    /** The message is sent again under another name. */
+    rename(key: string, newKey: string): void {
+      const entry = entries.get(key)
+      if (!entry) return
+      entries.delete(key)
+      entries.set(newKey, { ...entry, status: 'waiting' })
+    },
+    wait(group: Group): Promise<boolean> {
+      const waiting = waiters.get(group) ?? new Set()
+      waiters.set(group, waiting)
+      const isReady = decide(group)
+      if (isReady !== undefined) return Promise.resolve(isReady)
+      return new Promise((resolve) => {
+        const answer = (answered: boolean): void => {
+          clearTimeout(timer)
+          waiting.delete(answer)
+          resolve(answered)
+        }
+        const timer = setTimeout(() => answer(false), PATIENCE_MS)
+        waiting.add(answer)
+      })
+    },
+    release(group: Group): void {
+      for (const answer of waiters.get(group) ?? []) answer(false)
+      waiters.delete(group)
+      for (const [key, entry] of entries) if (entry.group === group) entries.delete(key)
+    },
+    reviewAll(): void {
+      for (const group of waiters.keys()) review(group)
+    },
+  }
+}

@@ -1,0 +1,31 @@
+import { ApiClientError } from '@/api/api-client-error'
+
+/** Codes and English messages are no reading matter. */
+export const readableText = (text: string | null | undefined): string =>
+  text && /[\u4e00-\u9fff]/.test(text) ? text.trim() : ''
+
+export const serverCodeOf = (error: unknown): string =>
+  error instanceof ApiClientError ? (error.serverCode ?? '') : ''
+
+/** What people are told of a creation command, or a read, that has failed. */
+export function creationErrorText(error: unknown): string {
+  const code = serverCodeOf(error)
+  const message = readableText(error instanceof Error ? error.message : '')
+  if (code === 'creation_not_ready') return message || '当前阶段尚未准备好，请核对评估结果后继续。'
+  if (code === 'creation_prerequisite') return '请先确认上一阶段，再继续生成。'
+  if (isOutdated(code)) return '项目已有新版本，请确认后按最新版本继续这次修改。'
+  if (code.includes('unavailable')) return '创作服务暂时不可用，稍后可重读状态。'
+  return message || '刚才的创作操作没有完成，已保留当前内容。'
+}
+
+const isOutdated = (code: string): boolean => code === 'creation_assets_conflict' || code.includes('stale')
+
+/** Somebody says yes to what has changed meanwhile. */
+export const isConflict = (error: unknown): boolean =>
+  (error instanceof ApiClientError && error.status === 409) || isOutdated(serverCodeOf(error))
+
+const REFUSALS = [400, 403, 404, 409, 422]
+
+/** The server has answered no, so the same request needn't be sent again. Anything else leaves the outcome open. */
+export const isDefinitiveRejection = (error: unknown): boolean =>
+  error instanceof ApiClientError && REFUSALS.includes(error.status ?? 0)

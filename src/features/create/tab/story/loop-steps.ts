@@ -1,0 +1,61 @@
+import type { CreationChatApi } from '../../chat/api/creation-chat-api'
+import { newClientRequestId } from '../../chat/history/chat-rules'
+import type { CreationProject } from '../../project/creation-project'
+import type { DirectionLoop } from './direction-loop'
+import type { FocusedStory } from './focused-story'
+import type { ProjectState } from './project-state'
+import type { StorySteps } from './story-steps'
+import type { StoryTalk } from './story-talk'
+
+interface LoopStepParts {
+  direction: DirectionLoop
+  state: ProjectState
+  focus: FocusedStory
+  steps: Pick<StorySteps, 'act'>
+  mayRun(storyId: string): boolean
+}
+
+/** From the yes to a story's direction to its first assets. */
+export function createLoopSteps(
+  talk: StoryTalk,
+  api: Pick<CreationChatApi, 'runLoopCommand'>,
+  { direction, state, focus, steps, mayRun }: LoopStepParts,
+) {
+  const shownProject = (storyId: string | null): CreationProject | null =>
+    storyId !== null && state.project.value?.storyId === storyId ? state.project.value : null
+
+  /** Begins with the next asset of the story whose direction is certain. */
+  async function make(stage: 'background' | 'characters'): Promise<void> {
+    const storyId = direction.storyId.value
+    if (direction.loop.value?.phase !== 'confirmed' || !storyId || !mayRun(storyId)) return
+    focus.choose(storyId)
+    if (!(await state.refresh(storyId))) return
+    const isFiveStep = state.project.value?.assetFlow === 'five_assets'
+    if (stage === 'characters' || isFiveStep) await steps.act(`generate_${stage}`, stage)
+  }
+
+  return {
+    make,
+    async confirm(): Promise<void> {
+      const loop = direction.loop.value
+      if (!loop) return
+      const isSameVisit = talk.captureVisit()
+      const chatId = talk.chatId()
+      const storyId = direction.storyId.value ?? focus.focusedStoryId.value
+      const project =
+        shownProject(storyId) ?? (storyId && (await state.read(storyId, chatId, isSameVisit).catch(() => null))) ?? null
+      const { id: loopId, stateVersion, object } = loop
+      await direction.commit({ storyId, chatId, project: project || null }, () =>
+        api.runLoopCommand({
+          ...{ loopId, command: 'confirm_object', clientRequestId: newClientRequestId(), stateVersion },
+          ...{ objectRef: object?.ref, versionRef: object?.versionRef },
+        }),
+      )
+      const confirmedStoryId = direction.storyId.value
+      if (!isSameVisit() || direction.loop.value?.phase !== 'confirmed' || !confirmedStoryId) return
+      if (!shownProject(confirmedStoryId) && !(await state.refresh(confirmedStoryId))) return
+      // Where the background comes next, its teller begins it.
+      if (state.project.value?.assetFlow !== 'five_assets') await make('characters')
+    },
+  }
+}

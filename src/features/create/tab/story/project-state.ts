@@ -1,0 +1,127 @@
+import { computed, shallowRef } from 'vue'
+import type { CreationChatApi, CreationState } from '../../chat/api/creation-chat-api'
+import type { CreationNotice } from '../../chat/api/creation-notices'
+import { isGenerationBusy } from '../../project/asset-reading'
+import type { CreationProject } from '../../project/creation-project'
+import { creationErrorText } from './creation-error-text'
+import type { DirectionPaths } from './direction-paths'
+import type { FocusedStory } from './focused-story'
+import type { StoryTalk } from './story-talk'
+import { usePolling } from './use-polling'
+
+const POLL_PAUSE_MS = 5000
+
+export interface RefreshOptions {
+  /** What is said about the last failure stays. */
+  keepsError?: boolean
+  isCurrent?: () => boolean
+  /** Refuses a state that isn't the one that was waited for. */
+  accepts?: (project: CreationProject | null) => boolean
+}
+
+interface ProjectListeners {
+  /** Whether a command for this story still waits for its end. */
+  hasOpenWork(storyId: string): boolean
+  /** Settles what the project shows to be over. Tells how far the making of it is, if there is any. */
+  settleBy(project: CreationProject): readonly (string | undefined)[]
+  /** Something new has been read. */
+  onShown(project: CreationProject): void
+}
+
+export type ProjectState = ReturnType<typeof createProjectState>
+type StoryApi = Pick<Required<CreationChatApi>, 'fetchCreationState'>
+
+interface StateParts extends ProjectListeners {
+  paths: DirectionPaths
+  focus: FocusedStory
+}
+
+/** What the server holds of the focused story. The newest read counts, and an older version never replaces a newer one. */
+export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateParts) {
+  const { paths, focus } = parts
+  const project = shallowRef<CreationProject | null>(null)
+  const notices = shallowRef<readonly CreationNotice[]>([])
+  const error = shallowRef<string | null>(null)
+  let latestRead = 0
+
+  const isOfOther = (storyId: string): boolean => project.value !== null && project.value.storyId !== storyId
+  const isNewerThan = ({ storyId, version }: CreationProject): boolean =>
+    project.value?.storyId === storyId && project.value.version > version
+
+  function clear(): void {
+    project.value = null
+    notices.value = []
+  }
+
+  function show(next: CreationProject, nextNotices?: readonly CreationNotice[]): void {
+    if (isOfOther(next.storyId) || isNewerThan(next)) return
+    focus.remember(next.storyId)
+    if (nextNotices) notices.value = nextNotices
+    project.value = next
+  }
+
+  function take({ project: next, notices: nextNotices }: CreationState, storyId: string, keepsError: boolean): void {
+    if (!next) {
+      if (!isOfOther(storyId)) {
+        clear()
+        if (!keepsError) error.value = null
+      }
+      return focus.forgetNote(storyId)
+    }
+    if (isNewerThan(next)) return
+    show(next, nextNotices)
+    parts.onShown(next)
+    const standings = parts.settleBy(next)
+    const isOver = standings.includes('completed')
+    if (isOver || (!keepsError && standings.every((standing) => !standing))) error.value = null
+  }
+
+  /** True unless the read failed or came too late. */
+  async function refresh(storyId = focus.focusedStoryId.value, options: RefreshOptions = {}): Promise<boolean> {
+    const { keepsError = false, isCurrent = () => true, accepts = () => true } = options
+    if (!storyId || !isCurrent()) return false
+    const own = ++latestRead
+    const isSameVisit = talk.captureVisit()
+    const counts = (): boolean => own === latestRead && isSameVisit() && isCurrent()
+    if (isOfOther(storyId)) clear()
+    try {
+      const state = await api.fetchCreationState(storyId)
+      if (!counts() || !accepts(state.project)) return false
+      paths.record(storyId, talk.chatId(), state.project)
+      take(state, storyId, keepsError || parts.hasOpenWork(storyId))
+      return true
+    } catch (failure) {
+      if (counts() && !isOfOther(storyId)) error.value = creationErrorText(failure)
+      return false
+    }
+  }
+
+  usePolling({
+    pauseMs: POLL_PAUSE_MS,
+    isNeeded: () => talk.isActive() && isGenerationBusy(project.value),
+    read: () => refresh(project.value?.storyId),
+  })
+
+  return {
+    project: computed(() => project.value),
+    notices: computed(() => notices.value),
+    error: computed(() => error.value),
+    refresh,
+    show,
+    showError: (text: string | null): void => void (error.value = text),
+    /** Reads a story without showing it. Throws when the read fails, or comes too late. */
+    async read(storyId: string, chatId: string | null, isCurrent: () => boolean): Promise<CreationProject | null> {
+      const ownerId = talk.ownerId()
+      const state = await api.fetchCreationState(storyId)
+      if (!isCurrent() || talk.ownerId() !== ownerId) throw new Error('creation_account_changed')
+      paths.record(storyId, chatId, state.project)
+      return state.project
+    },
+    /** Nobody who comes next, and no other chat, may see anything of it. */
+    forget(): void {
+      latestRead += 1
+      clear()
+      error.value = null
+    },
+  }
+}

@@ -1,0 +1,88 @@
+import { watch } from 'vue'
+import type { CreateChatConversation, IdentifiedDiscussion } from '../../chat/conversation/conversation-types'
+import type { PendingCreationCommand } from '../../chat/records/creation-commands'
+import type { PendingDiscussion } from '../../chat/records/pending-discussions'
+import type { ConversationListeners } from '../conversation/conversation-room'
+import type { createLoopAnswers } from './loop-answers'
+import type { StoryCore } from './story-core'
+
+interface ReadingParts {
+  loopAnswers: ReturnType<typeof createLoopAnswers>
+  /** A command that was left open has turned out to be done. */
+  onFoundDone(record: PendingCreationCommand): Promise<void>
+}
+type Listeners = Required<
+  Pick<
+    ConversationListeners,
+    'onAssessment' | 'onCreationAnswer' | 'onCreationMessageIdentity' | 'onLoopAnswerIdentity' | 'onRecoverySettled'
+  >
+>
+
+/** Follows what the chat tells of its stories, and takes up what an earlier visit has left open. */
+export function createStoryReading(core: StoryCore, conversation: CreateChatConversation, parts: ReadingParts) {
+  const { talk, focus, mayRun, state, direction, commands, queue } = core
+  const { loopAnswers, onFoundDone } = parts
+
+  async function resume(isCurrent: () => boolean): Promise<void> {
+    if (mayRun(focus.focusedStoryId.value)) {
+      void loopAnswers.settleKept()
+      queue.requeueStored()
+      const done = await commands.resume()
+      if (done && isCurrent()) await onFoundDone(done)
+    }
+    if (isCurrent()) await queue.drain()
+  }
+
+  function hearDiscussion({ intent, inputTicket, writeLease }: IdentifiedDiscussion): void {
+    const discussion: PendingDiscussion = { ...intent, ...(inputTicket && { inputTicket: { ...inputTicket } }) }
+    if (intent.reviewSnapshot && mayRun(intent.storyId)) {
+      const lease = writeLease && talk.bindToVisit(writeLease)
+      if (!inputTicket || !lease?.isCurrent()) return
+      queue.setLease(intent.commandRequestId, lease)
+    }
+    queue.enqueue(discussion)
+    void queue.drain()
+  }
+
+  const listeners: Listeners = {
+    onAssessment(assessment) {
+      if (!assessment || conversation.restoreState.value !== 'ready') return
+      void direction.read()
+      void state.refresh()
+    },
+    onCreationAnswer({ status }) {
+      if (status === 'confirmed' || status === 'invalidated') void state.refresh()
+    },
+    onRecoverySettled({ creationStoryId, isCurrent }) {
+      if (creationStoryId) void state.refresh(creationStoryId, { keepsError: true, isCurrent })
+    },
+    onCreationMessageIdentity: hearDiscussion,
+    onLoopAnswerIdentity: (answer) => void loopAnswers.bring(answer),
+  }
+
+  // The server has turned the chat to another story. While the chat is being restored, that is read with it.
+  watch(focus.restoredStoryId, (storyId) => {
+    if (storyId === undefined) return
+    focus.choose(null)
+    if (conversation.restoreState.value !== 'ready') return
+    if (focus.focusedStoryId.value) void state.refresh()
+    else state.forget()
+  })
+
+  return {
+    listeners,
+    /** The chat has been read. */
+    async read(isCurrent: () => boolean): Promise<void> {
+      await direction.read()
+      if (isCurrent()) await state.refresh(undefined, { isCurrent })
+    },
+    resume,
+    /** Somebody asks how things stand. */
+    async readAgain(): Promise<void> {
+      const isCurrent = talk.captureVisit()
+      queue.requeueStored()
+      const isRead = await state.refresh()
+      if (isRead && isCurrent()) await resume(isCurrent)
+    },
+  }
+}

@@ -1,0 +1,125 @@
+import { computed, proxyRefs } from 'vue'
+import { showActionSheet } from '@/platform/messages'
+import type { AssetReadTarget } from '../../chat/writing/contract-card'
+import { assetStageOrder, isNativeDirectionProject } from '../../project/asset-reading'
+import type { AssetStage, CreationProject } from '../../project/creation-project'
+import type { ConversationRoom } from '../conversation/conversation-room'
+import type { Visit } from '../visit/visit'
+import { createAssetsDrawer } from './assets-drawer'
+import { focusLabelOf, focusSwitchOptions } from './discussion-focus'
+import type { GuardedInput } from './input-guard'
+import { useReviewHint } from './review-hint'
+import type { StoryWriting, VisibleAction } from './story-actions'
+import { createStoryMaking } from './story-making'
+import { useStoryView, type StoryOutlook } from './story-view'
+import type { StoryOperations } from './story-view-types'
+
+export interface StoryRoomOptions {
+  input: GuardedInput
+  /** Lets its teller speak. */
+  beginTalk(): void
+  writing?: StoryWriting
+  outlook?: StoryOutlook
+  /** The contract for the whole story is on the screen. */
+  hasContract?(): boolean
+  /** The active story of those that the server lists, or the newest one in the chat. */
+  listedStoryId?(): string | null
+  /** A story that is led by the talk has been changed by it. */
+  onNativeChange?(project: CreationProject): void
+}
+
+export type StoryRoom = ReturnType<typeof createStoryRoom>
+
+/** The story that is being told in the chat: its direction, its assets, and every yes on the way. */
+export function createStoryRoom(visit: Visit, room: ConversationRoom, options: StoryRoomOptions) {
+  const { conversation } = room
+  const drawer = createAssetsDrawer({
+    focusedStoryId: (): string | null => making.focusedStoryId.value,
+    project: (): CreationProject | null => making.project.value,
+    isRestoring: () => !room.isSettled.value,
+    hasContract: options.hasContract,
+  })
+  function returnToTalk(): void {
+    drawer.close()
+    options.beginTalk()
+  }
+  const making = createStoryMaking(visit, room, { ...options, returnToTalk, onShown: drawer.noticeDrafts })
+  const { project, guard, act } = making
+  const hint = useReviewHint(making.talk, () => project.value, drawer)
+  const focusLabel = computed(() => focusLabelOf(conversation, project.value))
+  const switchOptions = computed(() => focusSwitchOptions(project.value))
+
+  function selectReviewed(stage: AssetStage): void {
+    hint.dismiss()
+    if (isNativeDirectionProject(project.value)) drawer.openAt(stage)
+    else void act('resume_creation', stage)
+  }
+
+  const operations: StoryOperations = {
+    loop: {
+      confirm: () => void making.confirmDirection(),
+      generateBackground: () => void making.makeFromDirection('background'),
+      generateCharacters: () => void making.makeFromDirection('characters'),
+      viewBackground() {
+        if (assetStageOrder(project.value).includes('background')) drawer.openAt('background')
+      },
+      viewCharacters: () => drawer.openAt('characters'),
+      recover: () => void making.recoverLoop(),
+      backToInterview: options.beginTalk,
+    },
+    review: {
+      confirm: (snapshot) => void making.confirmItem(snapshot),
+      prepare: (stage, assetRevisionId) => void making.prepareReview(stage, assetRevisionId),
+      select: selectReviewed,
+      expand: drawer.openAt,
+      viewAll() {
+        hint.dismiss()
+        hint.noteAllOpened()
+        void drawer.open()
+      },
+      dismissHint: hint.dismiss,
+      retry: () => void making.retry(),
+      refresh: () => void making.readAgain(),
+    },
+    assets: {
+      close: drawer.close,
+      back: () => void drawer.back(),
+      viewChange: drawer.show,
+      action: (kind, stage, details) => void act(kind as VisibleAction, stage, details),
+      retry: () => void making.retry(),
+      refresh: () => void making.readAgain(),
+    },
+    advanceStage: () => void making.advance(),
+  }
+
+  return {
+    ...making,
+    view: useStoryView(making, { ...options.outlook, drawer, hint, focusLabel }),
+    operations,
+    focusView: proxyRefs({ focusLabel, focusSwitchOptions: switchOptions }),
+    guardView: proxyRefs({ inputGuardMessage: guard.message, inputGuardBusy: guard.isBusy }),
+    /** Offers what else the talk could be about. */
+    async switchFocus(): Promise<void> {
+      const choices = switchOptions.value
+      if (choices.length === 0 || making.isBusy.value) return
+      const chosen = await showActionSheet(choices.map(({ label }) => `切到「${label}」讨论`), '换个话题')
+      const choice = chosen === undefined ? undefined : choices[chosen]
+      if (choice) await act('resume_creation', choice.stage)
+    },
+    sendUnsent: (): void => void making.answerGuard(guard.sendAndContinue),
+    clearUnsent: (): void => void making.answerGuard(guard.clearAndContinue),
+    keepUnsent: guard.cancel,
+    openAssets: (): void => void drawer.open(),
+    showNoticed: (asset: AssetReadTarget): void => drawer.showNoticed(asset),
+    /** True when there was something to go back from. */
+    back: drawer.back,
+    rest(): void {
+      drawer.close()
+      making.rest()
+    },
+    forget(): void {
+      drawer.forget()
+      making.forget()
+    },
+  }
+}

@@ -1,0 +1,90 @@
+import type { PendingCreationCommand } from '../../chat/records/creation-commands'
+import { assetStatus, hasAsset, isNativeDirectionProject } from '../../project/asset-reading'
+import { workingRevision, type AssetStage, type CreationProject } from '../../project/creation-project'
+import { doneStageOf } from '../../project/stage-advance'
+import type { InputGuard } from './input-guard'
+import type { OneAtATime } from './one-at-a-time'
+import type { StoryActions, VisibleAction } from './story-actions'
+import type { StoryTalk } from './story-talk'
+import type { AssetActionDetails } from './story-view-types'
+
+const STRAIGHT: readonly VisibleAction[] = ['confirm_asset', 'confirm_chapter', 'assess_readiness']
+const CHAPTER_DONE = '本章已确认。还有没发出去的内容：发送则仍按本章讨论处理，清空后结束讨论。'
+const ASSET_DONE = '内容已确认。还有没发出去的内容：发送则仍按当前对象讨论处理，清空后结束讨论。'
+
+interface StepParts {
+  actions: StoryActions
+  guard: InputGuard
+  work: OneAtATime
+  project(): CreationProject | null
+  mayAct(action: VisibleAction): boolean
+  contextKey(): string
+  discussedContext(action: string, stage: AssetStage, chapterId?: string): string | undefined
+}
+
+const stepKey = (action: string, stage: string, chapterId = ''): string => `${action}:${stage}:${chapterId}`
+
+export type StorySteps = ReturnType<typeof createStorySteps>
+
+/** Leads through a story: no unsent words are left behind, and a talk ends with the yes to what it was about. */
+export function createStorySteps(talk: StoryTalk, parts: StepParts) {
+  const { actions, guard, work, contextKey } = parts
+  /** Was confirmed, and the talk about it goes on until nothing else is under way. */
+  let confirmed: PendingCreationCommand | null = null
+
+  /** Ends the talk about what has been confirmed. */
+  async function endDiscussion(): Promise<void> {
+    const record = confirmed
+    if (!record || !talk.isActive() || work.isBusy.value || guard.isBusy.value) return
+    const { visibleAction, stage, command, discussionContextKey } = record
+    const waiting = guard.waitingStep.value
+    if (waiting && waiting.key !== stepKey(visibleAction, stage, command.chapterId)) return
+    guard.cancel()
+    confirmed = null
+    if (!discussionContextKey || discussionContextKey !== contextKey()) return
+    const isSameVisit = talk.captureVisit()
+    const isMeant = (): boolean => isSameVisit() && contextKey() === discussionContextKey
+    await guard.request({
+      key: `finish:${command.requestId}`,
+      message: visibleAction === 'confirm_chapter' ? CHAPTER_DONE : ASSET_DONE,
+      run: async () => isMeant() && actions.perform('continue_interview', stage),
+    })
+  }
+
+  async function act(action: VisibleAction, stage: AssetStage, details: AssetActionDetails = {}): Promise<void> {
+    if (!talk.isActive() || work.isBusy.value || guard.isBusy.value || !parts.mayAct(action)) return
+    const isSameVisit = talk.captureVisit()
+    const asked = contextKey()
+    const isMeant = (): boolean => isSameVisit() && contextKey() === asked
+    const run = async (): Promise<boolean> => isMeant() && actions.perform(action, stage, details)
+    const { chapterId } = details
+    const isStraight = STRAIGHT.includes(action) && !parts.discussedContext(action, stage, chapterId)
+    await (isStraight ? run() : guard.request({ key: stepKey(action, stage, chapterId), run }))
+    await endDiscussion()
+  }
+
+  const confirm = (project: CreationProject, stage: AssetStage): Promise<void> =>
+    act('confirm_asset', stage, { reviewedHash: workingRevision(project, stage)?.hash })
+
+  return {
+    act,
+    endDiscussion,
+    noteConfirmed(record: PendingCreationCommand | null): void {
+      if (record?.discussionContextKey) confirmed = record
+    },
+    forgetConfirmed: (): void => void (confirmed = null),
+    /** Goes on to the next asset, and first says yes to the present one where that is still missing. */
+    async advance(): Promise<void> {
+      const project = parts.project()
+      const stage = doneStageOf(project)
+      if (!project || !stage || isNativeDirectionProject(project) || !hasAsset(project, stage)) return
+      const next = { background: 'characters', characters: 'method', method: 'outline' } as const
+      const makeNext = (): Promise<void> => act(`generate_${next[stage]}`, next[stage])
+      const isFiveStep = project.assetFlow === 'five_assets'
+      if (assetStatus(project, stage) === 'confirmed') return makeNext()
+      if (!project.reviewLedger) await confirm(project, stage)
+      const after = parts.project()
+      if (!isFiveStep && after && assetStatus(after, stage) === 'confirmed') await makeNext()
+    },
+  }
+}

@@ -1,0 +1,80 @@
+import { computed, proxyRefs, type ComputedRef } from 'vue'
+import { loopDirectionOf, loopDisplayOf } from '../../chat/loop/loop-display'
+import type { ReviewedCandidate } from '../../chat/materials/story-card-flow'
+import { storyTitleCandidates } from '../../chat/writing/story-title'
+import { hasAsset, isNativeDirectionProject, isReviewMode } from '../../project/asset-reading'
+import type { AssetStage } from '../../project/creation-project'
+import { stageAdvanceOf } from '../../project/stage-advance'
+import type { AssetsDrawer } from './assets-drawer'
+import type { useReviewHint } from './review-hint'
+import type { StoryMaking } from './story-making'
+import type { AssetsDrawerView, LoopPanelView, ReviewPanelView, StageAdvanceView, StoryView } from './story-view-types'
+import { isTestService } from './test-service'
+
+/** What other rooms know of the story. */
+export interface StoryOutlook {
+  /** A direction that was assessed before it was proposed. */
+  candidate?(): ReviewedCandidate | null
+  storyMeta?(): unknown
+  isGenerated?(storyId: string): boolean
+  isBeingWritten?(storyId: string): boolean
+  readinessHint?(): string | null
+}
+
+interface ViewParts extends StoryOutlook {
+  drawer: AssetsDrawer
+  hint: ReturnType<typeof useReviewHint>
+  focusLabel: ComputedRef<string>
+}
+
+/** The panels about a story, each drawn again only for what it shows. */
+export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
+  const { project, focusedStoryId, loop, loopStoryId, isNativeStory, isBusy, error, retryLabel } = making
+  const { drawer, hint } = parts
+
+  const display = computed(() => {
+    const storyId = loopStoryId.value ?? focusedStoryId.value
+    const isShownNative = project.value?.storyId === storyId && isNativeDirectionProject(project.value)
+    return isShownNative || (storyId && isNativeStory(storyId)) ? null : loopDisplayOf(loop.value)
+  })
+  const direction = computed(() => loopDirectionOf(loop.value, parts.candidate?.()))
+  const isReviewed = computed(() => isReviewMode(project.value))
+  const has = (stage: AssetStage): boolean => project.value !== null && hasAsset(project.value, stage)
+
+  const loopPanel = computed((): LoopPanelView | null => {
+    // A question is answered in the talk, and has no panel.
+    if (!display.value || display.value.state === 'awaiting-answer' || isReviewed.value) return null
+    return {
+      ...{ display: display.value, direction: direction.value, busy: making.isLoopBusy.value || isBusy.value },
+      backgroundNext: project.value?.assetFlow === 'five_assets',
+      backgroundReady: has('background'),
+      charactersReady: project.value?.storyId === loopStoryId.value && has('characters'),
+    }
+  })
+  const review = computed((): ReviewPanelView | null => {
+    if (!project.value || !isReviewed.value || !isTestService()) return null
+    const told = { error: error.value, retryLabel: retryLabel.value }
+    return { project: project.value, busy: isBusy.value, largeAssetHint: hint.isShown.value, ...told }
+  })
+  const stageAdvance = computed((): StageAdvanceView | null => {
+    const advance = stageAdvanceOf(project.value)
+    return advance && { ...advance, busy: isBusy.value }
+  })
+
+  const storyTitle = computed(() => {
+    const storyId = drawer.view.value?.storyId ?? project.value?.storyId
+    const shown = project.value?.storyId === storyId ? project.value : null
+    return storyId ? storyTitleCandidates({ storyId, project: shown, storyMeta: parts.storyMeta?.() }) : ''
+  })
+  const isOfStory = (test?: (storyId: string) => boolean): boolean =>
+    focusedStoryId.value !== null && Boolean(test?.(focusedStoryId.value))
+  const assets: AssetsDrawerView = proxyRefs({
+    ...{ visible: drawer.isOpen, assetsView: drawer.view, project, directionPreview: direction },
+    ...{ storyTitle, focusLabel: parts.focusLabel, busy: isBusy, error, retryLabel },
+    completedNovel: computed(() => isOfStory(parts.isGenerated)),
+    novelGenerating: computed(() => isOfStory(parts.isBeingWritten)),
+    readinessHint: computed(() => parts.readinessHint?.() ?? null),
+  })
+
+  return proxyRefs({ loop: loopPanel, review, stageAdvance, assets })
+}
