@@ -3,6 +3,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { navigateRequiringSession } from '@/features/account/session-guard'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
+import { settleWithin } from '@/lib/settle-within'
 import { showToast } from '@/platform/messages'
 import { switchTab, usePage } from '@/platform/page-host'
 import { createCreationChatApi } from '../chat/api/create-creation-chat-api'
@@ -10,11 +11,15 @@ import { createChatHistoryController } from './chats/chat-history-controller'
 import { createConversationRoom, type ConversationRoom } from './conversation/conversation-room'
 import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
 import { createSpeechRoom } from './speech/speech-room'
-import { createTextTurns } from './turns/text-turns'
+import { createStoryRoom } from './story/story-room'
+import { tellStory } from './story/tell-story'
+import { createTextTurns, type TextTurns } from './turns/text-turns'
 import { createArrival, CREATE_ROUTE } from './visit/arrival'
 import { createNetworkWatch } from './visit/network-watch'
 import type { ConnectionState } from './visit/reconnecting'
 import { createVisit, readLoginUserId } from './visit/visit'
+
+const STORY_PATIENCE_MS = 3000
 
 /** What can come to an end while the page lives on, and the page itself. */
 type Ending = 'hide' | 'unload' | 'other-chat' | 'other-user' | 'switch' | 'session-end'
@@ -26,9 +31,25 @@ export function useCreateTab() {
   const page = usePage()
   const visit = createVisit()
   const speech = createSpeechRoom(visit, { room: () => room })
-  const room: ConversationRoom = createConversationRoom(visit, { listeners: { autoRead: speech.readAloud.autoRead } })
+  const room: ConversationRoom = createConversationRoom(visit, {
+    listeners: { autoRead: speech.readAloud.autoRead, ...tellStory(() => story) },
+    rowSources: [(rows) => story.addNotices(rows)],
+    onRestored: readStory,
+  })
   const { conversation } = room
-  const turns = createTextTurns(visit, room)
+  const turns: TextTurns = createTextTurns(visit, room, {
+    prepare: async (turn) => story.subjects.subjectOf(turn),
+    onEnd: (turn, isSent) => story.subjects.noteEnd(turn, isSent),
+  })
+  const { composer } = turns
+  const story = createStoryRoom(visit, room, {
+    input: {
+      draft: () => composer.draft.value,
+      clearDraft: () => composer.replaceDraft(''),
+      sendDraft: () => turns.send(composer.draft.value),
+    },
+    beginTalk: composer.call,
+  })
   const { listChats, renameChat } = createCreationChatApi()
   const chats = createChatHistoryController({
     load: listChats,
@@ -64,16 +85,31 @@ export function useCreateTab() {
   const closeSettings = (): void => void (isSettingsOpen.value = false)
   const beginFully = (): void => visit.activity.setReadOnlyReconnect(false)
 
+  /** What was open before is shown while its story is read; a chat that is new here waits for it, though not for long. */
+  async function readStory(isLive: () => boolean): Promise<void> {
+    const reading = story.restore(isLive)
+    if (!room.isReady.value) await settleWithin(reading, STORY_PATIENCE_MS, () => new Error()).catch(() => undefined)
+  }
+
   const forgetPerson = [
     ...[network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat],
     speech.readAloud.forget,
+    story.forget,
   ]
   const endings: Record<Ending, readonly (() => void)[]> = {
-    hide: [network.stop, turns.forgetSends, room.keepSnapshot, room.rest, arrival.forgetSession],
-    unload: [network.dispose, chats.reset, turns.forgetSends, room.keepSnapshot, room.dispose, turns.stopKeepingDrafts],
+    hide: [network.stop, turns.forgetSends, room.keepSnapshot, room.rest, story.rest, arrival.forgetSession],
+    unload: [
+      network.dispose,
+      chats.reset,
+      turns.forgetSends,
+      room.keepSnapshot,
+      room.dispose,
+      story.rest,
+      turns.stopKeepingDrafts,
+    ],
     'other-chat': [visit.leaveChat, conversation.interruptAutoRead],
     'other-user': forgetPerson,
-    switch: [chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat],
+    switch: [chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat, story.forget],
     'session-end': [...forgetPerson, arrival.endSession],
   }
   const end = (ending: Ending): void => endings[ending].forEach((step) => step())
@@ -120,6 +156,7 @@ export function useCreateTab() {
     room,
     speech,
     turns,
+    story,
     chats,
     signInState: arrival.signInState,
     fontPreference,

@@ -9,7 +9,7 @@ const ROLES: Readonly<Record<string, string>> = {
 
 /** What the screen shows, one record for each room: whoever reads one of them is drawn again for nothing else. */
 export function useScreenView(tab: CreateTab): ChatScreenView {
-  const { visit, room, speech, turns, chats, signInState } = tab
+  const { visit, room, speech, turns, story, chats, signInState } = tab
   const { conversation } = room
   const { readableHistory } = conversation
 
@@ -60,7 +60,11 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
       draftRevision: turns.composer.draftRevision,
       inputLocked: turns.inputLocked,
       sendLocked: turns.sendLocked,
+      calls: turns.composer.calls,
     }),
+    focus: story.focusView,
+    inputGuard: story.guardView,
+    story: story.view,
     messageRead: proxyRefs({
       activeKey: speech.readAloud.activeKey,
       phase: speech.readAloud.phase,
@@ -72,7 +76,7 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
 
 /** What somebody does on the screen. */
 export function screenOperations(tab: CreateTab): ChatOperations {
-  const { turns, room, speech } = tab
+  const { turns, room, speech, story } = tab
   const { conversation } = room
   return {
     retry: tab.retry,
@@ -87,6 +91,12 @@ export function screenOperations(tab: CreateTab): ChatOperations {
     loadHistoryPage: conversation.loadOlder,
     historyPositioned: room.positioned,
     readMessage: speech.readAloud.readMessage,
+    focusSwitchTap: () => void story.switchFocus(),
+    inputGuardSend: story.sendUnsent,
+    inputGuardClear: story.clearUnsent,
+    inputGuardCancel: story.keepUnsent,
+    assetView: story.showNoticed,
+    story: story.operations,
   }
 }
 

@@ -38,25 +38,28 @@ export const creationCommandSchema = v.strictObject({
 /** Something that the server shall do with a story's project. */
 export type CreationCommand = v.InferOutput<typeof creationCommandSchema>
 
+/** What people see of a command: the buttons that give one. */
+export const VISIBLE_ACTIONS = [
+  'confirm_item',
+  'prepare_review',
+  'generate_background',
+  'generate_characters',
+  'generate_method',
+  'discuss_method',
+  'generate_outline',
+  'generate_novel',
+  'assess_readiness',
+  'continue_interview',
+  'resume_creation',
+  'revise_asset',
+  'confirm_asset',
+  'select_method',
+  'confirm_chapter',
+] as const
+
 const pendingCommandSchema = v.object({
   storyId: filledText,
-  visibleAction: v.picklist([
-    'confirm_item',
-    'prepare_review',
-    'generate_background',
-    'generate_characters',
-    'generate_method',
-    'discuss_method',
-    'generate_outline',
-    'generate_novel',
-    'assess_readiness',
-    'continue_interview',
-    'resume_creation',
-    'revise_asset',
-    'confirm_asset',
-    'select_method',
-    'confirm_chapter',
-  ]),
+  visibleAction: v.picklist(VISIBLE_ACTIONS),
   stage,
   details: v.optional(
     v.looseObject({

@@ -1,5 +1,7 @@
 import type { LoadOlderMode } from '../../chat/conversation/conversation-types'
 import type { AssetNotice, ChatDisplayMessage, ReadAloudTarget } from '../../chat/messages/display-message'
+import type { FocusSwitchOption } from '../story/discussion-focus'
+import type { StoryOperations, StoryView } from '../story/story-view-types'
 import type { ChatHistoryItem } from '../chats/chat-history-page'
 import type { ChatFontScale } from './chat-font-scale'
 
@@ -56,6 +58,8 @@ export interface ComposerView {
   readonly draftRevision: number
   readonly inputLocked: boolean
   readonly sendLocked: boolean
+  /** Grows when somebody is asked to write. */
+  readonly calls?: number
 }
 
 /** The microphone. */
@@ -112,7 +116,7 @@ export interface MessageReadView {
 export interface FocusView {
   readonly focusLabel: string
   /** Something else that it could be about. */
-  readonly focusSwitchOptions: readonly unknown[]
+  readonly focusSwitchOptions: readonly FocusSwitchOption[]
 }
 
 export interface InputGuardView {
@@ -140,6 +144,7 @@ export interface ChatOperations {
   inputGuardSend?(): void
   inputGuardClear?(): void
   inputGuardCancel?(): void
+  story?: StoryOperations
   recording?: RecordingOperations
   voices?: VoiceRowOperations
   /** Reads a message aloud, or stops when it is being read. */
@@ -162,6 +167,7 @@ export interface ChatScreenView {
   readonly fontPreference: ChatFontScale
   readonly focus?: FocusView
   readonly inputGuard?: InputGuardView
+  readonly story?: StoryView
 }
 
 /** The earlier chats, as their controller holds them. */

@@ -109,7 +109,8 @@ export function createAssetsDrawer({ focusedStoryId, project, isRestoring, hasCo
     /** Turns to a new background, and to new characters, the first time that they are there. */
     noticeDrafts(read: CreationProject): void {
       if (isNativeDirectionProject(read)) return
-      const stages = read.assetFlow === 'five_assets' ? (['background', 'characters'] as const) : (['characters'] as const)
+      const stages =
+        read.assetFlow === 'five_assets' ? (['background', 'characters'] as const) : (['characters'] as const)
       for (const stage of stages) {
         const key = `${stage} ${read.storyId}`
         if (!read.assets[stage]?.draft || shownDrafts.has(key)) continue

@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { chineseTextOr } from '@/lib/chinese-text'
 import type { CreationChatApi, CreationCommandOutcome } from '../../chat/api/creation-chat-api'
 import {
   readPendingCreationCommands,
@@ -8,7 +9,7 @@ import {
 } from '../../chat/records/creation-commands'
 import type { CreationProject } from '../../project/creation-project'
 import { generationFailureText } from '../../project/writing-availability'
-import { creationErrorText, isConflict, isDefinitiveRejection, readableText } from './creation-error-text'
+import { creationErrorText, isConflict, isDefinitiveRejection } from './creation-error-text'
 import type { FocusedStory } from './focused-story'
 import type { OneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
@@ -124,7 +125,7 @@ export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state
     try {
       const outcome = await api.runCreationCommand({ storyId, command })
       if (!isCurrent()) return false
-      if ('status' in outcome) return await findOut(record, readableText(outcome.message) || UNKNOWN, isCurrent)
+      if ('status' in outcome) return await findOut(record, chineseTextOr(outcome.message, UNKNOWN), isCurrent)
       if (outcome.project.storyId !== storyId) throw new Error('creation_project_story_mismatch')
       return await takeProject(record, outcome, isCurrent)
     } catch (failure) {

@@ -1,8 +1,5 @@
 import { ApiClientError } from '@/api/api-client-error'
-
-/** Codes and English messages are no reading matter. */
-export const readableText = (text: string | null | undefined): string =>
-  text && /[\u4e00-\u9fff]/.test(text) ? text.trim() : ''
+import { chineseTextOr } from '@/lib/chinese-text'
 
 export const serverCodeOf = (error: unknown): string =>
   error instanceof ApiClientError ? (error.serverCode ?? '') : ''
@@ -10,7 +7,7 @@ export const serverCodeOf = (error: unknown): string =>
 /** What people are told of a creation command, or a read, that has failed. */
 export function creationErrorText(error: unknown): string {
   const code = serverCodeOf(error)
-  const message = readableText(error instanceof Error ? error.message : '')
+  const message = chineseTextOr(error instanceof Error && error.message, '')
   if (code === 'creation_not_ready') return message || '当前阶段尚未准备好，请核对评估结果后继续。'
   if (code === 'creation_prerequisite') return '请先确认上一阶段，再继续生成。'
   if (isOutdated(code)) return '项目已有新版本，请确认后按最新版本继续这次修改。'

@@ -1,11 +1,11 @@
 import { computed, shallowRef } from 'vue'
+import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
 import type { CreationChatApi, LoopCommandOutcome } from '../../chat/api/creation-chat-api'
 import { decodeCreationLoop, loopStoryId, type CreationLoop } from '../../chat/loop/creation-loop'
 import { readLoop, readLoopById } from '../../chat/loop/loop-answers'
 import { snapshotFailureCopy } from '../../chat/materials/story-card-flow'
 import type { CreationProject } from '../../project/creation-project'
-import { readableText } from './creation-error-text'
 import { createOneAtATime } from './one-at-a-time'
 import type { StoryTalk } from './story-talk'
 import { usePolling } from './use-polling'
@@ -60,7 +60,7 @@ export function createDirectionLoop(
   function tellRefusal({ status, message }: LoopCommandOutcome): void {
     const known = typeof status === 'string' ? REFUSALS[status] : undefined
     const told = typeof message === 'string' ? snapshotFailureCopy({ message }).copy : ''
-    const text = known ?? (readableText(told) || NOT_DONE)
+    const text = known ?? chineseTextOr(told, NOT_DONE)
     if (text) showToast({ text })
   }
 
@@ -79,7 +79,8 @@ export function createDirectionLoop(
     try {
       const outcome = await command()
       if (!isCurrent()) return null
-      const snapshot = outcome.status === 'accepted' && 'snapshot' in outcome ? decodeCreationLoop(outcome.snapshot) : null
+      const snapshot =
+        outcome.status === 'accepted' && 'snapshot' in outcome ? decodeCreationLoop(outcome.snapshot) : null
       if (snapshot) {
         latestRead += 1
         loop.value = snapshot

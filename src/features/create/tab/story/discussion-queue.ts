@@ -2,7 +2,11 @@ import { shallowRef } from 'vue'
 import type { CreationChatApi, CreationCommandOutcome } from '../../chat/api/creation-chat-api'
 import { hashNormalizedText } from '../../chat/loop/loop-answers'
 import type { CreationCommand } from '../../chat/records/creation-commands'
-import { listPendingDiscussions, removePendingDiscussion, type PendingDiscussion } from '../../chat/records/pending-discussions'
+import {
+  listPendingDiscussions,
+  removePendingDiscussion,
+  type PendingDiscussion,
+} from '../../chat/records/pending-discussions'
 import { isNativeDirectionProject } from '../../project/asset-reading'
 import { buildConfirmItemCommand } from '../../project/creation-command-rules'
 import type { CreationProject } from '../../project/creation-project'

@@ -19,8 +19,7 @@ export function createReceiptCheck(
     running.delete(key)
     const isSettled = receipts.every(
       (receipt) =>
-        receipt.status === 'absent' ||
-        (receipt.status === 'found' && receipt.original.requestId === receipt.requestId),
+        receipt.status === 'absent' || (receipt.status === 'found' && receipt.original.requestId === receipt.requestId),
     )
     if (isSettled) removePendingDiscussion(ownerId, commandRequestId)
   }

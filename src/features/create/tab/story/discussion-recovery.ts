@@ -1,10 +1,15 @@
+import { chineseTextOr } from '@/lib/chinese-text'
 import type { CreateChatConversation } from '../../chat/conversation/conversation-types'
 import { newClientRequestId } from '../../chat/history/chat-rules'
 import type { CreationCommand } from '../../chat/records/creation-commands'
-import { removePendingDiscussion, savePendingDiscussion, type PendingDiscussion } from '../../chat/records/pending-discussions'
+import {
+  removePendingDiscussion,
+  savePendingDiscussion,
+  type PendingDiscussion,
+} from '../../chat/records/pending-discussions'
 import { buildResumeCommand } from '../../project/creation-command-rules'
 import type { CreationProject } from '../../project/creation-project'
-import { creationErrorText, isDefinitiveRejection, readableText } from './creation-error-text'
+import { creationErrorText, isDefinitiveRejection } from './creation-error-text'
 import type { DiscussionQueue } from './discussion-queue'
 import type { OneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
@@ -87,7 +92,7 @@ export function createDiscussionRecovery(talk: StoryTalk, conversation: InputSou
     if (!save(resuming)) return tell(NOT_KEPT)
     try {
       const outcome = await queue.sendUnder(lease, head, command)
-      const unknown = 'status' in outcome ? readableText(outcome.message) || UNKNOWN_RESUME : undefined
+      const unknown = 'status' in outcome ? chineseTextOr(outcome.message, UNKNOWN_RESUME) : undefined
       const next = 'status' in outcome ? await readFor(head, lease) : outcome.project
       if (!next) return null
       if (next.storyId !== head.storyId) return tell(OTHER_STORY)

@@ -27,14 +27,21 @@ interface SaidAnswer {
 
 /** Brings answers that were given in the chat to the question that they answer. */
 export function createLoopAnswers(talk: StoryTalk, api: AnswerApi, { direction, state, mayCommit }: AnswerParts) {
-  async function projectFor(storyId: string, chatId: string, isCurrent: () => boolean): Promise<CreationProject | null> {
+  async function projectFor(
+    storyId: string,
+    chatId: string,
+    isCurrent: () => boolean,
+  ): Promise<CreationProject | null> {
     const shown = state.project.value
     if (shown?.storyId === storyId && shown.sessionId === chatId) return shown
     return state.read(storyId, chatId, isCurrent).catch(() => null)
   }
 
   /** Whether the question is still open; nothing when that can't be told, or is no business of this page. */
-  async function judge({ loopId, questionId, answerText, chatId, userMessageEventId }: SaidAnswer, isCurrent: () => boolean) {
+  async function judge(
+    { loopId, questionId, answerText, chatId, userMessageEventId }: SaidAnswer,
+    isCurrent: () => boolean,
+  ) {
     const read = await readLoopById(api, loopId)
     if (!isCurrent() || read.status === 'unknown') return null
     const storyId = read.status === 'found' ? loopStoryId(read.loop) : null

@@ -1,7 +1,11 @@
 import { showToast } from '@/platform/messages'
 import { creationMetrics } from '../../chat/requests/creation-metrics'
 import { newClientRequestId } from '../../chat/history/chat-rules'
-import type { CreationCommand, PendingCreationCommand } from '../../chat/records/creation-commands'
+import {
+  VISIBLE_ACTIONS,
+  type CreationCommand,
+  type PendingCreationCommand,
+} from '../../chat/records/creation-commands'
 import { readinessIssueText } from '../../chat/writing/readiness'
 import { hasAsset, hasGenerationFailedAt } from '../../project/asset-reading'
 import { outlineChapterList } from '../../project/asset-details'
@@ -16,6 +20,7 @@ import type { StoryTalk } from './story-talk'
 import type { AssetActionDetails } from './story-view-types'
 
 export type VisibleAction = PendingCreationCommand['visibleAction']
+export const isVisibleAction = (kind: string): kind is VisibleAction => VISIBLE_ACTIONS.some((known) => known === kind)
 
 /** The writing of a whole story. */
 export interface StoryWriting {

@@ -34,8 +34,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
   const core = createStoryCore(visit, room, { ...options, onAccepted: (step) => void goOnAfter(step) })
   const { api, talk, work, gate, focus, paths, mayRun, state, direction, commands, queue } = core
 
-  const contextKey = (): string =>
-    discussionContextKey(talk.ownerId(), focus.focusedStoryId.value, state.project.value)
+  const contextKey = (): string => discussionContextKey(talk.ownerId(), focus.focusedStoryId.value, state.project.value)
   const discussedContext = (action: string, stage: AssetStage, chapterId?: string): string | undefined =>
     isDiscussedObject(state.project.value, { action, stage, chapterId }) ? contextKey() : undefined
 
@@ -54,7 +53,9 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     project: () => state.project.value,
     mayAct(action) {
       const storyId = focus.focusedStoryId.value
-      return mayRun(storyId) || (action === 'generate_novel' && storyId !== null && Boolean(writing?.isGenerated(storyId)))
+      return (
+        mayRun(storyId) || (action === 'generate_novel' && storyId !== null && Boolean(writing?.isGenerated(storyId)))
+      )
     },
   })
   const loopSteps = createLoopSteps(talk, api, { direction, state, focus, steps, mayRun })
@@ -121,7 +122,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     ...{ loop: direction.loop, loopStoryId: direction.storyId, isLoopBusy: direction.isBusy },
     refresh: state.refresh,
     mayRun,
-    ...{ listeners: reading.listeners, read: reading.read, resume: reading.resume, readAgain: reading.readAgain },
+    ...{ listeners: reading.listeners, restore: reading.restore, readAgain: reading.readAgain },
     act: steps.act,
     advance: steps.advance,
     confirmItem: actions.confirmItem,

@@ -69,14 +69,19 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
     else state.forget()
   })
 
+  async function read(isCurrent: () => boolean): Promise<boolean> {
+    await direction.read()
+    return isCurrent() && (focus.focusedStoryId.value === null || state.refresh(undefined, { isCurrent }))
+  }
+
   return {
     listeners,
-    /** The chat has been read. */
-    async read(isCurrent: () => boolean): Promise<void> {
-      await direction.read()
-      if (isCurrent()) await state.refresh(undefined, { isCurrent })
+    /** The chat has been read. What was left open goes on when the story has been read, too. */
+    async restore(isCurrent: () => boolean): Promise<void> {
+      const mayBegin = !talk.isOnlyReading()
+      const isRead = await read(isCurrent)
+      if (isRead && isCurrent() && mayBegin && !talk.isOnlyReading()) void resume(isCurrent)
     },
-    resume,
     /** Somebody asks how things stand. */
     async readAgain(): Promise<void> {
       const isCurrent = talk.captureVisit()

@@ -1,6 +1,7 @@
 import { computed, proxyRefs } from 'vue'
 import { showActionSheet } from '@/platform/messages'
-import type { AssetReadTarget } from '../../chat/writing/contract-card'
+import type { AssetNotice } from '../../chat/messages/display-message'
+import { decodeAssetReadTarget } from '../../chat/writing/contract-card'
 import { assetStageOrder, isNativeDirectionProject } from '../../project/asset-reading'
 import type { AssetStage, CreationProject } from '../../project/creation-project'
 import type { ConversationRoom } from '../conversation/conversation-room'
@@ -9,8 +10,9 @@ import { createAssetsDrawer } from './assets-drawer'
 import { focusLabelOf, focusSwitchOptions } from './discussion-focus'
 import type { GuardedInput } from './input-guard'
 import { useReviewHint } from './review-hint'
-import type { StoryWriting, VisibleAction } from './story-actions'
+import { isVisibleAction, type StoryWriting } from './story-actions'
 import { createStoryMaking } from './story-making'
+import { useStoryNotices } from './story-notices'
 import { useStoryView, type StoryOutlook } from './story-view'
 import type { StoryOperations } from './story-view-types'
 
@@ -39,11 +41,11 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
     isRestoring: () => !room.isSettled.value,
     hasContract: options.hasContract,
   })
-  function returnToTalk(): void {
-    drawer.close()
-    options.beginTalk()
-  }
-  const making = createStoryMaking(visit, room, { ...options, returnToTalk, onShown: drawer.noticeDrafts })
+  const making = createStoryMaking(visit, room, {
+    ...options,
+    returnToTalk: drawer.close,
+    onShown: drawer.noticeDrafts,
+  })
   const { project, guard, act } = making
   const hint = useReviewHint(making.talk, () => project.value, drawer)
   const focusLabel = computed(() => focusLabelOf(conversation, project.value))
@@ -85,7 +87,9 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
       close: drawer.close,
       back: () => void drawer.back(),
       viewChange: drawer.show,
-      action: (kind, stage, details) => void act(kind as VisibleAction, stage, details),
+      action(kind, stage, details) {
+        if (isVisibleAction(kind)) void act(kind, stage, details)
+      },
       retry: () => void making.retry(),
       refresh: () => void making.readAgain(),
     },
@@ -102,7 +106,10 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
     async switchFocus(): Promise<void> {
       const choices = switchOptions.value
       if (choices.length === 0 || making.isBusy.value) return
-      const chosen = await showActionSheet(choices.map(({ label }) => `切到「${label}」讨论`), '换个话题')
+      const chosen = await showActionSheet(
+        choices.map(({ label }) => `切到「${label}」讨论`),
+        '换个话题',
+      )
       const choice = chosen === undefined ? undefined : choices[chosen]
       if (choice) await act('resume_creation', choice.stage)
     },
@@ -110,7 +117,12 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
     clearUnsent: (): void => void making.answerGuard(guard.clearAndContinue),
     keepUnsent: guard.cancel,
     openAssets: (): void => void drawer.open(),
-    showNoticed: (asset: AssetReadTarget): void => drawer.showNoticed(asset),
+    /** Follows a notice in the chat. */
+    showNoticed(notice: Pick<AssetNotice, 'storyId' | 'stage' | 'chapterId'>): void {
+      const target = decodeAssetReadTarget(notice)
+      if (target) drawer.showNoticed(target)
+    },
+    addNotices: useStoryNotices(making),
     /** True when there was something to go back from. */
     back: drawer.back,
     rest(): void {

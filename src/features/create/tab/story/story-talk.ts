@@ -13,6 +13,8 @@ export function createStoryTalk(visit: Visit, { conversation }: Pick<Conversatio
     ownerId: (): string => conversation.principalUserId.value,
     chatId: (): string | null => conversation.currentChatId.value,
     isActive: (): boolean => visit.activity.active,
+    /** The page came back by itself, and begins nothing. */
+    isOnlyReading: (): boolean => visit.activity.readOnlyReconnect,
     captureVisit,
     /** Lets go of an input's lease also when the page turns to something else. */
     bindToVisit(lease: Lease): Lease {

@@ -29,10 +29,7 @@ interface SubjectParts {
   /** A story that is led by the talk has been changed by it. */
   onNativeChange?(project: CreationProject): void
 }
-type ChatStanding = Pick<
-  CreateChatConversation,
-  'activePreset' | 'interviewPresetVersion' | 'assetCuratorAvailable'
->
+type ChatStanding = Pick<CreateChatConversation, 'activePreset' | 'interviewPresetVersion' | 'assetCuratorAvailable'>
 type Discussion = NonNullable<SendOptions['creationDiscussion']>
 
 /** Adds to a text what it says yes to, or answers, in the story that is being talked about. */

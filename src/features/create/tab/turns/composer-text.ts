@@ -6,8 +6,12 @@ export type ComposerText = ReturnType<typeof createComposerText>
 export function createComposerText() {
   const draft = shallowRef('')
   const draftRevision = shallowRef(0)
+  const calls = shallowRef(0)
 
   return {
+    /** Grows when its owner is asked to write. */
+    calls: readonly(calls),
+    call: (): void => void (calls.value += 1),
     draft: readonly(draft),
     draftRevision: readonly(draftRevision),
     replaceDraft(text: string): void {

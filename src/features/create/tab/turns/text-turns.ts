@@ -23,10 +23,14 @@ export interface TextTurnOptions {
   takers?: readonly TextTaker[]
   /** Adds what the text answers or belongs to. Null when it can't be sent. */
   prepare?: (turn: TextTurn) => Promise<SendOptions | null>
+  /** What was prepared has been sent, or hasn't. */
+  onEnd?: (turn: TextTurn, isSent: boolean) => void
   /** Other rooms that need the composer to wait. */
   isInputHeld?: () => boolean
   isSendingHeld?: () => boolean
 }
+
+export type TextTurns = ReturnType<typeof createTextTurns>
 
 /** The way of a typed text from the composer to the conversation. */
 export function createTextTurns(visit: Visit, room: ConversationRoom, options: TextTurnOptions = {}) {
@@ -51,7 +55,12 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
 
   async function say(turn: TextTurn): Promise<boolean> {
     const added = options.prepare ? await options.prepare(turn) : {}
-    if (!added || !turn.isCurrent()) return false
+    const isSent = added !== null && turn.isCurrent() && (await hand(turn, added))
+    options.onEnd?.(turn, isSent)
+    return isSent
+  }
+
+  async function hand(turn: TextTurn, added: SendOptions): Promise<boolean> {
     // The composer lets go of the text in the moment in which the conversation has written it down, and never before.
     const stopWatching = watch(conversation.sendRevision, () => clearDraft(turn.text), { flush: 'sync' })
     const isSent = await conversation.send(turn.text, { ...added, foregroundToken: turn.token }).finally(stopWatching)

@@ -1,0 +1,188 @@
+import { randomUUID } from 'node:crypto'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope, shallowRef, type EffectScope } from 'vue'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { restoreLoginIdentity } from '@/features/account/session-guard'
+import { answer } from '../../../../../service/index'
+import { openAccountApp, type AccountApp } from '../../../../../tests/support/account-app'
+import type { AssetStage } from '../../project/creation-project'
+import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
+import { createVisit } from '../visit/visit'
+import { createStoryRoom, type StoryRoom } from './story-room'
+import { tellStory } from './tell-story'
+
+const ROOT = '/api/v1/creation'
+const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
+
+let app: AccountApp
+let world: string
+let page: EffectScope | undefined
+/** The commands that have left the phone, each with its id. */
+let commands: string[]
+
+async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
+  const headers = new Headers(init.headers)
+  headers.set('x-service-world', world)
+  const request = new Request(address, { ...init, headers })
+  if (address.endsWith('/creation/commands')) {
+    const { action, requestId } = JSON.parse(String(init.body)) as Record<string, string>
+    commands.push(`${action} ${requestId}`)
+  }
+  const response = await answer(request, { isLocal: true })
+  if (response.type === 'error') throw new TypeError('The connection broke')
+  return response
+}
+
+async function call(path: string, body?: object): Promise<Record<string, unknown>> {
+  const headers = { Authorization: `Bearer ${getConsumerSession().getAccessToken()}` }
+  const posted = { ...headers, 'Content-Type': 'application/json' }
+  const order = body ? { headers: posted, method: 'POST', body: JSON.stringify(body) } : { headers }
+  const reply = (await (await carry(`http://localhost${path}`, order)).json()) as { data?: object }
+  return { ...reply.data }
+}
+
+interface Phone {
+  room: ConversationRoom
+  story: StoryRoom
+  draft: { value: string }
+  sent: string[]
+}
+
+/** Opens the page. What was open before is gone, as after a reload. */
+async function openPage(): Promise<Phone> {
+  page?.stop()
+  page = effectScope()
+  const phone = page.run((): Phone => {
+    const visit = createVisit()
+    const draft = shallowRef('')
+    const sent: string[] = []
+    const room: ConversationRoom = createConversationRoom(visit, {
+      listeners: tellStory(() => story),
+      onRestored: (isLive) => story.restore(isLive),
+    })
+    const story = createStoryRoom(visit, room, {
+      input: {
+        draft: () => draft.value,
+        clearDraft: () => void (draft.value = ''),
+        async sendDraft() {
+          sent.push(draft.value)
+          draft.value = ''
+          return true
+        },
+      },
+      beginTalk: () => undefined,
+    })
+    visit.activity.show()
+    return { room, story, draft, sent }
+  })!
+  await phone.room.restore()
+  expect(phone.room.error.value).toBeNull()
+  return phone
+}
+
+async function tell(chatId: string | null): Promise<void> {
+  for (const text of TOLD) {
+    const { streamPath } = await call(`${ROOT}/chats/${chatId}/messages`, { text, clientRequestId: randomUUID() })
+    const headers = { Authorization: `Bearer ${getConsumerSession().getAccessToken()}` }
+    await (await carry(`http://localhost${String(streamPath)}`, { headers })).text()
+  }
+}
+
+beforeEach(async () => {
+  app = openAccountApp()
+  world = randomUUID()
+  commands = []
+  vi.stubGlobal('fetch', carry)
+  const { refreshToken } = await call('/dev/sign-in?as=linwan')
+  const { accessToken } = await call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
+  getConsumerSession().setSession({ accessToken: String(accessToken), refreshToken: String(refreshToken) })
+  restoreLoginIdentity()
+  await call('/dev/interviewer', { pace: 0, road: 'buttons' })
+})
+afterEach(() => {
+  page?.stop()
+  page = undefined
+  app.close()
+})
+
+/** The page, with a direction that can be confirmed. */
+async function openToldStory(): Promise<Phone> {
+  const phone = await openPage()
+  await phone.room.switchChat()
+  await tell(phone.room.conversation.currentChatId.value)
+  const told = await openPage()
+  expect(told.story.view.loop).toMatchObject({ display: { state: 'ready-to-confirm' }, direction: {} })
+  return told
+}
+
+const statusOf = ({ story }: Phone, stage: AssetStage): string | undefined => story.project.value?.assets[stage]?.status
+
+/** Waits for what the page does by itself. */
+const until = (isSo: () => boolean): Promise<unknown> => vi.waitFor(() => expect(isSo()).toBe(true), { timeout: 4000 })
+
+async function act(phone: Phone, kind: string, stage: AssetStage): Promise<void> {
+  const reviewedHash = phone.story.project.value?.assets[stage]?.draft?.hash
+  phone.story.operations.assets.action(kind, stage, {
+    reviewedHash,
+    ...(stage === 'outline' && { confirmAllChapters: true }),
+  })
+  await until(() => !phone.story.isBusy.value && !phone.story.guard.isBusy.value)
+}
+
+it('leads by buttons from a talk to a confirmed outline, with a reload after each step', async () => {
+  let phone = await openToldStory()
+  phone.story.operations.loop.confirm()
+  await until(() => statusOf(phone, 'direction') === 'confirmed')
+  for (const stage of ['background', 'characters', 'method', 'outline'] as const) {
+    phone = await openPage()
+    await act(phone, stage === 'method' ? 'discuss_method' : `generate_${stage}`, stage)
+    await until(() => statusOf(phone, stage) === 'draft')
+    phone = await openPage()
+    expect(phone.story.focusView.focusLabel).toMatch(/^正在讨论/)
+    await act(phone, 'confirm_asset', stage)
+    await until(() => statusOf(phone, stage) === 'confirmed')
+    await until(() => phone.story.project.value?.focus.mode === 'interview')
+    expect(phone.story.error.value).toBeNull()
+  }
+})
+
+/** The page, with a background that can be confirmed. */
+async function openDraft(): Promise<Phone> {
+  const phone = await openToldStory()
+  phone.story.operations.loop.confirm()
+  await until(() => statusOf(phone, 'direction') === 'confirmed')
+  await act(phone, 'generate_background', 'background')
+  await until(() => statusOf(phone, 'background') === 'draft')
+  commands = []
+  return phone
+}
+
+const breakCommand = (does: 'drop-answer' | 'drop-request'): Promise<unknown> =>
+  call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'POST', does, times: 1 })
+
+const standing = ({ story }: Phone) => ({ error: story.error.value, retry: story.retryLabel.value })
+
+it('finds out by itself that a confirmation has taken effect whose answer was lost', async () => {
+  const phone = await openDraft()
+  await breakCommand('drop-answer')
+  await act(phone, 'confirm_asset', 'background')
+  await until(() => phone.story.project.value?.focus.mode === 'interview')
+  expect(standing(phone)).toEqual({ error: null, retry: null })
+  expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm', 'pause'])
+})
+
+it('sends what never arrived again under its own id, also after a reload', async () => {
+  let phone = await openDraft()
+  await breakCommand('drop-request')
+  await act(phone, 'confirm_asset', 'background')
+  const failed = { error: '刚才的创作操作没有完成，已保留当前内容。', retry: '重试本次操作' }
+  expect(standing(phone)).toEqual(failed)
+  phone = await openPage()
+  await until(() => phone.story.error.value !== null)
+  expect(standing(phone)).toEqual({ ...failed, error: '上次创作操作尚未确认，请重读状态后重试。' })
+  phone.story.operations.assets.retry()
+  await until(() => phone.story.project.value?.focus.mode === 'interview')
+  expect(statusOf(phone, 'background')).toBe('confirmed')
+  expect(standing(phone)).toEqual({ error: null, retry: null })
+  expect(commands[0]).toBe(commands[1])
+})
