@@ -31,11 +31,11 @@ export function releasePresetLabel(visibility: unknown, releasePreset: unknown):
 }
 
 /** A release for friends travels as a public candidate; the preset is sent beside it. */
-export function visibilityForPreset(preset: ReleasePreset): 'private_draft' | 'public_candidate' {
+export function releasePresetVisibility(preset: ReleasePreset): 'private_draft' | 'public_candidate' {
   return preset === 'private' ? 'private_draft' : 'public_candidate'
 }
 
-export function needsPublicReview(preset: ReleasePreset): boolean {
+export function releasePresetNeedsReview(preset: ReleasePreset): boolean {
   return preset !== 'private'
 }
 

@@ -16,7 +16,7 @@ const REVIEW_LABELS: Readonly<Record<PromoReviewStatus, string>> = {
   unknown: '状态待确认',
 }
 
-export function promoReviewLabel({ reviewStatus, finalCutState }: PromoReview): string {
+export function promoVideoStatusLabel({ reviewStatus, finalCutState }: PromoReview): string {
   return reviewStatus === 'draft' && finalCutState === 'unconfirmed' ? '未完成' : REVIEW_LABELS[reviewStatus]
 }
 
