@@ -37,6 +37,10 @@ export const LIMITS = {
   heldChatRatio: 1.2,
   /** From a tap on "share" to its panel, with answers three seconds late against none. */
   heldShareRatio: 1.5,
+  /** From the announcement of a message's first sentence to its sound, against a bare audio element. */
+  firstSentenceRatio: 1.5,
+  /** The pause before its next sentence, against the same. */
+  nextSentenceRatio: 0.5,
   /** Memory of the whole browser after twenty changes of chat, against five. */
   chatMemoryRatio: 1.2,
 } as const

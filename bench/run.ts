@@ -19,6 +19,7 @@ import { VIDEO_PLAYS } from './shown-video'
 import { measureChapterLayout, measureTurnLayouts } from './reader'
 import { measureReopening } from './reopening'
 import { measureSharing } from './sharing'
+import { measureSpeech } from './speech'
 import { measureStart } from './start'
 import { measureSwipeScript } from './swipe-script'
 import { measureSwiping } from './swiping'
@@ -142,6 +143,9 @@ report(
   await measureSharing(videoContext, app.origin),
   LIMITS.heldShareRatio,
 )
+const speech = await measureSpeech(videoContext, app.origin)
+report('first spoken sentence / bare audio element', speech.first, LIMITS.firstSentenceRatio)
+report('pause before the next sentence / bare audio element', speech.next, LIMITS.nextSentenceRatio)
 report(
   'memory after 20 changes of chat / after 5',
   await measureChatSwitching(options, app.origin),

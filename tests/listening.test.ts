@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, type OpenedApp } from './support/app'
+import { playGuestVideo } from './support/guest-video'
 
 const STORY = '/pages/consume/novel-read-content?releaseId=story-moon-fever'
 
@@ -64,12 +65,7 @@ it('marks the spoken sentence, goes on after a call, and yields to a video', asy
   expect(await timeMs()).toBeLessThan(5000)
 
   const isVideoPaused = () => page.evaluate(() => document.querySelector<HTMLVideoElement>('#guest')?.paused)
-  await page.evaluate(async () => {
-    const [sound] = await (await caches.open('posed-phone-files')).keys()
-    const video = Object.assign(document.createElement('video'), { id: 'guest', src: sound?.url })
-    document.body.append(video)
-    await video.play()
-  })
+  await playGuestVideo(page)
   await page.getByRole('button', { name: '继续' }).tap()
   await expect.poll(isVideoPaused).toBe(true)
   await expect.poll(timeMs).toBeGreaterThan(3000)

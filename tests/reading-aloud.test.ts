@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openCreateTab } from './support/create-tab'
+import { playGuestVideo } from './support/guest-video'
 
 const isHeard = (page: Page): Promise<boolean> =>
   page.evaluate(() => window.posedPhone?.readerVoice?.timeMs() !== undefined)
@@ -35,7 +36,7 @@ it.each(['android', 'ios'] as const)('reads the reply to a turn aloud on %s, one
   await say('后来修好了。')
   expect(await isHeard(page)).toBe(false)
   await speaking.waitFor()
-  await speaking.tap()
+  await playGuestVideo(page)
   await expect.poll(() => isHeard(page)).toBe(false)
 })
 

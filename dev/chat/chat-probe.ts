@@ -8,6 +8,7 @@ import type {
   RecordingView,
 } from '@/features/create/tab/screen/screen-types'
 import { ROOMS } from './rooms'
+import { createSampleReading } from './sample-reading'
 import { createSampleRecording, createSampleVoices } from './sample-voice'
 import { sampleRow, SAMPLE_REPLY } from './sample-talk'
 
@@ -64,6 +65,7 @@ export function createChatProbe(query: URLSearchParams) {
       void events.push({ name, value })
   const recording = createSampleRecording(query.get('room') === 'spoken' ? 'voice' : 'text', note)
   const voices = createSampleVoices(note)
+  const reading = createSampleReading()
   const probe: ChatProbe = { conversation, recording: recording.view, events, answer, write, olderDelayMs: 300 }
 
   const add = (row: ChatDisplayMessage): void => void (conversation.messages = [...conversation.messages, row])
@@ -129,12 +131,14 @@ export function createChatProbe(query: URLSearchParams) {
     navigate: note('navigate'),
     recording: recording.operations,
     voices: voices.operations,
+    readMessage: reading.readMessage,
   }
   const view: ChatScreenView = {
     conversation,
     composer,
     recording: recording.view,
     voices: voices.view,
+    messageRead: reading.view,
     person: { voiceSenderName: '林晚', voiceAvatarUrl: '' },
     header: { historyOpen: false, sessionNavigationBusy: false },
     fontPreference: CHAT_FONT_SCALES.find(({ scale }) => scale === query.get('font')) ?? STANDARD_CHAT_FONT,

@@ -16,13 +16,12 @@ const MAKING_MS = 300
 
 // Kept with the world that it belongs to, which outlives an edit of these modules.
 interface WithSpeech {
-  /** What is spoken in each file. */
-  spokenTexts?: Map<string, string>
+  speech?: Map<string, Uint8Array<ArrayBuffer>>
 }
 
-function textsOf(world: World): Map<string, string> {
+function speechOf(world: World): Map<string, Uint8Array<ArrayBuffer>> {
   const holder: World & WithSpeech = world
-  return (holder.spokenTexts ??= new Map())
+  return (holder.speech ??= new Map())
 }
 
 const addressOf = (mediaId: string): string =>
@@ -30,7 +29,7 @@ const addressOf = (mediaId: string): string =>
 
 function makeSpeech(world: World, text: string): { mediaId: string; audioUrl: string } {
   const mediaId = randomUUID()
-  textsOf(world).set(mediaId, text)
+  speechOf(world).set(mediaId, speak(text))
   return { mediaId, audioUrl: addressOf(mediaId) }
 }
 
@@ -82,15 +81,14 @@ export const speechRoutes: Routes = {
     success({ state: 'ready', audioUrl: makeSpeech(call.world, requireText(call)).audioUrl }),
   ),
   [`GET ${ROOT}/tts/audio/:mediaId/access`]: inCreation(({ world, params: { mediaId = '' } }) => {
-    if (!textsOf(world).has(mediaId)) throw new Refusal(404, 'creation_tts_media_not_found')
+    if (!speechOf(world).has(mediaId)) throw new Refusal(404, 'creation_tts_media_not_found')
     return success({ audioUrl: addressOf(mediaId) })
   }),
   'GET /media/creation-speech/:mediaId.wav': ({ url, world, params }) => {
     checkAddress(url)
-    const text = textsOf(world).get(params.mediaId ?? '')
-    if (text === undefined) throw new Refusal(404, 'not_found')
-    return new Response(speak(text), {
-      headers: { 'Access-Control-Allow-Origin': '*', 'Content-Type': 'audio/wav', 'Cache-Control': 'no-store' },
-    })
+    const file = speechOf(world).get(params.mediaId ?? '')
+    if (!file) throw new Refusal(404, 'not_found')
+    const headers = { 'Access-Control-Allow-Origin': '*', 'Content-Type': 'audio/wav', 'Cache-Control': 'no-store' }
+    return new Response(file, { headers })
   },
 }
