@@ -20,7 +20,7 @@ async function talkUntilLocked(page: Page): Promise<void> {
   await expect.poll(() => pageOf(page).takes().count()).toBe(1)
 }
 
-const openVoice = async (phone: 'android' | 'harmony') => {
+const openVoice = async (phone: 'android' | 'ios' | 'harmony') => {
   const origin = await startDevelopmentServer('phone')
   const { page, service } = await openApp({ origin, file: 'dev/voice/index.html', phone, as: 'linwan' })
   const readMessages = async () => {
@@ -30,7 +30,7 @@ const openVoice = async (phone: 'android' | 'harmony') => {
   return { page, service, readMessages }
 }
 
-it.each(['android', 'harmony'] as const)(
+it.each(['android', 'ios', 'harmony'] as const)(
   'has one message in the chat when the screen locks while somebody talks on %s',
   async (phone) => {
     const { page, service, readMessages } = await openVoice(phone)
