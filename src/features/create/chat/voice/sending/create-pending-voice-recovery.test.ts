@@ -33,11 +33,13 @@ async function open(changes: Partial<VoiceOutboxEntry>, more: Partial<PendingVoi
 }
 
 it('looks every two seconds at first, every ten after five minutes, and rests when all is decided', async () => {
-  const { recovery, recover, seconds, updateVoiceOutboxRecord, userId } = await open({})
+  const { recovery, recover, seconds, updateVoiceOutboxRecord, userId, turn } = await open({})
   recovery.watch()
   recovery.watch()
+  const shown = turn()
   await seconds(20)
   expect(recover).toHaveBeenCalledTimes(10)
+  expect(turn()).toBe(shown)
   await seconds(300)
   recover.mockClear()
   await seconds(60)

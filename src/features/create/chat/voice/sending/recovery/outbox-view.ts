@@ -81,7 +81,10 @@ export function createOutboxView(options: PendingVoiceRecoveryOptions, requests:
       if (readable && isQuiet) return { readState: 'idle', recoveryBusy }
       return { readState: readable && recoveryBusy ? 'loading' : 'failed', recoveryBusy }
     }
-    options.setEntries(projectPendingVoiceTurns(entries, options.readEntries(), marksOf))
+    const shown = options.readEntries()
+    const turns = projectPendingVoiceTurns(entries, shown, marksOf)
+    // Most looks find nothing new, and the chat draws again whatever it is given.
+    if (JSON.stringify(turns) !== JSON.stringify(shown)) options.setEntries(turns)
   }
 
   /** The outcome couldn't be read, or not be written down. The bubble offers to look again. */
