@@ -54,8 +54,10 @@ export function createElementAudio(audio: HTMLAudioElement): ReaderAudioModule &
       if (!own) return
       own.isPlayWanted = true
       audio.play().catch((error: unknown) => {
-        const isOvertaken = error instanceof DOMException && error.name === 'AbortError'
-        if (!isOvertaken && playing === own) say('error')
+        const reason = error instanceof DOMException ? error.name : ''
+        if (reason === 'AbortError' || playing !== own) return
+        // A browser that wants a tap first.
+        say(reason === 'NotAllowedError' ? 'system-paused' : 'error')
       })
     },
     pauseReaderAudio(id) {

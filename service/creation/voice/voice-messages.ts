@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { VoiceMessageInput } from '@/features/create/chat/voice/delivery/voice-message-records'
 import { waveformSchema } from '@/features/create/chat/voice/waveform'
+import { ADDRESS_MS, checkAddress, signMediaAddress } from '../../media-addresses'
 import { Refusal, success } from '../../replies'
 import type { Handler, Routes } from '../../router'
 import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall } from '../creation-call'
@@ -145,16 +146,17 @@ export const voiceMessageRoutes: Routes = {
     return tell(message)
   }),
 
-  [`GET ${MESSAGE}/audio-url`]: ofMessage(({ message, url }) => {
+  [`GET ${MESSAGE}/audio-url`]: ofMessage(({ message }) => {
     const { mediaId } = message.status
     if (!mediaId) throw new Refusal(409, 'creation_voice_media_not_ready')
-    return success({ audioUrl: `${url.origin}/media/voices/${mediaId}` })
+    return success({ audioUrl: signMediaAddress(`/voices/${mediaId}`, Date.now() + ADDRESS_MS) })
   }),
-  /** Whoever knows the address may listen. */
-  'GET /media/voices/:mediaId': ({ world, params }) => {
+  'GET /media/voices/:mediaId': ({ url, world, params }) => {
+    checkAddress(url)
     const session = [...world.uploads.values()].find(({ mediaId }) => mediaId === params.mediaId)
     if (!session) throw new Refusal(404, 'not_found')
     const bytes = Buffer.concat([...session.parts.values()].map((part) => part.bytes))
-    return new Response(bytes, { headers: { 'Content-Type': session.file.mimeType } })
+    const headers = { 'Access-Control-Allow-Origin': '*', 'Content-Type': session.file.mimeType }
+    return new Response(bytes, { headers })
   },
 }

@@ -2,7 +2,6 @@ import { computed, nextTick, shallowRef } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { useCalmValue } from '@/components/use-calm-value'
 import { showToast } from '@/platform/messages'
-import { wakeReaderAudio } from '@/platform/reader-audio'
 import { useVoice } from '@/platform/use-voice'
 import type { AutoReadRequest, ConversationAutoRead } from '../../chat/conversation/conversation-types'
 import type { ReadAloudTarget } from '../../chat/messages/display-message'
@@ -78,7 +77,8 @@ export function createReadAloud(visit: Visit, needs: ReadAloudNeeds) {
     const own = (controller.value ??= createController())
     const { epoch } = visit.activity
     own.setCapability('unknown')
-    const capability = await fetchTtsCapability()
+    // In a browser the speakers are switched off, and nothing could silence what is read by itself.
+    const capability = __PHONE__ ? await fetchTtsCapability() : 'unavailable'
     if (own === controller.value && visit.activity.active && visit.activity.epoch === epoch)
       own.setCapability(capability)
   }
@@ -131,7 +131,6 @@ export function createReadAloud(visit: Visit, needs: ReadAloudNeeds) {
     phase: useCalmValue(phase, (next, previous) => next === 'waiting_audio' && previous === 'playing'),
     readMessage(target: ReadAloudTarget): void {
       if (needs.isRecording?.()) return void showToast({ text: '请先结束录音，再朗读消息。' })
-      wakeReaderAudio()
       controller.value?.readMessage(target)
     },
     toggleAutoRead(): void {
