@@ -1,3 +1,5 @@
+import { isObjectRecord } from '@/lib/object-record'
+
 export type ApiErrorCode =
   | 'unauthorized'
   | 'forbidden'
@@ -66,9 +68,9 @@ const NO_ANSWER_CODES: readonly ApiErrorCode[] = ['timeout', 'aborted', 'network
 
 /** True when the server may have done what it was asked, although the request has failed. */
 export function isOutcomeUnknown(error: unknown): boolean {
-  if (!(error instanceof ApiClientError)) return true
-  const { status, code } = error
-  return status === undefined ? NO_ANSWER_CODES.includes(code) : status === 408 || status >= 500
+  const status = isObjectRecord(error) ? error.status : undefined
+  if (typeof status === 'number') return status === 408 || status >= 500
+  return !(error instanceof ApiClientError) || NO_ANSWER_CODES.includes(error.code)
 }
 
 /** The app's code for each code of the server. Any other one is judged by the response's status. */

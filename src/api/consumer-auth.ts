@@ -41,6 +41,10 @@ export function connectConsumerAuth(connections: ConsumerAuthHooks): void {
   Object.assign(hooks, connections)
 }
 
+/** What the client asks before every request. Whoever sends one by another road asks, too: it throws when it refuses. */
+export const guardConsumerRequest: NonNullable<ConsumerAuthHooks['guardRequest']> = (url, method, body) =>
+  hooks.guardRequest?.(url, method, body)
+
 /** The one road to the server. What outlives its session fails with "consumer_session_changed". */
 export const getConsumerApiClient = (): RequestClient => auth().lanes.client
 export const getConsumerSession = (): ConsumerSession => auth().lanes.session

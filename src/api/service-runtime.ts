@@ -85,15 +85,18 @@ export function createServiceRuntime(settings: Settings, hasLanes: boolean) {
   }
 }
 
-const service = createServiceRuntime(BUILD_SETTINGS, __PHONE__ && !isAlipaySandboxBuild())
+/** For whoever must know that the service is still the one that it was. */
+export type ServiceRuntime = ReturnType<typeof createServiceRuntime>
+
+export const consumerService = createServiceRuntime(BUILD_SETTINGS, __PHONE__ && !isAlipaySandboxBuild())
 
 export const runtimeMode = 'api'
-export const resolvedRuntime = service.runtime
+export const resolvedRuntime = consumerService.runtime
 export const getResolvedRuntime = (): ResolvedRuntime => resolvedRuntime
 export const apiBaseUrl = (): string => captureConsumerScope().origin
-export const captureConsumerScope = service.captureScope
+export const captureConsumerScope = consumerService.captureScope
 /** Throws "consumer_service_changed" when the app talks to another service by now. */
-export const assertConsumerScope = service.assertScope
-export const registerConsumerCancellation = service.registerCancellation
+export const assertConsumerScope = consumerService.assertScope
+export const registerConsumerCancellation = consumerService.registerCancellation
 /** The lane switcher; null in a build that has only one service. */
-export const consumerServiceContext = service.lanes
+export const consumerServiceContext = consumerService.lanes

@@ -112,7 +112,8 @@ export const COVER_TRANSPORT_FAILURE_CODES: ReadonlySet<string> = new Set([
 
 export interface CoverFailureCopy {
   message: string
-  action: 'retry' | 'refresh'
+  /** What the page offers next. */
+  action: 'reload' | 'retry' | 'refresh' | 'login' | 'points' | 'upload'
   /** A cover may still come, so another request could draw, and cost, a second one. */
   outcomeUnknown: boolean
 }
