@@ -1,0 +1,117 @@
+import { createQueryCache } from '@/lib/query-cache'
+import type { InboxCache, ReadMark } from './inbox-cache'
+import type { StoryInboxFailure, StoryInboxResult } from './inbox-failure'
+import { inboxFailureKeys } from './inbox-items'
+import { EMPTY_INBOX, mergeInboxSnapshots, mergeKeepingHistory } from './inbox-merge'
+import type { StoryInboxSnapshot } from './inbox-records'
+import type { InboxSession, InboxStateHolder, InboxVisit } from './inbox-state'
+import type { StoryInboxApi } from './story-inbox-api'
+
+export const staleAnswer = (message: string, code = 'stale_session'): StoryInboxFailure => ({
+  ...{ ok: false, kind: 'unknown', code, message },
+})
+export const signInFirst = (message: string): StoryInboxFailure => ({
+  ...{ ok: false, kind: 'unauthenticated', code: 'unauthenticated', message },
+})
+
+export type InboxReads = ReturnType<typeof createInboxReads>
+
+/** Keeps the snapshot in step with the server. */
+export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxApi, 'getInbox'>, cache: InboxCache) {
+  /** Whoever asks for a page while somebody else does gets the same answer. */
+  const pages = createQueryCache<StoryInboxResult<StoryInboxSnapshot>>({ unusedMs: 0 })
+  const fetchPage = ({ accountId, generation }: InboxSession, cursor: string | null = null) =>
+    pages.fetch(JSON.stringify([accountId, generation, cursor]), () => api.getInbox({ cursor }), 0)
+
+  const isCurrent = (visit: InboxVisit, epoch: number): boolean =>
+    inbox.syncSession() === visit && visit.epoch === epoch
+
+  function beginRefresh(visit: InboxVisit, preserveHistory: boolean): () => boolean {
+    const { epoch } = visit
+    const revision = ++visit.revision
+    visit.isAcknowledgeable = false
+    if (!preserveHistory) {
+      visit.listing += 1
+      visit.hasLaterPages = false
+    }
+    inbox.change({ ...(!preserveHistory && { status: 'loading' }), error: null })
+    return () => isCurrent(visit, epoch) && visit.revision === revision
+  }
+
+  /** With `preserveHistory` the list stays as long as it has grown; without it, it begins anew. */
+  async function refresh({ preserveHistory = false } = {}): Promise<StoryInboxResult<StoryInboxSnapshot>> {
+    const visit = inbox.syncSession()
+    const { accountId } = visit
+    if (!accountId) return signInFirst('请先登录后查看我的故事')
+    const known = inbox.getState().snapshot
+    const isWanted = beginRefresh(visit, preserveHistory)
+    const stale = staleAnswer('账号已切换，忽略旧请求')
+
+    const [readMark, cached] = await Promise.all([
+      cache.readMark(accountId),
+      preserveHistory ? null : cache.readSnapshot(accountId),
+    ])
+    if (!isWanted()) return stale
+    // A phone that can't keep the mark still knows it until the app ends.
+    if (readMark) visit.readMark = readMark
+    if (cached) inbox.showSnapshot(known ? mergeInboxSnapshots(known, cached) : cached)
+
+    const page = await fetchPage(visit)
+    if (!isWanted()) return stale
+    if (!page.ok) {
+      inbox.showFailure(page, page.kind === 'unauthenticated' ? 'unauthenticated' : 'unknown')
+      return page
+    }
+    // A later page may have come in the meantime, and a list that grows keeps it.
+    const base = (preserveHistory ? null : known) ?? inbox.getState().snapshot ?? EMPTY_INBOX
+    const merge = preserveHistory && visit.hasLaterPages ? mergeKeepingHistory : mergeInboxSnapshots
+    const snapshot = merge(base, page.data)
+    inbox.showSnapshot(snapshot)
+    visit.isAcknowledgeable = true
+    void cache.writeSnapshot(accountId, snapshot)
+    return { ok: true, data: snapshot }
+  }
+
+  /** Null when there is no list yet. */
+  async function loadMore(): Promise<StoryInboxResult<StoryInboxSnapshot | null>> {
+    const visit = inbox.syncSession()
+    const { accountId, epoch, listing } = visit
+    const { snapshot } = inbox.getState()
+    if (!accountId || !snapshot?.nextCursor) return { ok: true, data: snapshot }
+    const page = await fetchPage(visit, snapshot.nextCursor)
+    const current = isCurrent(visit, epoch) && visit.listing === listing ? inbox.getState().snapshot : null
+    if (current?.nextCursor !== snapshot.nextCursor) {
+      return staleAnswer('列表已刷新，忽略旧分页结果', 'stale_snapshot')
+    }
+    if (!page.ok) {
+      inbox.showFailure(page)
+      return page
+    }
+    const merged = mergeInboxSnapshots(current, page.data, [...current.items, ...page.data.items])
+    visit.hasLaterPages = true
+    inbox.showSnapshot(merged)
+    void cache.writeSnapshot(accountId, merged)
+    return { ok: true, data: merged }
+  }
+
+  /** The user has seen what is listed. False when that isn't up to date, or when there is nothing to see. */
+  async function acknowledge(): Promise<boolean> {
+    const visit = inbox.syncSession()
+    const { accountId, epoch, revision, isAcknowledgeable } = visit
+    const { snapshot } = inbox.getState()
+    if (!accountId || !snapshot || !isAcknowledgeable) return false
+    const failures = inboxFailureKeys(snapshot)
+    if (!snapshot.completionCursor && failures.length === 0) return false
+    const readMark: ReadMark = {
+      cursor: snapshot.completionCursor,
+      failures: [...new Set([...visit.readMark.failures, ...failures])],
+    }
+    await cache.writeMark(accountId, readMark)
+    if (!isCurrent(visit, epoch) || visit.revision !== revision) return false
+    visit.readMark = readMark
+    inbox.change({ unread: false })
+    return true
+  }
+
+  return { refresh, loadMore, acknowledge }
+}

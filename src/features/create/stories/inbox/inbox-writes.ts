@@ -1,0 +1,97 @@
+import { PAGE_CACHE_DOMAIN_NOVEL_DETAIL, PAGE_CACHE_DOMAIN_RELEASE_CARD, type PageCache } from '@/platform/page-cache'
+import { invalidateWorksCache } from '../../works/invalidate-works-cache'
+import type { StoryInboxResult } from './inbox-failure'
+import { signInFirst, staleAnswer, type InboxReads } from './inbox-reads'
+import type { CoverCandidate, StoryConfirmation } from './inbox-records'
+import type { InboxStateHolder } from './inbox-state'
+import type {
+  ConfirmOrder,
+  GenerateCandidateOrder,
+  SaveInfoOrder,
+  StoryInboxApi,
+  UploadCandidateOrder,
+} from './story-inbox-api'
+
+interface WriteParts {
+  api: Omit<StoryInboxApi, 'getInbox' | 'resumeCreationTask' | 'readCreationTask'>
+  pageCache: PageCache
+  now(): number
+  refresh: InboxReads['refresh']
+}
+
+/** What is done with finished stories. */
+export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now, refresh }: WriteParts) {
+  /** By story and draft, so that a second try takes effect only if the first has not. */
+  const confirmKeys = new Map<string, string>()
+
+  async function inSession<T>(
+    ask: () => Promise<StoryInboxResult<T>>,
+    settle?: (result: StoryInboxResult<T>) => void,
+  ): Promise<StoryInboxResult<T>> {
+    const visit = inbox.syncSession()
+    if (!visit.accountId) return signInFirst('请先登录')
+    const result = await ask()
+    if (inbox.syncSession() !== visit) return staleAnswer('账号已切换，忽略旧请求')
+    settle?.(result)
+    return result
+  }
+
+  const applyOrShow =
+    <T>(apply: (data: T) => void) =>
+    (result: StoryInboxResult<T>): void =>
+      result.ok ? apply(result.data) : inbox.showFailure(result)
+
+  function noteConfirmation(confirmation: StoryConfirmation): void {
+    const { confirmationByAsset } = inbox.getState()
+    inbox.change({ confirmationByAsset: { ...confirmationByAsset, [confirmation.assetId]: confirmation } })
+  }
+
+  /** Other pages show the story, too. */
+  function reload({ releaseId }: StoryConfirmation): void {
+    void invalidateWorksCache(['novels'], pageCache)
+    if (releaseId) {
+      void pageCache.drop(PAGE_CACHE_DOMAIN_NOVEL_DETAIL, releaseId, 2)
+      void pageCache.drop(PAGE_CACHE_DOMAIN_RELEASE_CARD, releaseId, 1)
+    }
+    void refresh()
+  }
+
+  /** Whether an order whose answer was lost has taken effect is found out here. */
+  async function confirmOnce(order: ConfirmOrder): Promise<StoryInboxResult<StoryConfirmation>> {
+    const { assetId, expectedDraftSequence } = order
+    const draft = JSON.stringify([assetId, expectedDraftSequence])
+    const idempotencyKey =
+      confirmKeys.get(draft) || order.idempotencyKey?.trim() || `story-confirm-${assetId}-${now().toString(36)}`
+    confirmKeys.set(draft, idempotencyKey)
+    const confirmed = await api.confirm({ assetId, expectedDraftSequence, idempotencyKey })
+    if (confirmed.ok || confirmed.kind !== 'unknown') return confirmed
+    const read = await api.getConfirmation(assetId)
+    return read.ok && read.data.state === 'confirmed' ? read : confirmed
+  }
+
+  /** Sends once more, with the same key, what may not have arrived. */
+  async function saveOnce(order: SaveInfoOrder): Promise<StoryInboxResult<StoryConfirmation>> {
+    const saved = await api.saveInfo(order)
+    return !saved.ok && saved.outcomeUnknown && order.idempotencyKey ? api.saveInfo(order) : saved
+  }
+
+  return {
+    getConfirmation: (assetId: string): Promise<StoryInboxResult<StoryConfirmation>> =>
+      inSession(() => api.getConfirmation(assetId), applyOrShow(noteConfirmation)),
+    /** Adopts a draft. */
+    confirm: (order: ConfirmOrder): Promise<StoryInboxResult<StoryConfirmation>> =>
+      inSession(
+        () => confirmOnce(order),
+        applyOrShow((confirmation) => {
+          noteConfirmation(confirmation)
+          reload(confirmation)
+        }),
+      ),
+    saveInfo: (order: SaveInfoOrder): Promise<StoryInboxResult<StoryConfirmation>> =>
+      inSession(() => saveOnce(order), applyOrShow(reload)),
+    generateCandidate: (order: GenerateCandidateOrder): Promise<StoryInboxResult<CoverCandidate>> =>
+      inSession(() => api.generateCandidate(order)),
+    uploadCandidate: (order: UploadCandidateOrder): Promise<StoryInboxResult<CoverCandidate>> =>
+      inSession(() => api.uploadCandidate(order)),
+  }
+}
