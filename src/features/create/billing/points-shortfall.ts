@@ -33,3 +33,9 @@ function pointsEntryOf(source: unknown): unknown {
   if (!Array.isArray(fieldErrors)) return source
   return fieldErrors.find((entry) => isObjectRecord(entry) && entry.field === 'points')
 }
+
+const REFUSALS: readonly unknown[] = ['insufficient_available', 'creation_points_required']
+
+/** True when the server has refused a request for lack of points. */
+export const isPointsInsufficientError = (error: unknown): boolean =>
+  isObjectRecord(error) && error.status === 422 && REFUSALS.includes(error.serverCode)

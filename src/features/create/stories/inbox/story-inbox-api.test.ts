@@ -96,7 +96,8 @@ it.each<[answer: () => Response, result: object]>([
     outcomeUnknown: false,
     ...expected,
   })
-  const [url, { body, headers }] = fetch.mock.lastCall ?? expect.fail('Nothing was sent')
+  expect(fetch).toHaveBeenCalledOnce()
+  const [[url, { body, headers }] = ['', { body: new FormData(), headers: {} }]] = fetch.mock.calls
   expect(url).toMatch(/\/api\/v1\/novels\/a1\/story-info\/cover-candidates\/upload$/)
   expect(headers).toMatchObject({ 'X-Story-Info-Revision': '2', Authorization: expect.stringContaining('Bearer ') })
   expect(body.get('file')).toMatchObject({ name: 'cover.png', size: 2 })

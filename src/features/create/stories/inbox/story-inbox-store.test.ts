@@ -7,7 +7,7 @@ import type { StoryInboxSnapshot } from './inbox-records'
 import { createStoryInboxApi } from './story-inbox-api'
 import { createStoryInboxStore } from './story-inbox-store'
 
-type Answer = object | Error
+type Answer = object | Promise<object>
 
 const INBOX = 'GET /creation/story-inbox'
 const lost = new ApiClientError('network_error', 'lost')
@@ -40,9 +40,9 @@ const keysOf = (snapshot: StoryInboxSnapshot | null): string[] =>
 
 /** An answer that comes when the test says so. */
 function later() {
-  let give = (_answer: Answer): void => undefined
-  const answer = new Promise<Answer>((resolve) => (give = resolve))
-  return { answer, give: (value: Answer) => give(value) }
+  let give = (_answer: object): void => undefined
+  const answer = new Promise<object>((resolve) => (give = resolve))
+  return { answer, give: (value: object) => give(value) }
 }
 
 beforeEach(() => window.localStorage.clear())
@@ -84,9 +84,9 @@ it('shows the last list at once, and keeps it when the server can not be reached
   await openInbox({ [INBOX]: [page] }).store.refresh()
   const { store, keys } = openInbox({ [INBOX]: [lost] })
   const seen: string[] = []
-  store.subscribe(({ status, snapshot }) => seen.push(`${status} ${keysOf(snapshot)}`))
+  store.subscribe(({ status, snapshot }) => seen.push([status, ...keysOf(snapshot)].join(' ')))
   await store.refresh()
-  expect(seen).toEqual(['idle ', 'loading ', 'ready story:a1', 'unknown story:a1'])
+  expect(seen).toEqual(['idle', 'loading', 'ready story:a1', 'unknown story:a1'])
   expect(store.getState().error).toMatchObject({ message: '故事状态暂不可用' })
   expect(keys()).toEqual(['story:a1'])
 })
