@@ -45,9 +45,10 @@ export function createVoicePlaybackController(download: Download = downloadVoice
       current.callbacks.onPlay()
     },
     progress: (timeMs) => current?.callbacks.onProgress?.(timeMs / 1000),
-    paused(_timeMs, by) {
+    paused(timeMs, by) {
       if (by === 'user') return
       const { callbacks } = current ?? {}
+      callbacks?.onProgress?.(timeMs / 1000)
       if (by === 'interruption') stop()
       callbacks?.onPaused()
     },

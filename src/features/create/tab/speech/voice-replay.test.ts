@@ -63,7 +63,7 @@ it('goes on after a call, also when the address has expired meanwhile', async ()
   const { view, toggle } = open()
   toggle(told)
   await settle()
-  phone.say('progress', 3000)
+  phone.say('progress', 2800)
   phone.say('interrupted', 3000)
   expect(view.value.state).toBe('paused')
   phone.statuses = [403]
