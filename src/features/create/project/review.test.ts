@@ -54,7 +54,8 @@ it.each([
   ],
   [{ ...at('characters'), assets: { characters: made }, reviewLedger: { items: [] } }, undefined],
   [{ ...at('characters'), assets: { characters: yes }, reviewLedger: { items: [] } }, '生成创作方式'],
-  [{ focus: { mode: 'interview', stage: 'characters' }, assets: { characters: yes } }, undefined],
+  [{ focus: { mode: 'interview', stage: 'characters' }, assets: { characters: yes } }, '生成创作方式'],
+  [{ focus: { mode: 'interview', stage: 'characters' }, assets: { characters: made } }, undefined],
 ])('offers the next step of %j: %s', (project, action) => {
   expect(stageAdvanceOf(projectOf(project))?.action).toBe(action)
 })

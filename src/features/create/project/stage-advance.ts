@@ -57,7 +57,9 @@ export function doneStageOf(project: CreationProject | null | undefined): DoneSt
     if (next === 'characters') return isFiveStep ? 'background' : null
     return next === 'method' ? 'characters' : next === 'outline' ? 'method' : null
   }
-  if (focus.mode !== 'creation') return null
+  // The talk about an asset ends with the yes to it. The next step is offered all the same.
+  const isDone = focus.stage !== undefined && isAssetConfirmed(project, focus.stage)
+  if (focus.mode !== 'creation' && !isDone) return null
   const isOver = (stage: AssetStage, next: AssetStage): boolean =>
     focus.stage === stage && hasAsset(project, stage) && !hasAsset(project, next)
   if (focus.stage === 'background') return isFiveStep && isOver('background', 'characters') ? 'background' : null

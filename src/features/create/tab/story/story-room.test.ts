@@ -5,6 +5,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { answer } from '../../../../../service/index'
 import { openAccountApp, type AccountApp } from '../../../../../tests/support/account-app'
+import { savePendingDiscussion } from '../../chat/records/pending-discussions'
 import type { AssetStage } from '../../project/creation-project'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
 import { createVisit } from '../visit/visit'
@@ -105,9 +106,13 @@ afterEach(() => {
   app.close()
 })
 
-/** The page, with a direction that can be confirmed. */
-async function openToldStory(): Promise<Phone> {
+/** The page, with a direction that can be confirmed. Every second story is gone through summary by summary. */
+async function openToldStory(isReviewed = false): Promise<Phone> {
   const phone = await openPage()
+  if (isReviewed) {
+    await phone.room.switchChat()
+    await tell(phone.room.conversation.currentChatId.value)
+  }
   await phone.room.switchChat()
   await tell(phone.room.conversation.currentChatId.value)
   const told = await openPage()
@@ -147,8 +152,8 @@ it('leads by buttons from a talk to a confirmed outline, with a reload after eac
 })
 
 /** The page, with a background that can be confirmed. */
-async function openDraft(): Promise<Phone> {
-  const phone = await openToldStory()
+async function openDraft(isReviewed = false): Promise<Phone> {
+  const phone = await openToldStory(isReviewed)
   phone.story.operations.loop.confirm()
   await until(() => statusOf(phone, 'direction') === 'confirmed')
   await act(phone, 'generate_background', 'background')
@@ -185,4 +190,69 @@ it('sends what never arrived again under its own id, also after a reload', async
   expect(statusOf(phone, 'background')).toBe('confirmed')
   expect(standing(phone)).toEqual({ error: null, retry: null })
   expect(commands[0]).toBe(commands[1])
+})
+
+/** Says something in the chat, as far as the story is told of it: the words themselves go another way. */
+function say({ room, story }: Phone, text: string): void {
+  const { conversation } = room
+  const token = conversation.beginInputIntent()
+  const turn = { text, token, isCurrent: () => conversation.isInputIntentCurrent(token) }
+  const subject = story.subjects.subjectOf(turn)?.creationDiscussion
+  if (!subject) throw new Error('It is about nothing')
+  const identity = { userMessageEventId: randomUUID(), messageSeq: 9 }
+  const inputTicket = { attemptId: randomUUID() }
+  const sessionId = conversation.currentChatId.value ?? ''
+  const intent = { ...subject, text, chatClientRequestId: randomUUID(), identity, sessionId, inputTicket }
+  savePendingDiscussion(conversation.principalUserId.value, intent)
+  const writeLease = conversation.createWriteLease(token)
+  story.listeners.onCreationMessageIdentity({
+    ...{ intent, identity, text, inputTicket, sessionId, writeLease, creationStage: subject.stage },
+  })
+}
+
+/** A summary can be said yes to once it is there. */
+async function openSummary(): Promise<Phone> {
+  const phone = await openDraft(true)
+  const { assetRevisionId } =
+    phone.story.project.value?.reviewLedger?.items.find(({ stage }) => stage === 'background') ?? {}
+  phone.story.operations.review.prepare('background', assetRevisionId ?? '')
+  await until(() => phone.story.project.value?.assets.background?.draft?.script !== '')
+  await until(() => !phone.story.isBusy.value)
+  commands = []
+  return phone
+}
+
+it('confirms a summary by saying so, and asks the same once more when nobody knows whether it was heard', async () => {
+  const phone = await openSummary()
+  await breakCommand('drop-request')
+  say(phone, '确认这条。')
+  await until(() => phone.story.error.value !== null)
+  expect(standing(phone)).toEqual({ error: '确认结果暂不确定，请重读状态后重试本次确认。', retry: '重读状态' })
+  phone.story.operations.review.retry()
+  await until(() => statusOf(phone, 'background') === 'confirmed')
+  expect(standing(phone)).toEqual({ error: null, retry: null })
+  expect(commands[0]).toBe(commands[1])
+})
+
+it('turns to another asset only when nothing unsent is left behind, and the story is still where it was', async () => {
+  const phone = await openDraft()
+  const { story, draft, sent } = phone
+  draft.value = '还有一句'
+  story.operations.assets.action('continue_interview', 'background')
+  expect(story.guardView.inputGuardMessage).toBe('还有没发出去的内容，先发送或清空，再切换讨论对象。')
+  expect(commands).toEqual([])
+  story.sendUnsent()
+  await until(() => story.project.value?.focus.mode === 'interview')
+  expect([sent, draft.value, story.guardView.inputGuardMessage]).toEqual([['还有一句'], '', null])
+
+  draft.value = '另一句'
+  story.operations.assets.action('resume_creation', 'background')
+  await call(`${ROOT}/stories/${story.focusedStoryId.value}/creation/commands`, {
+    ...{ requestId: randomUUID(), expectedVersion: story.project.value?.version, action: 'resume', stage: 'direction' },
+  })
+  await story.refresh()
+  commands = []
+  story.clearUnsent()
+  await until(() => !story.guard.isBusy.value)
+  expect([draft.value, commands]).toEqual(['另一句', []])
 })

@@ -50,6 +50,14 @@ export interface StageAdvanceView extends Readonly<StageAdvance> {
   readonly busy: boolean
 }
 
+/** What is being made just now, or what went wrong. */
+export interface StoryStandingView {
+  readonly text: string
+  readonly isMaking: boolean
+  readonly retryLabel: string | null
+  readonly busy: boolean
+}
+
 /** What an action of a card is about. */
 export interface AssetActionDetails {
   chapterId?: string
@@ -88,6 +96,7 @@ export interface AssetsDrawerOperations {
 export interface StoryView {
   readonly loop: LoopPanelView | null
   readonly review: ReviewPanelView | null
+  readonly standing: StoryStandingView | null
   readonly stageAdvance: StageAdvanceView | null
   readonly assets: AssetsDrawerView
 }

@@ -2,13 +2,20 @@ import { computed, proxyRefs, type ComputedRef } from 'vue'
 import { loopDirectionOf, loopDisplayOf } from '../../chat/loop/loop-display'
 import type { ReviewedCandidate } from '../../chat/materials/story-card-flow'
 import { storyTitleCandidates } from '../../chat/writing/story-title'
-import { hasAsset, isNativeDirectionProject, isReviewMode } from '../../project/asset-reading'
+import { hasAsset, isGenerationBusy, isNativeDirectionProject, isReviewMode } from '../../project/asset-reading'
 import type { AssetStage } from '../../project/creation-project'
 import { stageAdvanceOf } from '../../project/stage-advance'
 import type { AssetsDrawer } from './assets-drawer'
 import type { useReviewHint } from './review-hint'
 import type { StoryMaking } from './story-making'
-import type { AssetsDrawerView, LoopPanelView, ReviewPanelView, StageAdvanceView, StoryView } from './story-view-types'
+import type {
+  AssetsDrawerView,
+  LoopPanelView,
+  ReviewPanelView,
+  StageAdvanceView,
+  StoryStandingView,
+  StoryView,
+} from './story-view-types'
 import { isTestService } from './test-service'
 
 /** What other rooms know of the story. */
@@ -38,6 +45,7 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     return isShownNative || (storyId && isNativeStory(storyId)) ? null : loopDisplayOf(loop.value)
   })
   const direction = computed(() => loopDirectionOf(loop.value, parts.candidate?.()))
+  const isMaking = computed(() => isGenerationBusy(project.value))
   const isReviewed = computed(() => isReviewMode(project.value))
   const has = (stage: AssetStage): boolean => project.value !== null && hasAsset(project.value, stage)
 
@@ -45,7 +53,8 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     // A question is answered in the talk, and has no panel.
     if (!display.value || display.value.state === 'awaiting-answer' || isReviewed.value) return null
     return {
-      ...{ display: display.value, direction: direction.value, busy: making.isLoopBusy.value || isBusy.value },
+      ...{ display: display.value, direction: direction.value },
+      busy: making.isLoopBusy.value || isBusy.value || isMaking.value,
       backgroundNext: project.value?.assetFlow === 'five_assets',
       backgroundReady: has('background'),
       charactersReady: project.value?.storyId === loopStoryId.value && has('characters'),
@@ -55,6 +64,11 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     if (!project.value || !isReviewed.value || !isTestService()) return null
     const told = { error: error.value, retryLabel: retryLabel.value }
     return { project: project.value, busy: isBusy.value, largeAssetHint: hint.isShown.value, ...told }
+  })
+  // The summaries tell it themselves.
+  const standing = computed((): StoryStandingView | null => {
+    if (!error.value || review.value) return null
+    return { text: error.value, isMaking: isMaking.value, retryLabel: retryLabel.value, busy: isBusy.value }
   })
   const stageAdvance = computed((): StageAdvanceView | null => {
     const advance = stageAdvanceOf(project.value)
@@ -76,5 +90,5 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     readinessHint: computed(() => parts.readinessHint?.() ?? null),
   })
 
-  return proxyRefs({ loop: loopPanel, review, stageAdvance, assets })
+  return proxyRefs({ loop: loopPanel, review, standing, stageAdvance, assets })
 }

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest'
+import { openCreateTab } from './support/create-tab'
+
+const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
+
+async function openNewTalk(order: object = {}) {
+  const app = await openCreateTab('android')
+  const { page, service } = app
+  await service.call('POST', '/dev/interviewer', { pace: 0.1, road: 'buttons', ...order })
+  await page.locator('.chat-row').last().waitFor()
+  await page.getByRole('button', { name: '打开采访列表' }).tap()
+  await page.getByRole('button', { name: '新聊天' }).tap()
+  await page.getByRole('dialog', { name: '采访列表' }).waitFor({ state: 'hidden' })
+  return app
+}
+
+const named = (page: Awaited<ReturnType<typeof openNewTalk>>['page'], name: string) =>
+  page.getByRole('button', { name, exact: true })
+
+it('leads by buttons from three messages to a confirmed outline, also over a reload', async () => {
+  const { page, say } = await openNewTalk()
+  for (const text of TOLD) await say(text)
+  await named(page, '生成人物侧写').tap()
+  await named(page, '生成故事背景').tap()
+  await named(page, '确认故事背景').waitFor()
+  await page.reload()
+  await named(page, '确认故事背景').tap()
+  await named(page, '生成人物侧写').tap()
+  await named(page, '确认人物侧写').tap()
+  await named(page, '生成创作方式').tap()
+
+  const drawer = page.getByRole('dialog', { name: '故事创作资产' })
+  const inDrawer = (name: string) => drawer.getByRole('button', { name, exact: true })
+  await page.getByText('创作方式卡已生成').waitFor()
+  await named(page, '查看故事背景').tap()
+  await drawer.getByRole('tab', { name: '创作方式' }).tap()
+  await inDrawer('选择').first().tap()
+  await inDrawer('已选择').waitFor()
+  await inDrawer('确认创作方式').tap()
+  await drawer.waitFor({ state: 'hidden' })
+  await named(page, '生成大纲').tap()
+  await page.getByText('大纲已生成').waitFor()
+  await named(page, '查看故事背景').tap()
+  await drawer.getByRole('tab', { name: '大纲' }).tap()
+  await inDrawer('确认整本大纲').tap()
+  await drawer.waitFor({ state: 'hidden' })
+  await named(page, '查看故事背景').tap()
+  await drawer.getByRole('tab', { name: '大纲' }).tap()
+  await expect.poll(() => drawer.getByText('7/7 章已确认').isVisible()).toBe(true)
+})
+
+it('takes an answer in the chat for the question about the direction', async () => {
+  const { page, say } = await openNewTalk({ loopAsks: true })
+  for (const text of TOLD) await say(text)
+  await page.getByText('正在整理素材…').waitFor()
+  await page.getByText('正在整理素材…').waitFor({ state: 'hidden' })
+  await say('留下那把红伞。')
+  await expect.poll(() => named(page, '生成人物侧写').isVisible()).toBe(true)
+})
