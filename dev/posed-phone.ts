@@ -14,6 +14,7 @@ import { addressForPose, poseFromQuery, type Pose } from './posed-phone/pose'
 import { createSecureStore, poseSecureSession, signInAs } from './posed-phone/secure-store'
 import { posePictures } from './posed-phone/pictures'
 import { poseReaderAudio, type PosedReaderAudio } from './posed-phone/reader-audio'
+import { poseScreenAwake } from './posed-phone/screen-awake'
 import { poseShare } from './posed-phone/share'
 import { defineSampleAd } from './posed-phone/sample-ad'
 import { drawStage } from './posed-phone/stage'
@@ -77,6 +78,7 @@ function posePhone(): void {
       network: surroundings.network,
       memory: surroundings.memory,
       orientation: pose.turning === 'missing' ? undefined : poseOrientation(pose, stage),
+      screenAwake: poseScreenAwake(),
       screenBrightness: pose.brightness === 'missing' ? undefined : poseBrightness(pose, stage),
       privacy: pose.system === 'android' ? { hasAgreed: () => pose.hasAgreedToPrivacyPolicy } : undefined,
       files: canKeepFiles ? poseFiles(pose) : undefined,

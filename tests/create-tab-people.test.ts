@@ -34,11 +34,12 @@ const watchForUmbrellas = (page: Page): Promise<void> =>
 it.each(['phone', 'web'] as const)('shows nobody else what was said in this window (%s build)', async (build) => {
   const app = await openApp({ build, path: build === 'phone' ? CREATE_TAB : ASKS_TO_SIGN_IN })
   const { page, service } = app
-  const { field, rows } = chatOn(app)
+  const { field, rows, chooseKeyboard } = chatOn(app)
   if (build === 'phone') await page.getByRole('button', { name: '去登录' }).tap()
   await signIn(app, LINWAN)
   await page.evaluate((hash) => (location.hash = hash), CREATE_TAB)
   await expect.poll(() => rows(1)).toEqual([expect.stringContaining('记者')])
+  await chooseKeyboard()
   await field.fill(SECRET)
   await service.call('DELETE', '/dev/sessions')
   await page.getByRole('button', { name: '打开采访列表' }).tap()
@@ -55,12 +56,13 @@ it.each(['phone', 'web'] as const)('shows nobody else what was said in this wind
 it('keeps what somebody was writing until they are back', async () => {
   const app = await openApp({ as: 'linwan', path: CREATE_TAB })
   const { page } = app
-  const { field } = chatOn(app)
+  const { field, chooseKeyboard } = chatOn(app)
   const enter = async (name: string): Promise<void> => {
     await page.goto(page.url().replace(/as=\w+/, `as=${name}`))
     await page.locator('.chat-row').last().waitFor()
   }
   await page.locator('.chat-row').last().waitFor()
+  await chooseKeyboard()
   await field.fill(SECRET)
   await enter('suye')
   expect(await field.inputValue()).toBe('')

@@ -24,6 +24,7 @@ export interface ShellModules {
   systemLog: SystemLogModule
   orientation: OrientationModule
   screenBrightness: ScreenBrightnessModule
+  screenAwake: ScreenAwakeModule
   privacy: PrivacyModule
   files: FileModule
   nativeFiles: NativeFileModule
@@ -147,6 +148,11 @@ export interface OrientationModule {
 export interface ScreenBrightnessModule {
   read(): Promise<number>
   set(level: number): Promise<void>
+}
+
+/** Lets the screen stay on while nobody touches it. It may throw. */
+export interface ScreenAwakeModule {
+  keep(isWanted: boolean): void
 }
 
 /** Android only: whether the user has agreed to the privacy policy that the system shows before the first start. */

@@ -14,7 +14,9 @@ export async function openCreateTab(phone: 'ios' | 'android', as = 'linwan') {
   const { page, service } = app
   await service.call('POST', '/dev/interviewer', { pace: 0.1 })
   if (phone === 'ios') await page.getByRole('button', { name: '同意并继续' }).tap()
-  return { ...app, ...chatOn(app) }
+  const chat = chatOn(app)
+  await chat.chooseKeyboard()
+  return { ...app, ...chat }
 }
 
 export type OpenedChat = Awaited<ReturnType<typeof openCreateTab>>
@@ -23,11 +25,20 @@ export function chatOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>) {
   const field = page.getByLabel('输入消息', { exact: true })
   const sendButton = page.getByRole('button', { name: '发送', exact: true })
 
+  /** People who haven't begun a text are asked to talk. */
+  async function chooseKeyboard(): Promise<void> {
+    const keyboard = page.getByRole('button', { name: '切换到文本输入' })
+    await keyboard.or(field).first().waitFor()
+    if (await keyboard.isVisible()) await keyboard.tap()
+  }
+
   return {
     field,
+    chooseKeyboard,
     /** Writes a text and taps on send, as soon as the chat lets one. */
     async say(text: string): Promise<void> {
       await page.locator('.chat-row').last().waitFor()
+      await chooseKeyboard()
       await field.fill(text)
       await expect.poll(() => sendButton.getAttribute('aria-disabled')).toBe('false')
       await sendButton.tap()

@@ -7,6 +7,7 @@ import { settleWithin } from '@/lib/settle-within'
 import { showToast } from '@/platform/messages'
 import { switchTab, usePage } from '@/platform/page-host'
 import { createCreationChatApi } from '../chat/api/create-creation-chat-api'
+import { voiceMessageFromHistory } from '../chat/messages/voice-rows'
 import { createChatHistoryController } from './chats/chat-history-controller'
 import { createConversationRoom, type ConversationRoom } from './conversation/conversation-room'
 import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
@@ -18,6 +19,8 @@ import { createArrival, CREATE_ROUTE } from './visit/arrival'
 import { createNetworkWatch } from './visit/network-watch'
 import type { ConnectionState } from './visit/reconnecting'
 import { createVisit, readLoginUserId } from './visit/visit'
+import { createSpokenTurns } from './voice/spoken-turns'
+import { createVoiceRoom } from './voice/voice-room'
 
 const STORY_PATIENCE_MS = 3000
 
@@ -30,23 +33,35 @@ export type CreateTab = ReturnType<typeof useCreateTab>
 export function useCreateTab() {
   const page = usePage()
   const visit = createVisit()
-  const speech = createSpeechRoom(visit, { room: () => room })
+  const speech = createSpeechRoom(visit, {
+    room: () => room,
+    isRecording: () => voice.recording.capture.isRecording.value,
+  })
+  const spoken = createSpokenTurns()
   const room: ConversationRoom = createConversationRoom(visit, {
-    listeners: { autoRead: speech.readAloud.autoRead, ...tellStory(() => story) },
-    rowSources: [(rows) => story.addNotices(rows)],
+    listeners: {
+      ...{ autoRead: speech.readAloud.autoRead, mapHistoryItem: voiceMessageFromHistory },
+      ...tellStory(() => story),
+    },
+    rowSources: [(rows) => story.addNotices(rows), spoken.addRows],
     onRestored: readStory,
   })
   const { conversation } = room
   const turns: TextTurns = createTextTurns(visit, room, {
     prepare: async (turn) => story.subjects.subjectOf(turn),
     onEnd: (turn, isSent) => story.subjects.noteEnd(turn, isSent),
+    isSendingHeld: () => voice.isHolding(),
   })
   const { composer } = turns
+  const voice = createVoiceRoom(visit, room, { spoken, turns, autoRead: speech.readAloud.autoRead })
   const story = createStoryRoom(visit, room, {
     input: {
       draft: () => composer.draft.value,
       clearDraft: () => composer.replaceDraft(''),
       sendDraft: () => turns.send(composer.draft.value),
+      isVoiceRunning: voice.recording.isRunning,
+      finishVoice: voice.recording.end,
+      cancelVoice: voice.recording.cancel,
     },
     beginTalk: composer.call,
   })
@@ -62,7 +77,7 @@ export function useCreateTab() {
       room.sync()
     },
     onSession() {
-      void speech.readAloud.begin(room.restore())
+      void speech.readAloud.begin(readChat())
       void room.seedSnapshot()
     },
     onConsentMissing: () => room.fail('暂时无法确认授权'),
@@ -72,11 +87,11 @@ export function useCreateTab() {
     connectionState: () => connectionState.value,
     reconnect(failure) {
       visit.activity.setReadOnlyReconnect(true)
-      void (failure === 'session-error' ? arrival.ensureSignedIn() : room.restore())
+      void (failure === 'session-error' ? arrival.ensureSignedIn() : readChat())
     },
     refresh() {
       if (!visit.isSignedIn.value || room.isRestoring.value || conversation.messages.value.length === 0) return
-      void (room.error.value ? room.restore() : conversation.refreshLatest())
+      void (room.error.value ? readChat() : conversation.refreshLatest())
     },
   })
   const fontPreference = shallowRef(readChatFontScale())
@@ -85,6 +100,11 @@ export function useCreateTab() {
   const closeSettings = (): void => void (isSettingsOpen.value = false)
   const beginFully = (): void => visit.activity.setReadOnlyReconnect(false)
 
+  async function readChat(): Promise<void> {
+    await room.restore()
+    void voice.recover()
+  }
+
   /** What was open before is shown while its story is read; a chat that is new here waits for it, though not for long. */
   async function readStory(isLive: () => boolean): Promise<void> {
     const reading = story.restore(isLive)
@@ -92,24 +112,28 @@ export function useCreateTab() {
   }
 
   const forgetPerson = [
-    ...[network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat],
+    ...[voice.forget, network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat],
     speech.readAloud.forget,
     story.forget,
   ]
   const endings: Record<Ending, readonly (() => void)[]> = {
-    hide: [network.stop, turns.forgetSends, room.keepSnapshot, room.rest, story.rest, arrival.forgetSession],
+    hide: [
+      ...[network.stop, turns.forgetSends, voice.rest, room.keepSnapshot, room.rest, story.rest],
+      arrival.forgetSession,
+    ],
     unload: [
       network.dispose,
       chats.reset,
       turns.forgetSends,
+      voice.rest,
       room.keepSnapshot,
       room.dispose,
       story.rest,
       turns.stopKeepingDrafts,
     ],
-    'other-chat': [visit.leaveChat, conversation.interruptAutoRead],
+    'other-chat': [voice.forget, visit.leaveChat, conversation.interruptAutoRead],
     'other-user': forgetPerson,
-    switch: [chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat, story.forget],
+    switch: [voice.forget, chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat, story.forget],
     'session-end': [...forgetPerson, arrival.endSession],
   }
   const end = (ending: Ending): void => endings[ending].forEach((step) => step())
@@ -156,6 +180,8 @@ export function useCreateTab() {
     room,
     speech,
     turns,
+    spoken,
+    voice,
     story,
     chats,
     signInState: arrival.signInState,
@@ -168,11 +194,13 @@ export function useCreateTab() {
     hide(): void {
       closeSettings()
       chats.close()
+      voice.recording.leave()
       if (visit.activity.hide()) end('hide')
     },
     unload(): void {
       stopListening()
       stopWatchingChat()
+      voice.recording.leave()
       visit.activity.unload()
       end('unload')
     },
@@ -184,7 +212,7 @@ export function useCreateTab() {
     /** The way on from an error. */
     retry(): void {
       if (!visit.activity.active) void arrival.show()
-      else void (visit.isSignedIn.value ? room.restore() : arrival.ensureSignedIn())
+      else void (visit.isSignedIn.value ? readChat() : arrival.ensureSignedIn())
     },
     openHistory(): void {
       if (!visit.isSignedIn.value) void navigateRequiringSession(ownRoute())
@@ -197,6 +225,7 @@ export function useCreateTab() {
       if (chatId !== undefined && chatId === conversation.publicChatId.value) return chats.close()
       end('switch')
       await room.switchChat(chatId)
+      void voice.recover()
     },
   }
 }

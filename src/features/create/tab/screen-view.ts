@@ -9,7 +9,8 @@ const ROLES: Readonly<Record<string, string>> = {
 
 /** What the screen shows, one record for each room: whoever reads one of them is drawn again for nothing else. */
 export function useScreenView(tab: CreateTab): ChatScreenView {
-  const { visit, room, speech, turns, story, chats, signInState } = tab
+  const { visit, room, speech, turns, spoken, story, chats, signInState } = tab
+  const { capture } = tab.voice.recording
   const { conversation } = room
   const { readableHistory } = conversation
 
@@ -52,7 +53,10 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
       historyOpen: computed(() => chats.state.visible),
       // Nobody's chats can be listed until the server has told whose chat this is.
       sessionNavigationBusy: computed(
-        () => room.isSwitching.value || (visit.isSignedIn.value && !conversation.principalUserId.value),
+        () =>
+          room.isSwitching.value ||
+          capture.isRecording.value ||
+          (visit.isSignedIn.value && !conversation.principalUserId.value),
       ),
     }),
     composer: proxyRefs({
@@ -70,13 +74,24 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
       phase: speech.readAloud.phase,
       disabled: historyRestoring,
     }),
+    recording: proxyRefs({
+      inputMode: capture.inputMode,
+      isRecording: capture.isRecording,
+      elapsedSeconds: capture.elapsedSeconds,
+      waveform: capture.waveform,
+      limitReached: capture.limitReached,
+      countdownSeconds: capture.recordingCountdownSeconds,
+      countdownVisible: capture.recordingCountdownVisible,
+    }),
+    voices: proxyRefs({ playback: speech.voiceReplay.view, expandedTranscripts: spoken.expandedTranscripts }),
     fontPreference: tab.fontPreference,
   })
 }
 
 /** What somebody does on the screen. */
 export function screenOperations(tab: CreateTab): ChatOperations {
-  const { turns, room, speech, story } = tab
+  const { turns, room, speech, spoken, story } = tab
+  const { recording, sending } = tab.voice
   const { conversation } = room
   return {
     retry: tab.retry,
@@ -97,7 +112,27 @@ export function screenOperations(tab: CreateTab): ChatOperations {
     inputGuardCancel: story.keepUnsent,
     assetView: story.showNoticed,
     story: story.operations,
+    recording: {
+      toggleInputMode: recording.switchInputMode,
+      voiceStart: () => void recording.start(),
+      voiceEnd: () => void recording.end(),
+      voiceCancel: () => void recording.cancel(),
+    },
+    voices: {
+      toggleVoicePlay: (id) => playVoice(tab, id),
+      toggleVoiceTranscript: spoken.toggleTranscript,
+      retryVoice: (id) => void sending.retryVoice(id),
+      recoverVoice: (id) => void sending.recoverVoice(id),
+      discardVoice: (id) => void sending.discardVoice(id),
+    },
   }
+}
+
+function playVoice({ room, speech }: CreateTab, voiceMessageId: string): void {
+  const row = room.rows.value.find(({ voice }) => voice?.voiceMessageId === voiceMessageId)
+  if (!row?.voice) return
+  const { audioUrl, durationMs } = row.voice
+  speech.voiceReplay.toggle({ voiceMessageId, chatId: row.metadata?.historyChatId, audioUrl, durationMs })
 }
 
 export const historyOperations = ({ chats, isSettingsOpen, switchChat }: CreateTab): ChatHistoryOperations => ({

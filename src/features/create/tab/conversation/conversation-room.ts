@@ -50,10 +50,12 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
   const snapshots = createConversationSnapshotCache()
   const { person, resolveOwner } = createChatPerson(visit)
 
+  const requests = createRequestRunner()
+
   const conversation = useCreateChatConversation({
     ...options.listeners,
     delivery: createCreationChatApi(),
-    requests: createRequestRunner(),
+    requests,
     windowScope,
     historySessionScope: visit.sessionKey,
     presentRecentBeforePrefix: () => !isReady.value,
@@ -155,6 +157,8 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
 
   return {
     conversation,
+    /** All reads of the page keep to the same few slots. */
+    requests,
     windowScope,
     person,
     rows,

@@ -1,5 +1,6 @@
 import type { LoadOlderMode } from '../../chat/conversation/conversation-types'
 import type { AssetNotice, ChatDisplayMessage, ReadAloudTarget } from '../../chat/messages/display-message'
+import type { VoicePlaybackState } from '../../chat/speech/voice-playback'
 import type { FocusSwitchOption } from '../story/discussion-focus'
 import type { StoryOperations, StoryView } from '../story/story-view-types'
 import type { ChatHistoryItem } from '../chats/chat-history-page'
@@ -85,12 +86,7 @@ export interface RecordingOperations {
 
 /** Which voice message is heard, and whose words are shown. It changes while one plays, and only that one is drawn. */
 export interface VoicesView {
-  readonly playback: {
-    readonly voiceMessageId: string | null
-    readonly state: 'idle' | 'loading' | 'playing' | 'paused' | 'ended' | 'failed'
-    /** From 0 to 1. */
-    readonly progress: number
-  }
+  readonly playback: Pick<VoicePlaybackState, 'voiceMessageId' | 'state' | 'progress'>
   readonly expandedTranscripts: ReadonlySet<string>
 }
 

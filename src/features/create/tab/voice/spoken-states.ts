@@ -1,0 +1,95 @@
+import { watch } from 'vue'
+import type { ChatDisplayMessage } from '../../chat/messages/display-message'
+import { mergeVoiceBubble, voiceBubbleFromPendingVoice, type VoiceBubble } from '../../chat/messages/voice-bubble'
+import { currentAttemptId } from '../../chat/voice/delivery/voice-delivery-state'
+import { createVoiceMessageApi } from '../../chat/voice/delivery/voice-message-api'
+import type { VoiceMessageStatus } from '../../chat/voice/delivery/voice-message-records'
+import { latestVoiceDelivery, updateVoiceOutboxRecord } from '../../chat/voice/outbox/voice-outbox-records'
+import type { ConversationRoom } from '../conversation/conversation-room'
+import type { Visit } from '../visit/visit'
+import type { SpokenTurns } from './spoken-turns'
+
+interface StateReadOptions {
+  visit: Visit
+  room: ConversationRoom
+  spoken: SpokenTurns
+  /** The outbox knows more. */
+  onChange(): void
+}
+
+const EVERY_MS = 2000
+const READS_PER_PASS = 5
+
+/** The sound of a message that wasn't sent stays here. */
+const isUnfinished = ({ state, waveformState, archiveState }: VoiceBubble): boolean =>
+  state !== 'failed' && (waveformState === 'pending' || archiveState === 'pending')
+
+/** The sound of a message arrives after its words. Asks for it until it is there, a few messages at a time. */
+export function watchSpokenStates({ visit, room, spoken, onChange }: StateReadOptions) {
+  const { messages, currentChatId, principalUserId } = room.conversation
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isReading = false
+  let next = 0
+
+  function listUnfinished(): string[] {
+    const bubbles = [...messages.value.map(({ voice }) => voice), ...spoken.turns.value.map(({ bubble }) => bubble)]
+    const ids = bubbles.flatMap((bubble) => (bubble && isUnfinished(bubble) ? bubble.voiceMessageId : []))
+    return [...new Set(ids)]
+  }
+
+  function sync(): void {
+    if (timer !== undefined || isReading || !visit.activity.active || listUnfinished().length === 0) return
+    const isSameVisit = visit.captureVisit()
+    timer = setTimeout(() => {
+      timer = undefined
+      if (isSameVisit()) void readSome(isSameVisit)
+      else sync()
+    }, EVERY_MS)
+  }
+
+  async function readSome(isSameVisit: () => boolean): Promise<void> {
+    isReading = true
+    const unfinished = listUnfinished()
+    const count = Math.min(READS_PER_PASS, unfinished.length)
+    for (let read = 0; read < count && isSameVisit(); read += 1) {
+      const voiceMessageId = unfinished[next % unfinished.length] ?? ''
+      next = (next + 1) % unfinished.length
+      await readOne(currentChatId.value ?? '', voiceMessageId, isSameVisit).catch(() => undefined)
+    }
+    isReading = false
+    sync()
+  }
+
+  async function readOne(chatId: string, voiceMessageId: string, isSameVisit: () => boolean): Promise<void> {
+    const status = await createVoiceMessageApi().fetchVoiceMessageState(chatId, voiceMessageId)
+    if (!isSameVisit()) return
+    noteInOutbox(principalUserId.value, status)
+    const isMeant = ({ voice }: ChatDisplayMessage): boolean => voice?.voiceMessageId === voiceMessageId
+    if (!messages.value.some(isMeant)) return
+    messages.value = messages.value.map((row) =>
+      row.voice && isMeant(row) ? { ...row, voice: mergeVoiceBubble(row.voice, status) } : row,
+    )
+  }
+
+  function noteInOutbox(ownerId: string, status: VoiceMessageStatus): void {
+    const entry = latestVoiceDelivery(ownerId, status.voiceMessageId)
+    const attemptId = status.deliveryRequestId ?? status.clientRequestId
+    if (!entry || currentAttemptId(entry) !== attemptId) return
+    const { mediaId, archiveState, waveform, waveformState, transcript } = mergeVoiceBubble(
+      voiceBubbleFromPendingVoice(entry),
+      status,
+    )
+    const known = { mediaId, archiveState, waveform, waveformState, transcript }
+    updateVoiceOutboxRecord(ownerId, entry.clientRequestId, known)
+    onChange()
+  }
+
+  watch([messages, spoken.turns], sync)
+
+  return {
+    stop(): void {
+      clearTimeout(timer)
+      timer = undefined
+    },
+  }
+}
