@@ -11,14 +11,15 @@ async function openWithChats() {
     await list.getByText(`《${title}》`).tap()
     await list.waitFor({ state: 'detached' })
   }
-  return { ...app, ...chatOn(app), list, openChat }
+  const chat = chatOn(app)
+  await chat.chooseKeyboard()
+  return { ...app, ...chat, list, openChat }
 }
 
 it('opens earlier chats, each with the text that was begun in it, and closes one layer at a time', async () => {
-  const { page, service, field, rows, say, chooseKeyboard, list, openChat } = await openWithChats()
+  const { page, service, field, rows, say, list, openChat } = await openWithChats()
   await service.call('POST', '/dev/interviewer', { pace: 0 })
   await expect.poll(() => rows(1)).toEqual([expect.stringContaining('红豆')])
-  await chooseKeyboard()
   await field.fill('写给铺子的')
   await openChat('外婆的红伞')
   await expect.poll(() => rows(2)).toEqual([expect.stringContaining('今天不下雨'), expect.anything()])

@@ -25,14 +25,15 @@ export function tellingOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>
   return {
     record,
     send,
-    /** Taps once and talks. */
-    async tell(seconds = 2): Promise<void> {
+    /** Taps once and talks for two seconds. */
+    async tell(meanwhile?: () => Promise<unknown>): Promise<void> {
       await expect.poll(() => record.getAttribute('aria-disabled'), { timeout: 20_000 }).toBe('false')
       await record.tap()
       const permission = page.getByRole('button', { name: '继续', exact: true })
       await permission.or(send).first().waitFor()
       if (await permission.isVisible()) await permission.tap()
-      await expect.poll(() => page.getByRole('timer').textContent(), { timeout: 10_000 }).toContain(`00:0${seconds}`)
+      await meanwhile?.()
+      await expect.poll(() => page.getByRole('timer').textContent(), { timeout: 10_000 }).toMatch(/00:0[2-9]/)
     },
     /** The newest rows; of a spoken one, what can be done with it. */
     rows: (count: number): Promise<string[]> => readRows(page, count),
