@@ -1,17 +1,20 @@
 import { showToast } from '@/platform/messages'
 import type { createAutoReadTargetTracker } from '../../chat/speech/auto-read-target'
 import { newClientRequestId } from '../../chat/history/chat-rules'
-import type { PendingVoiceTurn } from '../../chat/messages/pending-voice-turns'
 import { readVoiceArchives } from '../../chat/voice/archive/voice-archives'
 import type { CapturedVoiceSegment } from '../../chat/voice/capture/voice-capture-types'
-import { createVoiceMessageApi } from '../../chat/voice/delivery/voice-message-api'
 import { isDiscardableVoiceFailure } from '../../chat/voice/outbox/voice-failures'
 import type { VoiceOutboxEntry } from '../../chat/voice/outbox/voice-outbox-entry'
 import { latestVoiceDelivery, readVoiceOutbox } from '../../chat/voice/outbox/voice-outbox-records'
 import { discardVoiceMessage } from '../../chat/voice/sending/discard-voice-message'
 import { retryVoiceMessage } from '../../chat/voice/sending/retry-voice-message'
 import { sendVoiceSegment } from '../../chat/voice/sending/send-voice-segment'
-import type { PendingVoiceRecovery, VoiceSendOrder, VoiceSendResult } from '../../chat/voice/sending/voice-send-types'
+import type {
+  PendingVoiceRecovery,
+  VoiceSendOrder,
+  VoiceSendResult,
+  VoiceSent,
+} from '../../chat/voice/sending/voice-send-types'
 import { clearUploadRetryCheckpoint } from '../../chat/voice/upload/upload-retry-checkpoint'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
@@ -63,10 +66,7 @@ export function createVoiceSending(options: SendingOptions) {
     const sending = (): Promise<VoiceSendResult> => sendVoiceSegment(contexts({ clientRequestId, token }), order)
     const outcome = await follow(clientRequestId, token, sending)
     if (!outcome?.ok) return false
-    const turn = turnOfSent(order.userId, outcome)
-    spoken.place(turn)
-    if (!turn.reply) await options.refresh()
-    void refreshAudioUrl(turn)
+    await show(order.userId, outcome)
     return true
   }
 
@@ -91,15 +91,10 @@ export function createVoiceSending(options: SendingOptions) {
     return outcome
   }
 
-  /** The address under which a message can be heard, so that it sounds at once. */
-  async function refreshAudioUrl({ clientRequestId, chatId, bubble }: PendingVoiceTurn): Promise<void> {
-    if (!chatId || bubble.archiveState === 'pending') return
-    const isSameVisit = visit.captureVisit()
-    const audioUrl = await createVoiceMessageApi()
-      .fetchVoiceAudioUrl(chatId, bubble.voiceMessageId)
-      .catch(() => undefined)
-    const shown = spoken.turns.value.find((turn) => turn.clientRequestId === clientRequestId)
-    if (audioUrl && shown && isSameVisit()) spoken.place({ ...shown, bubble: { ...shown.bubble, audioUrl } })
+  async function show(userId: string, sent: VoiceSent): Promise<void> {
+    const turn = turnOfSent(userId, sent)
+    spoken.place(turn)
+    if (!turn.reply) await options.refresh()
   }
 
   /** The entry of a message in the open chat. */
@@ -125,10 +120,7 @@ export function createVoiceSending(options: SendingOptions) {
       if (!outcome?.ok) return
       if (latestVoiceDelivery(userId, entry.voiceMessageId)?.replyPresentation === 'pending')
         return await recover(entry)
-      const turn = turnOfSent(userId, outcome)
-      spoken.place(turn)
-      if (!turn.reply) await options.refresh()
-      void refreshAudioUrl(turn)
+      await show(userId, outcome)
     } catch {
       // It took too long. The recovery looks after it.
       recovery.watch()
