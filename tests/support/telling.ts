@@ -53,7 +53,7 @@ const readRows = (page: Page, count: number): Promise<string[]> =>
         const feedback = told?.querySelector('.voice-bubble__feedback')?.textContent.replace(/\s+/g, ' ').trim()
         if (told) return `讲述${feedback ? ` [${feedback}]` : ''}`
         const isOwn = row.classList.contains('chat-row--user')
-        const text = row.querySelector('.chat-row__text, .chat-row__rich')?.textContent ?? '…'
+        const text = row.querySelector('.message-text')?.textContent ?? '…'
         return `${isOwn ? '我' : '记者'}：${text}`
       }),
     count,
