@@ -85,9 +85,14 @@ function waitForServer(
 ): VoiceSendResult {
   // Without an answer, a message that has failed stays as it is, and nothing goes on by itself.
   if (!status && entry.stage === 'failed') return notSent('voice-message-failed', TRY_LATER, entry)
-  const transcript = status?.transcript ? { transcript: status.transcript } : {}
-  changeEntry(context, userId, entry, { deliveryProgress: deliveryProgressOf(status), ...transcript })
-  return stillSending(entry, { pendingState: status?.state === 'received' ? 'processing' : 'unknown' })
+  const isUnderWay = status?.state === 'received'
+  changeEntry(context, userId, entry, {
+    deliveryProgress: deliveryProgressOf(status),
+    ...(status?.transcript && { transcript: status.transcript }),
+    // Nobody looks after one that has failed.
+    ...(isUnderWay && { ...NO_FAILURE, stage: 'delivering', dispatchAttempted: true }),
+  })
+  return stillSending(entry, { pendingState: isUnderWay ? 'processing' : 'unknown' })
 }
 
 /** Null when no new id could be made. */
