@@ -3,6 +3,7 @@ import type { RequestClient } from '@/api/request-client'
 import { decode, lenient } from '@/lib/decode'
 import { creationPath } from '../../api/creation-request'
 import { filledText, textIfGiven } from '../../creation-delivery-decode'
+import { asRecord } from '../outbox/voice-readers'
 import type { VoiceArchive } from './voice-archives'
 
 type Client = Pick<RequestClient, 'request'>
@@ -35,8 +36,15 @@ async function request(client: Client, path: string, content?: object, method = 
   return (await client.request(path, { method, timeoutMs: TIMEOUT_MS, body })).data
 }
 
-export const readArchiveSession = async (client: Client, sessionId: string): Promise<ArchiveSession> =>
-  decode(archiveSessionSchema, await request(client, SESSIONS + creationPath`/${sessionId}`, undefined, 'GET'))
+/** One that the server has forgotten has expired. */
+export async function readArchiveSession(client: Client, sessionId: string): Promise<ArchiveSession> {
+  try {
+    return decode(archiveSessionSchema, await request(client, SESSIONS + creationPath`/${sessionId}`, undefined, 'GET'))
+  } catch (error) {
+    if (asRecord(error)?.status !== 404) throw error
+    return { uploadSessionId: sessionId, state: 'expired' }
+  }
+}
 
 export const finalizeArchiveSession = async (client: Client, sessionId: string): Promise<ArchiveSession> =>
   decode(archiveSessionSchema, await request(client, SESSIONS + creationPath`/${sessionId}/finalize-single`))

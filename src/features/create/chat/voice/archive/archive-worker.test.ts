@@ -77,6 +77,16 @@ it.each([
   expect(uploads.filter(({ state }) => state === 'completed')).toHaveLength(1)
 })
 
+it.each<Partial<VoiceArchive>>([{}, { state: 'failed', failureCode: 'upload_expired' }])(
+  'begins an upload anew that the server has forgotten, with %j',
+  async (changes) => {
+    const { known, archive } = await speak()
+    putVoiceArchive({ ...archive, ...changes, sessionId: 'forgotten' })
+    startVoiceOutboxWorker()
+    await eventually(() => expect(known()).toBeUndefined())
+  },
+)
+
 it('waits for the network, and goes on when it is back', async () => {
   const { known, files, network } = await speak()
   network.isCut = true

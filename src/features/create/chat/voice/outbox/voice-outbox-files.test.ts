@@ -62,6 +62,8 @@ it('leaves nothing behind when the phone is full', async () => {
   files.set('_doc/tmp-1/recorder/take.aac', 'a voice')
   const own = await resolveVoiceOutboxFile('_doc/tmp-1/recorder/take.aac', 'ana-v1.aac')
   expect(new TextDecoder().decode(await readRecordingBytes(own ?? ''))).toBe('a voice')
+  await deleteVoiceOutboxFile(own ?? '')
+  expect([...files.keys()]).toEqual(['/tmp/take'])
 })
 
 it('deletes recordings, and nothing else', async () => {

@@ -24,9 +24,12 @@ export async function resolveVoiceOutboxFile(
     return (await copy(source, filename)).trim() || null
   } catch {
     // A full phone has no room for a copy. What the app has recorded into its own folder stays there.
-    return source.startsWith('_doc/') && !source.split('/').includes('..') ? source : null
+    return isInAppFolder(source) ? source : null
   }
 }
+
+/** Where recorders write before a recording is kept. */
+const isInAppFolder = (path: string): boolean => path.startsWith('_doc/') && !path.split('/').includes('..')
 
 /** Where a browser keeps recordings. */
 export const voiceOutboxFolder = (): string => `${userFiles()?.folder ?? ''}/${FOLDER_NAME}`
@@ -75,12 +78,14 @@ function keptNameOf(sourcePath: string, filename: string): string {
 
 const cleanupUnavailable = (cause?: unknown): Error => new Error('voice_cleanup_unavailable', { cause })
 
+const isFileName = (name: string): boolean => !/[/\\]|^\.{0,2}$/.test(name)
+
 /** A recording that is gone already is no failure. */
 export async function deleteVoiceOutboxFile(path: string): Promise<void> {
   if (path.startsWith('blob:')) return URL.revokeObjectURL(path)
   const name = nameInOutbox(path)
-  if (name === null) return deleteSavedFile(path)
-  if (!name || /[/\\]/.test(name) || name === '.' || name === '..') throw cleanupUnavailable()
+  if (name === null && !isInAppFolder(path)) return deleteSavedFile(path)
+  if (name !== null && !isFileName(name)) throw cleanupUnavailable()
   const files = nativeFileModule() ?? userFiles()
   if (!files) throw cleanupUnavailable()
   try {
