@@ -40,7 +40,11 @@ export function createVoicePlayer(events: VoicePlayerEvents) {
     if (!handle) return
     clearTimeout(handle.watchdog)
     if (!handle.isReady) handle.fail('closed')
-    readerAudio.closeReaderAudio(handle.id)
+    try {
+      readerAudio.closeReaderAudio(handle.id)
+    } catch {
+      // Nobody listens to it any more.
+    }
   }
 
   /** Settles when the file can be played from there, or can't. */

@@ -12,6 +12,7 @@ export function poseSpeakingPhone() {
     downloads: 0,
     /** What the next downloads are answered with; 200 when nothing is said. */
     statuses: [] as number[],
+    /** A player that has stopped working can't be closed either. */
     plays: true,
     say: (event: ReaderAudioEvent, timeMs = 0): void => hear(event, timeMs),
   }
@@ -32,7 +33,10 @@ export function poseSpeakingPhone() {
     },
     playReaderAudio: () => void (phone.plays && hear('playing', 0)),
     pauseReaderAudio: () => hear('paused', 0),
-    closeReaderAudio: () => void (hear = () => undefined),
+    closeReaderAudio(): void {
+      hear = () => undefined
+      if (!phone.plays) throw new Error('player_lost')
+    },
   }
   vi.stubGlobal('tavloShell', {
     ready: Promise.resolve(),

@@ -100,6 +100,7 @@ it('gives up when the player never begins', async () => {
   toggle(told)
   await vi.advanceTimersByTimeAsync(10_000)
   expect(view.value).toMatchObject({ state: 'failed', errorCode: 'playback_timeout' })
+  expect(phone.kept.size).toBe(0)
 })
 
 it('is silenced by whoever speaks next', async () => {
