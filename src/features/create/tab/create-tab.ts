@@ -10,6 +10,8 @@ import { createCreationChatApi } from '../chat/api/create-creation-chat-api'
 import { voiceMessageFromHistory } from '../chat/messages/voice-rows'
 import { createChatHistoryController } from './chats/chat-history-controller'
 import { createConversationRoom, type ConversationRoom } from './conversation/conversation-room'
+import { createDeliveryRoom } from './deliveries/delivery-room'
+import { isStructuredInterview } from './interview/structured-interview'
 import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
 import { createSpeechRoom } from './speech/speech-room'
 import { createStoryRoom } from './story/story-room'
@@ -36,6 +38,7 @@ export function useCreateTab() {
   const speech = createSpeechRoom(visit, {
     room: () => room,
     isRecording: () => voice.recording.capture.isRecording.value,
+    deliveryHeard: (deliveryId) => deliveries.noteHeard(deliveryId),
   })
   const spoken = createSpokenTurns()
   const room: ConversationRoom = createConversationRoom(visit, {
@@ -48,12 +51,27 @@ export function useCreateTab() {
   })
   const { conversation } = room
   const turns: TextTurns = createTextTurns(visit, room, {
-    prepare: async (turn) => story.subjects.subjectOf(turn),
+    async prepare(turn) {
+      const question = deliveries.questionOf(turn)
+      const subject = story.subjects.subjectOf(turn, question !== null)
+      if (!subject || !question) return subject
+      const admitted = await deliveries.admit(turn.text, question)
+      return admitted && { ...subject, ...admitted }
+    },
     onEnd: (turn, isSent) => story.subjects.noteEnd(turn, isSent),
     isSendingHeld: () => voice.isHolding(),
+    confirmRendered: (chatId, deliveryId) => deliveries.confirmRendered(chatId, deliveryId),
   })
   const { composer } = turns
-  const voice = createVoiceRoom(visit, room, { spoken, turns, autoRead: speech.readAloud.autoRead })
+  const deliveries = createDeliveryRoom(visit, room, {
+    composer,
+    isAllowed: () => !isStructuredInterview(conversation) && !conversation.assetCuratorAvailable.value,
+    heardKey: () => speech.readAloud.activeKey.value,
+  })
+  const voice = createVoiceRoom(visit, room, {
+    ...{ spoken, turns, autoRead: speech.readAloud.autoRead },
+    voiceReplyTarget: deliveries.askedNow,
+  })
   const story = createStoryRoom(visit, room, {
     input: {
       draft: () => composer.draft.value,
@@ -182,6 +200,7 @@ export function useCreateTab() {
     turns,
     spoken,
     voice,
+    deliveries,
     story,
     chats,
     signInState: arrival.signInState,

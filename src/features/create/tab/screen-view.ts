@@ -90,7 +90,7 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
 
 /** What somebody does on the screen. */
 export function screenOperations(tab: CreateTab): ChatOperations {
-  const { turns, room, speech, spoken, story } = tab
+  const { turns, room, speech, spoken, deliveries, story } = tab
   const { recording, sending } = tab.voice
   const { conversation } = room
   return {
@@ -125,6 +125,8 @@ export function screenOperations(tab: CreateTab): ChatOperations {
       recoverVoice: (id) => void sending.recoverVoice(id),
       discardVoice: (id) => void sending.discardVoice(id),
     },
+    deliveryRendered: deliveries.noteSeen,
+    assetPresentationRendered: (presentation) => void deliveries.noteAssetShown(presentation),
   }
 }
 

@@ -26,11 +26,15 @@ export function readAloudTargetDeliveries(
   messages: readonly ChatDisplayMessage[],
   target: ReadAloudTarget,
 ): readonly BoundDelivery[] {
-  if (target.kind === 'welcome') return []
   const { chatId: _chatId, ...wanted } = target
+  return target.kind === 'welcome' ? [] : deliveriesReadAs(messages, readAloudTargetKey(wanted))
+}
+
+/** The same, for the key of a target. */
+export function deliveriesReadAs(messages: readonly ChatDisplayMessage[], key: string): readonly BoundDelivery[] {
   const named = messages.filter((message) => {
     const ref = message.role === 'assistant' && message.creationReplyDelivery && resolveReadAloudRef(message)
-    return ref && readAloudTargetKey(ref) === readAloudTargetKey(wanted)
+    return ref && readAloudTargetKey(ref) === key
   })
   return named.length === 1 && named[0] ? creationReplyDeliveries(named[0]) : []
 }

@@ -1,13 +1,13 @@
 import { showToast } from '@/platform/messages'
 import type { CreateChatConversation, LoopAnswerRef, SendOptions } from '../../chat/conversation/conversation-types'
 import { newClientRequestId } from '../../chat/history/chat-rules'
-import { isStructuredInterviewVersion } from '../../chat/history/interview-version'
 import { awaitsFreeTextAnswer, type CreationLoop } from '../../chat/loop/creation-loop'
 import { listPendingDiscussions } from '../../chat/records/pending-discussions'
 import { creationMetrics } from '../../chat/requests/creation-metrics'
 import { isNativeDirectionProject } from '../../project/asset-reading'
 import type { CreationProject } from '../../project/creation-project'
 import { activeReviewItem, isConfirmItemText, reviewConfirmSnapshot } from '../../project/review-items'
+import { isStructuredInterview } from '../interview/structured-interview'
 import type { TextTurn } from '../turns/text-turns'
 import type { AcceptanceGate } from './acceptance-gate'
 import type { DirectionPaths } from './direction-paths'
@@ -38,12 +38,9 @@ export function createTurnSubjects(talk: StoryTalk, chat: ChatStanding, parts: S
   /** Confirmations that a step waits for, by the input that gave them. */
   const awaited = new Map<number, string>()
 
-  const isInterview = (): boolean =>
-    chat.activePreset.value === 'story-interview' && isStructuredInterviewVersion(chat.interviewPresetVersion.value)
-
   /** The server finds out by itself what is said in an interview, and to those who arrange a story. */
   const isLedHere = (storyId: string | null, project: CreationProject | null): boolean =>
-    !isInterview() && !chat.assetCuratorAvailable.value && paths.mayRunCommands(storyId, project)
+    !isStructuredInterview(chat) && !chat.assetCuratorAvailable.value && paths.mayRunCommands(storyId, project)
 
   /** Nothing when the text is only part of the talk; null when it says yes, and there is nothing to say it to. */
   function confirmedBy(text: string, project: CreationProject | null): Discussion | null | undefined {

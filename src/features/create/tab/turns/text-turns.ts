@@ -12,6 +12,8 @@ export interface TextTurn {
   /** Names the input that the text belongs to. */
   readonly token: number
   isCurrent(): boolean
+  /** What else it says than its words. */
+  readonly added?: SendOptions
 }
 
 /** Takes a text that means something else than a word to the interviewer. Nothing when it isn't meant. */
@@ -25,6 +27,8 @@ export interface TextTurnOptions {
   prepare?: (turn: TextTurn) => Promise<SendOptions | null>
   /** What was prepared has been sent, or hasn't. */
   onEnd?: (turn: TextTurn, isSent: boolean) => void
+  /** Says whether the question that a text answers is on the screen. */
+  confirmRendered?: (chatId: string, deliveryId: string) => Promise<boolean>
   /** Other rooms that need the composer to wait. */
   isInputHeld?: () => boolean
   isSendingHeld?: () => boolean
@@ -54,16 +58,20 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
   const stopKeepingDrafts = useComposerDraftSync(() => readDraftContext(visit, room), composer)
 
   async function say(turn: TextTurn): Promise<boolean> {
-    const added = options.prepare ? await options.prepare(turn) : {}
-    const isSent = added !== null && turn.isCurrent() && (await hand(turn, added))
-    options.onEnd?.(turn, isSent)
-    return isSent
+    // The composer lets go of the text in the moment in which the conversation has written it down, and never before.
+    const stopWatching = watch(conversation.sendRevision, () => clearDraft(turn.text), { flush: 'sync' })
+    try {
+      const added = options.prepare ? await options.prepare(turn) : {}
+      const isSent = added !== null && turn.isCurrent() && (await hand(turn, added))
+      options.onEnd?.(turn, isSent)
+      return isSent
+    } finally {
+      stopWatching()
+    }
   }
 
   async function hand(turn: TextTurn, added: SendOptions): Promise<boolean> {
-    // The composer lets go of the text in the moment in which the conversation has written it down, and never before.
-    const stopWatching = watch(conversation.sendRevision, () => clearDraft(turn.text), { flush: 'sync' })
-    const isSent = await conversation.send(turn.text, { ...added, foregroundToken: turn.token }).finally(stopWatching)
+    const isSent = await conversation.send(turn.text, { ...added, ...turn.added, foregroundToken: turn.token })
     if (isSent) room.keepSnapshot()
     else if (room.error.value && turn.isCurrent()) showToast({ text: '还没连上，请稍后再发一次' })
     return isSent
@@ -73,13 +81,13 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
     if (composer.draft.value.trim() === text) composer.replaceDraft('')
   }
 
-  async function send(written: string, revision = composer.draftRevision.value): Promise<boolean> {
+  async function send(written: string, revision = composer.draftRevision.value, added?: SendOptions): Promise<boolean> {
     const text = written.trim()
     const isStale = revision !== composer.draftRevision.value
     if (!visit.activity.active || !text || sendLocked.value || isStale) return false
     const token = conversation.beginInputIntent()
     const isCurrent = (): boolean => visit.activity.active && conversation.isInputIntentCurrent(token)
-    const turn: TextTurn = { text, token, isCurrent }
+    const turn: TextTurn = { text, token, isCurrent, added }
     const own = ++lastSend
     sending.value = own
     const take = async (): Promise<boolean> => {
@@ -106,7 +114,8 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
     },
     /** Sends a text again that the server never had. */
     async resend(clientRequestId: string): Promise<void> {
-      if (!sendLocked.value && visit.activity.active) await conversation.resendPendingTurn(clientRequestId)
+      if (!sendLocked.value && visit.activity.active)
+        await conversation.resendPendingTurn(clientRequestId, options.confirmRendered)
     },
     /** The page turns to something else. What is on its way goes on without it. */
     forgetSends: (): void => void (sending.value = null),

@@ -1,0 +1,61 @@
+import type { ReplyBinding } from '../../chat/creation-delivery-decode'
+import { creationReplyDeliveries, creationReplyDeliveryOf } from '../../chat/messages/delivery-binding'
+import type { BoundDelivery } from '../../chat/messages/display-message'
+import { deliveriesReadAs } from '../../chat/messages/read-aloud-ref'
+import type { ConversationRoom } from '../conversation/conversation-room'
+import type { Visit } from '../visit/visit'
+
+/** A question of the server that the chat shows, and that somebody may be answering. It ends with the visit. */
+export interface ReplyTarget {
+  readonly deliveryId: string
+  readonly chatId: string
+  /** The reply that puts the question. */
+  readonly reply: ReplyBinding
+  /** One for each question and reply of a visit. */
+  readonly key: string
+  isCurrent(): boolean
+}
+
+/** An explanation needs no answer, and what was answered before it was seen can still be meant. */
+const isOpen = ({ sourceStatus, questionActive, renderedAt, question }: BoundDelivery): boolean =>
+  sourceStatus === 'current' && (questionActive !== false || (!renderedAt && question?.kind !== 'explain_only'))
+
+/** `heardKey` names what is being read aloud. */
+export function createReplyTargets(visit: Visit, room: ConversationRoom, heardKey: () => string | null) {
+  const { conversation } = room
+
+  function targetOf({ deliveryId, replyBinding: reply }: BoundDelivery): ReplyTarget | null {
+    const ownerId = conversation.principalUserId.value
+    const chatId = conversation.currentChatId.value
+    if (!reply || !ownerId || !chatId || !visit.activity.active) return null
+    const isSameVisit = visit.captureVisit()
+    const key = JSON.stringify([ownerId, chatId, visit.activity.epoch, deliveryId, reply.seq, reply.textHash])
+    return {
+      ...{ deliveryId, chatId, reply, key },
+      isCurrent: () =>
+        isSameVisit() && conversation.principalUserId.value === ownerId && conversation.currentChatId.value === chatId,
+    }
+  }
+
+  /** Whoever begins to write while a question is being read aloud answers that one. */
+  function heardDelivery(): BoundDelivery | undefined {
+    const heard = deliveriesReadAs(room.rows.value, heardKey() ?? '')
+    return (
+      heard.find(({ sourceStatus, questionActive }) => sourceStatus === 'current' && questionActive) ?? heard.at(-1)
+    )
+  }
+
+  return {
+    of(deliveryId: string): ReplyTarget | null {
+      const delivery = room.rows.value.flatMap(creationReplyDeliveries).find((one) => one.deliveryId === deliveryId)
+      return delivery ? targetOf(delivery) : null
+    },
+    /** The question that somebody answers who begins to write or to speak now. */
+    latest(): ReplyTarget | null {
+      const open = room.rows.value.flatMap((row) => creationReplyDeliveryOf(row) ?? []).filter(isOpen)
+      const heardId = heardDelivery()?.deliveryId
+      const delivery = open.find(({ deliveryId }) => deliveryId === heardId) ?? open.at(-1)
+      return delivery ? targetOf(delivery) : null
+    },
+  }
+}

@@ -1,0 +1,34 @@
+import {
+  attachBridge,
+  detachBridge,
+  findStream,
+  type ChatSseTicket,
+} from '@/features/create/chat/stream/stream-registry'
+
+/** Reads the interviewer's replies for tests that show no chat screen. Gives the call that ends it. */
+export function readReplyStreams(): () => void {
+  const known = new Set<number>()
+
+  async function read(ticket: ChatSseTicket): Promise<void> {
+    const { url, method, headers, body } = ticket
+    try {
+      const response = await fetch(url, { method, headers, body })
+      findStream(ticket)?.receive(await response.text())
+      findStream(ticket)?.end(response.status)
+    } catch {
+      findStream(ticket)?.end(0)
+    }
+  }
+
+  const bridge = {
+    setTickets(tickets: ChatSseTicket[]) {
+      const fresh = tickets.filter(({ generation }) => !known.has(generation))
+      for (const ticket of fresh) {
+        known.add(ticket.generation)
+        void read(ticket)
+      }
+    },
+  }
+  attachBridge(bridge)
+  return () => detachBridge(bridge)
+}
