@@ -14,7 +14,7 @@ const speakersOf = (page: Page) => ({
 it.each(['android', 'ios'] as const)('reads the reply to a turn aloud on %s, one voice at a time', async (phone) => {
   const { page, rows, say, service } = await openCreateTab(phone)
   const { quiet, speaking } = speakersOf(page)
-  await say('伞是我后来撑坏的。')
+  await say('伞是我后来撑坏的，那天放学的路上风很大，我跑得很快，一直跑到灯笼巷口才敢停下来，回头看看有没有人追我。')
   await speaking.waitFor()
   expect((await rows(1))[0]).toMatch(/^记者：.{6}/)
   const ofReply = page.locator('.chat-row').last().getByRole('button')

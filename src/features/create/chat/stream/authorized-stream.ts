@@ -63,6 +63,7 @@ export function openAuthorizedStream(
     try {
       const closeOwn = open({ accessToken, isCurrent, fail })
       if (own === connection) closeConnection = closeOwn
+      else closeOwn()
     } catch {
       report(TRANSPORT_ERROR)
     }
