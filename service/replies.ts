@@ -7,6 +7,8 @@ export class Refusal extends Error {
     readonly code: string,
     message: string = code,
     readonly headers: Record<string, string> = {},
+    /** What is wrong with which field. */
+    readonly fieldErrors?: readonly object[],
   ) {
     super(message)
   }
@@ -18,5 +20,5 @@ export type Reply<Schema extends v.GenericSchema> = v.InferInput<Schema>
 export const success = <Data>(data: Data, headers: Record<string, string> = {}): Response =>
   Response.json({ data }, { headers })
 
-export const refused = ({ status, code, message, headers }: Refusal): Response =>
-  Response.json({ error: { code, message } }, { status, headers })
+export const refused = ({ status, code, message, headers, fieldErrors }: Refusal): Response =>
+  Response.json({ error: { code, message, fieldErrors } }, { status, headers })

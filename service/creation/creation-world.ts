@@ -44,6 +44,9 @@ export interface ChatState {
   interviewPresetVersion?: string
   m2Available?: boolean
   assetCuratorAvailable?: boolean
+  /** The points that the writing of the story waits for; null once they are there. */
+  billingRequired?: object | null
+  creationTask?: object
 }
 
 export interface InputIntent {
@@ -77,6 +80,8 @@ export interface CreationWorld {
   chats: Map<string, Chat>
   /** How long the interviewer takes: 1 as a person would, 0 at once. */
   pace: number
+  /** What everybody may spend. Nothing is taken from it. */
+  points: number
   /** For the next turns, one after the other. */
   faults: TurnFault[]
   /** Writes the next reply in several pieces. */
@@ -91,7 +96,7 @@ interface WithCreation {
 export function creationOf(world: World, fill: (creation: CreationWorld) => void): CreationWorld {
   const holder: World & WithCreation = world
   if (holder.creation) return holder.creation
-  const creation: CreationWorld = { chats: new Map(), pace: 1, faults: [], replyItemsToCome: 0 }
+  const creation: CreationWorld = { chats: new Map(), pace: 1, points: 5000, faults: [], replyItemsToCome: 0 }
   holder.creation = creation
   fill(creation)
   return creation

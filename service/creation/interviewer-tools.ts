@@ -1,15 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
+import { findSamplePerson } from '../people'
 import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
 import { creationOf, TURN_FAULTS, type Chat, type CreationWorld } from './creation-world'
 import { addSampleChats } from './sample-chats'
+import { addSampleWritings } from './stories/sample-writings'
 import { ROADS, storiesOf } from './stories/story-world'
 import { startTurn } from './turns'
 
 const orderSchema = v.strictObject({
   /** 1: as fast as a person writes; 0: at once. */
   pace: v.optional(v.pipe(v.number(), v.minValue(0))),
+  /** How many points everybody has: with too few, work is refused. */
+  points: v.optional(v.number()),
   /** What goes wrong with the next turns, one after the other. */
   faults: v.optional(v.array(v.picklist(TURN_FAULTS))),
   /** In how many pieces the next reply comes. */
@@ -18,6 +22,8 @@ const orderSchema = v.strictObject({
   road: v.optional(v.picklist(ROADS)),
   /** The next direction isn't proposed before a question was answered. */
   loopAsks: v.optional(v.boolean()),
+  /** Fills the inbox of 林晚 with as many finished stories, one that is being written, and one that waits for points. */
+  sampleStories: v.optional(v.number()),
   /** A message as if it came from another phone of its owner. */
   write: v.optional(v.strictObject({ chatId: v.string(), text: v.string() })),
 })
@@ -42,14 +48,16 @@ export const interviewerTools: Routes = {
   'POST /dev/interviewer': ({ world, body }) => {
     const order = v.safeParse(orderSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
-    const { pace, faults = [], replyItems, road, loopAsks, write } = order.output
+    const { pace, points, faults = [], replyItems, road, loopAsks, sampleStories, write } = order.output
     const creation = creationOf(world, addSampleChats)
     creation.pace = pace ?? creation.pace
+    creation.points = points ?? creation.points
     creation.replyItemsToCome = replyItems ?? creation.replyItemsToCome
     creation.faults.push(...faults)
     const stories = storiesOf(creation)
     stories.road = road ?? stories.road
     stories.nextLoopAsks = loopAsks ?? stories.nextLoopAsks
+    if (sampleStories) addSampleWritings(creation, findSamplePerson('linwan')?.userId ?? '', sampleStories)
     const chat = write && creation.chats.get(write.chatId)
     if (chat) writeFromOtherPhone(creation, chat, write.text)
     return success({})

@@ -1,17 +1,22 @@
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
-import { storiesOf, type Manuscript, type Writing } from './story-world'
-import { progressOf, requireManuscript, settledWritings } from './writings'
+import { requirePoints } from '../creation-points'
+import { storiesOf, type Manuscript, type Story, type Writing } from './story-world'
+import { progressOf, requireManuscript, resumeWriting, settledWritings } from './writings'
+
+const STORY_TAGS = ['亲情', '回忆']
+const summaryOf = ({ telling: { when, where, who, thing } }: Story): string =>
+  `${when}的${where}，${who}把没说出口的话，都放进了${thing}里。`
 
 function describeStory({ story, creationTask }: Writing, manuscript: Manuscript) {
-  const { telling, storyId, title } = story
+  const { storyId, title } = story
   return {
     ...{ kind: 'story', assetId: manuscript.assetId, storyId, title },
     confirmationState: manuscript.confirmedAt ? 'confirmed' : 'unconfirmed',
     ...{ draftSequence: 1, metadataRevision: manuscript.metadataRevision, chapterCount: manuscript.chapters.length },
-    summary: `${telling.when}的${telling.where}，${telling.who}把没说出口的话，都放进了${telling.thing}里。`,
-    ...{ authorName: '', tags: ['亲情', '回忆'], createdAt: manuscript.finishedAt },
+    summary: summaryOf(story),
+    ...{ authorName: '', tags: STORY_TAGS, createdAt: manuscript.finishedAt },
     ...{ reviewState: 'unsubmitted', reviewReason: null, releaseId: null, versionId: null, publishedVersionId: null },
     ...{ coverRef: null, coverMediaId: null, coverUrl: null, manuscriptReview: 'final' },
     ...(creationTask && { creationTaskId: creationTask.id }),
@@ -69,25 +74,39 @@ const describeConfirmation = ({ assetId, confirmedAt, metadataRevision }: Manusc
   ...{ reviewState: 'unsubmitted', reviewReason: null },
 })
 
-const inManuscript = (answer: (call: CreationCall, manuscript: Manuscript) => Response) =>
+/** A story for its teller to edit. */
+const describeDraft = ({ assetId, chapters, metadataRevision }: Manuscript, { story }: Writing) => ({
+  ...{ assetId, draftSequence: 1, metadataRevision, chapterIds: chapters.map((_chapter, index) => String(index + 1)) },
+  metadata: { storyId: story.storyId, title: story.title, authorName: '', tags: STORY_TAGS, intro: summaryOf(story) },
+})
+
+const inManuscript = (answer: (call: CreationCall, manuscript: Manuscript, writing: Writing) => Response) =>
   inCreation((call) => {
     const assetId = decodeURIComponent(call.params.novelId ?? '')
-    return answer(call, requireManuscript(call.creation, call.account.userId, assetId).manuscript)
+    const { manuscript, writing } = requireManuscript(call.creation, call.account.userId, assetId)
+    return answer(call, manuscript, writing)
   })
+
+const RESUME_POINTS = 300
+
+/** A task that goes on already is told again: the first answer may have been lost. */
+function answerResume(call: CreationCall): Response {
+  const writing = requireTask(call)
+  if (writing.isWaitingForPoints) {
+    if (call.body.expectedRevision !== progressOf(writing).revision) throw new Refusal(409, 'version_conflict')
+    requirePoints(call.creation, { requiredPoints: RESUME_POINTS, comparison: 'gte', mode: 'resume' })
+    resumeWriting(writing)
+  }
+  return success(describeTask(writing))
+}
 
 export const inboxRoutes: Routes = {
   [`GET ${ROOT}/story-inbox`]: inCreation(answerInbox),
   [`GET ${ROOT}/creation-tasks/:creationTaskId`]: inCreation((call) => success(describeTask(requireTask(call)))),
-  [`POST ${ROOT}/creation-tasks/:creationTaskId/resume`]: inCreation((call) => {
-    const writing = requireTask(call)
-    if (writing.isWaitingForPoints) {
-      delete writing.isWaitingForPoints
-      const durationMs = writing.dueAtMs - writing.startedAtMs
-      writing.startedAtMs = Date.now()
-      writing.dueAtMs = writing.startedAtMs + durationMs
-    }
-    return success(describeTask(writing))
-  }),
+  [`POST ${ROOT}/creation-tasks/:creationTaskId/resume`]: inCreation(answerResume),
+  'GET /api/v1/novels/:novelId': inManuscript((_call, manuscript, writing) =>
+    success(describeDraft(manuscript, writing)),
+  ),
   'GET /api/v1/novels/:novelId/confirmation': inManuscript((_call, manuscript) =>
     success(describeConfirmation(manuscript)),
   ),

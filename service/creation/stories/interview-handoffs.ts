@@ -3,6 +3,7 @@ import * as v from 'valibot'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inChat, ROOT, type ChatCall } from '../creation-call'
+import { findShortfall, requirePoints, WRITING_POINTS, type PointsNeed } from '../creation-points'
 import type { Chat, CreationWorld } from '../creation-world'
 import { createChat } from '../sample-chats'
 import { describeTask } from './inbox'
@@ -101,9 +102,28 @@ export function answerInvitation(creation: CreationWorld, chat: Chat, order: Mes
   const handoff = settle(creation, chat)
   const { architectInvitationId, clientRequestId = randomUUID() } = order
   if (!architectInvitationId || architectInvitationId !== handoff.architectInvitationId) return undefined
+  const need = writingNeed(clientRequestId)
+  const billingRequired = findShortfall(creation, need)
+  if (billingRequired) {
+    chat.state = { ...chat.state, billingRequired }
+    return { text: '故事已经备好，只差一点积分。补上之后，我马上开始写。', receipt: () => ({ billingRequired }) }
+  }
+  const { title, creationTask } = beginStory(creation, chat, clientRequestId)
+  return {
+    text: `好，《${title}》交给我。我在后台写，你可以接着聊，也可以去忙别的。`,
+    receipt: () => ({ creationTask }),
+  }
+}
+
+/** The request that asks for the story stands for the wish to have it written. */
+const writingNeed = (startIntentId: string): PointsNeed => ({
+  ...{ requiredPoints: WRITING_POINTS, comparison: 'gte', mode: 'background', startIntentId },
+})
+
+function beginStory(creation: CreationWorld, chat: Chat, startRequestId: string) {
   const story = createStory(creation, chat)
-  const task = { id: randomUUID(), startRequestId: clientRequestId, publicChatId: chat.chatId }
-  const writing = startWriting(creation, story, task)
+  const task = { id: randomUUID(), startRequestId, publicChatId: chat.chatId }
+  const creationTask = chatTaskOf(describeTask(startWriting(creation, story, task)))
   const foreground = createChat({
     ...{ chatId: randomUUID(), ownerId: chat.ownerId, createdAt: new Date().toISOString(), title: story.title },
     state: { activePreset: 'novel-architect', assetCuratorAvailable: true, interviewPresetVersion: INTERVIEW_VERSION },
@@ -114,10 +134,20 @@ export function answerInvitation(creation: CreationWorld, chat: Chat, order: Mes
     ...{ chatId: foreground.chatId, publicChatId: chat.chatId, conversationId: foreground.conversationId },
     ...{ lastSeq: 0, createdAt: foreground.createdAt, ...foreground.state },
   }
-  return {
-    text: `好，《${story.title}》交给我。我在后台写，你可以接着聊，也可以去忙别的。`,
-    receipt: () => ({ creationTask: chatTaskOf(describeTask(writing)) }),
-  }
+  return { title: story.title, creationTask }
+}
+
+/** Begins what has waited for points. Asked again, it goes on. */
+function startAfterRecharge({ creation, chat, body }: ChatCall): Response {
+  const turn = chat.turns.get(String(body.startIntentId))
+  if (!turn) throw new Refusal(404, 'creation_start_intent_not_found')
+  if (turn.receipt?.creationTask) return success({})
+  const { clientRequestId, receipt } = turn
+  requirePoints(creation, writingNeed(clientRequestId))
+  const { creationTask } = beginStory(creation, chat, clientRequestId)
+  turn.receipt = { ...receipt, ...{ billingRequired: null, creationTask } }
+  chat.state = { ...chat.state, billingRequired: null, creationTask }
+  return success({})
 }
 
 /** A creation task as a chat tells it. */
@@ -132,6 +162,7 @@ const chatTaskOf = ({
 })
 
 export const handoffRoutes: Routes = {
+  [`POST ${ROOT}/chats/:chatId/start-after-recharge`]: inChat(startAfterRecharge),
   [`GET ${ROOT}/chats/:chatId/m2`]: inChat(({ creation, chat }) => {
     if (!chat.state?.m2Available) throw new Refusal(404, 'creation_m2_not_found')
     return success(describeHandoff(creation, chat))

@@ -3,6 +3,9 @@ import { randomUUID } from 'node:crypto'
 import { beforeEach, expect, it } from 'vitest'
 import { decodeChat, decodeMessageRequest, decodeStartedTurn } from '@/features/create/chat/api/chat-records'
 import { decodeCreationDeliveryState } from '@/features/create/chat/creation-delivery-decode'
+import { decodePointsShortfall } from '@/features/create/billing/points-shortfall'
+import { decodeCreationTask, decodeInboxPage } from '@/features/create/stories/inbox/inbox-decode'
+import { EMPTY_INBOX } from '@/features/create/stories/inbox/inbox-merge'
 import { decodeCreationProject, type CreationProject } from '@/features/create/project/creation-project'
 import { answer } from '../../index'
 
@@ -108,17 +111,58 @@ it('presents one asset after the other in the talk, changes what is refused, and
   expect(handoff).toMatchObject({ status: 'done', attempt: { billingStatus: 'settled' } })
 })
 
-it('ends an interview, and goes on in a chat about the story', async () => {
+/** Tells everything, and gives the chat with the invitation to have it written. */
+async function endInterview() {
   const chatId = await openChat('interview')
   for (const text of TOLD) await say(chatId, text)
   const act = (action: string) => ask(`${ROOT}/chats/${chatId}/m2`, { action, clientRequestId: action })
   expect(await act('ask')).toMatchObject({ m2: { status: 'awaiting_confirmation' } })
   await act('finish_and_organize')
   const { m2 } = (await ask(`${ROOT}/chats/${chatId}/m2`)) as { m2: { architectInvitationId: string } }
-  const { architectInvitationId } = m2
+  return { chatId, architectInvitationId: m2.architectInvitationId }
+}
+
+it('ends an interview, and goes on in a chat about the story', async () => {
+  const { chatId, architectInvitationId } = await endInterview()
   const request = await say(chatId, '开始吧', { architectInvitationId })
   expect(request.creationTask).toMatchObject({ publicChatId: chatId, foregroundStatus: 'ready' })
   expect(request.foregroundChat).toMatchObject({ activePreset: 'novel-architect' })
   const { completedCreationTaskIds } = await ask(`${ROOT}/story-inbox`)
   expect(completedCreationTaskIds).toHaveLength(1)
+})
+
+it('begins a story by itself once there are points for it', async () => {
+  const { chatId, architectInvitationId } = await endInterview()
+  await ask('/dev/interviewer', { points: 12 })
+  const refused = await say(chatId, '开始吧', { architectInvitationId })
+  const shortfall = decodePointsShortfall(refused.receipt?.billingRequired, { requireExplicitMode: true })
+  expect(shortfall).toMatchObject({ mode: 'background', requiredPoints: 1200, availablePoints: 12 })
+  const start = () => ask(`${ROOT}/chats/${chatId}/start-after-recharge`, { startIntentId: shortfall?.startIntentId })
+  expect(await start()).toEqual({ refused: 'creation_points_required' })
+  await ask('/dev/interviewer', { points: 1200 })
+  for (let time = 0; time < 2; time += 1) expect(await start()).toEqual({})
+  expect(await ask(`${ROOT}/chats/${chatId}/messages`)).toMatchObject({
+    ...{ billingRequired: null, creationTask: { publicChatId: chatId } },
+    foregroundChat: { activePreset: 'novel-architect' },
+  })
+  expect((await ask(`${ROOT}/story-inbox`)).items).toHaveLength(1)
+})
+
+it('goes on with a task that has waited for points, once', async () => {
+  await ask('/dev/interviewer', { sampleStories: 30, points: 0 })
+  const readInbox = async (query = '') => {
+    const page = decodeInboxPage(await ask(`${ROOT}/story-inbox${query}`))
+    return page.ok ? page.data : EMPTY_INBOX
+  }
+  const { items, nextCursor, attentionTasks } = await readInbox()
+  expect([items.length, (await readInbox(`?cursor=${nextCursor}`)).items.length]).toEqual([20, 10])
+  expect(attentionTasks).toMatchObject([{ canResume: true, errorCode: 'creation_points_required' }])
+  const { creationTaskId, revision } = { creationTaskId: '', revision: 0, ...attentionTasks[0] }
+  const path = `${ROOT}/creation-tasks/${creationTaskId}/resume`
+  const resume = () => ask(path, { expectedRevision: revision, requestId: 'r1' })
+  expect((await resume()).refused).toBe('creation_points_required')
+  await ask('/dev/interviewer', { points: 300 })
+  const first = decodeCreationTask(await resume())
+  expect(first).toMatchObject({ ok: true, data: { state: 'generating', revision: revision + 1 } })
+  expect((await resume()).revision).toBe(revision + 1)
 })

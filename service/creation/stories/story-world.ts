@@ -59,6 +59,8 @@ export interface Writing {
   dueAtMs: number
   /** It waits until there are points for it. */
   isWaitingForPoints?: boolean
+  /** What came before it went on again. */
+  earlierRevisions: number
   /** A first version that its owner hasn't adopted yet. */
   manuscript?: Manuscript
 }

@@ -4,6 +4,7 @@ import { ASSET_STAGES } from '@/features/create/project/creation-project'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
+import { requirePoints, WRITING_POINTS } from '../creation-points'
 import { requireOwnStory } from './creation-commands'
 import { settledProject } from './projects'
 import { hashOf, type Story, type Writing } from './story-world'
@@ -19,8 +20,6 @@ interface Handoff {
   approvedBy?: string
   writing?: Writing
 }
-
-const MAXIMUM_POINTS = 1200
 
 interface WithHandoffs {
   handoffs?: Map<string, Handoff>
@@ -84,6 +83,9 @@ const describeHandoff = (call: CreationCall, handoff: Handoff) => {
   return { nativeHandoffId, offerId, storyId: story.storyId, status: attempt?.status ?? 'awaiting_approval', attempt }
 }
 
+const requireWritingPoints = ({ creation }: CreationCall): void =>
+  requirePoints(creation, { requiredPoints: WRITING_POINTS, comparison: 'gte', mode: 'background' })
+
 const approvalSchema = v.object({ offerId: v.string(), clientRequestId: v.pipe(v.string(), v.nonEmpty()) })
 
 function approve(call: CreationCall): Response {
@@ -98,6 +100,7 @@ function approve(call: CreationCall): Response {
   if (!handoff.writing && settledProject(handoff.story)?.version !== handoff.projectVersion) {
     throw new Refusal(409, 'creation_writing_offer_stale')
   }
+  if (!handoff.writing) requireWritingPoints(call)
   handoff.approvedBy = clientRequestId
   handoff.writing ??= startWriting(call.creation, handoff.story)
   const { taskId } = handoff.writing
@@ -133,7 +136,7 @@ export const writingRoutes: Routes = {
     return success({
       ...{ nativeHandoffId, storyId: story.storyId, offerId, projectVersion },
       status: writing ? 'approved' : 'awaiting_approval',
-      ...{ assetSnapshotDigest: hashOf(hashes), maximumPoints: MAXIMUM_POINTS },
+      ...{ assetSnapshotDigest: hashOf(hashes), maximumPoints: WRITING_POINTS },
       ...{ billingVersion: 'output_char_v1', billingMode: 'per_unit' },
     })
   }),
@@ -154,6 +157,7 @@ export const writingRoutes: Routes = {
   [`POST ${ROOT}/stories/:storyId/generate`]: inCreation((call) => {
     const story = requireOwnStory(call)
     if (!settledProject(story)?.readiness.ready) throw new Refusal(422, 'creation_not_ready', '素材还没有核对好')
+    requireWritingPoints(call)
     const { taskId } = startWriting(call.creation, story)
     return success({ taskId, status: 'queued' })
   }),

@@ -15,6 +15,7 @@ export function startWriting(creation: CreationWorld, story: Story, creationTask
   const startedAtMs = Date.now()
   const writing: Writing = {
     ...{ taskId: randomUUID(), story, startedAtMs, dueAtMs: startedAtMs + WRITING_TAKES_MS * creation.pace },
+    earlierRevisions: 0,
     ...(creationTask && { creationTask }),
   }
   writings.push(writing)
@@ -39,21 +40,31 @@ export function settledWritings(creation: CreationWorld, ownerId: string): Writi
 }
 
 /** From the first plan to the last check. The revision grows with it. */
-export function progressOf({ startedAtMs, dueAtMs, manuscript, isWaitingForPoints }: Writing) {
+export function progressOf(writing: Writing) {
+  const { startedAtMs, dueAtMs, manuscript, isWaitingForPoints, earlierRevisions } = writing
   if (manuscript) {
     return {
       activity: 'completed',
       productStage: 'completed',
       status: 'completed',
-      revision: STEPS.length + 1,
+      revision: earlierRevisions + STEPS.length + 1,
     } as const
   }
   const share = (Date.now() - startedAtMs) / Math.max(1, dueAtMs - startedAtMs)
-  const step = Math.min(STEPS.length - 1, Math.floor(share * STEPS.length))
+  const step = isWaitingForPoints ? 1 : Math.min(STEPS.length - 1, Math.floor(share * STEPS.length))
   const activity = STEPS[step] ?? 'planning'
   const productStage = activity === 'planning' ? 'planning' : activity === 'importing' ? 'delivering' : 'creating'
   const status = isWaitingForPoints ? 'action_required' : step === 0 ? 'queued' : 'running'
-  return { activity, productStage, status, revision: step + 1 } as const
+  return { activity, productStage, status, revision: earlierRevisions + step + 1 } as const
+}
+
+/** Goes on from the start, as if nothing had happened. */
+export function resumeWriting(writing: Writing): void {
+  writing.earlierRevisions = progressOf(writing).revision
+  delete writing.isWaitingForPoints
+  const durationMs = writing.dueAtMs - writing.startedAtMs
+  writing.startedAtMs = Date.now()
+  writing.dueAtMs = writing.startedAtMs + durationMs
 }
 
 export function requireManuscript(creation: CreationWorld, ownerId: string, assetId: string) {

@@ -11,10 +11,10 @@ export interface Recognizers {
 export async function recognizeTake(report: RecorderReport, recognizers: Recognizers): Promise<VoiceRecognition> {
   const { tempFilePath, audio } = report
   try {
-    const client = import('../recognition/recognize-voice')
+    const client = () => import('../recognition/recognize-voice')
     const result = audio
-      ? await (recognizers.recognizeBlob ?? (await client).recognizeVoiceBlob)(audio)
-      : await (recognizers.recognizeFile ?? (await client).recognizeVoiceFile)(tempFilePath ?? '')
+      ? await (recognizers.recognizeBlob ?? (await client()).recognizeVoiceBlob)(audio)
+      : await (recognizers.recognizeFile ?? (await client()).recognizeVoiceFile)(tempFilePath ?? '')
     const isHeard = !result.ok || result.text.trim() !== ''
     return isHeard ? result : voiceProblem('empty', '没有听清你说的话，请靠近麦克风再说一次')
   } catch {

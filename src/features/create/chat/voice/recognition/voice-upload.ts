@@ -1,7 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { assertConsumerScope, captureConsumerScope, registerConsumerCancellation } from '@/api/service-runtime'
-import { assertAiConsent } from '@/features/account/ai-consent/ai-consent'
-import { sendHttp } from '@/platform/http'
+import { assertConsumerScope, captureConsumerScope } from '@/api/service-runtime'
+import { guardedRequest } from '@/api/uploads/guarded-transfer'
 import { captureVoiceAuth, isSameVoiceUser, type VoiceAuth } from './voice-auth'
 
 interface VoiceUploadAnswer {
@@ -14,21 +13,13 @@ export type VoiceUploadOutcome =
   | { kind: 'network' }
   | ({ kind: 'response' } & VoiceUploadAnswer)
 
-/** Ends with the service that it was sent to. */
 export async function uploadVoiceForm(
   url: string,
   form: FormData,
   headers: Record<string, string>,
 ): Promise<VoiceUploadAnswer> {
-  assertAiConsent()
-  const call = sendHttp({ url, method: 'POST', headers, body: form })
-  const unregister = registerConsumerCancellation(call.abort)
-  try {
-    const { status, bytes } = await call.response
-    return { status, body: new TextDecoder().decode(bytes) }
-  } finally {
-    unregister()
-  }
+  const { status, bytes } = await guardedRequest({ url, method: 'POST', headers, body: form })
+  return { status, body: new TextDecoder().decode(bytes) }
 }
 
 /** Sends in the name of whoever has spoken. A token that has run out is renewed once. */
