@@ -1,3 +1,4 @@
+import { isConfirmItemText } from '@/features/create/project/review-items'
 import type { Chat, CreationWorld } from '../creation-world'
 import { reply } from '../interviewer/interview'
 import { deliver, deliveryStateOf, nextStage, presentationOf, settleDelivery } from './deliveries'
@@ -21,6 +22,8 @@ export function answerMessage(creation: CreationWorld, chat: Chat, order: Messag
   if (story && project?.executionPath === NATIVE_PATH) return answerPresentation(creation, story, order)
   if (story && project?.focus.mode === 'creation' && project.focus.stage) {
     const { stage } = project.focus
+    // The page sends the yes itself, as a command.
+    if (project.reviewLedger && isConfirmItemText(order.text)) return plain('好，这一条就这么定了。')
     ;(story.remarks[stage] ??= []).push(order.text.trim().replace(/[。！？]+$/, ''))
     putDraft(story, project, stage)
     change(story, project)

@@ -70,7 +70,13 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     loop: () => direction.loop.value,
     loopStoryId: () => direction.storyId.value,
     waitingStep: () => guard.waitingStep.value,
+    releaseStale,
   })
+
+  function releaseStale(): void {
+    work.releaseStale()
+    direction.releaseStale()
+  }
 
   const reading = createStoryReading(core, conversation, {
     loopAnswers,
@@ -131,11 +137,8 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     makeFromDirection: loopSteps.make,
     recoverLoop: (): Promise<void> => direction.read(direction.loop.value?.id),
     answerGuard,
-    /** Before a new turn: what an earlier input was busy with no longer holds anything. */
-    releaseStale(): void {
-      work.releaseStale()
-      direction.releaseStale()
-    },
+    /** Every new turn begins with it. */
+    releaseStale,
     /** The page is covered. */
     rest(): void {
       steps.forgetConfirmed()

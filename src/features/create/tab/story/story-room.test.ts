@@ -8,7 +8,7 @@ import { openAccountApp, type AccountApp } from '../../../../../tests/support/ac
 import { savePendingDiscussion } from '../../chat/records/pending-discussions'
 import type { AssetStage } from '../../project/creation-project'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
-import { createVisit } from '../visit/visit'
+import { createVisit, type Visit } from '../visit/visit'
 import { createStoryRoom, type StoryRoom } from './story-room'
 import { tellStory } from './tell-story'
 
@@ -20,6 +20,10 @@ let world: string
 let page: EffectScope | undefined
 /** The commands that have left the phone, each with its id. */
 let commands: string[]
+/** How often the app has asked for anything. */
+let requests: number
+/** Changes what the server says of a story. */
+let retell: ((project: Record<string, unknown>) => void) | undefined
 
 async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers)
@@ -30,8 +34,12 @@ async function carry(address: string, { signal: _signal, ...init }: RequestInit 
     commands.push(`${action} ${requestId}`)
   }
   const response = await answer(request, { isLocal: true })
+  requests += 1
   if (response.type === 'error') throw new TypeError('The connection broke')
-  return response
+  if (!retell || !address.endsWith('/creation')) return response
+  const reply = (await response.json()) as { data: { project: Record<string, unknown> } }
+  retell(reply.data.project)
+  return Response.json(reply)
 }
 
 async function call(path: string, body?: object): Promise<Record<string, unknown>> {
@@ -43,6 +51,7 @@ async function call(path: string, body?: object): Promise<Record<string, unknown
 }
 
 interface Phone {
+  visit: Visit
   room: ConversationRoom
   story: StoryRoom
   draft: { value: string }
@@ -74,7 +83,7 @@ async function openPage(): Promise<Phone> {
       beginTalk: () => undefined,
     })
     visit.activity.show()
-    return { room, story, draft, sent }
+    return { visit, room, story, draft, sent }
   })!
   await phone.room.restore()
   expect(phone.room.error.value).toBeNull()
@@ -93,6 +102,8 @@ beforeEach(async () => {
   app = openAccountApp()
   world = randomUUID()
   commands = []
+  requests = 0
+  retell = undefined
   vi.stubGlobal('fetch', carry)
   const { refreshToken } = await call('/dev/sign-in?as=linwan')
   const { accessToken } = await call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
@@ -101,6 +112,7 @@ beforeEach(async () => {
   await call('/dev/interviewer', { pace: 0, road: 'buttons' })
 })
 afterEach(() => {
+  vi.useRealTimers()
   page?.stop()
   page = undefined
   app.close()
@@ -174,6 +186,19 @@ it('finds out by itself that a confirmation has taken effect whose answer was lo
   await until(() => phone.story.project.value?.focus.mode === 'interview')
   expect(standing(phone)).toEqual({ error: null, retry: null })
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm', 'pause'])
+})
+
+it.each<[status: number, code: string | undefined, error: string, retry: string | null]>([
+  [409, 'creation_assets_conflict', '当前内容已有变化，请重新查看最新内容后再确认。', null],
+  [404, 'creation_story_not_found', '刚才的创作操作没有完成，已保留当前内容。', null],
+  [422, 'creation_prerequisite', '请先确认上一阶段，再继续生成。', null],
+  [503, 'creation_unavailable', '创作服务暂时不可用，稍后可重读状态。', '重试本次操作'],
+])('after the answer %d %s to a confirmation says %s, and offers %s', async (status, code, error, retry) => {
+  const phone = await openDraft()
+  const fault = { path: `${ROOT}/stories/*`, method: 'POST', does: 'refuse', status, code, times: 1 }
+  await call('/dev/faults', fault)
+  await act(phone, 'confirm_asset', 'background')
+  expect(standing(phone)).toEqual({ error, retry })
 })
 
 it('sends what never arrived again under its own id, also after a reload', async () => {
@@ -255,4 +280,47 @@ it('turns to another asset only when nothing unsent is left behind, and the stor
   story.clearUnsent()
   await until(() => !story.guard.isBusy.value)
   expect([draft.value, commands]).toEqual(['另一句', []])
+})
+
+it('confirms a summary anew on the newest version when it could not be taken up', async () => {
+  const phone = await openSummary()
+  await breakCommand('drop-request')
+  say(phone, '确认这一条')
+  await until(() => phone.story.error.value !== null)
+  const requestId = commands[0]?.split(' ')[1]
+  retell = (project) => {
+    const error = { code: 'invalid_json', message: 'broken' }
+    Object.assign(project, { generation: { requestId, status: 'failed', stage: 'background', error } })
+  }
+  phone.story.operations.review.retry()
+  await until(() => phone.story.retryLabel.value === '按最新版本继续这次修改')
+  expect(phone.story.error.value).toBe('故事背景暂时没有整理好，可以重试。')
+  // Meanwhile the talk has turned to something else.
+  retell = (project) => void Object.assign(project, { focus: { mode: 'interview', stage: 'background' } })
+  phone.story.operations.review.retry()
+  await until(() => commands.length === 3)
+  retell = undefined
+  await until(() => statusOf(phone, 'background') === 'confirmed')
+  expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_item', 'resume', 'confirm_item'])
+  expect(commands[2]).not.toBe(commands[0])
+  expect(standing(phone)).toEqual({ error: null, retry: null })
+})
+
+it('asks for nothing while the phone is locked, and stands right after one look', async () => {
+  const phone = await openToldStory()
+  phone.story.operations.loop.confirm()
+  await until(() => statusOf(phone, 'direction') === 'confirmed')
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  await call('/dev/interviewer', { pace: 1 })
+  await act(phone, 'generate_background', 'background')
+  expect(phone.story.view.standing).toMatchObject({ text: '正在生成，状态会自动更新。', isMaking: true })
+  phone.visit.activity.hide()
+  phone.story.rest()
+  requests = 0
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(requests).toBe(0)
+  phone.visit.activity.show()
+  await phone.room.restore()
+  expect(statusOf(phone, 'background')).toBe('draft')
+  expect(standing(phone)).toEqual({ error: null, retry: null })
 })

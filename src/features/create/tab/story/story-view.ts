@@ -71,7 +71,9 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     return { text: error.value, isMaking: isMaking.value, retryLabel: retryLabel.value, busy: isBusy.value }
   })
   const stageAdvance = computed((): StageAdvanceView | null => {
-    const advance = stageAdvanceOf(project.value)
+    // In an interview, an earlier story doesn't ask to be gone on with.
+    const isMeant = project.value?.focus.mode === 'creation' || project.value?.sessionId === making.talk.chatId()
+    const advance = isMeant ? stageAdvanceOf(project.value) : null
     return advance && { ...advance, busy: isBusy.value }
   })
 

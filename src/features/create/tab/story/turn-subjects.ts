@@ -26,6 +26,8 @@ interface SubjectParts {
   loopStoryId(): string | null
   /** The step that waits for what is being sent. */
   waitingStep(): GuardedStep | null
+  /** What an earlier input was busy with no longer holds anything. */
+  releaseStale(): void
   /** A story that is led by the talk has been changed by it. */
   onNativeChange?(project: CreationProject): void
 }
@@ -84,6 +86,7 @@ export function createTurnSubjects(talk: StoryTalk, chat: ChatStanding, parts: S
     isLedHere,
     /** What the text carries. Null when it can't be sent. A reply to a question of the server carries that instead. */
     subjectOf(turn: TextTurn, isReply = false): SendOptions | null {
+      parts.releaseStale()
       const storyId = focus.focusedStoryId.value
       const shown = state.project.value
       const project = shown?.storyId === storyId ? shown : null

@@ -1,12 +1,5 @@
 import type { AssetStage } from '../../../project/creation-project'
-
-/** What a card's button carries besides its kind and its stage. */
-export interface AssetActionDetails {
-  chapterId?: string
-  reviewedHash?: string
-  methodId?: string
-  confirmAllChapters?: true
-}
+import type { AssetActionDetails } from '../../story/story-view-types'
 
 export type AssetIntent = [kind: string, stage: AssetStage, details?: AssetActionDetails]
 
