@@ -64,7 +64,7 @@ export async function openVoicePage(phone: Phone) {
     delivery: api.createVoiceMessageApi({ client: guarded.createGuardedVoiceClient(isActive), isCurrent: isActive }),
     archive: {
       enqueue: ({ voiceMessageId, chatId, filePath, filename, mimeType }) =>
-        archives.getVoiceArchive(userId, voiceMessageId) !== undefined ||
+        archives.getVoiceArchive(userId, voiceMessageId)?.filePath === filePath ||
         archives.putVoiceArchive({
           ...{ ownerId: userId, voiceMessageId, chatId, filePath, filename, mimeType },
           ...{ state: 'pending', attempts: 0, retryAt: 0 },

@@ -67,10 +67,15 @@ export function checkpointVoiceArchive(
   if (!putVoiceArchive({ ...known, ...change })) throw new Error('voice_archive_checkpoint_failed')
 }
 
-/** Ends the break after failed tries: the message is on its way now, and the server doesn't wait long for its sound. */
+/**
+ * Has an upload tried at once, also one that was given up: the message is on its way now, and the server doesn't wait long
+ * for its sound.
+ */
 export function hurryVoiceArchive(owner: string, voiceMessageId: string): void {
   const archive = getVoiceArchive(owner, voiceMessageId)
-  if (archive && archive.state !== 'failed') putVoiceArchive({ ...archive, attempts: 0, retryAt: 0 })
+  if (!archive || archive.failureCode === VOICE_ARCHIVE_CANCELLED) return
+  const anew = { state: 'pending', sessionId: undefined, failureCode: undefined } as const
+  putVoiceArchive({ ...archive, ...(archive.state === 'failed' && anew), attempts: 0, retryAt: 0 })
 }
 
 /** Cancelling twice only writes down again what may not have been written the first time. */

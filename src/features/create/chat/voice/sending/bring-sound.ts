@@ -1,3 +1,4 @@
+import { getVoiceArchive } from '../archive/voice-archives'
 import { isCurrentVoiceAttempt, currentAttemptId } from '../delivery/voice-delivery-state'
 import { VOICE_INTERRUPTED } from '../delivery/guarded-voice-client'
 import { voiceFailureMessage } from '../outbox/voice-failures'
@@ -28,6 +29,9 @@ export async function bringSound(run: VoiceRun): Promise<BroughtSound | VoiceNot
 
 /** Puts the recording where it outlives a restart. Gives an empty text when it can't be kept. */
 async function keepRecording({ context, userId, entry }: VoiceRun): Promise<string> {
+  // An earlier attempt has found its place, and the upload knows it by that.
+  const waiting = getVoiceArchive(userId, entry.voiceMessageId)
+  if (waiting) return waiting.filePath
   const extension = /\.[^.]*$/.exec(entry.filename)?.[0] ?? ''
   const filename = `${encodeURIComponent(userId)}-${encodeURIComponent(entry.voiceMessageId)}${extension}`
   const filePath = await context.persistRecording({ ...segmentOf(entry), filename }).catch(() => '')

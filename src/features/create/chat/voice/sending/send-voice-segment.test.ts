@@ -2,6 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { createRequestRunner } from '../../requests/request-runner'
 import { eventually, openVoicePhone, recordTone } from '../../../../../../tests/support/voice-phone'
 import { CHAT, openVoicePage } from '../../../../../../tests/support/voice-page'
+import type { VoiceArchive } from '../archive/voice-archives'
 import type { RecordedVoiceSegment, VoiceSendContext } from './voice-send-types'
 
 afterEach(() => void vi.useRealTimers())
@@ -81,6 +82,19 @@ it('sends again what the server has refused', async () => {
   const message = '积分不足，充值后可继续发送这条讲述'
   expect(await chat.speak()).toMatchObject({ pending: false, message })
   expect(chat.entry()).toMatchObject({ stage: 'failed', failureReason: message })
+  await chat.tapRetry()
+  await arrives(chat)
+})
+
+it.each<[string, Partial<VoiceSendContext>, Partial<VoiceArchive>]>([
+  ['a full phone had no room for a copy', { persistRecording: async ({ filePath }) => filePath }, {}],
+  ['the upload of its sound was given up', {}, { state: 'failed', failureCode: 'checksum_mismatch' }],
+])('sends a message again after %s', async (_case, changes, archive) => {
+  const chat = await open()
+  await chat.fail({ does: 'refuse', status: 402, code: 'creation_points_required' })
+  await chat.speak({ ...changes, archive: { enqueue: () => true, ...chat.context.archive, wake: () => undefined } })
+  const [known] = chat.readVoiceArchives(chat.userId)
+  if (known) chat.putVoiceArchive({ ...known, ...archive })
   await chat.tapRetry()
   await arrives(chat)
 })
