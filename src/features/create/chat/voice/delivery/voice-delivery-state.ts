@@ -17,7 +17,7 @@ export type VoiceStateVerdict =
   | { kind: 'missing' }
 
 type Identified = Pick<VoiceOutboxEntry, 'chatId' | 'voiceMessageId' | 'clientRequestId'>
-type Attempted = Identified & Pick<VoiceOutboxEntry, 'retryAttemptId' | 'deliveryRevision'>
+type Attempted = Identified & Pick<VoiceOutboxEntry, 'retryAttemptId' | 'deliveryRevision' | 'dispatchAttempted'>
 
 /** The latest attempt to send an entry. */
 export const currentAttemptId = (entry: Pick<VoiceOutboxEntry, 'retryAttemptId' | 'clientRequestId'>): string =>
@@ -78,6 +78,8 @@ export function voiceRevisionPatch(entry: Attempted, status: VoiceMessageStatus)
   return {
     ...(deliveryRevision !== undefined && { deliveryRevision }),
     ...(comparison === 'newer' && { retryAttemptId: attemptOfStatus(status), inputTicket: undefined }),
+    // It had been taken for one that never left.
+    ...(entry.dispatchAttempted === false && { dispatchAttempted: true }),
   }
 }
 

@@ -90,7 +90,7 @@ function waitForServer(
     deliveryProgress: deliveryProgressOf(status),
     ...(status?.transcript && { transcript: status.transcript }),
     // Nobody looks after one that has failed.
-    ...(isUnderWay && { ...NO_FAILURE, stage: 'delivering', dispatchAttempted: true }),
+    ...(isUnderWay && { ...NO_FAILURE, stage: 'delivering' }),
   })
   return stillSending(entry, { pendingState: isUnderWay ? 'processing' : 'unknown' })
 }

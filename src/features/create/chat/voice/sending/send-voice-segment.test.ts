@@ -97,6 +97,7 @@ it.each<[string, Partial<VoiceSendContext>, Partial<VoiceArchive>]>([
   if (known) chat.putVoiceArchive({ ...known, ...archive })
   await chat.tapRetry()
   await arrives(chat)
+  expect(chat.countCommands()).toBe(2)
 })
 
 it('waits while a command may still arrive', async () => {
