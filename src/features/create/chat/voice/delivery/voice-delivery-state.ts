@@ -97,8 +97,9 @@ export function reconcileDeliveryRef(receipt: VoiceDeliveryResult, expected?: De
 export function deliveryProgressOf(
   status: VoiceMessageStatus | undefined,
 ): NonNullable<VoiceOutboxEntry['deliveryProgress']> {
-  const { state, deliveryOutcome = 'unknown', retryAllowed, deliveryAttempted } = status ?? {}
-  const isUnderWay = state === 'received' && !['unknown', 'failed'].includes(deliveryOutcome) && !retryAllowed
+  const { state, deliveryOutcome, retryAllowed, deliveryAttempted } = status ?? {}
+  const isOpen = deliveryOutcome === 'unknown' || deliveryOutcome === 'failed' || retryAllowed === true
+  const isUnderWay = state === 'received' && !isOpen
   if (!isUnderWay) return 'unknown'
   return deliveryAttempted ? 'agent-processing' : 'processing'
 }

@@ -6,6 +6,7 @@ import { openVoicePhone } from '../../../../../../tests/support/voice-phone'
 import { createGuardedVoiceClient } from './guarded-voice-client'
 import {
   compareDeliveryRevision,
+  deliveryProgressOf,
   isUncertainVoiceError,
   probeVoiceMessageState,
   reconcileDeliveryRef,
@@ -94,6 +95,15 @@ it.each<[Partial<VoiceMessageStatus> | Error, boolean, string]>([
     return { ...status, ...answer }
   }
   expect(await probeVoiceMessageState({ fetchVoiceMessageState }, entry, allowsRetry)).toMatchObject({ kind })
+})
+
+it.each<[Partial<VoiceMessageStatus>, string]>([
+  [{}, 'processing'],
+  [{ deliveryAttempted: true }, 'agent-processing'],
+  [{ deliveryOutcome: 'unknown' }, 'unknown'],
+  [{ retryAllowed: true }, 'unknown'],
+])('takes a message that was received with %j for %s', (told, progress) => {
+  expect(deliveryProgressOf({ ...status, state: 'received', ...told })).toBe(progress)
 })
 
 it('keeps the question that a voice has answered', () => {
