@@ -71,6 +71,8 @@ export function useCreateTab() {
   const voice = createVoiceRoom(visit, room, {
     ...{ spoken, turns, autoRead: speech.readAloud.autoRead },
     voiceReplyTarget: deliveries.askedNow,
+    voiceReviewIntent: () => story.spokenReviews.intentNow(),
+    handOffVoiceReview: (entry) => story.spokenReviews.handOff(entry),
   })
   const story = createStoryRoom(visit, room, {
     input: {

@@ -8,6 +8,7 @@ import { createDiscussionRecovery } from './discussion-recovery'
 import { createInputGuard, type GuardedInput, type GuardedStep } from './input-guard'
 import { createLoopAnswers } from './loop-answers'
 import { createLoopSteps } from './loop-steps'
+import { createSpokenReviews } from './spoken-reviews'
 import { createStoryActions, type StoryWriting } from './story-actions'
 import { createStoryCore } from './story-core'
 import { createStoryReading } from './story-reading'
@@ -86,6 +87,12 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     },
   })
 
+  const spokenReviews = createSpokenReviews(talk, conversation, {
+    project: () => state.project.value,
+    focusedStoryId: () => focus.focusedStoryId.value,
+    hear: reading.listeners.onCreationMessageIdentity,
+  })
+
   /** A step has waited too long for a message, which has been taken now. */
   async function goOnAfter(step: GuardedStep): Promise<void> {
     const isFree = guard.waitingStep.value === step && !work.isBusy.value && !guard.hasInput()
@@ -119,7 +126,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
   })
 
   return {
-    ...{ talk, guard, retryLabel, retry, subjects },
+    ...{ talk, guard, retryLabel, retry, subjects, spokenReviews },
     focusedStoryId: focus.focusedStoryId,
     /** Turns to a story, whatever the server says; null goes with the server again. */
     focusStory: focus.choose,

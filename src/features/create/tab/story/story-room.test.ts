@@ -6,6 +6,8 @@ import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { answer } from '../../../../../service/index'
 import { openAccountApp, type AccountApp } from '../../../../../tests/support/account-app'
 import { savePendingDiscussion } from '../../chat/records/pending-discussions'
+import type { VoiceOutboxEntry } from '../../chat/voice/outbox/voice-outbox-entry'
+import { getVoiceOutboxEntry, putVoiceOutboxEntry } from '../../chat/voice/outbox/voice-outbox-records'
 import type { AssetStage } from '../../project/creation-project'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
 import { createVisit, type Visit } from '../visit/visit'
@@ -280,6 +282,28 @@ it('turns to another asset only when nothing unsent is left behind, and the stor
   story.clearUnsent()
   await until(() => !story.guard.isBusy.value)
   expect([draft.value, commands]).toEqual(['另一句', []])
+})
+
+it.each([
+  ['确认这条。', 'confirmed'],
+  ['我再想想。', 'draft'],
+])('lets a summary be confirmed aloud: %s leaves it %s', async (transcript, status) => {
+  const { story, room } = await openSummary()
+  const { conversation } = room
+  conversation.beginInputIntent()
+  const clientRequestId = randomUUID()
+  const entry: VoiceOutboxEntry = {
+    ...{ clientRequestId, voiceMessageId: randomUUID(), chatId: conversation.currentChatId.value ?? '' },
+    ...{ stage: 'awaiting-history', filePath: 'take.wav', filename: 'take.wav', mimeType: 'audio/wav' },
+    ...{ durationMs: 900, recordedAt: 1, updatedAt: 1, attempts: 1, review: story.spokenReviews.intentNow() },
+    ...{ transcript, userMessageEventId: randomUUID(), inputTicket: { attemptId: clientRequestId } },
+  }
+  putVoiceOutboxEntry(conversation.principalUserId.value, entry)
+  story.spokenReviews.handOff(entry)
+  await until(() => !story.isBusy.value)
+  await until(() => story.project.value?.assets.background?.status === status)
+  const kept = getVoiceOutboxEntry(conversation.principalUserId.value, clientRequestId)
+  expect(kept?.reviewIntentHandedOff).toBe(true)
 })
 
 it('confirms a summary anew on the newest version when it could not be taken up', async () => {
