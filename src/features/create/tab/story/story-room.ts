@@ -1,5 +1,6 @@
-import { computed, proxyRefs } from 'vue'
+import { computed, proxyRefs, shallowRef } from 'vue'
 import { showActionSheet } from '@/platform/messages'
+import type { CreationLoop } from '../../chat/loop/creation-loop'
 import type { AssetNotice } from '../../chat/messages/display-message'
 import { decodeAssetReadTarget } from '../../chat/writing/contract-card'
 import { assetStageOrder, isNativeDirectionProject } from '../../project/asset-reading'
@@ -48,6 +49,8 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
   })
   const { project, guard, act } = making
   const hint = useReviewHint(making.talk, () => project.value, drawer)
+  /** Its teller has gone on talking. What is read of it later is shown again. */
+  const leftLoop = shallowRef<CreationLoop | null>(null)
   const focusLabel = computed(() => focusLabelOf(conversation, project.value))
   const switchOptions = computed(() => focusSwitchOptions(project.value))
 
@@ -67,7 +70,10 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
       },
       viewCharacters: () => drawer.openAt('characters'),
       recover: () => void making.recoverLoop(),
-      backToInterview: options.beginTalk,
+      backToInterview() {
+        leftLoop.value = making.loop.value
+        options.beginTalk()
+      },
     },
     review: {
       confirm: (snapshot) => void making.confirmItem(snapshot),
@@ -98,7 +104,7 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
 
   return {
     ...making,
-    view: useStoryView(making, { ...options.outlook, drawer, hint, focusLabel }),
+    view: useStoryView(making, { ...options.outlook, drawer, hint, focusLabel, leftLoop }),
     operations,
     focusView: proxyRefs({ focusLabel, focusSwitchOptions: switchOptions }),
     guardView: proxyRefs({ inputGuardMessage: guard.message, inputGuardBusy: guard.isBusy }),

@@ -1,4 +1,5 @@
-import { computed, proxyRefs, type ComputedRef } from 'vue'
+import { computed, proxyRefs, type ComputedRef, type Ref } from 'vue'
+import type { CreationLoop } from '../../chat/loop/creation-loop'
 import { loopDirectionOf, loopDisplayOf } from '../../chat/loop/loop-display'
 import type { ReviewedCandidate } from '../../chat/materials/story-card-flow'
 import { storyTitleCandidates } from '../../chat/writing/story-title'
@@ -32,6 +33,8 @@ interface ViewParts extends StoryOutlook {
   drawer: AssetsDrawer
   hint: ReturnType<typeof useReviewHint>
   focusLabel: ComputedRef<string>
+  /** A talk about a direction that has come to nothing, and that was left. */
+  leftLoop: Ref<CreationLoop | null>
 }
 
 /** The panels about a story, each drawn again only for what it shows. */
@@ -52,6 +55,7 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
   const loopPanel = computed((): LoopPanelView | null => {
     // A question is answered in the talk, and has no panel.
     if (!display.value || display.value.state === 'awaiting-answer' || isReviewed.value) return null
+    if (parts.leftLoop.value === loop.value) return null
     return {
       ...{ display: display.value, direction: direction.value },
       busy: making.isLoopBusy.value || isBusy.value || isMaking.value,
