@@ -13,7 +13,7 @@ const OPINION = '你后来补充的意思'
 export const writeAsset = {
   direction(telling: Telling, remarks: readonly string[]): AssetText {
     const { who, thing, where, when } = telling
-    const promise = `一件${thing}，把${who}没说出口的话，带到了今天。`
+    const promise = promiseOf(telling)
     return {
       script: withRemarks(
         `故事从${thing}讲起：${when}的${where}，${who}的心意一直藏在小事里，多年以后才被听懂。`,
@@ -146,6 +146,10 @@ export const writeAsset = {
 
 const withRemarks = (text: string, remarks: readonly string[]): string =>
   remarks.length > 0 ? `${text}${OPINION}也记下了：${remarks.at(-1)}。` : text
+
+/** The story in one sentence. */
+export const promiseOf = ({ thing, who }: Telling): string =>
+  `${thing}还在，${who}没说出口的话，也就一直在等一个人来听。`
 
 export const structureOf = (telling: Telling) => ({
   opening: fillIn('多年以后，{thing}又回到手里。', telling),

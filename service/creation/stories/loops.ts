@@ -4,7 +4,7 @@ import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
 import type { CreationWorld } from '../creation-world'
-import { structureOf } from './asset-contents'
+import { promiseOf, structureOf } from './asset-contents'
 import { change, confirmAsset, createProject, putDraft } from './projects'
 import { hashOf, storiesOf, storyOfChat, type Story, type StoryLoop } from './story-world'
 
@@ -37,7 +37,7 @@ function describeLoop(story: Story) {
     cardRef: [{ storyId }],
     ...(isProposed && {
       directionPreview: {
-        promise: `一件${telling.thing}，把${telling.who}没说出口的话，带到了今天。`,
+        promise: promiseOf(telling),
         structure: structureOf(telling),
       },
       object: { ref: `${storyId}-direction`, versionRef: `sha256:${hashOf(telling)}` },
