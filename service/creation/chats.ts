@@ -112,6 +112,7 @@ const turnSchema = v.object({
   clientRequestId: v.pipe(v.string(), v.nonEmpty()),
   creationDeliveryRef: v.optional(v.object({ deliveryId: v.string() })),
   architectInvitationId: v.optional(v.string()),
+  nativeWritingRetryOf: v.optional(v.string()),
 })
 
 function answerTurn({ creation, chat, body }: ChatCall): Response {

@@ -15,6 +15,8 @@ export interface ChatMessage {
   clientRequestId?: string
   /** Who speaks, when it isn't the interviewer. */
   presetId?: string
+  /** The offer to write a story that a reply brings. */
+  nativeWritingProposalRef?: object
   /** What a reply answers. */
   replyToUserMessageEventId?: string
 }

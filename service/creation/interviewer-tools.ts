@@ -22,6 +22,8 @@ const orderSchema = v.strictObject({
   road: v.optional(v.picklist(ROADS)),
   /** The next direction isn't proposed before a question was answered. */
   loopAsks: v.optional(v.boolean()),
+  /** The next story that is written comes to nothing. */
+  writingFails: v.optional(v.boolean()),
   /** Fills the inbox of 林晚 with as many finished stories, one that is being written, and one that waits for points. */
   sampleStories: v.optional(v.number()),
   /** A message as if it came from another phone of its owner. */
@@ -48,7 +50,7 @@ export const interviewerTools: Routes = {
   'POST /dev/interviewer': ({ world, body }) => {
     const order = v.safeParse(orderSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
-    const { pace, points, faults = [], replyItems, road, loopAsks, sampleStories, write } = order.output
+    const { pace, points, faults = [], replyItems, road, loopAsks, writingFails, sampleStories, write } = order.output
     const creation = creationOf(world, addSampleChats)
     creation.pace = pace ?? creation.pace
     creation.points = points ?? creation.points
@@ -57,6 +59,7 @@ export const interviewerTools: Routes = {
     const stories = storiesOf(creation)
     stories.road = road ?? stories.road
     stories.nextLoopAsks = loopAsks ?? stories.nextLoopAsks
+    stories.nextWritingFails = writingFails ?? stories.nextWritingFails
     if (sampleStories) addSampleWritings(creation, findSamplePerson('linwan')?.userId ?? '', sampleStories)
     const chat = write && creation.chats.get(write.chatId)
     if (chat) writeFromOtherPhone(creation, chat, write.text)

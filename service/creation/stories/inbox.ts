@@ -3,7 +3,7 @@ import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
 import { requirePoints } from '../creation-points'
 import { storiesOf, type Manuscript, type Story, type Writing } from './story-world'
-import { progressOf, requireManuscript, resumeWriting, settledWritings } from './writings'
+import { hasFailed, progressOf, requireManuscript, resumeWriting, settledWritings } from './writings'
 
 const STORY_TAGS = ['亲情', '回忆']
 const summaryOf = ({ telling: { when, where, who, thing } }: Story): string =>
@@ -26,15 +26,17 @@ function describeStory({ story, creationTask }: Writing, manuscript: Manuscript)
 export function describeTask(writing: Writing) {
   const { story, taskId, startedAtMs, creationTask, manuscript, isWaitingForPoints } = writing
   const progress = progressOf(writing)
-  const stage = isWaitingForPoints ? 'failed' : 'generating'
+  const isHalted = isWaitingForPoints === true || hasFailed(writing)
+  const stage = isHalted ? 'failed' : 'generating'
   const times = { createdAt: new Date(startedAtMs).toISOString(), updatedAt: new Date().toISOString() }
   const plain = { kind: 'generation', storyId: story.storyId, taskId, assetId: manuscript?.assetId ?? null, ...times }
-  const state = progress.status === 'queued' ? 'queued' : 'generating'
+  const running = progress.status === 'queued' ? 'queued' : 'generating'
+  const state = isHalted ? 'failed' : running
   if (!creationTask) return { ...plain, state, stage }
   return {
     ...plain,
     ...progress,
-    ...{ state: isWaitingForPoints ? 'failed' : state, stage },
+    ...{ state, stage },
     ...{ creationTaskId: creationTask.id, startRequestId: creationTask.startRequestId },
     ...{ publicChatId: creationTask.publicChatId, foregroundStatus: 'ready', title: story.title },
     ...{ canPreview: Boolean(manuscript), canAdopt: Boolean(manuscript), canResume: isWaitingForPoints === true },
@@ -44,7 +46,7 @@ export function describeTask(writing: Writing) {
 
 function answerInbox({ creation, account, url }: CreationCall): Response {
   const writings = settledWritings(creation, account.userId)
-  const open = writings.filter(({ manuscript }) => !manuscript)
+  const tasks = writings.filter(({ manuscript }) => !manuscript).map(describeTask)
   const stories = writings.flatMap((writing) =>
     writing.manuscript ? [describeStory(writing, writing.manuscript)] : [],
   )
@@ -53,8 +55,8 @@ function answerInbox({ creation, account, url }: CreationCall): Response {
   const finished = writings.filter(({ manuscript }) => manuscript)
   return success({
     items: stories.slice(start, end),
-    activeTasks: open.filter(({ isWaitingForPoints }) => !isWaitingForPoints).map(describeTask),
-    attentionTasks: open.filter(({ isWaitingForPoints }) => isWaitingForPoints).map(describeTask),
+    activeTasks: tasks.filter(({ state }) => state !== 'failed'),
+    attentionTasks: tasks.filter(({ state }) => state === 'failed'),
     completedCreationTaskIds: finished.flatMap(({ creationTask }) => creationTask?.id ?? []),
     nextCursor: end < stories.length ? String(end) : null,
     completionCursor: finished.length > 0 ? `completed-${storiesOf(creation).completedWritings}` : null,

@@ -6,6 +6,8 @@ export interface MessageOrder {
   clientRequestId?: string
   creationDeliveryRef?: { deliveryId: string }
   architectInvitationId?: string
+  /** The offer whose story couldn't be written. */
+  nativeWritingRetryOf?: string
 }
 
 export interface StoryReply {

@@ -2,6 +2,7 @@ import { isConfirmItemText } from '@/features/create/project/review-items'
 import type { Chat, CreationWorld } from '../creation-world'
 import { reply } from '../interviewer/interview'
 import { deliver, deliveryStateOf, nextStage, presentationOf, settleDelivery } from './deliveries'
+import { offerWriting, proposalOf } from './handoffs'
 import { answerInvitation } from './interview-handoffs'
 import { startLoop } from './loops'
 import { change, confirmAsset, createProject, NATIVE_PATH, putDraft, settledProject } from './projects'
@@ -74,7 +75,20 @@ function present(creation: CreationWorld, story: Story, opening: string): StoryR
   }
 }
 
+/** The story couldn't be written. Its teller may say yes once more. */
+function offerAgain(creation: CreationWorld, story: Story): StoryReply {
+  const nativeWritingProposalRef = proposalOf(offerWriting(creation, story))
+  return {
+    text: '我重新准备好了故事契约。你确认以后，我再开始写。',
+    receipt(answer) {
+      if (answer) answer.nativeWritingProposalRef = nativeWritingProposalRef
+      return { nativeWritingProposalRef }
+    },
+  }
+}
+
 function answerPresentation(creation: CreationWorld, story: Story, order: MessageOrder): StoryReply {
+  if (order.nativeWritingRetryOf) return offerAgain(creation, story)
   const { project, currentDeliveryId } = story
   const stage = nextStage(story)
   const deliveryId = order.creationDeliveryRef?.deliveryId

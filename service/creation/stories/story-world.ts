@@ -61,6 +61,8 @@ export interface Writing {
   isWaitingForPoints?: boolean
   /** What came before it went on again. */
   earlierRevisions: number
+  /** It will come to nothing. */
+  isDoomed?: boolean
   /** A first version that its owner hasn't adopted yet. */
   manuscript?: Manuscript
 }
@@ -77,6 +79,7 @@ export interface StoryWorld {
   road: Road
   /** The next loop asks something before it proposes a direction. */
   nextLoopAsks: boolean
+  nextWritingFails: boolean
   stories: Map<string, Story>
   writings: Writing[]
   completedWritings: number
@@ -89,7 +92,7 @@ interface WithStories {
 export function storiesOf(creation: CreationWorld): StoryWorld {
   const holder: CreationWorld & WithStories = creation
   return (holder.stories ??= {
-    ...{ road: 'buttons', nextLoopAsks: false, completedWritings: 0 },
+    ...{ road: 'buttons', nextLoopAsks: false, nextWritingFails: false, completedWritings: 0 },
     stories: new Map(),
     writings: [],
   })

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import { ASSET_STAGES } from '@/features/create/project/creation-project'
 import { Refusal, success } from '../../replies'
@@ -6,30 +5,10 @@ import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
 import { requirePoints, WRITING_POINTS } from '../creation-points'
 import { requireOwnStory } from './creation-commands'
+import { handoffsOf, newestHandoff, offerWriting, proposalOf, type Handoff } from './handoffs'
 import { settledProject } from './projects'
-import { hashOf, type Story, type Writing } from './story-world'
-import { isReadyToWrite, settledWritings, startWriting } from './writings'
-
-/** An offer to write a story, and what became of it. */
-interface Handoff {
-  nativeHandoffId: string
-  offerId: string
-  story: Story
-  projectVersion: number
-  userMessageEventId: string
-  approvedBy?: string
-  writing?: Writing
-}
-
-interface WithHandoffs {
-  handoffs?: Map<string, Handoff>
-}
-const handoffsOf = (creation: CreationCall['creation'] & WithHandoffs): Map<string, Handoff> =>
-  (creation.handoffs ??= new Map())
-
-const proposalOf = ({ nativeHandoffId, userMessageEventId }: Handoff) => ({
-  ...{ nativeHandoffId, userMessageEventId, sourceRpcId: `${nativeHandoffId}-source` },
-})
+import { hashOf } from './story-world'
+import { hasFailed, isReadyToWrite, settledWritings, startWriting } from './writings'
 
 /** The same confirmed assets are the same offer. */
 function offerContract(call: CreationCall): Response {
@@ -42,23 +21,10 @@ function offerContract(call: CreationCall): Response {
   }
   if (call.body.expectedVersion !== project.version) return success({ status: 'stale', current })
   if (!isReadyToWrite(story)) return success({ status: 'prerequisite', blockers: current.blockers, current })
-  const handoffs = handoffsOf(call.creation)
-  const known = [...handoffs.values()].find(
-    (handoff) => handoff.story === story && handoff.projectVersion === project.version,
-  )
-  const handoff = known ?? {
-    ...{ nativeHandoffId: randomUUID(), offerId: randomUUID(), story, projectVersion: project.version },
-    userMessageEventId: latestMessageOf(call, story),
-  }
-  handoffs.set(handoff.nativeHandoffId, handoff)
+  const known = newestHandoff(call.creation, story)
+  const handoff = known?.projectVersion === project.version ? known : offerWriting(call.creation, story)
   return success({ status: 'accepted', nativeWritingProposalRef: proposalOf(handoff), current })
 }
-
-const latestMessageOf = ({ creation }: CreationCall, { chatId }: Story): string =>
-  creation.chats
-    .get(chatId)
-    ?.messages.filter(({ role }) => role === 'user')
-    .at(-1)?.userMessageEventId ?? randomUUID()
 
 function requireHandoff({ creation, account }: CreationCall, id: unknown): Handoff {
   const handoff = typeof id === 'string' ? handoffsOf(creation).get(id) : undefined
@@ -69,11 +35,19 @@ function requireHandoff({ creation, account }: CreationCall, id: unknown): Hando
 function describeAttempt(call: CreationCall, { writing }: Handoff) {
   if (!writing) return null
   const isDone = settledWritings(call.creation, call.account.userId).some((one) => one === writing && one.manuscript)
-  const step = isDone ? 'done' : 'running'
+  const isOver = hasFailed(writing)
+  const step = isOver ? 'failed' : isDone ? 'done' : 'running'
   return {
     ...{ jobId: writing.taskId, dshTaskId: `${writing.taskId}-run`, billingSequence: 1, status: step },
-    ...{ generationStatus: step, importStatus: isDone ? 'done' : 'pending', dispatchStatus: 'done' },
-    ...{ billingStatus: isDone ? 'settled' : 'reserved', novelId: writing.manuscript?.assetId ?? null },
+    ...{
+      generationStatus: step,
+      importStatus: isDone ? 'done' : isOver ? 'not_started' : 'pending',
+      dispatchStatus: 'done',
+    },
+    ...{
+      billingStatus: isDone ? 'settled' : isOver ? 'failed' : 'reserved',
+      novelId: writing.manuscript?.assetId ?? null,
+    },
   }
 }
 
@@ -146,7 +120,7 @@ export const writingRoutes: Routes = {
   ),
   [`GET ${HANDOFFS}/native-handoffs/:handoffId/retry-target`]: inCreation((call) => {
     const asked = requireHandoff(call, decodeURIComponent(call.params.handoffId ?? ''))
-    const newest = [...handoffsOf(call.creation).values()].filter(({ story }) => story === asked.story).at(-1) ?? asked
+    const newest = newestHandoff(call.creation, asked.story) ?? asked
     return success({
       ...describeHandoff(call, newest),
       ...{ requestedNativeHandoffId: asked.nativeHandoffId, sessionId: newest.story.chatId },

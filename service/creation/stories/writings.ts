@@ -9,15 +9,16 @@ const WRITING_TAKES_MS = 12_000
 const STEPS = ['planning', 'writing', 'writing', 'reviewing', 'revising', 'importing'] as const
 
 export function startWriting(creation: CreationWorld, story: Story, creationTask?: Writing['creationTask']): Writing {
-  const { writings } = storiesOf(creation)
-  const running = writings.find((writing) => writing.story === story && !writing.manuscript)
+  const world = storiesOf(creation)
+  const { writings, nextWritingFails: isDoomed } = world
+  const running = writings.find((writing) => writing.story === story && !writing.manuscript && !hasFailed(writing))
   if (running) return running
   const startedAtMs = Date.now()
   const writing: Writing = {
     ...{ taskId: randomUUID(), story, startedAtMs, dueAtMs: startedAtMs + WRITING_TAKES_MS * creation.pace },
-    earlierRevisions: 0,
-    ...(creationTask && { creationTask }),
+    ...{ earlierRevisions: 0, isDoomed, ...(creationTask && { creationTask }) },
   }
+  world.nextWritingFails = false
   writings.push(writing)
   return writing
 }
@@ -27,7 +28,7 @@ export function settledWritings(creation: CreationWorld, ownerId: string): Writi
   const world = storiesOf(creation)
   const own = world.writings.filter(({ story }) => story.ownerId === ownerId)
   for (const writing of own) {
-    if (writing.manuscript || writing.isWaitingForPoints || writing.dueAtMs > Date.now()) continue
+    if (writing.manuscript || writing.isWaitingForPoints || writing.isDoomed || writing.dueAtMs > Date.now()) continue
     writing.manuscript = {
       assetId: `novel-${writing.story.storyId}`,
       chapters: writeChapters(writing.story.telling),
@@ -38,6 +39,8 @@ export function settledWritings(creation: CreationWorld, ownerId: string): Writi
   }
   return [...own].reverse()
 }
+
+export const hasFailed = ({ isDoomed, dueAtMs }: Writing): boolean => isDoomed === true && dueAtMs <= Date.now()
 
 /** From the first plan to the last check. The revision grows with it. */
 export function progressOf(writing: Writing) {

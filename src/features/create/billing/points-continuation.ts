@@ -31,6 +31,7 @@ export type ContinuationStore = Pick<KeyValueStorage, 'get' | 'set' | 'remove'> 
 export interface ContinuationFilter {
   chatId?: string
   taskId?: string
+  requestId?: string
   kind?: PointsContinuationRecord['kind']
   excludeKind?: PointsContinuationRecord['kind']
 }
@@ -75,12 +76,13 @@ function ownContinuations(store: ContinuationStore, ownerId: string) {
 export function findPointsContinuation(
   store: ContinuationStore,
   ownerId: string,
-  { chatId, taskId, kind, excludeKind }: ContinuationFilter = {},
+  { chatId, taskId, requestId, kind, excludeKind }: ContinuationFilter = {},
 ): PointsContinuationRecord | null {
   const found = ownContinuations(store, ownerId).find(
     ({ record }) =>
       (!chatId || record.chatId === chatId) &&
       (!taskId || record.taskId === taskId) &&
+      (!requestId || record.requestId === requestId) &&
       (!kind || record.kind === kind) &&
       record.kind !== excludeKind,
   )

@@ -23,6 +23,9 @@ import type { ConnectionState } from './visit/reconnecting'
 import { createVisit, readLoginUserId } from './visit/visit'
 import { createSpokenTurns } from './voice/spoken-turns'
 import { createVoiceRoom } from './voice/voice-room'
+import { findRefusedVoices } from './writing/points/refused-voices'
+import { tellWriting, writingForStory } from './writing/tell-writing'
+import { createWritingRoom, type WritingRoom } from './writing/writing-room'
 
 const STORY_PATIENCE_MS = 3000
 
@@ -35,6 +38,7 @@ export type CreateTab = ReturnType<typeof useCreateTab>
 export function useCreateTab() {
   const page = usePage()
   const visit = createVisit()
+  const writingOfStory = shallowRef<WritingRoom>()
   const speech = createSpeechRoom(visit, {
     room: () => room,
     isRecording: () => voice.recording.capture.isRecording.value,
@@ -44,14 +48,19 @@ export function useCreateTab() {
   const room: ConversationRoom = createConversationRoom(visit, {
     listeners: {
       ...{ autoRead: speech.readAloud.autoRead, mapHistoryItem: voiceMessageFromHistory },
-      ...tellStory(() => story),
+      ...{ ...tellStory(() => story), ...tellWriting(() => writing) },
     },
-    rowSources: [(rows) => story.addNotices(rows), spoken.addRows],
+    rowSources: [
+      // Everything that the notices tell is summed up in the contract.
+      (rows) => (writingOfStory.value?.contract.isActive.value ? rows : story.addNotices(rows)),
+      spoken.addRows,
+    ],
     onRestored: readStory,
   })
   const { conversation } = room
   const turns: TextTurns = createTextTurns(visit, room, {
     async prepare(turn) {
+      writing.contract.hear(turn.text)
       const question = deliveries.questionOf(turn)
       const subject = story.subjects.subjectOf(turn, question !== null)
       if (!subject || !question) return subject
@@ -84,7 +93,20 @@ export function useCreateTab() {
       cancelVoice: voice.recording.cancel,
     },
     beginTalk: composer.call,
+    ...writingForStory(writingOfStory),
   })
+  const writing: WritingRoom = createWritingRoom(visit, room, {
+    story,
+    isSendingHeld: () => turns.sendLocked.value,
+    openChat: (chatId) => switchChat(chatId),
+    confirmRendered: deliveries.confirmRendered,
+    voices: findRefusedVoices(room, spoken, voice.sending.retryVoice),
+    say(text, nativeWritingRetryOf) {
+      composer.replaceDraft(text)
+      return turns.send(text, undefined, { nativeWritingRetryOf })
+    },
+  })
+  writingOfStory.value = writing
   const { listChats, renameChat } = createCreationChatApi()
   const chats = createChatHistoryController({
     load: listChats,
@@ -97,6 +119,7 @@ export function useCreateTab() {
       room.sync()
     },
     onSession() {
+      writing.begin()
       void speech.readAloud.begin(readChat())
       void room.seedSnapshot()
     },
@@ -127,7 +150,7 @@ export function useCreateTab() {
 
   /** What was open before is shown while its story is read; a chat that is new here waits for it, though not for long. */
   async function readStory(isLive: () => boolean): Promise<void> {
-    const reading = story.restore(isLive)
+    const reading = writing.resume().then(() => (isLive() ? story.restore(isLive) : undefined))
     if (!room.isReady.value) await settleWithin(reading, STORY_PATIENCE_MS, () => new Error()).catch(() => undefined)
   }
 
@@ -135,10 +158,11 @@ export function useCreateTab() {
     ...[voice.forget, network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat],
     speech.readAloud.forget,
     story.forget,
+    writing.forget,
   ]
   const endings: Record<Ending, readonly (() => void)[]> = {
     hide: [
-      ...[network.stop, turns.forgetSends, voice.rest, room.keepSnapshot, room.rest, story.rest],
+      ...[network.stop, turns.forgetSends, voice.rest, room.keepSnapshot, room.rest, story.rest, writing.rest],
       arrival.forgetSession,
     ],
     unload: [
@@ -149,11 +173,15 @@ export function useCreateTab() {
       room.keepSnapshot,
       room.dispose,
       story.rest,
+      writing.rest,
       turns.stopKeepingDrafts,
     ],
-    'other-chat': [voice.forget, visit.leaveChat, conversation.interruptAutoRead],
+    'other-chat': [voice.forget, visit.leaveChat, conversation.interruptAutoRead, writing.leaveChat],
     'other-user': forgetPerson,
-    switch: [voice.forget, chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat, story.forget],
+    switch: [
+      ...[voice.forget, chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat],
+      ...[story.forget, writing.forget],
+    ],
     'session-end': [...forgetPerson, arrival.endSession],
   }
   const end = (ending: Ending): void => endings[ending].forEach((step) => step())
@@ -172,6 +200,15 @@ export function useCreateTab() {
     if (room.isReady.value || room.rows.value.length > 0 || conversation.hasLocalInput.value) return 'idle'
     if (room.isRestoring.value || room.phase.value === 'loading') return 'loading'
     return room.phase.value === 'error' ? 'history-error' : 'idle'
+  }
+
+  /** Opens another chat, or begins one when none is named. */
+  async function switchChat(chatId?: string): Promise<void> {
+    if (room.isSwitching.value || !visit.isSignedIn.value) return
+    if (chatId !== undefined && chatId === conversation.publicChatId.value) return chats.close()
+    end('switch')
+    await room.switchChat(chatId)
+    void voice.recover()
   }
 
   const stopWatchingChat = watch(
@@ -204,6 +241,7 @@ export function useCreateTab() {
     voice,
     deliveries,
     story,
+    writing,
     chats,
     signInState: arrival.signInState,
     fontPreference,
@@ -240,13 +278,6 @@ export function useCreateTab() {
       else if (!room.isSwitching.value) chats.open()
     },
     openMyStories: (): void => void navigateRequiringSession('/pages/create/my-stories'),
-    /** Opens another chat, or begins one when none is named. */
-    async switchChat(chatId?: string): Promise<void> {
-      if (room.isSwitching.value || !visit.isSignedIn.value) return
-      if (chatId !== undefined && chatId === conversation.publicChatId.value) return chats.close()
-      end('switch')
-      await room.switchChat(chatId)
-      void voice.recover()
-    },
+    switchChat,
   }
 }

@@ -1,5 +1,7 @@
 import { computed, proxyRefs } from 'vue'
+import { openPage } from '@/platform/page-host'
 import type { CreateTab } from './create-tab'
+import { useWritingView, writingOperations } from './writing/writing-view'
 import type { ChatHistoryOperations, ChatOperations, ChatScreenView } from './screen/screen-types'
 
 const ROLES: Readonly<Record<string, string>> = {
@@ -9,7 +11,7 @@ const ROLES: Readonly<Record<string, string>> = {
 
 /** What the screen shows, one record for each room: whoever reads one of them is drawn again for nothing else. */
 export function useScreenView(tab: CreateTab): ChatScreenView {
-  const { visit, room, speech, turns, spoken, story, chats, signInState } = tab
+  const { visit, room, speech, turns, spoken, story, writing, chats, signInState } = tab
   const { capture } = tab.voice.recording
   const { conversation } = room
   const { readableHistory } = conversation
@@ -51,6 +53,9 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
     }),
     header: proxyRefs({
       historyOpen: computed(() => chats.state.visible),
+      folderState: writing.generation.folderState,
+      folderGenerating: writing.generation.isFolderGenerating,
+      folderUnread: writing.isUnread,
       // Nobody's chats can be listed until the server has told whose chat this is.
       sessionNavigationBusy: computed(
         () =>
@@ -69,6 +74,7 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
     focus: story.focusView,
     inputGuard: story.guardView,
     story: story.view,
+    writing: useWritingView(writing, room),
     messageRead: proxyRefs({
       activeKey: speech.readAloud.activeKey,
       phase: speech.readAloud.phase,
@@ -127,6 +133,8 @@ export function screenOperations(tab: CreateTab): ChatOperations {
     },
     deliveryRendered: deliveries.noteSeen,
     assetPresentationRendered: (presentation) => void deliveries.noteAssetShown(presentation),
+    writing: writingOperations(tab.writing, room),
+    navigate: (route) => void openPage(route),
   }
 }
 

@@ -4,6 +4,7 @@ import type { VoicePlaybackState } from '../../chat/speech/voice-playback'
 import type { FocusSwitchOption } from '../story/discussion-focus'
 import type { StoryOperations, StoryView } from '../story/story-view-types'
 import type { ChatHistoryItem } from '../chats/chat-history-page'
+import type { WritingOperations, WritingView } from '../writing/writing-view-types'
 import type { ChatFontScale } from './chat-font-scale'
 
 /** What is shown of a conversation. Rows that say the same as before are the same records, so only others are drawn. */
@@ -142,6 +143,7 @@ export interface ChatOperations {
   inputGuardCancel?(): void
   story?: StoryOperations
   recording?: RecordingOperations
+  writing?: WritingOperations
   voices?: VoiceRowOperations
   /** Reads a message aloud, or stops when it is being read. */
   readMessage?(target: ReadAloudTarget): void
@@ -153,6 +155,7 @@ export interface ChatOperations {
 }
 
 export interface ChatScreenView {
+  readonly writing?: WritingView
   readonly conversation: ConversationView
   readonly person: PersonView
   readonly header: HeaderView

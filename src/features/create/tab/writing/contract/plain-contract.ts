@@ -1,0 +1,91 @@
+import { computed, shallowRef } from 'vue'
+import { fetchModelQuote } from '../../../billing/model-quote'
+import { buildContractCard, projectFingerprint } from '../../../chat/writing/contract-card'
+import {
+  forgetContractDismissed,
+  isContractDismissed,
+  rememberContractDismissed,
+} from '../../../chat/writing/owner-notes'
+import { readinessIssueText } from '../../../chat/writing/readiness'
+import { isReadinessAwaitingAssessment } from '../../../project/asset-reading'
+import { creationContractAvailability } from '../../../project/writing-availability'
+import { usePolling } from '../../story/use-polling'
+import type { WritingScope } from '../writing-scope'
+import type { WritingStory } from '../writing-scope'
+
+const CHECK_PAUSE_MS = 3000
+const MOST_CHECKS = 30
+
+interface PlainParts {
+  story: WritingStory
+  isGenerated(storyId: string): boolean
+  isBeingWritten(storyId: string): boolean
+}
+
+/** The contract of a story that is led by buttons: the page makes it out of the project alone. */
+export function createPlainContract(scope: WritingScope, { story, isGenerated, isBeingWritten }: PlainParts) {
+  const costHint = shallowRef('')
+  /** Somebody was refused, and the material is being looked at again. */
+  const isReassessing = shallowRef(false)
+  /** The phone's notes can't be watched; their changes can. */
+  const noteRevision = shallowRef(0)
+  const checks = shallowRef({ storyId: '', count: 0 })
+
+  const own = computed(() => (story.project.value?.storyId === scope.storyId() ? story.project.value : null))
+  const fingerprint = computed(() => projectFingerprint(own.value))
+  const availability = computed(() => {
+    const storyId = scope.storyId()
+    const progress = { completedNovel: isGenerated(storyId), novelGenerating: isBeingWritten(storyId) }
+    return creationContractAvailability(own.value, progress)
+  })
+  const isDismissed = computed(() => noteRevision.value >= 0 && isContractDismissed(scope.ownerId(), fingerprint.value))
+
+  const isAssessed = (): boolean =>
+    availability.value.reason !== 'not_ready' || !isReadinessAwaitingAssessment(own.value)
+  const countOf = (storyId: string): number => (checks.value.storyId === storyId ? checks.value.count : 0)
+  const isStalled = computed(() => !isAssessed() && countOf(scope.storyId()) >= MOST_CHECKS)
+  usePolling({
+    pauseMs: CHECK_PAUSE_MS,
+    isNeeded: () => scope.isActive() && !isAssessed() && !isStalled.value,
+    async read() {
+      const storyId = scope.storyId()
+      checks.value = { storyId, count: countOf(storyId) + 1 }
+      await story.refresh(storyId)
+    },
+  })
+
+  return {
+    isOffered: computed(() => availability.value.visible),
+    card: computed(() => {
+      if (!availability.value.visible || isDismissed.value || isReassessing.value) return null
+      return buildContractCard(own.value, { costHint: costHint.value, reserveCostHint: true })
+    }),
+    hint: computed(() =>
+      availability.value.reason === 'not_ready'
+        ? readinessIssueText(own.value, { assessmentStalled: isStalled.value })
+        : null,
+    ),
+    dismiss(): void {
+      rememberContractDismissed(scope.ownerId(), fingerprint.value)
+      noteRevision.value += 1
+    },
+    recall(): void {
+      forgetContractDismissed(scope.ownerId(), fingerprint.value)
+      noteRevision.value += 1
+    },
+    async reassess(): Promise<void> {
+      isReassessing.value = true
+      await story.act('assess_readiness', 'outline').finally(() => (isReassessing.value = false))
+    },
+    /** Asks what the writing may cost. */
+    async quote(): Promise<void> {
+      const isSameVisit = scope.capture()
+      const quote = await fetchModelQuote('creation.novel.generate')
+      if (!isSameVisit()) return
+      const points = quote?.executable ? (quote.reservedPoints ?? 0) : 0
+      costHint.value = points > 0 ? `本次最高应付 ${points} 积分` : ''
+    },
+    /** The next visit may wait for the assessment anew. */
+    rest: (): void => void (checks.value = { storyId: '', count: 0 }),
+  }
+}

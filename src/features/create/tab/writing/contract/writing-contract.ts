@@ -1,0 +1,106 @@
+import { computed, shallowRef } from 'vue'
+import { forgetContractDismissed, rememberContractDismissed } from '../../../chat/writing/owner-notes'
+import { isWriteIntent } from '../../../chat/writing/write-intent'
+import type { GenerationState } from '../../../stories/generation/generation-notice-texts'
+import type { ConversationRoom } from '../../conversation/conversation-room'
+import type { OneAtATime } from '../../story/one-at-a-time'
+import type { FollowWriting } from '../generation/followed-writing'
+import type { WritingScope } from '../writing-scope'
+import type { WritingStory } from '../writing-scope'
+import { createContractRequests } from './contract-requests'
+import { contractDismissKey, offeredContractCard, offeredReadinessHint, type OfferStanding } from './contract-view'
+import { createOfferApproval } from './offer-approval'
+import type { WritingOffer } from './offer-calls'
+import { createPlainContract } from './plain-contract'
+import { createWritingOffers } from './writing-offers'
+
+interface ContractParts {
+  story: WritingStory
+  /** One yes at a time, whichever way the story is written. */
+  work: OneAtATime
+  isAllowed(): boolean
+  isOnlyReading(): boolean
+  isGenerated(storyId: string): boolean
+  isBeingWritten(storyId: string): boolean
+  /** Writes the story of the plain contract. */
+  write(storyId: string): void
+  follow: FollowWriting
+  /** Nothing when this hand-off isn't the one that is followed. */
+  standingOf(storyId: string, nativeHandoffId: string): GenerationState | undefined
+  onOffered(storyId: string, nativeHandoffId: string): void
+  showShortfall(requiredPoints?: number): void
+}
+
+export type WritingContract = ReturnType<typeof createWritingContract>
+
+/** What a story will be written by, for its teller to say yes to. */
+export function createWritingContract(scope: WritingScope, room: ConversationRoom, parts: ContractParts) {
+  const { story, work, isAllowed } = parts
+  const offers = createWritingOffers(scope, parts)
+  const requests = createContractRequests(scope, room, { ...parts, offers })
+  const approval = createOfferApproval(scope, {
+    ...{ ...parts, offers },
+    showApproval: () => void room.conversation.refreshLatest({ writingActionsOnly: true }).catch(() => undefined),
+  })
+  const plain = createPlainContract(scope, parts)
+  const noteRevision = shallowRef(0)
+
+  const isNative = computed(() => story.isNativeStory(scope.storyId()))
+  /** An offer for another story has nothing to do with the card that is seen. */
+  const offer = computed(() => (offers.offer.value?.storyId === scope.storyId() ? offers.offer.value : null))
+
+  function standingOf({ storyId, nativeHandoffId, status }: WritingOffer): OfferStanding {
+    const followed = parts.standingOf(storyId, nativeHandoffId)
+    if (followed || status !== 'awaiting_approval') return followed ?? 'running'
+    return approval.isUnverified.value ? 'unverified' : 'offered'
+  }
+  const standing = computed(() => offer.value && standingOf(offer.value))
+
+  const offeredCard = computed(() => {
+    const place = { ownerId: scope.ownerId(), chatId: scope.chatId(), storyId: scope.storyId() }
+    if (noteRevision.value < 0 || !standing.value) return null
+    return offeredContractCard(offer.value, story.project.value, place, standing.value)
+  })
+  const card = computed(() => {
+    if (!isAllowed()) return null
+    return isNative.value ? offeredCard.value : plain.card.value
+  })
+  const hint = computed(() => {
+    if (!isAllowed() || card.value) return null
+    if (!isNative.value) return plain.hint.value
+    return offeredReadinessHint(story.project.value, offers.notice.value, offer.value !== null)
+  })
+  const isActive = computed(() => isAllowed() && (isNative.value ? offeredCard.value !== null : plain.isOffered.value))
+
+  function changeNote(change: typeof rememberContractDismissed, noted: WritingOffer): void {
+    change(scope.ownerId(), contractDismissKey(noted))
+    noteRevision.value += 1
+  }
+
+  return {
+    ...{ card, hint, isActive, isBusy: work.isBusy },
+    /** A story that is led by the talk has got new assets. */
+    ask: requests.ask,
+    offer,
+    prepare: offers.prepare,
+    reassess: plain.reassess,
+    confirm(): void {
+      if (!card.value || card.value.confirmDisabled) return
+      if (!isNative.value) parts.write(card.value.storyId)
+      else if (offer.value) void approval.approve(offer.value)
+    },
+    dismiss(): void {
+      if (!card.value || work.isBusy.value) return
+      if (!isNative.value) plain.dismiss()
+      else if (offer.value && standing.value === 'offered') changeNote(rememberContractDismissed, offer.value)
+    },
+    /** Somebody who asks for the story gets back the card that was put away. */
+    hear(text: string): void {
+      if (!isWriteIntent(text) || !isAllowed()) return
+      if (!isNative.value) plain.recall()
+      else if (offer.value && standing.value === 'offered') changeNote(forgetContractDismissed, offer.value)
+    },
+    begin: plain.quote,
+    rest: plain.rest,
+  }
+}

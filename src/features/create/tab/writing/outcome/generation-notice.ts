@@ -1,0 +1,60 @@
+import type { ChatCreationTask } from '../../../chat/history/creation-task'
+import { decodeAttempt } from '../../../chat/writing/generation-attempt'
+import { creationTaskStatusLabel, type TaskProgress } from '../../../stories/generation/creation-task-label'
+import type { InboxStory } from '../../../stories/inbox/inbox-records'
+import { standingOfTask, type FollowedWriting } from '../generation/followed-writing'
+import type { InboxView } from '../generation/inbox-view'
+import type { StoryGeneration } from '../generation/story-generation'
+
+/** How the writing of a story has ended, as far as anybody knows. */
+export interface GenerationOutcome {
+  /** Names the writing. */
+  readonly key: string
+  readonly state: 'done' | 'failed' | 'unknown'
+  readonly storyId: string
+  readonly title: string
+  readonly activity: string
+  /** The finished story, once the inbox lists it. */
+  readonly story?: InboxStory
+  /** Tells the story's id while the inbox doesn't. */
+  readonly creationTaskId?: string
+  readonly assetId?: string
+}
+
+export function outcomeOfTask(task: ChatCreationTask, inbox: InboxView): GenerationOutcome | null {
+  const { creationTaskId, storyId, revision } = task
+  const listed = inbox.tasks.value.find((one) => one.creationTaskId === creationTaskId && one.storyId === storyId)
+  const entry = listed?.creationTaskId && listed.revision >= revision ? listed : task
+  const story = inbox.stories.value.find((one) => one.creationTaskId === creationTaskId)
+  const isCompleted = story || inbox.snapshot.value?.completedCreationTaskIds.includes(creationTaskId)
+  const state = isCompleted ? 'done' : standingOfTask(entry)
+  if (state !== 'failed' && !isCompleted) return null
+  const isArriving = entry.status === 'completed' && !story
+  return {
+    ...{ key: creationTaskId, creationTaskId, state: isCompleted ? 'done' : 'failed', storyId, story },
+    title: story?.title || entry.title || task.title,
+    activity: isArriving ? '正在整理成稿' : creationTaskStatusLabel(entry as TaskProgress),
+    assetId: story?.assetId,
+  }
+}
+
+/** What the followed writing has come to. A creation task that is done is told of by its chat. */
+export function outcomeOfFollowed(
+  now: FollowedWriting,
+  { state, title, handoff }: Pick<StoryGeneration, 'state' | 'title' | 'handoff'>,
+  inbox: InboxView,
+): GenerationOutcome | null {
+  const { storyId, creationTaskId, nativeHandoffId, taskId } = now
+  if (state.value === 'running' || (creationTaskId && state.value === 'done')) return null
+  const novelId = nativeHandoffId && decodeAttempt(handoff.value?.attempt)?.novelId
+  const isMeant = (one: InboxStory): boolean => one.storyId === storyId && (!nativeHandoffId || one.assetId === novelId)
+  const story = state.value === 'done' ? inbox.stories.value.find(isMeant) : undefined
+  return {
+    ...{ key: creationTaskId ?? nativeHandoffId ?? (taskId || storyId), state: state.value, storyId, story },
+    ...{ title: story?.title || title.value, activity: '' },
+    assetId: state.value === 'done' ? novelId || story?.assetId : undefined,
+  }
+}
+
+export const metadataOf = ({ tags, chapterCount }: InboxStory): string =>
+  [tags[0], chapterCount > 0 && `${chapterCount} 章`].filter(Boolean).join(' · ')

@@ -1,0 +1,212 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope, type EffectScope } from 'vue'
+import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
+import { readStoryInboxConversation, saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
+import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
+import { createStoryRoom, type StoryRoom } from '../story/story-room'
+import { tellStory } from '../story/tell-story'
+import { createVisit, type Visit } from '../visit/visit'
+import { tellWriting } from './tell-writing'
+import { createWritingRoom, type WritingRoom } from './writing-room'
+import { useWritingView, writingOperations } from './writing-view'
+import type { WritingOperations, WritingView } from './writing-view-types'
+
+const ROOT = '/api/v1/creation'
+const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
+
+let teller: CreationPhone
+let page: EffectScope | undefined
+
+const call: CreationPhone['call'] = (path, body) => teller.call(path, body)
+
+interface Phone {
+  visit: Visit
+  room: ConversationRoom
+  story: StoryRoom
+  writing: WritingRoom
+  view: WritingView
+  act: WritingOperations
+}
+
+/** Opens the page. What was open before is gone, as after a reload. */
+async function openPage(): Promise<Phone> {
+  page?.stop()
+  page = effectScope()
+  const phone = page.run((): Phone => {
+    const visit = createVisit()
+    const room: ConversationRoom = createConversationRoom(visit, {
+      listeners: { ...tellStory(() => story), ...tellWriting(() => writing) },
+      async onRestored(isLive) {
+        await writing.resume()
+        await story.restore(isLive)
+      },
+    })
+    const input = { draft: () => '', clearDraft: () => undefined, sendDraft: async () => true }
+    const story: StoryRoom = createStoryRoom(visit, room, { input, beginTalk: () => undefined })
+    const writing: WritingRoom = createWritingRoom(visit, room, {
+      ...{ story, isSendingHeld: () => false, openChat: room.switchChat },
+      say: (text, nativeWritingRetryOf) => room.conversation.send(text, { nativeWritingRetryOf }),
+    })
+    const view = useWritingView(writing, room)
+    return { visit, room, story, writing, view, act: writingOperations(writing, room) }
+  })!
+  phone.visit.activity.show()
+  phone.writing.begin()
+  await phone.room.restore()
+  expect(phone.room.error.value).toBeNull()
+  return phone
+}
+
+/** The page, with a story whose five assets were confirmed in the talk. */
+async function openConfirmedStory(): Promise<Phone> {
+  const { room } = await openPage()
+  await room.switchChat()
+  const chatId = room.conversation.currentChatId.value ?? ''
+  let receipt: Record<string, unknown> = {}
+  for (const text of TOLD) receipt = await teller.say(chatId, text)
+  for (let asset = 0; asset < 5; asset += 1) {
+    const { currentDeliveryId: deliveryId } = receipt.creationDeliveryState as { currentDeliveryId: string }
+    receipt = await teller.say(chatId, '对', { creationDeliveryRef: { deliveryId } })
+  }
+  const phone = await openPage()
+  await vi.waitFor(() => expect(phone.view.contract?.confirmLabel).toBe('确认并开始写故事'))
+  teller.sent.length = 0
+  return phone
+}
+
+const countOf = (what: string): number => teller.sent.filter(({ path }) => path.endsWith(what)).length
+const until = (look: () => unknown, expected: unknown): Promise<unknown> =>
+  vi.waitFor(() => expect(look()).toEqual(expected), { timeout: 5000 })
+
+beforeEach(async () => {
+  teller = await openCreationPhone()
+})
+afterEach(() => {
+  page?.stop()
+  page = undefined
+  teller.close()
+  vi.useRealTimers()
+})
+
+it('approves a contract once although the answer is lost, and tells of the story after a reload', async () => {
+  let phone = await openConfirmedStory()
+  await call('/dev/interviewer', { pace: 60 })
+  await call('/dev/faults', { path: `${ROOT}/novel-generations/approve`, does: 'drop-answer' })
+  phone.act.confirmContract()
+  phone.act.confirmContract()
+  await until(() => phone.view.contract?.confirmLabel, '已开始写故事')
+  expect(countOf('/approve')).toBe(1)
+  expect(phone.view.window.visible).toBe(true)
+  phone = await openPage()
+  await until(() => phone.writing.generation.state.value, 'running')
+  expect(countOf('/approve')).toBe(1)
+})
+
+it('says how many points are missing, and takes the same yes again once they are there', async () => {
+  const phone = await openConfirmedStory()
+  await call('/dev/interviewer', { points: 300 })
+  phone.act.confirmContract()
+  await until(() => phone.view.shortfall, { requiredPoints: 1200 })
+  phone.act.buyPoints()
+  expect(phone.view.shortfall).toBeNull()
+  await call('/dev/interviewer', { points: 5000 })
+  phone.act.confirmContract()
+  await until(() => phone.view.notice?.state, 'done')
+})
+
+it('sends by itself what was refused for lack of points, once they are bought', async () => {
+  let phone = await openPage()
+  await phone.room.switchChat()
+  await call('/dev/interviewer', { points: 0 })
+  await phone.room.conversation.send(TOLD[0] ?? '')
+  await until(
+    () => phone.view.shortfall,
+    expect.objectContaining({ comparison: 'gt', requiredPoints: 0, availablePoints: 0 }),
+  )
+  phone.act.buyPoints()
+  await call('/dev/interviewer', { points: 500 })
+  phone = await openPage()
+  const countStored = async (): Promise<number> => {
+    const { chats } = (await call('/dev/interviewer')) as { chats: { messages: { text: string }[] }[] }
+    return chats.flatMap(({ messages }) => messages).filter(({ text }) => text === TOLD[0]).length
+  }
+  await vi.waitFor(async () => expect(await countStored()).toBe(1))
+  await until(() => phone.room.conversation.isAIThinking.value, false)
+  phone = await openPage()
+  expect(await countStored()).toBe(1)
+  expect(phone.view.shortfall).toBeNull()
+})
+
+it('asks for nothing while the page is covered, and stands right after one look', async () => {
+  const phone = await openConfirmedStory()
+  await call('/dev/interviewer', { pace: 2 })
+  phone.act.confirmContract()
+  await until(() => phone.view.contract?.confirmLabel, '已开始写故事')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearTimeout', 'clearInterval', 'Date'] })
+  phone.visit.activity.hide()
+  phone.writing.rest()
+  teller.sent.length = 0
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(teller.sent).toEqual([])
+  vi.useRealTimers()
+  vi.setSystemTime(Date.now() + 60_000)
+  phone.visit.activity.show()
+  phone.writing.begin()
+  await until(() => phone.view.notice, expect.objectContaining({ state: 'done', canPreview: true }))
+  expect(countOf(phone.writing.generation.followed.value?.nativeHandoffId ?? '')).toBe(1)
+})
+
+it('asks for a new contract after a writing has failed, and writes the story then', async () => {
+  let phone = await openConfirmedStory()
+  await call('/dev/interviewer', { writingFails: true })
+  phone.act.confirmContract()
+  await until(() => phone.view.notice, expect.objectContaining({ state: 'failed', retryable: true, busy: false }))
+  phone = await openPage()
+  await until(() => phone.view.notice?.retryable, true)
+  phone.act.retryWriting()
+  await until(() => phone.view.contract?.confirmLabel, '确认并开始写故事')
+  expect(phone.view.notice).toBeNull()
+  phone.act.confirmContract()
+  await until(() => phone.view.notice?.state, 'done')
+})
+
+it('brings back a contract that was put away when somebody asks for the story', async () => {
+  let phone = await openConfirmedStory()
+  phone.act.dismissContract()
+  expect(phone.view.contract).toBeNull()
+  phone = await openPage()
+  await until(() => phone.writing.contract.offer.value?.status, 'awaiting_approval')
+  phone.writing.contract.hear('先不写，再想想')
+  expect(phone.view.contract).toBeNull()
+  phone.writing.contract.hear('可以写了！')
+  await until(() => phone.view.contract?.title, '你已具备生成故事的条件')
+})
+
+it('follows the story that another page has sent its teller here for', async () => {
+  let phone = await openConfirmedStory()
+  const storyId = phone.story.focusedStoryId.value ?? ''
+  await call('/dev/interviewer', { pace: 60 })
+  await call(`${ROOT}/stories/${storyId}/generate`, {})
+  saveStoryInboxConversation({ storyId, reason: 'generation-progress' })
+  phone = await openPage()
+  await until(() => phone.view.window.visible, true)
+  expect(readStoryInboxConversation()).toBeNull()
+})
+
+it('shows once that a story is complete', async () => {
+  let phone = await openConfirmedStory()
+  phone.act.confirmContract()
+  await until(() => phone.view.notice?.state, 'done')
+  const storyId = phone.story.focusedStoryId.value ?? ''
+  const assetId = `novel-${storyId}`
+  saveStoryInboxConversation({ storyId, assetId, reason: 'first-info-saved' })
+  phone = await openPage()
+  await until(() => countOf(`/${assetId}/confirmation`), 1)
+  expect(phone.view.completed).toBeNull()
+
+  await call(`/api/v1/novels/${assetId}/confirmation`, { expectedDraftSequence: 1 })
+  phone = await openPage()
+  await until(() => phone.view.completed?.title, '外婆的红伞')
+  phone.act.completedPresented(assetId)
+  expect(readStoryInboxConversation()).toBeNull()
+})

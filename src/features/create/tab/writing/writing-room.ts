@@ -1,0 +1,134 @@
+import { computed, watch } from 'vue'
+import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
+import { storyTitleCandidates } from '../../chat/writing/story-title'
+import type { ConversationRoom } from '../conversation/conversation-room'
+import { isStructuredInterview } from '../interview/structured-interview'
+import { createOneAtATime } from '../story/one-at-a-time'
+import type { Visit } from '../visit/visit'
+import { createWritingContract } from './contract/writing-contract'
+import { createApprovalMessages } from './generation/approval-messages'
+import { createInboxView } from './generation/inbox-view'
+import { createWritingStart } from './generation/start-writing'
+import { createStoryGeneration } from './generation/story-generation'
+import { createWrittenStories } from './generation/written-stories'
+import { createCompletedStory } from './outcome/completed-story'
+import { createGenerationOutcome } from './outcome/generation-outcome'
+import { createInboxPointer } from './outcome/inbox-pointer'
+import { createWritingRetry } from './outcome/writing-retry'
+import { createPointsResume, type PointsResumeParts } from './points/points-resume'
+import { createPointsShortage, type RefusedVoice } from './points/points-shortage'
+import { createWritingScope, type WritingStory } from './writing-scope'
+
+export interface WritingRoomOptions {
+  story: WritingStory
+  /** Says something in the name of its teller, who wants a failed story to be written again. */
+  say(text: string, nativeWritingRetryOf: string): Promise<boolean>
+  isSendingHeld(): boolean
+  openChat(chatId: string): Promise<unknown>
+  /** The stories that the server lists, with their titles. */
+  storyMeta?(): unknown
+  voices?: Pick<PointsResumeParts, 'retryVoice'> & { refused(): readonly RefusedVoice[] }
+  confirmRendered?: PointsResumeParts['confirmRendered']
+}
+
+export type WritingRoom = ReturnType<typeof createWritingRoom>
+
+/** From the yes to a contract to the finished story, which is written while its teller does something else. */
+export function createWritingRoom(visit: Visit, room: ConversationRoom, options: WritingRoomOptions) {
+  const { conversation } = room
+  const { story } = options
+  const scope = createWritingScope(visit, room, story)
+  const work = createOneAtATime()
+  const inbox = createInboxView(scope)
+  const isOnlyReading = (): boolean => visit.activity.readOnlyReconnect
+
+  const titleOf = (storyId: string, requestedTitle?: string): string => {
+    const project = story.project.value?.storyId === storyId ? story.project.value : null
+    return storyTitleCandidates({ storyId, requestedTitle, project, storyMeta: options.storyMeta?.() })
+  }
+
+  const shortage = createPointsShortage(scope, room, options.voices?.refused)
+  const showShortfall = (requiredPoints?: number): void => shortage.show({ requiredPoints })
+  const generation = createStoryGeneration(scope, room, { inbox, titleOf })
+  const written = createWrittenStories(inbox, () => completed.story.value)
+  const write = createWritingStart(scope, {
+    ...{ api: createCreationChatApi(), work, written, generation, titleOf, showShortfall },
+    refreshInbox: () => void inbox.store.refresh({ preserveHistory: true }),
+    reassess: (): Promise<void> => contract.reassess(),
+  })
+  const contract = createWritingContract(scope, room, {
+    ...{ ...written, story, work, isOnlyReading, showShortfall },
+    isAllowed: () => !isLedByPreset(room),
+    write: (storyId) => void write(storyId),
+    follow: generation.followHandoff,
+    standingOf: generation.standingOf,
+    onOffered: generation.makeWay,
+  })
+  const end = createGenerationOutcome(scope, room, { inbox, generation })
+  const retry = createWritingRetry(scope, {
+    ...{ story, contract, generation },
+    isTalking: () => conversation.isAIThinking.value,
+    say: options.say,
+  })
+  const pointer = createInboxPointer(scope, { inbox, generation, write, focusStory: story.focusStory })
+  const completed = createCompletedStory(scope, {
+    inbox,
+    readPointer: pointer.read,
+    isSettled: () => room.isReady.value && room.isSettled.value && room.error.value === null,
+  })
+  createPointsResume(scope, room, {
+    ...{ shortage, openChat: options.openChat, confirmRendered: options.confirmRendered },
+    isHeld: () => options.isSendingHeld() || isOnlyReading(),
+    retryVoice: options.voices?.retryVoice,
+  })
+
+  watch(story.project, (project) => project && pointer.noteRead(project.storyId))
+
+  const showApproval = createApprovalMessages(room)
+  watch(generation.handoff, (handoff) => {
+    if (handoff && handoff.storyId === scope.storyId()) void showApproval(handoff, JSON.stringify(scope.context()))
+  })
+
+  function forget(): void {
+    generation.forget()
+    shortage.forget()
+    completed.drop()
+  }
+  watch(inbox.accountId, forget)
+
+  return {
+    ...{ contract, generation, outcome: end, retry, shortage, completed, isUnread: inbox.isUnread },
+    ...{ written, write },
+    listeners: { onCreationTask: generation.hearTask, waitsForPoints: shortage.isAwaited },
+    /** Somebody is here, and may hear how their stories get along. */
+    begin(): void {
+      inbox.begin()
+      void contract.begin()
+    },
+    /** The chat has been read. Goes on with what somebody was sent here for. */
+    async resume(): Promise<void> {
+      const task = conversation.creationTask.value
+      if (task) generation.hearTask(task, { chatId: scope.chatId(), live: false })
+      if (!isOnlyReading()) await pointer.resume()
+    },
+    /** The page is covered. What is followed is followed again at the next visit. */
+    rest(): void {
+      inbox.rest()
+      generation.rest()
+      contract.rest()
+      shortage.close()
+      completed.drop()
+    },
+    leaveChat: completed.drop,
+    forget,
+    isRetryBusy: computed(() => retry.isRetrying.value || conversation.isAIThinking.value || story.isBusy.value),
+  }
+}
+
+const WRITING_PRESETS = ['story-curator', 'novel-architect']
+
+/** An interview with rules of its own leads to its story by itself. */
+const isLedByPreset = ({ conversation }: ConversationRoom): boolean =>
+  isStructuredInterview(conversation) ||
+  conversation.assetCuratorAvailable.value ||
+  WRITING_PRESETS.includes(conversation.activePreset.value)

@@ -1,0 +1,53 @@
+import { computed, proxyRefs } from 'vue'
+import type { ConversationRoom } from '../conversation/conversation-room'
+import type { WritingRoom } from './writing-room'
+import type { WritingNoticeView, WritingOperations, WritingView, WritingWindowView } from './writing-view-types'
+
+export function useWritingView(
+  { contract, generation, outcome, retry, completed, shortage, isRetryBusy }: WritingRoom,
+  { conversation }: ConversationRoom,
+): WritingView {
+  const { followed, state, float } = generation
+
+  const notice = computed((): WritingNoticeView | null => {
+    const now = outcome.outcome.value
+    if (!now) return null
+    const retryable = now.state === 'failed' && retry.isPossible.value
+    const { isBackendTurnPending, turnRecoveryState } = conversation
+    const isReplyOpen = isBackendTurnPending.value && turnRecoveryState.value !== 'failed'
+    return {
+      ...{ state: now.state, title: outcome.story.value?.title || now.title, activity: now.activity, retryable },
+      metadata: outcome.metadata.value,
+      canPreview: Boolean(outcome.story.value ?? now.assetId ?? now.creationTaskId),
+      busy: outcome.isOpening.value || (retryable && (isRetryBusy.value || isReplyOpen)),
+      retryRecoveryState: isBackendTurnPending.value ? turnRecoveryState.value : 'idle',
+    }
+  })
+  const window = computed((): WritingWindowView => ({
+    ...{ visible: float.isOpen.value, phase: float.phase.value, flightVisible: float.isFlying.value },
+    state: state.value === 'unknown' ? undefined : state.value,
+    launchMode: followed.value?.isLaunch === true,
+    productMode: followed.value?.creationTaskId !== undefined,
+    activityLabel: generation.activityLabel.value,
+  }))
+
+  return proxyRefs({
+    ...{ contract: contract.card, contractBusy: contract.isBusy, readinessHint: contract.hint },
+    ...{ completed: completed.story, manuscript: outcome.manuscript, notice, window, shortfall: shortage.shortfall },
+  })
+}
+
+export const writingOperations = (
+  { contract, generation, outcome, retry, completed, shortage }: WritingRoom,
+  { conversation }: ConversationRoom,
+): WritingOperations => ({
+  confirmContract: contract.confirm,
+  dismissContract: contract.dismiss,
+  openStory: () => void outcome.open(),
+  retryWriting: () => void retry.retry(),
+  confirmReply: () => conversation.retryPendingTurn(),
+  completedPresented: completed.acknowledge,
+  closeWindow: generation.float.close,
+  buyPoints: shortage.purchase,
+  closeShortfall: shortage.close,
+})
