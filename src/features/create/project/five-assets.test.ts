@@ -190,7 +190,9 @@ it('says in plain words what has failed', () => {
     const { generation } = projectOf({}, { generation: { status: 'failed', stage: 'outline', error } })
     return generation && generationFailureText(generation)
   }
-  expect([failure(), failure({ code: 'invalid_json' }), failure({ message: ' 稍后再试 ' })]).toEqual([
+  const errors = [undefined, { message: 'upstream timeout' }, { code: 'invalid_json' }, { message: ' 稍后再试 ' }]
+  expect(errors.map(failure)).toEqual([
+    '生成暂时没有完成，请重试。',
     '生成暂时没有完成，请重试。',
     '大纲暂时没有整理好，可以重试。',
     '稍后再试',

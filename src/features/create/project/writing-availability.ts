@@ -1,3 +1,4 @@
+import { chineseTextOr } from '@/lib/chinese-text'
 import { ASSET_STAGE_NAMES, type WritingProgress } from './asset-cards'
 import {
   assetStageOrder,
@@ -52,5 +53,5 @@ const BAD_OUTPUT = ['invalid_model_output', 'model_invalid_json', 'invalid_json'
 export function generationFailureText({ error, stage }: NonNullable<CreationProject['generation']>): string {
   const isBadOutput = stage !== undefined && BAD_OUTPUT.includes(error?.code ?? '')
   if (isBadOutput) return `${ASSET_STAGE_NAMES[stage]}暂时没有整理好，可以重试。`
-  return error?.message.trim() || '生成暂时没有完成，请重试。'
+  return chineseTextOr(error?.message.trim(), '生成暂时没有完成，请重试。')
 }

@@ -76,6 +76,16 @@ it('asks less often when it takes long, and forgets the chat that was left', asy
   handoff.dispose()
 })
 
+it('keeps asking after one bad answer, for as long as the server is preparing', async () => {
+  requestCreation.mockResolvedValue({ m2: { status: 'preparing' } })
+  const handoff = scope.run(() => useM2Handoff(() => ({ ownerId: 'u1', chatId: 'c1' })))!
+  await flushPromises()
+  requestCreation.mockRejectedValueOnce(refusal(503)).mockResolvedValue({ m2: { status: 'ready_to_start' } })
+  await vi.advanceTimersByTimeAsync(4000)
+  expect(handoff.state.value?.status).toBe('ready_to_start')
+  handoff.dispose()
+})
+
 it('says that there is no handoff, and that one can only not be read', async () => {
   requestCreation.mockRejectedValue(refusal(404))
   const readWith = async (m2Available: boolean) => {

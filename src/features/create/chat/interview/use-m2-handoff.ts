@@ -72,7 +72,8 @@ export function useM2Handoff(context: () => HandoffContext | null) {
 
   function isUnderWay(): boolean {
     if (confirmationPending.value) return true
-    if (readFailed.value) return mayReadAgain && context()?.m2Available === true
+    if (readFailed.value && !mayReadAgain) return false
+    if (readFailed.value && context()?.m2Available) return true
     const { status, questionId, projectId } = state.value ?? {}
     if (status === 'awaiting_confirmation') return !questionId
     return status === 'preparing' || (status === 'organizing' && !projectId)

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { chineseTextOr } from '@/lib/chinese-text'
 import { decode, lenient } from '@/lib/decode'
 import { listOf, trimmedText } from '../../project/asset-reading'
 import {
@@ -208,7 +209,7 @@ const SNAPSHOT_FAILURES = [
   },
 ] as const
 
-/** What a failed loop says. The server's own messages about snapshots are no reading matter. */
+/** What a failed loop says. What the server tells its engineers is no reading matter. */
 export function snapshotFailureCopy(failure: { code?: string | null; message?: string | null } | null | undefined): {
   copy: string
   isSnapshotSystemFailure: boolean
@@ -217,7 +218,7 @@ export function snapshotFailureCopy(failure: { code?: string | null; message?: s
   const { code, message } = failure
   const known =
     SNAPSHOT_FAILURES.find((one) => one.code === code) ?? SNAPSHOT_FAILURES.find((one) => one.message === message)
-  return { copy: known?.copy ?? message ?? '', isSnapshotSystemFailure: known !== undefined }
+  return { copy: known?.copy ?? chineseTextOr(message, ''), isSnapshotSystemFailure: known !== undefined }
 }
 
 export const storyCardConfirmBlock = ({ issueCardEnabled, requestId, snapshotHash }: StoryCardFlow): string | null =>

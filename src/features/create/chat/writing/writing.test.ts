@@ -6,6 +6,7 @@ import { generationAttemptStatus, generationRecoveryAction } from './generation-
 import { isContractDismissed, rememberContractDismissed } from './owner-notes'
 import { createAssetReviewPreparer, type ContractContext } from './proposal-preparer'
 import { readinessIssueText } from './readiness'
+import { applyStoryMeta } from './story-meta'
 import { storyTitleCandidates } from './story-title'
 import { isWriteIntent } from './write-intent'
 
@@ -158,4 +159,15 @@ it.each([
   ['我外婆会写信', false],
 ])('reads the wish to have a story written in "%s": %s', (text, isWish) => {
   expect(isWriteIntent(text)).toBe(isWish)
+})
+
+it('drops what was loaded of the stories once the chat has new cards', () => {
+  const commit = vi.fn()
+  const apply = (projectionToken: number, currentLoadToken = 1) =>
+    applyStoryMeta({
+      ...{ loadToken: 1, currentLoadToken, projectionToken, meta: { storyCards: [] }, commit },
+      restoreStoryCards: (_cards, token) => token === 7,
+    })
+  expect([apply(6), apply(7, 2), apply(7)]).toEqual([false, false, true])
+  expect(commit).toHaveBeenCalledTimes(1)
 })

@@ -73,6 +73,13 @@ export function createAssetsDrawer({ focusedStoryId, project, isRestoring, hasCo
     if (last && isOpen.value && view.value === first && focusedStoryId() === storyId) show(last.stage, last.chapterId)
   }
 
+  // What has made room for the contract doesn't come back by itself.
+  watch(
+    () => hasContract?.(),
+    (isShown) => void (isShown && close()),
+    { flush: 'sync' },
+  )
+
   // How long somebody reads.
   watch(
     () => (isOpen.value && view.value ? `${view.value.storyId} ${view.value.stage}` : ''),
@@ -83,7 +90,7 @@ export function createAssetsDrawer({ focusedStoryId, project, isRestoring, hasCo
   )
 
   return {
-    isOpen: computed(() => isOpen.value && !hasContract?.()),
+    isOpen: computed(() => isOpen.value),
     view: computed(() => view.value),
     show,
     open,

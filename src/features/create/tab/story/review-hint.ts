@@ -46,7 +46,8 @@ export function useReviewHint(
       for (const { id: itemId, stage, status, assetRevisionId, scriptHash } of read.reviewLedger?.items ?? []) {
         if (stage !== view.stage || status !== 'confirmed') continue
         const detail = { ...reviewMetricDetail(read), itemId, assetRevisionId, scriptHash }
-        creationMetrics.report({ kind: 'review_asset_revisited', storyId: read.storyId, stage, detail })
+        const event = { kind: 'review_asset_revisited', storyId: read.storyId, stage, detail }
+        creationMetrics.report(event, { immediate: true })
       }
     },
   )

@@ -79,3 +79,12 @@ it('shows the direction where a story has no such stage, and a start where there
   expect(drawer.findAll('[role="tab"]')).toHaveLength(4)
   expect(drawer.text()).toContain('一把伞')
 })
+
+it('only shows a story that the talk leads', async () => {
+  const project = projectOf({ executionPath: 'native_direction_v1', focus: { mode: 'interview', stage: 'outline' } })
+  drawer = open({}, { project })
+  const actions = ['返回大纲讨论', '确认整本大纲', '讨论本章', '确认本章']
+  expect(drawer.text()).toContain('进入章节详情')
+  await drawer.setProps({ assetsView: { storyId: 's', stage: 'outline', chapterId: 'c2' } })
+  expect(actions.filter(button)).toEqual([])
+})
