@@ -54,7 +54,11 @@ it.each([
     '素材暂时无法核对，请稍后重试。',
   ],
   [{ phase: 'blocked', failure: {} }, 'back-to-interview', '这次没能完成，可以回到采访继续讲。'],
-  [{ phase: 'blocked', failure: { message: 'loop timed out' } }, 'back-to-interview', '这次没能完成，可以回到采访继续讲。'],
+  [
+    { phase: 'blocked', failure: { message: 'loop timed out' } },
+    'back-to-interview',
+    '这次没能完成，可以回到采访继续讲。',
+  ],
 ])('shows a loop %j', (loop, action, copy) => {
   const display = loopDisplayOf(decodeCreationLoop({ id: 'l', ...loop }))
   expect([display?.action, display?.copy]).toEqual([action, copy])
