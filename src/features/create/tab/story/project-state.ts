@@ -3,7 +3,7 @@ import type { CreationChatApi, CreationState } from '../../chat/api/creation-cha
 import type { CreationNotice } from '../../chat/api/creation-notices'
 import { isGenerationBusy } from '../../project/asset-reading'
 import type { CreationProject } from '../../project/creation-project'
-import { creationErrorText } from './creation-error-text'
+import { readFailureText } from './creation-error-text'
 import type { DirectionPaths } from './direction-paths'
 import type { FocusedStory } from './focused-story'
 import type { StoryTalk } from './story-talk'
@@ -41,7 +41,10 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
   const { paths, focus } = parts
   const project = shallowRef<CreationProject | null>(null)
   const notices = shallowRef<readonly CreationNotice[]>([])
+  /** What became of the last command. */
   const error = shallowRef<string | null>(null)
+  /** Nobody has asked for most reads, so a failed one is only told where the story is looked at. */
+  const readFailure = shallowRef<string | null>(null)
   let latestRead = 0
 
   const isOfOther = (storyId: string): boolean => project.value !== null && project.value.storyId !== storyId
@@ -87,11 +90,12 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     try {
       const state = await api.fetchCreationState(storyId)
       if (!counts() || !accepts(state.project)) return false
+      readFailure.value = null
       paths.record(storyId, talk.chatId(), state.project)
       take(state, storyId, keepsError || parts.hasOpenWork(storyId))
       return true
     } catch (failure) {
-      if (counts() && !isOfOther(storyId)) error.value = creationErrorText(failure)
+      if (counts() && !isOfOther(storyId)) readFailure.value = readFailureText(failure)
       return false
     }
   }
@@ -106,6 +110,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     project: computed(() => project.value),
     notices: computed(() => notices.value),
     error: computed(() => error.value),
+    readFailure: computed(() => readFailure.value),
     refresh,
     show,
     showError: (text: string | null): void => void (error.value = text),
@@ -122,6 +127,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
       latestRead += 1
       clear()
       error.value = null
+      readFailure.value = null
     },
   }
 }

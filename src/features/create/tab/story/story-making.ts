@@ -131,7 +131,8 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     /** Turns to a story, whatever the server says; null goes with the server again. */
     focusStory: focus.choose,
     isNativeStory: paths.isNativeStory,
-    ...{ project: state.project, notices: state.notices, error: state.error, isBusy: work.isBusy },
+    ...{ project: state.project, notices: state.notices, error: state.error, readFailure: state.readFailure },
+    isBusy: work.isBusy,
     ...{ loop: direction.loop, loopStoryId: direction.storyId, isLoopBusy: direction.isBusy },
     refresh: state.refresh,
     mayRun,

@@ -348,3 +348,13 @@ it('asks for nothing while the phone is locked, and stands right after one look'
   expect(statusOf(phone, 'background')).toBe('draft')
   expect(standing(phone)).toEqual({ error: null, retry: null })
 })
+
+it('tells of a story that could not be read only where it is looked at', async () => {
+  const { story } = await openDraft()
+  await call('/dev/faults', { path: `${ROOT}/stories/*`, does: 'drop-request', times: 1 })
+  await story.refresh()
+  expect(story.view.standing).toBeNull()
+  expect(story.view.assets.error).toBe('创作服务暂时不可用，稍后可重读状态。')
+  await story.refresh()
+  expect(story.view.assets.error).toBeNull()
+})

@@ -17,6 +17,7 @@ import type {
   StoryStandingView,
   StoryView,
 } from './story-view-types'
+import { MAKING } from './creation-commands'
 import { isTestService } from './test-service'
 
 /** What other rooms know of the story. */
@@ -48,6 +49,7 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     return isShownNative || (storyId && isNativeStory(storyId)) ? null : loopDisplayOf(loop.value)
   })
   const direction = computed(() => loopDirectionOf(loop.value, parts.candidate?.()))
+  const anyError = computed(() => error.value ?? making.readFailure.value)
   const isMaking = computed(() => isGenerationBusy(project.value))
   const isReviewed = computed(() => isReviewMode(project.value))
   const has = (stage: AssetStage): boolean => project.value !== null && hasAsset(project.value, stage)
@@ -66,13 +68,14 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
   })
   const review = computed((): ReviewPanelView | null => {
     if (!project.value || !isReviewed.value || !isTestService()) return null
-    const told = { error: error.value, retryLabel: retryLabel.value }
+    const told = { error: anyError.value, retryLabel: retryLabel.value }
     return { project: project.value, busy: isBusy.value, largeAssetHint: hint.isShown.value, ...told }
   })
   // The summaries tell it themselves.
   const standing = computed((): StoryStandingView | null => {
-    if (!error.value || review.value) return null
-    return { text: error.value, isMaking: isMaking.value, retryLabel: retryLabel.value, busy: isBusy.value }
+    const text = error.value ?? (isMaking.value ? MAKING : null)
+    if (!text || review.value) return null
+    return { text, isMaking: isMaking.value, retryLabel: retryLabel.value, busy: isBusy.value }
   })
   const stageAdvance = computed((): StageAdvanceView | null => {
     // In an interview, an earlier story doesn't ask to be gone on with.
@@ -90,7 +93,7 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     focusedStoryId.value !== null && Boolean(test?.(focusedStoryId.value))
   const assets: AssetsDrawerView = proxyRefs({
     ...{ visible: drawer.isOpen, assetsView: drawer.view, project, directionPreview: direction },
-    ...{ storyTitle, focusLabel: parts.focusLabel, busy: isBusy, error, retryLabel },
+    ...{ storyTitle, focusLabel: parts.focusLabel, busy: isBusy, error: anyError, retryLabel },
     completedNovel: computed(() => isOfStory(parts.isGenerated)),
     novelGenerating: computed(() => isOfStory(parts.isBeingWritten)),
     readinessHint: computed(() => parts.readinessHint?.() ?? null),
