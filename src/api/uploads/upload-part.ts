@@ -45,7 +45,8 @@ export async function uploadPart(upload: PartUpload): Promise<{ etag: string }> 
 
 async function put(upload: PartUpload, timeoutMs: number, stop: AbortSignal): Promise<HttpResponse> {
   const { uploadUrl: url, headers, bytes, request = sendHttp } = upload
-  const body = new Uint8Array(bytes)
+  // A browser hands out plain bytes on the page's own thread, which then stands still for seconds: a file it reads elsewhere.
+  const body = new Blob([new Uint8Array(bytes)])
   const call = request({ url, method: 'PUT', headers: { ...headers }, body, timeoutMs, credentials: 'omit' })
   stop.addEventListener('abort', call.abort, { once: true })
   try {
