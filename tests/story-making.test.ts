@@ -1,24 +1,13 @@
 import { expect, it } from 'vitest'
-import { openCreateTab } from './support/create-tab'
+import { openNewTalk } from './support/create-tab'
 
 const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
-
-async function openNewTalk(order: object = {}) {
-  const app = await openCreateTab('android')
-  const { page, service } = app
-  await service.call('POST', '/dev/interviewer', { pace: 0.1, road: 'buttons', ...order })
-  await page.locator('.chat-row').last().waitFor()
-  await page.getByRole('button', { name: '打开采访列表' }).tap()
-  await page.getByRole('button', { name: '新聊天' }).tap()
-  await page.getByRole('dialog', { name: '采访列表' }).waitFor({ state: 'hidden' })
-  return app
-}
 
 const named = (page: Awaited<ReturnType<typeof openNewTalk>>['page'], name: string) =>
   page.getByRole('button', { name, exact: true })
 
 it('leads by buttons from three messages to a confirmed outline, also over a reload', async () => {
-  const { page, say } = await openNewTalk()
+  const { page, say } = await openNewTalk({ road: 'buttons' })
   for (const text of TOLD) await say(text)
   await named(page, '生成人物侧写').tap()
   await named(page, '生成故事背景').tap()
@@ -50,7 +39,7 @@ it('leads by buttons from three messages to a confirmed outline, also over a rel
 })
 
 it('takes an answer in the chat for the question about the direction', async () => {
-  const { page, say } = await openNewTalk({ loopAsks: true })
+  const { page, say } = await openNewTalk({ road: 'buttons', loopAsks: true })
   for (const text of TOLD) await say(text)
   await page.getByText('正在整理素材…').waitFor()
   await page.getByText('正在整理素材…').waitFor({ state: 'hidden' })

@@ -47,10 +47,12 @@ const stateOf = ({ state, foregroundChat }: Chat) => ({
   ...(foregroundChat && { foregroundChat }),
 })
 
-const welcomeOf = ({ chatId, createdAt }: Chat) => ({
-  ...{ id: `${chatId}-welcome`, kind: 'welcome', role: 'assistant', text: WELCOME, createdAt },
-  sessionId: chatId,
-})
+/** The architect goes on with somebody who has been welcomed before. */
+function welcomeOf({ chatId, createdAt, state }: Chat) {
+  if (state?.activePreset === 'novel-architect') return undefined
+  const welcome = { id: `${chatId}-welcome`, kind: 'welcome', role: 'assistant', text: WELCOME, createdAt }
+  return { ...welcome, sessionId: chatId }
+}
 
 const describeChat = (chat: Chat) => ({
   ...stateOf(chat),

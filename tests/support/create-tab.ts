@@ -19,6 +19,18 @@ export async function openCreateTab(phone: 'ios' | 'android', as = 'linwan') {
   return { ...app, ...chat }
 }
 
+/** A chat that is new, whose interviewer does as they are told (`service/creation/interviewer-tools.ts`). */
+export async function openNewTalk(order: object) {
+  const app = await openCreateTab('android')
+  const { page, service } = app
+  await service.call('POST', '/dev/interviewer', order)
+  await page.locator('.chat-row').last().waitFor()
+  await page.getByRole('button', { name: '打开采访列表' }).tap()
+  await page.getByRole('button', { name: '新聊天' }).tap()
+  await page.getByRole('dialog', { name: '采访列表' }).waitFor({ state: 'hidden' })
+  return app
+}
+
 export type OpenedChat = Awaited<ReturnType<typeof openCreateTab>>
 
 export function chatOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>) {

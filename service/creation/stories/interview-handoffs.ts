@@ -108,10 +108,13 @@ export function answerInvitation(creation: CreationWorld, chat: Chat, order: Mes
     chat.state = { ...chat.state, billingRequired }
     return { text: '故事已经备好，只差一点积分。补上之后，我马上开始写。', receipt: () => ({ billingRequired }) }
   }
-  const { title, creationTask } = beginStory(creation, chat, clientRequestId)
+  const { title, creationTask, prefix } = beginStory(creation, chat, clientRequestId)
   return {
     text: `好，《${title}》交给我。我在后台写，你可以接着聊，也可以去忙别的。`,
-    receipt: () => ({ creationTask }),
+    receipt(answer) {
+      prefix.throughSeq = answer?.seq ?? prefix.throughSeq
+      return { creationTask }
+    },
   }
 }
 
@@ -124,17 +127,18 @@ function beginStory(creation: CreationWorld, chat: Chat, startRequestId: string)
   const story = createStory(creation, chat)
   const task = { id: randomUUID(), startRequestId, publicChatId: chat.chatId }
   const creationTask = chatTaskOf(describeTask(startWriting(creation, story, task)))
+  const prefix = { chatId: chat.chatId, throughSeq: chat.messages.length }
   const foreground = createChat({
     ...{ chatId: randomUUID(), ownerId: chat.ownerId, createdAt: new Date().toISOString(), title: story.title },
     state: { activePreset: 'novel-architect', assetCuratorAvailable: true, interviewPresetVersion: INTERVIEW_VERSION },
-    prefix: { chatId: chat.chatId, throughSeq: chat.messages.length },
+    prefix,
   })
   creation.chats.set(foreground.chatId, foreground)
   chat.foregroundChat = {
     ...{ chatId: foreground.chatId, publicChatId: chat.chatId, conversationId: foreground.conversationId },
     ...{ lastSeq: 0, createdAt: foreground.createdAt, ...foreground.state },
   }
-  return { title: story.title, creationTask }
+  return { title: story.title, creationTask, prefix }
 }
 
 /** Begins what has waited for points. Asked again, it goes on. */

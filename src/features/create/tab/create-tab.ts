@@ -11,6 +11,7 @@ import { voiceMessageFromHistory } from '../chat/messages/voice-rows'
 import { createChatHistoryController } from './chats/chat-history-controller'
 import { createConversationRoom, type ConversationRoom } from './conversation/conversation-room'
 import { createDeliveryRoom } from './deliveries/delivery-room'
+import { createInterviewEnd, type InterviewEnd } from './interview/interview-end'
 import { isStructuredInterview } from './interview/structured-interview'
 import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
 import { createSpeechRoom } from './speech/speech-room'
@@ -54,21 +55,24 @@ export function useCreateTab() {
       // Everything that the notices tell is summed up in the contract.
       (rows) => (writingOfStory.value?.contract.isActive.value ? rows : story.addNotices(rows)),
       spoken.addRows,
+      (rows) => interview.addRows(rows),
     ],
     onRestored: readStory,
   })
   const { conversation } = room
   const turns: TextTurns = createTextTurns(visit, room, {
+    takers: [(turn) => interview.taker(turn)],
     async prepare(turn) {
       writing.contract.hear(turn.text)
       const question = deliveries.questionOf(turn)
       const subject = story.subjects.subjectOf(turn, question !== null)
-      if (!subject || !question) return subject
+      if (!subject || !question) return subject && { ...subject, ...interview.invitationFor(turn) }
       const admitted = await deliveries.admit(turn.text, question)
       return admitted && { ...subject, ...admitted }
     },
     onEnd: (turn, isSent) => story.subjects.noteEnd(turn, isSent),
-    isSendingHeld: () => voice.isHolding(),
+    isInputHeld: () => interview.isHolding(),
+    isSendingHeld: () => voice.isHolding() || conversation.foregroundPreparing.value,
     confirmRendered: (chatId, deliveryId) => deliveries.confirmRendered(chatId, deliveryId),
   })
   const { composer } = turns
@@ -76,6 +80,10 @@ export function useCreateTab() {
     composer,
     isAllowed: () => !isStructuredInterview(conversation) && !conversation.assetCuratorAvailable.value,
     heardKey: () => speech.readAloud.activeKey.value,
+  })
+  const interview: InterviewEnd = createInterviewEnd(visit, room, {
+    composer,
+    isTalking: () => turns.sendLocked.value,
   })
   const voice = createVoiceRoom(visit, room, {
     ...{ spoken, turns, autoRead: speech.readAloud.autoRead },
@@ -240,6 +248,7 @@ export function useCreateTab() {
     spoken,
     voice,
     deliveries,
+    interview,
     story,
     writing,
     chats,

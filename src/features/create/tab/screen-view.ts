@@ -11,7 +11,7 @@ const ROLES: Readonly<Record<string, string>> = {
 
 /** What the screen shows, one record for each room: whoever reads one of them is drawn again for nothing else. */
 export function useScreenView(tab: CreateTab): ChatScreenView {
-  const { visit, room, speech, turns, spoken, story, writing, chats, signInState } = tab
+  const { visit, room, speech, turns, spoken, interview, story, writing, chats, signInState } = tab
   const { capture } = tab.voice.recording
   const { conversation } = room
   const { readableHistory } = conversation
@@ -43,7 +43,9 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
       loadingOlder: conversation.loadingOlder,
       olderError: conversation.olderError,
       deferredHistoryPrefix: conversation.deferredHistoryPrefix,
-      thinkingLabel: computed(() => (conversation.foregroundPreparing.value ? '正在连接记者' : undefined)),
+      thinkingLabel: computed(
+        () => interview.label.value || (conversation.foregroundPreparing.value ? '正在连接记者' : undefined),
+      ),
       assistantRole: computed(() => ROLES[conversation.activePreset.value]),
       mayBeInterview: conversation.mayBeInterview,
     }),
@@ -75,6 +77,7 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
     inputGuard: story.guardView,
     story: story.view,
     writing: useWritingView(writing, room),
+    interviewEnd: interview.view,
     messageRead: proxyRefs({
       activeKey: speech.readAloud.activeKey,
       phase: speech.readAloud.phase,
@@ -118,6 +121,7 @@ export function screenOperations(tab: CreateTab): ChatOperations {
     inputGuardCancel: story.keepUnsent,
     assetView: story.showNoticed,
     story: story.operations,
+    interviewEnd: tab.interview.run,
     recording: {
       toggleInputMode: recording.switchInputMode,
       voiceStart: () => void recording.start(),

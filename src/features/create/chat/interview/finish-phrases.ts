@@ -48,3 +48,9 @@ export const INTERVIEW_DONE_PHRASE_PATTERN = whole(
   `(?:${SEPARATOR}(?:${ORGANISE}|开始吧|继续整理(?:故事|素材)?|继续|请开始|就这样|麻烦你了))?`,
   '[吧啊呀。！!]?',
 )
+
+/** Asks for the interview as a file, where the server knows no other end. */
+const M1_FINISH_PHRASES = ['开始写小说', '完成采访，开始写小说', '导出']
+
+export const isM1FinishText = (text: string): boolean =>
+  M1_FINISH_PHRASES.includes(trimSentenceEnd(text).replaceAll(',', '，'))

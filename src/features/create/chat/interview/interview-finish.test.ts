@@ -117,6 +117,6 @@ it('goes on with an export after a restart, and hands it over', async () => {
   await flushPromises()
   expect(postCreation).toHaveBeenCalledTimes(1)
   expect(onExport).toHaveBeenCalledWith(m1Export)
-  expect(again.requested.value).toBe(false)
+  expect(again.working.value).toBe(false)
   again.dispose()
 })

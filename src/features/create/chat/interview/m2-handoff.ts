@@ -51,24 +51,36 @@ export type M2Command =
   | { action: 'finish' | 'finish_and_organize' | 'continue'; questionId: string; text: string }
   | { action: 'cancel' | 'start'; authorizationId?: string; text: string }
   | { action: 'ask'; text: string }
-  | { action: 'retry' }
+  | { action: 'retry'; authorizationId?: string }
 
 interface Row {
   id: string
   timestamp: number
+}
+type HistoryEntry = NonNullable<M2Handoff['history']>[number]
+type HistoryRow = Row & { role: 'assistant' | 'user'; content: string }
+
+const knownRows = new WeakMap<HistoryEntry, HistoryRow>()
+
+/** The same entry always gives the same row, which is then drawn only once. */
+function rowOf(entry: HistoryEntry): HistoryRow {
+  const { id, role, text, createdAt } = entry
+  const row = knownRows.get(entry) ?? { id, role, content: text, timestamp: Date.parse(createdAt) }
+  knownRows.set(entry, row)
+  return row
 }
 
 /** Puts the handoff's own words among the rows of the chat. */
 export function mergeHandoffHistory<Message extends Row>(
   messages: readonly Message[],
   history: M2Handoff['history'] = [],
-): (Message | (Row & { role: 'assistant' | 'user'; content: string }))[] {
-  const rows: (Message | (Row & { role: 'assistant' | 'user'; content: string }))[] = [...messages]
-  for (const { id, role, text, createdAt } of history) {
-    if (rows.some((row) => row.id === id)) continue
-    const timestamp = Date.parse(createdAt)
-    const later = rows.findIndex((row) => row.timestamp > timestamp)
-    rows.splice(later < 0 ? rows.length : later, 0, { id, role, content: text, timestamp })
+): (Message | HistoryRow)[] {
+  const rows: (Message | HistoryRow)[] = [...messages]
+  for (const entry of history) {
+    const row = rowOf(entry)
+    if (rows.some(({ id }) => id === row.id)) continue
+    const later = rows.findIndex(({ timestamp }) => timestamp > row.timestamp)
+    rows.splice(later < 0 ? rows.length : later, 0, row)
   }
   return rows
 }

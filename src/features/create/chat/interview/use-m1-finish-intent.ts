@@ -54,9 +54,10 @@ export function useM1FinishIntent(
   const uncertain = shallowRef(false)
   const readFailed = shallowRef(false)
   const intent = shallowRef<Intent | null>(null)
-  const requested = computed(() => intent.value !== null)
+  /** Somebody has asked for it, in this visit or in an earlier one that got no answer. */
+  const requested = shallowRef(false)
   const working = computed(
-    () => requested.value && (task.value?.status === 'pending' || task.value?.status === 'running'),
+    () => intent.value !== null && (task.value?.status === 'pending' || task.value?.status === 'running'),
   )
 
   let operation = 0
@@ -103,6 +104,7 @@ export function useM1FinishIntent(
     if (!run) return false
     const order = intent.value ?? { requestId: `m1-finish-${createUuid()}`, createdAt: Date.now() }
     intent.value = order
+    requested.value = true
     try {
       storage.set(intentKey(run.key), order)
     } catch {
@@ -148,7 +150,7 @@ export function useM1FinishIntent(
       }
       // The server asks for a second word before it closes the file.
       const waits = found?.status === 'ready_to_freeze' && (isForced || found.jobId !== submittedJobId)
-      mustSubmit = requested.value && (waits || (!found && isForced))
+      mustSubmit = intent.value !== null && (waits || (!found && isForced))
       if (mustSubmit) submittedJobId = found?.jobId ?? null
       else if (working.value) poll(POLL_MS)
     } catch {
@@ -169,6 +171,7 @@ export function useM1FinishIntent(
       for (const flag of [submitting, checking, uncertain, readFailed]) flag.value = false
       submittedJobId = null
       intent.value = key ? readIntent(intentKey(key)) : null
+      requested.value = intent.value !== null
       if (key) void check(true)
     },
     { immediate: true },

@@ -3,6 +3,7 @@ import type { AssetNotice, ChatDisplayMessage, ReadAloudTarget } from '../../cha
 import type { VoicePlaybackState } from '../../chat/speech/voice-playback'
 import type { FocusSwitchOption } from '../story/discussion-focus'
 import type { StoryOperations, StoryView } from '../story/story-view-types'
+import type { InterviewEndAction, InterviewEndView } from '../interview/interview-end-view'
 import type { ChatHistoryItem } from '../chats/chat-history-page'
 import type { WritingOperations, WritingView } from '../writing/writing-view-types'
 import type { ChatFontScale } from './chat-font-scale'
@@ -142,6 +143,7 @@ export interface ChatOperations {
   inputGuardClear?(): void
   inputGuardCancel?(): void
   story?: StoryOperations
+  interviewEnd?(kind: InterviewEndAction['kind']): void
   recording?: RecordingOperations
   writing?: WritingOperations
   voices?: VoiceRowOperations
@@ -167,6 +169,8 @@ export interface ChatScreenView {
   readonly focus?: FocusView
   readonly inputGuard?: InputGuardView
   readonly story?: StoryView
+  /** Null while there is nothing to say. */
+  readonly interviewEnd?: InterviewEndView | null
 }
 
 /** The earlier chats, as their controller holds them. */

@@ -1,0 +1,76 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope, type EffectScope } from 'vue'
+import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
+import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
+import { createTextTurns, type TextTurns } from '../turns/text-turns'
+import { createVisit } from '../visit/visit'
+import { createInterviewEnd, type InterviewEnd } from './interview-end'
+
+let teller: CreationPhone
+let page: EffectScope
+
+interface Phone {
+  room: ConversationRoom
+  turns: TextTurns
+  end: InterviewEnd
+}
+
+/** Opens the page in a new interview. */
+async function openInterview(): Promise<Phone> {
+  const phone = page.run((): Phone => {
+    const visit = createVisit()
+    const room: ConversationRoom = createConversationRoom(visit, { rowSources: [(rows) => end.addRows(rows)] })
+    const turns: TextTurns = createTextTurns(visit, room, {
+      takers: [(turn) => end.taker(turn)],
+      isInputHeld: () => end.isHolding(),
+    })
+    const end: InterviewEnd = createInterviewEnd(visit, room, { composer: turns.composer, isTalking: () => false })
+    visit.activity.show()
+    return { room, turns, end }
+  })!
+  await phone.room.restore()
+  await phone.room.switchChat()
+  await vi.waitFor(() => expect(phone.turns.sendLocked.value).toBe(false))
+  return phone
+}
+
+function answer({ turns }: Phone, text: string): Promise<boolean> {
+  turns.updateDraft(text)
+  return turns.send(text)
+}
+
+const lastWords = ({ room }: Phone): string[] => room.rows.value.slice(-2).map(({ content }) => content)
+const breakNext = (order: object): Promise<unknown> =>
+  teller.call('/dev/faults', { path: '/api/v1/creation/chats/*', method: 'POST', times: 1, ...order })
+const commands = (): unknown[] =>
+  teller.sent.flatMap(({ path, body }) => (path.endsWith('/m2') && body.action ? [body.action] : []))
+
+beforeEach(async () => {
+  page = effectScope()
+  teller = await openCreationPhone('interview')
+})
+afterEach(() => {
+  page.stop()
+  teller.close()
+})
+
+it('takes an answer out of the composer once the server has heard it, also when nobody said so', async () => {
+  const phone = await openInterview()
+  await breakNext({ does: 'drop-answer' })
+  expect(await answer(phone, '结束采访')).toBe(false)
+  await vi.waitFor(() => expect(phone.turns.composer.draft.value).toBe(''))
+  expect(lastWords(phone)).toEqual(['结束采访', expect.stringMatching(/^采访先到这里/)])
+  await breakNext({ does: 'drop-answer' })
+  await answer(phone, '开始整理')
+  await vi.waitFor(() => expect(phone.turns.composer.draft.value).toBe(''))
+  expect(commands()).toEqual(['ask', 'finish_and_organize'])
+})
+
+it('keeps an answer that was refused', async () => {
+  const phone = await openInterview()
+  await breakNext({ does: 'refuse', status: 409 })
+  expect(await answer(phone, '结束采访')).toBe(false)
+  expect(phone.turns.composer.draft.value).toBe('结束采访')
+  expect(await answer(phone, '结束采访')).toBe(true)
+  expect(phone.turns.composer.draft.value).toBe('')
+})

@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest'
+import { openNewTalk } from './support/create-tab'
+
+const TOLD = '我想讲讲我外婆，她在灯笼巷修伞。'
+
+it('leads an interview through the curator to a story in the making, with a reload after every step', async () => {
+  const { page, say, rows, countOnServer } = await openNewTalk({ road: 'interview' })
+  await say(TOLD)
+  await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：.{9}/)])
+  await say('结束采访')
+  const question = expect.stringMatching(/^记者：采访先到这里/)
+  await expect.poll(() => rows(2)).toEqual(['我：结束采访', question])
+  await page.reload()
+  await expect.poll(() => rows(2)).toEqual(['我：结束采访', question])
+
+  await say('开始整理')
+  await page.getByText(/正在整理采访素材|整理师正在准备故事线/).waitFor()
+  await page.reload()
+  const curator = expect.stringMatching(/^记者：我是整理师/)
+  await expect.poll(() => rows(3), { timeout: 15_000 }).toEqual([question, '我：开始整理', curator])
+  await page.getByText('Miroo（AI故事资产整理师）').waitFor()
+  expect([await countOnServer('结束采访'), await countOnServer('开始整理')]).toEqual([0, 0])
+
+  await page.reload()
+  await say('开始吧')
+  await page.getByText('Miroo（AI小说构架师）').waitFor({ timeout: 15_000 })
+  const architect = expect.stringMatching(/^记者：好，《.+》交给我/)
+  await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
+  await page.reload()
+  await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
+  await say('外婆的红伞，一定要写进去。')
+  await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：(?!好，《)/)])
+})
