@@ -42,10 +42,13 @@ const button = (text: string) => drawer?.findAll('button').find((one) => one.tex
 
 it('leads from the directory into a chapter and back, and then out', async () => {
   drawer = open({})
+  const sheet = drawer.find('[role="dialog"]').element
+  sheet.scrollTop = 300
   expect(drawer.text()).toContain('1/2 章已确认')
   await button('进入章节详情')?.trigger('click')
   expect(drawer.emitted('viewChange')).toEqual([['outline', 'c1']])
   await drawer.setProps({ assetsView: { storyId: 's', stage: 'outline', chapterId: 'c2' } })
+  expect(sheet.scrollTop).toBe(0)
   expect(button('当前讨论本章')?.attributes('disabled')).toBeDefined()
   const press = () => drawer?.find('[role="dialog"]').trigger('keydown', { key: 'Escape' })
   await press()
