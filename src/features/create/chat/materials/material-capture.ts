@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
+import { creationPath, requestCreation } from '../api/creation-request'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { MaterialCount } from '../messages/material-count'
 
@@ -65,6 +66,10 @@ export function replaceAssistantReply(
   const marked = { ...reply, materialCountReserved: true, ...(materialCount && { materialCount }) }
   return rows.map((row) => (row === reply ? marked : row))
 }
+
+/** How much has been gathered from a message so far, as the server tells it. */
+export const fetchMaterialSummary = ({ chatId, messageSeq }: CaptureTarget, signal?: AbortSignal): Promise<unknown> =>
+  requestCreation(`${creationPath`/chats/${chatId}/material-summary`}?messageSeq=${messageSeq}`, { signal })
 
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const number = v.fallback(v.optional(v.number(), 0), 0)

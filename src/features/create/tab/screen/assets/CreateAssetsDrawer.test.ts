@@ -91,3 +91,14 @@ it('only shows a story that the talk leads', async () => {
   await drawer.setProps({ assetsView: { storyId: 's', stage: 'outline', chapterId: 'c2' } })
   expect(actions.filter(button)).toEqual([])
 })
+
+it('tells a failure once, and calls nothing a failure that is being made', () => {
+  const alertsOf = (status: string, error: string) => {
+    drawer = open({}, { project: projectOf({ generation: { status, stage: 'outline' } }), error })
+    const alerts = drawer.findAll('[role="alert"]').length
+    drawer.unmount()
+    return alerts
+  }
+  expect(alertsOf('failed', '生成暂时没有完成，请重试。')).toBe(1)
+  expect(alertsOf('running', '正在生成，状态会自动更新。')).toBe(0)
+})
