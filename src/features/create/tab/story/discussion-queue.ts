@@ -120,6 +120,8 @@ export function createDiscussionQueue(talk: StoryTalk, api: QueueApi, parts: Que
     } catch (failure) {
       if (!lease.isCurrent()) {
         leave(head)
+        // It may have been taken all the same.
+        await state.refresh(storyId, { keepsError: true })
         return true
       }
       if (!isDefinitiveRejection(failure)) return pause('reconcile', UNCERTAIN)

@@ -42,10 +42,13 @@ export function createLoopSteps(
       const isSameVisit = talk.captureVisit()
       const chatId = talk.chatId()
       const storyId = direction.storyId.value ?? focus.focusedStoryId.value
-      const project =
-        shownProject(storyId) ?? (storyId && (await state.read(storyId, chatId, isSameVisit).catch(() => null))) ?? null
+      const unseen = storyId && !shownProject(storyId)
+      const read = unseen ? await state.read(storyId, chatId, isSameVisit).catch(() => null) : null
+      // Somebody has tapped twice, and the first tap was faster.
+      if (direction.loop.value !== loop) return
+      const project = shownProject(storyId) ?? read
       const { id: loopId, stateVersion, object } = loop
-      await direction.commit({ storyId, chatId, project: project || null }, () =>
+      await direction.commit({ storyId, chatId, project }, () =>
         api.runLoopCommand({
           ...{ loopId, command: 'confirm_object', clientRequestId: newClientRequestId(), stateVersion },
           ...{ objectRef: object?.ref, versionRef: object?.versionRef },

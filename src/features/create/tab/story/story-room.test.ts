@@ -31,9 +31,9 @@ async function carry(address: string, { signal: _signal, ...init }: RequestInit 
   const headers = new Headers(init.headers)
   headers.set('x-service-world', world)
   const request = new Request(address, { ...init, headers })
-  if (address.endsWith('/creation/commands')) {
-    const { action, requestId } = JSON.parse(String(init.body)) as Record<string, string>
-    commands.push(`${action} ${requestId}`)
+  if (address.endsWith('/commands')) {
+    const { action, command = action, requestId } = JSON.parse(String(init.body)) as Record<string, string>
+    commands.push(`${command} ${requestId}`)
   }
   const response = await answer(request, { isLocal: true })
   requests += 1
@@ -163,6 +163,15 @@ it('leads by buttons from a talk to a confirmed outline, with a reload after eac
     await until(() => phone.story.project.value?.focus.mode === 'interview')
     expect(phone.story.error.value).toBeNull()
   }
+})
+
+it('confirms a direction once, however often somebody taps, and also when the answer is lost', async () => {
+  const phone = await openToldStory()
+  await call('/dev/faults', { path: `${ROOT}/loops/*`, method: 'POST', does: 'drop-answer', times: 1 })
+  phone.story.operations.loop.confirm()
+  phone.story.operations.loop.confirm()
+  await until(() => statusOf(phone, 'direction') === 'confirmed')
+  expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_object'])
 })
 
 /** The page, with a background that can be confirmed. */
@@ -304,6 +313,16 @@ it.each([
   await until(() => story.project.value?.assets.background?.status === status)
   const kept = getVoiceOutboxEntry(conversation.principalUserId.value, clientRequestId)
   expect(kept?.reviewIntentHandedOff).toBe(true)
+})
+
+it('shows what was confirmed also when somebody has said something else meanwhile', async () => {
+  const phone = await openSummary()
+  await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'POST', does: 'answer-late', delayMs: 100, times: 1 })
+  say(phone, '确认这条')
+  await until(() => commands.length === 1)
+  phone.room.conversation.beginInputIntent()
+  await until(() => statusOf(phone, 'background') === 'confirmed')
+  expect(standing(phone)).toEqual({ error: null, retry: null })
 })
 
 it('confirms a summary anew on the newest version when it could not be taken up', async () => {
