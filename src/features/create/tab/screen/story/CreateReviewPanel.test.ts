@@ -1,0 +1,36 @@
+import { mount } from '@vue/test-utils'
+import { expect, it } from 'vitest'
+import { decodeCreationProject } from '../../../project/creation-project'
+import CreateReviewPanel from './CreateReviewPanel.vue'
+
+const script = { script: '一把红伞', scriptHash: 's1' }
+const item = { id: 'i1', stage: 'direction', status: 'draft', assetRevisionId: 'r1', assetHash: 'h1', ...script }
+
+async function open(more: object = {}) {
+  const project = decodeCreationProject({
+    ...{ storyId: 's', version: 2, focus: { mode: 'creation', stage: 'direction' }, reviewLedger: { items: [item] } },
+    assets: { direction: { status: 'draft', draft: { id: 'r1', hash: 'h1', ...script } } },
+    ...more,
+  })!
+  const panel = mount(CreateReviewPanel, {
+    props: { project, busy: false, largeAssetHint: false, error: null, retryLabel: null },
+  })
+  await panel.find('[aria-label="展开故事资产"]').trigger('click')
+  const confirm = panel.findAll('button').find((button) => button.text() === '确认这条概括')
+  return { panel, confirm }
+}
+
+it('confirms the summary that was read, where a button may do that', async () => {
+  const { panel, confirm } = await open()
+  await confirm?.trigger('click')
+  expect(panel.emitted('confirm')).toEqual([[expect.objectContaining({ itemId: 'i1', expectedVersion: 2, ...script })]])
+  const led = await open({ executionPath: 'native_direction_v1' })
+  expect(led.confirm).toBeUndefined()
+  expect(led.panel.text()).toContain('也可以输入或说「确认这条」。')
+})
+
+it('folds up for another chat', async () => {
+  const { panel } = await open()
+  await panel.setProps({ project: { ...panel.props('project'), sessionId: 'another' } })
+  expect(panel.find('[aria-label="展开故事资产"]').exists()).toBe(true)
+})
