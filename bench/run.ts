@@ -17,6 +17,7 @@ import { measureOpening } from './opening'
 import { measureLongestTask } from './sheets'
 import { VIDEO_PLAYS } from './shown-video'
 import { measureChapterLayout, measureTurnLayouts } from './reader'
+import { measureFirstLevel } from './recording'
 import { measureReopening } from './reopening'
 import { measureSharing } from './sharing'
 import { measureSpeech } from './speech'
@@ -146,6 +147,11 @@ report(
 const speech = await measureSpeech(videoContext, app.origin)
 report('first spoken sentence / bare audio element', speech.first, LIMITS.firstSentenceRatio)
 report('pause before the next sentence / bare audio element', speech.next, LIMITS.nextSentenceRatio)
+report(
+  'tap on record to the first level / bare microphone',
+  await measureFirstLevel(options, app.origin),
+  LIMITS.firstLevelRatio,
+)
 report(
   'memory after 20 changes of chat / after 5',
   await measureChatSwitching(options, app.origin),
