@@ -6,8 +6,20 @@ const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨�
 const named = (page: Awaited<ReturnType<typeof openNewTalk>>['page'], name: string) =>
   page.getByRole('button', { name, exact: true })
 
-it('leads by buttons from three messages to a confirmed outline, also over a reload', async () => {
-  const { page, say } = await openNewTalk({ road: 'buttons' })
+/** Says yes to the contract, and gives the beginning of what was written. */
+async function readStory({ page, service }: Awaited<ReturnType<typeof openNewTalk>>): Promise<string | null> {
+  // The server hears the yes, and the phone never hears of it.
+  await service.fail({ path: '/api/v1/creation/novel-generations/approve', does: 'drop-answer', times: 1 })
+  await named(page, '确认并开始写故事').tap()
+  await page.getByRole('dialog', { name: '故事生成进度' }).waitFor()
+  await page.reload()
+  await named(page, '预览故事文稿').tap()
+  return page.getByText('我是在一个普通的下午').first().textContent()
+}
+
+it('leads by buttons from three messages to a finished story, with reloads on the way', async () => {
+  const app = await openNewTalk({ road: 'buttons' })
+  const { page, say } = app
   for (const text of TOLD) await say(text)
   await named(page, '生成人物侧写').tap()
   await named(page, '生成故事背景').tap()
@@ -36,6 +48,20 @@ it('leads by buttons from three messages to a confirmed outline, also over a rel
   await named(page, '查看故事背景').tap()
   await drawer.getByRole('tab', { name: '大纲' }).tap()
   await expect.poll(() => drawer.getByText('7/7 章已确认').isVisible()).toBe(true)
+  await page.reload()
+  expect(await readStory(app)).toContain('红伞')
+})
+
+it('leads by talking to a finished story, with reloads on the way', async () => {
+  const app = await openNewTalk({ road: 'talk' })
+  const { page, say } = app
+  for (const text of TOLD) await say(text)
+  for (const question of ['这个方向', '这个背景', '他们像不像', '就这样写', '这份大纲']) {
+    await page.locator('.chat-row').last().getByText(question).waitFor()
+    if (question === '就这样写') await page.reload()
+    await say('对')
+  }
+  expect(await readStory(app)).toContain('红伞')
 })
 
 it('takes an answer in the chat for the question about the direction', async () => {

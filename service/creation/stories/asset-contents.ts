@@ -128,6 +128,7 @@ export const writeAsset = {
     return {
       script: withRemarks(`一共${CHAPTERS.length}章：从找到${telling.thing}开始，到把它交给下一个人结束。`, remarks),
       content: {
+        title: titleOf(telling),
         summary: withRemarks(`《${titleOf(telling)}》，${CHAPTERS.length}章。`, remarks),
         chapters: CHAPTERS.map(({ title, synopsis, purpose, scenes }, index) => ({
           ...{ id: `chapter-${index + 1}`, title: fill(title), synopsis: fill(synopsis), purpose },

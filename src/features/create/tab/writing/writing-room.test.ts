@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
+import { decodeCreationProject } from '../../project/creation-project'
 import { readStoryInboxConversation, saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
 import { createStoryRoom, type StoryRoom } from '../story/story-room'
@@ -57,14 +58,42 @@ async function openPage(): Promise<Phone> {
   return phone
 }
 
-/** The page, with a story whose five assets were confirmed in the talk. */
-async function openConfirmedStory(): Promise<Phone> {
+/** Makes and confirms the assets of a story by commands, as buttons do. */
+async function confirmByButtons(): Promise<void> {
+  const { loop } = (await call(`${ROOT}/loops?kind=story_direction`)) as {
+    loop: { id: string; stateVersion: number; cardRef: { storyId: string }[] }
+  }
+  const { id, stateVersion, cardRef } = loop
+  await call(`${ROOT}/loops/${id}/commands`, { command: 'confirm_object', clientRequestId: 'yes', stateVersion })
+  const path = `${ROOT}/stories/${cardRef[0]?.storyId}/creation`
+  const read = async () => decodeCreationProject((await call(path)).project)
+  for (const stage of ['background', 'characters', 'method', 'outline'] as const) {
+    for (const action of ['enter', 'confirm']) {
+      const project = await read()
+      const reviewedHash = project?.assets[stage]?.draft?.hash
+      const command = {
+        requestId: `${action}-${stage}`,
+        expectedVersion: project?.version,
+        action,
+        stage,
+        reviewedHash,
+      }
+      await call(`${path}/commands`, command)
+    }
+  }
+}
+
+/** The page, with a story whose five assets were confirmed. */
+async function openConfirmedStory(road: 'talk' | 'buttons' = 'talk'): Promise<Phone> {
+  await call('/dev/interviewer', { road })
   const { room } = await openPage()
   await room.switchChat()
   const chatId = room.conversation.currentChatId.value ?? ''
   let receipt: Record<string, unknown> = {}
   for (const text of TOLD) receipt = await teller.say(chatId, text)
-  for (let asset = 0; asset < 5; asset += 1) {
+  if (road === 'buttons') await confirmByButtons()
+  const answers = road === 'talk' ? 5 : 0
+  for (let asset = 0; asset < answers; asset += 1) {
     const { currentDeliveryId: deliveryId } = receipt.creationDeliveryState as { currentDeliveryId: string }
     receipt = await teller.say(chatId, '对', { creationDeliveryRef: { deliveryId } })
   }
@@ -180,6 +209,19 @@ it('brings back a contract that was put away when somebody asks for the story', 
   expect(phone.view.contract).toBeNull()
   phone.writing.contract.hear('可以写了！')
   await until(() => phone.view.contract?.title, '你已具备生成故事的条件')
+})
+
+it('finds the story again that was begun by buttons, while it is written and when it is there', async () => {
+  let phone = await openConfirmedStory('buttons')
+  await call('/dev/interviewer', { pace: 60 })
+  phone.act.confirmContract()
+  await until(() => phone.view.window.visible, true)
+  phone = await openPage()
+  await until(() => phone.writing.generation.followed.value !== null, true)
+  expect(phone.view).toMatchObject({ notice: null, contract: null, window: { visible: false } })
+  vi.setSystemTime(Date.now() + 3_600_000)
+  phone = await openPage()
+  await until(() => phone.view.notice, expect.objectContaining({ state: 'done', title: '外婆的红伞' }))
 })
 
 it('follows the story that another page has sent its teller here for', async () => {

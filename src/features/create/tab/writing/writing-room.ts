@@ -9,7 +9,7 @@ import { createWritingContract } from './contract/writing-contract'
 import { createApprovalMessages } from './generation/approval-messages'
 import { createInboxView } from './generation/inbox-view'
 import { createWritingStart } from './generation/start-writing'
-import { createStoryGeneration } from './generation/story-generation'
+import { createStoryGeneration, UNTITLED } from './generation/story-generation'
 import { createWrittenStories } from './generation/written-stories'
 import { createCompletedStory } from './outcome/completed-story'
 import { createGenerationOutcome } from './outcome/generation-outcome'
@@ -83,6 +83,17 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   })
 
   watch(story.project, (project) => project && pointer.noteRead(project.storyId))
+
+  /** The story of this chat was led by buttons, and its writing begun in an earlier visit. */
+  function findBegunStory(): string | null {
+    const { storyId = '', sessionId } = story.project.value ?? {}
+    const isFree = !generation.followed.value && !conversation.creationTask.value && !story.isNativeStory(storyId)
+    const isBegun = inbox.tasks.value.some((task) => task.storyId === storyId) || written.isGenerated(storyId)
+    return isFree && isBegun && sessionId === scope.chatId() ? storyId : null
+  }
+  watch(findBegunStory, (storyId) => {
+    if (storyId) generation.follow({ storyId, chatId: scope.chatId(), title: titleOf(storyId) || UNTITLED })
+  })
 
   const showApproval = createApprovalMessages(room)
   watch(generation.handoff, (handoff) => {

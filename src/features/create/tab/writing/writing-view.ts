@@ -9,6 +9,11 @@ export function useWritingView(
 ): WritingView {
   const { followed, state, float } = generation
 
+  /** Once its teller has gone on talking after the story was there, a contract has nothing more to say. */
+  const card = computed(() => {
+    const { value: shown } = contract.card
+    return shown?.confirmDisabled && outcome.manuscript.value ? null : shown
+  })
   const notice = computed((): WritingNoticeView | null => {
     const now = outcome.outcome.value
     if (!now) return null
@@ -32,7 +37,7 @@ export function useWritingView(
   }))
 
   return proxyRefs({
-    ...{ contract: contract.card, contractBusy: contract.isBusy, readinessHint: contract.hint },
+    ...{ contract: card, contractBusy: contract.isBusy, readinessHint: contract.hint },
     ...{ completed: completed.story, manuscript: outcome.manuscript, notice, window, shortfall: shortage.shortfall },
   })
 }

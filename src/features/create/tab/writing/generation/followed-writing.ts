@@ -60,8 +60,8 @@ export function createFollowedWriting(scope: WritingScope, inbox: InboxView) {
     return task.value ? standingOfTask(task.value as TaskProgress) : 'unknown'
   }
   function standingOfPlain({ storyId, taskId }: FollowedWriting): GenerationState {
-    const listed = inbox.tasks.value.find((one) => one.taskId === taskId && one.storyId === storyId)
-    if (!taskId || listed) return listed?.state === 'failed' ? 'failed' : 'running'
+    const listed = inbox.tasks.value.find((one) => one.storyId === storyId && (!taskId || one.taskId === taskId))
+    if (listed) return listed.state === 'failed' ? 'failed' : 'running'
     return inbox.stories.value.some((story) => story.storyId === storyId) ? 'done' : 'running'
   }
 
