@@ -1,25 +1,11 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { openApp, type OpenedApp } from './support/app'
-import { chatOn, CREATE_TAB } from './support/create-tab'
+import { openApp } from './support/app'
+import { ASKS_TO_SIGN_IN, chatOn, CREATE_TAB, signIn } from './support/create-tab'
 
 /** She has talked about her grandmother's umbrella for months; he has never opened the tab. */
 const [LINWAN, SUYE] = ['13800010001', '13800010005']
-/** On the web nothing leads a guest to the create tab by itself. */
-const ASKS_TO_SIGN_IN = '/pages/me/points-tasks'
 const SECRET = '这句话我还没想好要不要说'
-
-async function signIn({ page, service }: OpenedApp, phone: string): Promise<void> {
-  await page.getByLabel('手机号', { exact: true }).fill(phone)
-  await page.getByRole('button', { name: '获取验证码' }).tap()
-  if (!(await page.getByRole('checkbox', { checked: true }).count())) {
-    await page.getByRole('button', { name: '同意并获取验证码' }).tap()
-  }
-  await page.getByText('秒后可重发').waitFor()
-  await page.getByLabel('验证码', { exact: true }).fill(await service.readSmsCode(phone))
-  await page.locator('button[type=submit]').tap()
-  await expect.poll(() => page.url()).not.toContain('/auth/login')
-}
 
 /** Notes whether words of the first person's talk are in the page at any time from now on. */
 const watchForUmbrellas = (page: Page): Promise<void> =>

@@ -1,8 +1,11 @@
 import { expect, it } from 'vitest'
-import { openTelling, type Telling } from './support/telling'
+import { openApp } from './support/app'
+import { ASKS_TO_SIGN_IN, CREATE_TAB, signIn } from './support/create-tab'
+import { openTelling, tellingOn, type Telling } from './support/telling'
 
 const SLOW = { timeout: 45_000 }
 const ANSWERED = ['讲述', expect.stringMatching(/^记者：.{9}/)]
+const OFFERED = '讲述 [重试 删除]'
 const CHAT = '/api/v1/creation/chats/chat-grandma-2'
 
 interface Breakage {
@@ -93,7 +96,7 @@ const BREAKAGES: Record<string, Breakage> = {
 
 /** The way on that the bubble offers. */
 async function sendOffered({ page, rows, heard, service }: Telling): Promise<void> {
-  await expect.poll(() => rows(1), SLOW).toEqual(['讲述 [重试 删除]'])
+  await expect.poll(() => rows(1), SLOW).toEqual([OFFERED])
   expect(await heard()).toEqual([])
   await service.clearFaults()
   await page.getByRole('button', { name: '重试' }).tap()
@@ -110,4 +113,47 @@ it.each(Object.entries(BREAKAGES))('brings a told story into the chat once when 
   await page.reload()
   await expect.poll(() => rows(2), SLOW).toEqual(ANSWERED)
   expect(await heard()).toHaveLength(1)
+})
+
+it('records with what a browser has, on the web build', async () => {
+  const app = await openApp({ build: 'web', path: ASKS_TO_SIGN_IN })
+  const { page } = app
+  const { record, send, rows, heard } = tellingOn(app)
+  await signIn(app, '13800010001')
+  await page.evaluate(hum)
+  await page.evaluate((hash) => (location.hash = hash), CREATE_TAB)
+  await expect.poll(() => record.getAttribute('aria-disabled'), SLOW).toBe('false')
+  await record.tap()
+  await expect.poll(() => page.getByRole('timer').textContent(), SLOW).toMatch(/00:0[2-9]/)
+  await send.tap()
+  await expect.poll(() => rows(2), SLOW).toEqual(ANSWERED)
+  expect(await heard()).toHaveLength(1)
+})
+
+/** A machine without a microphone. */
+function hum(): void {
+  navigator.mediaDevices.getUserMedia = () => {
+    const context = new AudioContext()
+    const air = context.createMediaStreamDestination()
+    const voice = context.createOscillator()
+    voice.connect(air)
+    voice.start()
+    return Promise.resolve(air.stream)
+  }
+}
+
+it('asks nothing about voices for a minute in which nobody speaks, also while one waits to be sent', async () => {
+  const telling = await openTelling({ phone: 'ios' })
+  const { page, rows } = telling
+  await telling.tell()
+  await lockScreen(telling)
+  await expect.poll(() => rows(1), SLOW).toEqual([OFFERED])
+  await page.clock.install()
+  await page.reload()
+  await expect.poll(() => rows(1), SLOW).toEqual([OFFERED])
+  await page.waitForLoadState('networkidle')
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+  await page.clock.runFor(60_000)
+  expect(asked.filter((path) => /voice|upload-sessions/.test(path))).toEqual([])
 })

@@ -2,6 +2,20 @@ import { expect } from 'vitest'
 import { openApp, type OpenedApp } from './app'
 
 export const CREATE_TAB = '/pages/create/create-entry'
+/** On the web nothing leads a guest to the create tab by itself. */
+export const ASKS_TO_SIGN_IN = '/pages/me/points-tasks'
+
+export async function signIn({ page, service }: OpenedApp, phone: string): Promise<void> {
+  await page.getByLabel('手机号', { exact: true }).fill(phone)
+  await page.getByRole('button', { name: '获取验证码' }).tap()
+  if (!(await page.getByRole('checkbox', { checked: true }).count())) {
+    await page.getByRole('button', { name: '同意并获取验证码' }).tap()
+  }
+  await page.getByText('秒后可重发').waitFor()
+  await page.getByLabel('验证码', { exact: true }).fill(await service.readSmsCode(phone))
+  await page.locator('button[type=submit]').tap()
+  await expect.poll(() => page.url()).not.toContain('/auth/login')
+}
 
 interface ToldChat {
   chatId: string
