@@ -39,6 +39,8 @@ export interface Pose {
   /** "voice": this computer's microphone, or a murmur where it has none. */
   microphone: (typeof MICROPHONE_SOUNDS)[number]
   recorder: (typeof RECORDER_OUTCOMES)[number]
+  /** Makes every recording this long: what was heard is repeated. 0: it is as long as it took. */
+  takeSeconds: number
   /** "full": no file can be copied. */
   disk: (typeof DISK_OUTCOMES)[number]
   /** What the system answers when an app asks for a permission. */
@@ -75,6 +77,7 @@ const ADDRESS_KEYS = [
   'ad',
   'microphone',
   'recorder',
+  'take',
   'disk',
   'permission',
 ]
@@ -105,6 +108,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     album: [],
     microphone: oneOf(query.get('microphone'), MICROPHONE_SOUNDS),
     recorder: oneOf(query.get('recorder'), RECORDER_OUTCOMES),
+    takeSeconds: lengthOf(query.get('take'), 0),
     disk: oneOf(query.get('disk'), DISK_OUTCOMES),
     permissionAnswer: oneOf(query.get('permission'), PERMISSION_ANSWERS),
     viewDelayMs: lengthOf(query.get('view-delay'), 0),

@@ -1,9 +1,9 @@
 import type { Pose } from '../pose'
 
-export type Hearing = Pick<Pose, 'microphone'>
+export type Hearing = Pick<Pose, 'microphone' | 'takeSeconds'>
 
 export const SAMPLE_RATE = 16_000
-const SAMPLES_PER_PIECE = 1600
+export const SAMPLES_PER_PIECE = 1600
 
 /** Clean-ups meant for calls take a steady voice away after half a second. */
 const AS_IT_IS = { echoCancellation: false, noiseSuppression: false, autoGainControl: false }

@@ -1,5 +1,5 @@
 import { createWav, WAV_HEADER_BYTES } from '../../wav-file'
-import { listen, SAMPLE_RATE, type Hearing } from './hearing'
+import { listen, SAMPLE_RATE, SAMPLES_PER_PIECE, type Hearing } from './hearing'
 
 const LOUDEST = 32_767
 
@@ -43,9 +43,15 @@ export function startTake(hearing: Hearing): PosedTake {
     },
     end() {
       ear.close()
-      const file = createWav(pieces, SAMPLE_RATE)
+      const file = createWav(stretch(pieces, hearing.takeSeconds), SAMPLE_RATE)
       const pcmBytes = file.length - WAV_HEADER_BYTES
       return { file, pcmBytes, durationMs: Math.round(pcmBytes / 2 / (SAMPLE_RATE / 1000)) }
     },
   }
+}
+
+function stretch(pieces: readonly Int16Array[], seconds: number): readonly Int16Array[] {
+  const wanted = Math.round((seconds * SAMPLE_RATE) / SAMPLES_PER_PIECE)
+  if (pieces.length === 0 || pieces.length >= wanted) return pieces
+  return Array.from({ length: wanted }, (_, index) => pieces[index % pieces.length] ?? new Int16Array())
 }

@@ -62,7 +62,7 @@ it('hands out the sound while it records, then the file', async () => {
 
 it.each<[string, ...Parameters<typeof record>]>([
   ['some of it was lost on the way', { overflow: true }],
-  ['a call breaks it off', { error: 'interrupted' }, { error: 'interrupted' }],
+  ['a call breaks it off', { error: 'interrupted' }, { error: 'interrupted', frames: [{ sequence: 1, base64: '' }] }],
   ['the chat is left in the middle', {}, {}, 900],
 ])('keeps the file when %s', async (_case, ...takes) => {
   const { reports, errors, native } = await record(...takes)

@@ -27,12 +27,14 @@ export interface AndroidRecorderOptions {
 interface Take {
   identity: VoiceCaptureIdentity
   stream: VoiceStream | undefined
-  timer: ReturnType<typeof setInterval>
+  timer?: ReturnType<typeof setInterval>
   amplitude: number
   levels: number[]
 }
 
 const DRAIN_EVERY_MS = 100
+/** Whoever begins to talk sees at once that they are heard. */
+const LOOK_FOR_FIRST_SOUND_EVERY_MS = 20
 const MOST_LEVELS = 3600
 const FIRST_LEVELS = 6
 
@@ -85,11 +87,18 @@ export function createAndroidRecorder(options: AndroidRecorderOptions): VoiceRec
   }
 
   function apply(take: Take, snapshot: TakeSnapshot): void {
+    const isFirstSound = take.levels.length === 0 && snapshot.frames.length > 0
+    if (isFirstSound) listenEvery(take, DRAIN_EVERY_MS)
     take.amplitude = Math.min(1, Math.max(0, snapshot.amplitude))
-    if (take.levels.length < MOST_LEVELS) take.levels.push(take.amplitude)
+    if (isFirstSound || (take.levels.length > 0 && take.levels.length < MOST_LEVELS)) take.levels.push(take.amplitude)
     if (snapshot.overflow) take.stream?.abandon()
     else take.stream?.push(snapshot.frames)
     if (snapshot.stopped) finish(take, snapshot)
+  }
+
+  function listenEvery(take: Take, everyMs: number): void {
+    clearInterval(take.timer)
+    take.timer = setInterval(() => (options.isActive(take.identity) ? drain : stop)(take), everyMs)
   }
 
   function finish(take: Take, snapshot: TakeSnapshot): void {
@@ -116,10 +125,8 @@ export function createAndroidRecorder(options: AndroidRecorderOptions): VoiceRec
     const identity = options.captureIdentity()
     if (!isActive(identity)) throw new Error('recording_owner_required')
     native.startRecording(identity.ownerId, identity.voiceMessageId, duration)
-    const take: Take = {
-      ...{ identity, stream: openStream(identity), amplitude: 0, levels: [] },
-      timer: setInterval(() => (isActive(identity) ? drain : stop)(take), DRAIN_EVERY_MS),
-    }
+    const take: Take = { identity, stream: openStream(identity), amplitude: 0, levels: [] }
+    listenEvery(take, LOOK_FOR_FIRST_SOUND_EVERY_MS)
     return take
   }
 

@@ -1,5 +1,6 @@
 import { uploadPart } from '@/api/uploads/upload-part'
 import { assertAiConsent } from '@/features/account/ai-consent/ai-consent'
+import { inOwnBuffer } from '@/lib/bytes'
 import { sha256HexOfFile } from '@/lib/sha256'
 import { VOICE_INTERRUPTED } from '../delivery/guarded-voice-client'
 import { readOwnRecording } from '../outbox/own-recordings'
@@ -53,7 +54,9 @@ async function finalizeAgain(
 }
 
 async function send(run: ArchiveRun, archive: VoiceArchive): Promise<ArchiveSession> {
-  const bytes = new Uint8Array(await readOwnRecording(run.owner, archive.filePath))
+  const bytes = inOwnBuffer(await readOwnRecording(run.owner, archive.filePath))
+  // Reading minutes of sound has kept a slow phone busy; its user comes first.
+  await new Promise((resolve) => setTimeout(resolve))
   const file = { sizeBytes: bytes.length, sha256: await sha256HexOfFile(bytes) }
   const session = await openArchiveSession(run.client, archive, file)
   checkpointVoiceArchive(archive, { sessionId: session.uploadSessionId })

@@ -2,6 +2,10 @@ import { ref, shallowRef } from 'vue'
 
 const LEVELS = 40
 const LEVEL_EVERY_MS = 80
+/** Whoever begins to talk sees at once that they are heard. */
+const FIRST_LEVEL_EVERY_MS = 20
+/** Some recorders never say how loud it is. */
+const FIRST_LEVEL_WITHIN_MS = 1000
 const CLOCK_EVERY_MS = 250
 const silence = (): number[] => Array.from({ length: LEVELS }, () => 0)
 
@@ -28,12 +32,22 @@ export function createVoiceMeter(limitSeconds: number) {
   }
 
   function showLevels(source: MeterSource): void {
-    try {
-      const level = Math.min(1, Math.max(0, source.getAmplitude?.() || 0))
-      waveform.value = source.readSpectrum?.() ?? [...waveform.value.slice(1), level]
-    } catch {
-      clearInterval(levelTimer)
-    }
+    const level = Math.min(1, Math.max(0, source.getAmplitude?.() || 0))
+    waveform.value = source.readSpectrum?.() ?? [...waveform.value.slice(1), level]
+  }
+
+  function followLevels(source: MeterSource, everyMs: number): void {
+    const startedAt = Date.now()
+    clearInterval(levelTimer)
+    levelTimer = setInterval(() => {
+      try {
+        showLevels(source)
+        const isFound = waveform.value.some((level) => level > 0) || Date.now() - startedAt > FIRST_LEVEL_WITHIN_MS
+        if (isFound && everyMs < LEVEL_EVERY_MS) followLevels(source, LEVEL_EVERY_MS)
+      } catch {
+        clearInterval(levelTimer)
+      }
+    }, everyMs)
   }
 
   return {
@@ -42,7 +56,7 @@ export function createVoiceMeter(limitSeconds: number) {
     stop,
     start(source: MeterSource, startedAt: number, onLimit: () => void): void {
       stop()
-      if (source.readSpectrum || source.getAmplitude) levelTimer = setInterval(() => showLevels(source), LEVEL_EVERY_MS)
+      if (source.readSpectrum || source.getAmplitude) followLevels(source, FIRST_LEVEL_EVERY_MS)
       clock = setInterval(() => {
         elapsedSeconds.value = Math.min(limitSeconds, Math.floor((Date.now() - startedAt) / 1000))
         if (elapsedSeconds.value === limitSeconds) onLimit()
