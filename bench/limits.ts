@@ -41,8 +41,10 @@ export const LIMITS = {
   firstSentenceRatio: 1.5,
   /** The pause before its next sentence, against the same. */
   nextSentenceRatio: 0.5,
-  /** From a tap on record to the first level, against a bare microphone. Levels come every 80 ms. */
-  firstLevelRatio: 2,
+  /** From a tap on record to the first level, against a bare microphone. */
+  firstLevelRatio: 1.5,
+  /** The longest task while a story of three minutes is kept and uploaded, against decoding its sound once. */
+  storingRatio: 4,
   /** Memory of the whole browser after twenty changes of chat, against five. */
   chatMemoryRatio: 1.2,
 } as const

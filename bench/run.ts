@@ -24,6 +24,7 @@ import { measureSpeech } from './speech'
 import { measureStart } from './start'
 import { measureSwipeScript } from './swipe-script'
 import { measureSwiping } from './swiping'
+import { measureStoring } from './telling'
 
 // Frames as fast as they come: at 60 a second, most of what is measured here would take exactly one frame.
 const FLAGS = ['--disable-gpu-vsync', '--disable-frame-rate-limit']
@@ -151,6 +152,11 @@ report(
   'tap on record to the first level / bare microphone',
   await measureFirstLevel(options, app.origin),
   LIMITS.firstLevelRatio,
+)
+report(
+  'storing three minutes of voice / decoding them',
+  await measureStoring(videoContext, app.origin),
+  LIMITS.storingRatio,
 )
 report(
   'memory after 20 changes of chat / after 5',

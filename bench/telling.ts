@@ -1,7 +1,5 @@
 import type { BrowserContext, Page } from 'playwright-core'
-import { median } from './median'
 
-const ROUNDS = 9
 const SLOWDOWN = 6
 
 /** A microphone that hears one steady tone, so that the first sound is there at once. */
@@ -18,37 +16,6 @@ navigator.mediaDevices.getUserMedia = async () => {
 const BUTTON = `const find = (name) => [...document.querySelectorAll('.recording-controls button')].find((one) => one.textContent.includes(name))
 const until = async (isSo) => { while (!isSo()) await new Promise((resolve) => setTimeout(resolve, 4)) }`
 
-/** From a tap on "record" to the first level that is seen, then without the recording. */
-const FIRST_LEVEL = `(async () => {
-  ${BUTTON}
-  await until(() => find('录音讲述')?.ariaDisabled === 'false')
-  const startedAt = performance.now()
-  find('录音讲述').click()
-  await until(() => [...document.querySelectorAll('.recording__wave i')].some((bar) => parseFloat(bar.style.height) > 6))
-  const seenMs = performance.now() - startedAt
-  find('取消').click()
-  await until(() => find('录音讲述'))
-  return seenMs
-})()`
-
-/** From the wish for sound to a tenth of a second of it. */
-const BARE_MICROPHONE = `(async () => {
-  const startedAt = performance.now()
-  const context = new AudioContext({ sampleRate: 16000 })
-  const code = 'registerProcessor("tenth", class extends AudioWorkletProcessor {' +
-    'heard = 0; process([[samples] = []]) { this.heard += samples?.length ?? 0; if (this.heard >= 1600) this.port.postMessage(0); return this.heard < 1600 } })'
-  const [stream] = await Promise.all([
-    navigator.mediaDevices.getUserMedia({ audio: true }),
-    context.audioWorklet.addModule(URL.createObjectURL(new Blob([code], { type: 'text/javascript' }))),
-  ])
-  const ear = new AudioWorkletNode(context, 'tenth', { numberOfOutputs: 0 })
-  const heard = new Promise((resolve) => (ear.port.onmessage = resolve))
-  context.createMediaStreamSource(stream).connect(ear)
-  await heard
-  await context.close()
-  return performance.now() - startedAt
-})()`
-
 async function openTab(context: BrowserContext, app: string, pose: string): Promise<Page> {
   const page = await context.newPage()
   await page.addInitScript(HUM)
@@ -62,40 +29,43 @@ async function openTab(context: BrowserContext, app: string, pose: string): Prom
   return page
 }
 
-/** How long it takes until somebody who begins to talk sees that they are heard, against a bare microphone. */
-export async function measureFirstLevel(context: BrowserContext, app: string): Promise<number> {
-  const page = await openTab(context, app, 'phone=android')
-  const [seen, bare]: [number[], number[]] = [[], []]
-  for (let round = 0; round < ROUNDS; round += 1) {
-    bare.push(await page.evaluate(BARE_MICROPHONE))
-    seen.push(await page.evaluate(FIRST_LEVEL))
-  }
-  await page.close()
-  return median(seen) / median(bare)
-}
-
-/** Sends a story of three minutes; gives the longest time for which nothing else can happen until it is stored. */
+/**
+ * Sends a story of three minutes. Gives the longest time for which nothing else can happen until it is stored, against
+ * the time that its sound takes to be decoded.
+ */
 const STORE = `(async () => {
   ${BUTTON}
-  let longest = 0
-  new PerformanceObserver((list) => {
-    for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
-  }).observe({ type: 'longtask' })
+  const isKept = () => Object.entries(localStorage).some(([key, value]) => key.includes('voiceOutbox') && value.includes('filePath'))
   const isStored = () => performance.getEntriesByType('resource').some(({ name }) => name.endsWith('/archive'))
+  let longest = 0
+  const tasks = new PerformanceObserver((list) => {
+    for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
+  })
+  performance.setResourceTimingBufferSize(1000)
   find('发送讲述').click()
+  // Until then the posed phone writes the file.
+  await until(isKept)
+  tasks.observe({ type: 'longtask' })
   await until(isStored)
   await new Promise((resolve) => setTimeout(resolve, 500))
-  return longest
+  tasks.disconnect()
+  const text = new Uint8Array(180 * 32000).fill(7).toBase64()
+  const times = Array.from({ length: 7 }, () => {
+    const startedAt = performance.now()
+    Uint8Array.fromBase64(text)
+    return performance.now() - startedAt
+  })
+  return longest / times.sort((one, other) => one - other)[3]
 })()`
 
-/** How long keeping and uploading three minutes occupies a slow phone at most, in milliseconds. */
+/** How long keeping and uploading three minutes occupies a slow phone at most, against decoding them. */
 export async function measureStoring(context: BrowserContext, app: string): Promise<number> {
   const page = await openTab(context, app, 'phone=harmony&take=180')
   await page.locator('.recording-controls__record').click()
   await page.waitForTimeout(1500)
   const devTools = await context.newCDPSession(page)
   await devTools.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN })
-  const longest = await page.evaluate<number>(STORE)
+  const ratio = await page.evaluate<number>(STORE)
   await page.close()
-  return longest
+  return ratio
 }

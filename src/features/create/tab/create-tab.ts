@@ -184,7 +184,9 @@ export function useCreateTab() {
       writing.rest,
       turns.stopKeepingDrafts,
     ],
-    'other-chat': [voice.forget, visit.leaveChat, conversation.interruptAutoRead, writing.leaveChat],
+    'other-chat': [
+      ...[voice.forget, visit.leaveChat, conversation.interruptAutoRead, writing.leaveChat, voice.showWaiting],
+    ],
     'other-user': forgetPerson,
     switch: [
       ...[voice.forget, chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat],

@@ -36,7 +36,6 @@ const DRAIN_EVERY_MS = 100
 /** Whoever begins to talk sees at once that they are heard. */
 const LOOK_FOR_FIRST_SOUND_EVERY_MS = 20
 const MOST_LEVELS = 3600
-const FIRST_LEVELS = 6
 
 /** Android's recorder keeps the file, and hands out the sound while it records: so it is heard before the take has ended. */
 export function createAndroidRecorder(options: AndroidRecorderOptions): VoiceRecorder {
@@ -154,11 +153,7 @@ export function createAndroidRecorder(options: AndroidRecorderOptions): VoiceRec
       if (current) stop(current)
     },
     cancel,
-    getAmplitude() {
-      // Whoever begins to talk wants to see at once that they are heard.
-      if (current && current.levels.length < FIRST_LEVELS) drain(current)
-      return current?.amplitude ?? 0
-    },
+    getAmplitude: () => current?.amplitude ?? 0,
     onStart: (listener) => void (tellStart = listener),
     onStop: (listener) => void (tellStop = listener),
     onError: (listener) => void (tellError = listener),

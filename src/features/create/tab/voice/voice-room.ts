@@ -97,6 +97,8 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
     isHolding: (): boolean => input.isBusy.value || recording.capture.isRecording.value || isAwaited(),
     /** Looks after what was told earlier. Call it once the open chat has been read. */
     recover: recovery.begin,
+    /** Shows what waits in the chat that is open now. */
+    showWaiting: recovery.pending.sync,
     /** The page is covered. */
     rest,
     /** Another chat is opened, or somebody else comes. */
