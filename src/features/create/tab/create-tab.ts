@@ -13,6 +13,7 @@ import { createConversationRoom, type ConversationRoom } from './conversation/co
 import { createDeliveryRoom } from './deliveries/delivery-room'
 import { createInterviewEnd, type InterviewEnd } from './interview/interview-end'
 import { isStructuredInterview } from './interview/structured-interview'
+import { createMaterialCounts, type MaterialCounts } from './materials/material-counts'
 import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
 import { createSpeechRoom } from './speech/speech-room'
 import { createStoryRoom } from './story/story-room'
@@ -55,6 +56,7 @@ export function useCreateTab() {
       // Everything that the notices tell is summed up in the contract.
       (rows) => (writingOfStory.value?.contract.isActive.value ? rows : story.addNotices(rows)),
       spoken.addRows,
+      (rows) => materials.addCounts(rows),
       (rows) => interview.addRows(rows),
     ],
     onRestored: readStory,
@@ -85,6 +87,7 @@ export function useCreateTab() {
     composer,
     isTalking: () => turns.sendLocked.value,
   })
+  const materials: MaterialCounts = createMaterialCounts(visit, room)
   const voice = createVoiceRoom(visit, room, {
     ...{ spoken, turns, autoRead: speech.readAloud.autoRead },
     voiceReplyTarget: deliveries.askedNow,

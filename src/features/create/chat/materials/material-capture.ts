@@ -48,6 +48,17 @@ function isOwnMessage(
   return isFromHere && (source.presetId === undefined || source.presetId === INTERVIEW)
 }
 
+/** A reply that says the same as before is the same record, so that it isn't drawn again. */
+const markedReplies = new WeakMap<ChatDisplayMessage, ChatDisplayMessage>()
+
+function markReply(reply: ChatDisplayMessage, materialCount = reply.materialCount): ChatDisplayMessage {
+  const known = markedReplies.get(reply)
+  if (known && known.materialCount === materialCount) return known
+  const marked = { ...reply, materialCountReserved: true, ...(materialCount && { materialCount }) }
+  markedReplies.set(reply, marked)
+  return marked
+}
+
 /** The rows, with the count under the last reply to a message. The very same list when there is none. */
 export function replaceAssistantReply(
   rows: readonly ChatDisplayMessage[],
@@ -63,7 +74,7 @@ export function replaceAssistantReply(
   )
   const reply = answers.at(-1)
   if (!reply) return rows
-  const marked = { ...reply, materialCountReserved: true, ...(materialCount && { materialCount }) }
+  const marked = markReply(reply, materialCount)
   return rows.map((row) => (row === reply ? marked : row))
 }
 

@@ -91,7 +91,8 @@ it('confirms asset after asset by an answer that carries its question, and waits
   for (const does of ['answer-late', 'drop-request', 'drop-answer', undefined, undefined]) {
     const { deliveryId } = questionIn(phone)!
     asked.push(deliveryId)
-    if (does) await teller.call('/dev/faults', { path: `${ROOT}/*facts`, does, delayMs: 200, times: 1 })
+    const path = `${ROOT}/chats/${phone.room.conversation.currentChatId.value}/creation-deliveries/${deliveryId}/facts`
+    if (does) await teller.call('/dev/faults', { path, does, delayMs: 200, times: 1 })
     phone.deliveries.noteSeen(deliveryId)
     const isSent = say(phone, '对')
     await vi.waitFor(() => expect(phone.turns.composer.draft.value).toBe(''))

@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope, type EffectScope } from 'vue'
+import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
+import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
+import { createVisit, type Visit } from '../visit/visit'
+import { createMaterialCounts } from './material-counts'
+
+let teller: CreationPhone
+let page: EffectScope
+
+async function openPage(): Promise<{ visit: Visit; room: ConversationRoom }> {
+  const phone = page.run(() => {
+    const visit = createVisit()
+    const room: ConversationRoom = createConversationRoom(visit, { rowSources: [(rows) => materials.addCounts(rows)] })
+    const materials = createMaterialCounts(visit, room)
+    visit.activity.show()
+    return { visit, room }
+  })!
+  await phone.room.restore()
+  return phone
+}
+
+const countReads = (): number => teller.sent.filter(({ path }) => path.endsWith('/material-summary')).length
+
+beforeEach(async () => {
+  page = effectScope()
+  teller = await openCreationPhone('interview')
+})
+afterEach(() => {
+  page.stop()
+  teller.close()
+  vi.useRealTimers()
+})
+
+it('tells below the newest six replies what has come together, on lines that were free before', async () => {
+  const { room } = await openPage()
+  await room.switchChat()
+  const chatId = room.conversation.currentChatId.value ?? ''
+  for (let told = 1; told <= 8; told += 1) await teller.say(chatId, `第${told}把伞是红的。`)
+  await room.conversation.refreshLatest()
+  const replies = () => room.rows.value.filter(({ replyToUserMessageEventId }) => replyToUserMessageEventId)
+  expect(replies().map(({ materialCountReserved }) => materialCountReserved === true)).toEqual([
+    ...[false, false],
+    ...Array(6).fill(true),
+  ])
+  await vi.waitFor(() => {
+    const totals = replies().map(({ materialCount }) => materialCount?.total)
+    expect(totals).toEqual([undefined, undefined, 8, 8, 8, 8, 8, 8])
+  })
+})
+
+it('asks for nothing while the page is covered, and again when it is back', async () => {
+  const { visit, room } = await openPage()
+  await room.switchChat()
+  const chatId = room.conversation.currentChatId.value ?? ''
+  await teller.call('/dev/faults', { path: `/api/v1/creation/chats/${chatId}/material-summary`, does: 'drop-request' })
+  await teller.say(chatId, '外婆在灯笼巷修伞。')
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  await room.conversation.refreshLatest()
+  await vi.waitFor(() => expect(countReads()).toBeGreaterThan(1), { timeout: 10_000 })
+  visit.activity.hide()
+  await vi.advanceTimersByTimeAsync(100)
+  const before = countReads()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(countReads()).toBe(before)
+  visit.activity.show()
+  await vi.waitFor(() => expect(countReads()).toBe(before + 1))
+})
