@@ -252,3 +252,23 @@ it('shows once that a story is complete', async () => {
   phone.act.completedPresented(assetId)
   expect(readStoryInboxConversation()).toBeNull()
 })
+
+it('begins a story by itself that an interview has prepared, once there are points for it', async () => {
+  await call('/dev/interviewer', { road: 'interview' })
+  let phone = await openPage()
+  await phone.room.switchChat()
+  const chatId = phone.room.conversation.currentChatId.value ?? ''
+  for (const text of TOLD) await teller.say(chatId, text)
+  for (const action of ['ask', 'finish_and_organize']) {
+    await call(`${ROOT}/chats/${chatId}/m2`, { action, clientRequestId: action })
+  }
+  const { m2 } = (await call(`${ROOT}/chats/${chatId}/m2`)) as { m2: { architectInvitationId: string } }
+  await call('/dev/interviewer', { points: 300 })
+  await teller.say(chatId, '开始吧', { architectInvitationId: m2.architectInvitationId })
+  phone = await openPage()
+  await until(() => phone.view.shortfall, expect.objectContaining({ requiredPoints: 1200, availablePoints: 300 }))
+  phone.act.buyPoints()
+  await call('/dev/interviewer', { points: 5000 })
+  await openPage()
+  await vi.waitFor(async () => expect((await call(`${ROOT}/story-inbox`)).items).toHaveLength(1), { timeout: 5000 })
+})
