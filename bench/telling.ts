@@ -1,4 +1,4 @@
-import type { BrowserContext, Page } from 'playwright-core'
+import type { BrowserContext } from 'playwright-core'
 
 const SLOWDOWN = 6
 
@@ -13,28 +13,12 @@ navigator.mediaDevices.getUserMedia = async () => {
   return air.stream
 }`
 
-const BUTTON = `const find = (name) => [...document.querySelectorAll('.recording-controls button')].find((one) => one.textContent.includes(name))
-const until = async (isSo) => { while (!isSo()) await new Promise((resolve) => setTimeout(resolve, 4)) }`
-
-async function openTab(context: BrowserContext, app: string, pose: string): Promise<Page> {
-  const page = await context.newPage()
-  await page.addInitScript(HUM)
-  await page.goto(`${app}/?as=linwan&${pose}#/pages/create/create-entry`)
-  const record = page.locator('.recording-controls__record[aria-disabled=false]')
-  // Whoever records for the first time is asked first.
-  await record.click()
-  await page.getByRole('button', { name: '继续', exact: true }).click()
-  await page.getByRole('button', { name: '取消本次录音' }).click()
-  await record.waitFor()
-  return page
-}
-
 /**
  * Sends a story of three minutes. Gives the longest time for which nothing else can happen until it is stored, against
  * the time that its sound takes to be decoded.
  */
 const STORE = `(async () => {
-  ${BUTTON}
+  const until = async (isSo) => { while (!isSo()) await new Promise((resolve) => setTimeout(resolve, 4)) }
   const isKept = () => Object.entries(localStorage).some(([key, value]) => key.includes('voiceOutbox') && value.includes('filePath'))
   const isStored = () => performance.getEntriesByType('resource').some(({ name }) => name.endsWith('/archive'))
   let longest = 0
@@ -42,7 +26,7 @@ const STORE = `(async () => {
     for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
   })
   performance.setResourceTimingBufferSize(1000)
-  find('发送讲述').click()
+  document.querySelector('.recording-controls__record').click()
   // Until then the posed phone writes the file.
   await until(isKept)
   tasks.observe({ type: 'longtask' })
@@ -60,9 +44,12 @@ const STORE = `(async () => {
 
 /** How long keeping and uploading three minutes occupies a slow phone at most, against decoding them. */
 export async function measureStoring(context: BrowserContext, app: string): Promise<number> {
-  const page = await openTab(context, app, 'phone=harmony&take=180')
-  await page.locator('.recording-controls__record').click()
-  await page.waitForTimeout(1500)
+  const page = await context.newPage()
+  await page.addInitScript(HUM)
+  await page.goto(`${app}/?as=linwan&phone=harmony&take=180#/pages/create/create-entry`)
+  await page.locator('.recording-controls__record[aria-disabled=false]').click()
+  await page.getByRole('button', { name: '继续', exact: true }).click()
+  await page.getByRole('timer').filter({ hasText: '00:02' }).waitFor()
   const devTools = await context.newCDPSession(page)
   await devTools.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN })
   const ratio = await page.evaluate<number>(STORE)
