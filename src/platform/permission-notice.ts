@@ -18,6 +18,7 @@ export interface PermissionNotice {
 export interface PagePresenter {
   page: PageRecord
   present(notice: PermissionNotice): void
+  isPresenting(): boolean
   /** True: a notice was open, and the way back has answered it. */
   goBack(): boolean
 }
@@ -48,6 +49,8 @@ export function presentPermissionNotice(notice: PermissionNotice): void {
   else if (fallbackPresenter) fallbackPresenter(notice)
   else void presentAsModal(notice)
 }
+
+export const isPermissionNoticeOpen = (): boolean => findPagePresenter()?.isPresenting() ?? false
 
 export async function presentAsModal(notice: PermissionNotice): Promise<void> {
   const answer = await showModal(notice)

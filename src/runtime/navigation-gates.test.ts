@@ -16,6 +16,7 @@ it("closes a question, then a permission notice, then the page by the user's way
   const forgetPresenter = registerPagePresenter({
     page,
     present: () => undefined,
+    isPresenting: () => hasNotice,
     goBack: () => hasNotice && !(hasNotice = false),
   })
   const answer = showModal({ title: '离开？' })

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { MessageLayer } from '@/platform/messages'
 import { messages } from '@/platform/messages/message-state'
 import { goBack, openPage, PageStack, relaunchPage, startPageHost } from '@/platform/page-host'
-import { consumePermissionBackPress } from '@/platform/permission-notice'
+import { consumePermissionBackPress, isPermissionNoticeOpen } from '@/platform/permission-notice'
 import { setPermissionForeground } from '@/platform/permissions'
 import PermissionNoticeDialog from './PermissionNoticeDialog.vue'
 import { confirmPermissionNotice, ensurePhotoSavePermission } from './permission-prompts'
@@ -39,8 +39,10 @@ it('asks in the page itself, one notice at a time', async () => {
   expect(await second).toBe(false)
   await nextDrawing()
   expect(stack.text()).toContain('相机权限使用说明')
+  expect(isPermissionNoticeOpen()).toBe(true)
   await stack.findAll('button').at(-1)?.trigger('click')
   expect(await first).toBe(true)
+  expect(isPermissionNoticeOpen()).toBe(false)
 })
 
 it("answers with no by the user's way back", async () => {

@@ -32,6 +32,7 @@ export function usePermissionNotice(onBack?: (origin: BackOrigin) => boolean): P
         if (permissionNotice.value) notice.fail()
         else permissionNotice.value = notice
       },
+      isPresenting: () => permissionNotice.value !== undefined,
       goBack() {
         const notice = take()
         notice?.success(false)

@@ -3,6 +3,7 @@ import { androidVoiceRecorder } from '@/platform/android-voice-recorder'
 import { writeLog } from '@/platform/log'
 import { showToast } from '@/platform/messages'
 import { takeVoice } from '@/platform/one-voice'
+import { isPermissionNoticeOpen } from '@/platform/permission-notice'
 import { keepScreenAwake } from '@/platform/screen-awake'
 import { nativePlatformName } from '@/platform/system-info'
 import { createVoiceStream } from '../../chat/voice-stream-runtime'
@@ -95,8 +96,8 @@ export function createRecording(options: RecordingOptions) {
     origin = { ownerId: principalUserId.value, chatId, token, isHere, ...options.readPurpose() }
     const started = await capture.startVoice()
     if (started.ok || !isWanted()) return
-    // There, the way to the phone's settings has been shown already.
-    const isExplained = started.reason === 'permission_denied' && nativePlatformName() === 'ios'
+    const isExplained =
+      started.reason === 'permission_denied' && (nativePlatformName() === 'ios' || isPermissionNoticeOpen())
     if (started.message && !isExplained) showToast({ text: started.message })
   }
 

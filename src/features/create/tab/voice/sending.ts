@@ -79,7 +79,7 @@ export function createVoiceSending(options: SendingOptions) {
     const isSameVisit = visit.captureVisit()
     input.noteRequest(clientRequestId, token)
     replyTarget.begin(clientRequestId)
-    const sending = start()
+    const sending = spoken.followSending(clientRequestId, start())
     conversation.noteSent()
     recovery.sync()
     const outcome = await sending

@@ -8,17 +8,31 @@ export type SpokenTurns = ReturnType<typeof createSpokenTurns>
 /** What was told by voice and isn't in the chat's history yet, as the list shows it. */
 export function createSpokenTurns() {
   const turns = shallowRef<readonly PendingVoiceTurn[]>([])
+  /** Names the message that this page is sending just now. */
+  const sentNow = shallowRef('')
   const expandedTranscripts = shallowReactive(new Set<string>())
   const addReplies = createSpokenReplies()
 
+  const shown = computed(() =>
+    turns.value.map((turn) => (turn.clientRequestId === sentNow.value ? withoutQuestion(turn) : turn)),
+  )
   const addRows: RowSource = (rows) =>
-    addReplies(turns.value.length > 0 ? mergePendingVoiceTurns(rows, turns.value) : rows)
+    addReplies(shown.value.length > 0 ? mergePendingVoiceTurns(rows, shown.value) : rows)
 
   return {
     turns: computed(() => turns.value),
     expandedTranscripts,
     addRows,
     show: (next: readonly PendingVoiceTurn[]): void => void (turns.value = next),
+    /** Shows it as being sent until it has left, or hasn't. */
+    async followSending<Result>(clientRequestId: string, sending: Promise<Result>): Promise<Result> {
+      sentNow.value = clientRequestId
+      try {
+        return await sending
+      } finally {
+        if (sentNow.value === clientRequestId) sentNow.value = ''
+      }
+    },
     /** Puts a turn in the place of the one with its name. What is known besides, it keeps. */
     place(turn: PendingVoiceTurn): void {
       const isSame = ({ clientRequestId }: PendingVoiceTurn): boolean => clientRequestId === turn.clientRequestId
@@ -34,3 +48,9 @@ export function createSpokenTurns() {
     },
   }
 }
+
+/** Nobody has to ask what became of a message before its sending has ended. */
+const withoutQuestion = (turn: PendingVoiceTurn): PendingVoiceTurn => ({
+  ...turn,
+  bubble: { ...turn.bubble, recoveryPending: false },
+})
