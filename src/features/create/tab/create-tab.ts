@@ -13,10 +13,10 @@ import { createConversationRoom, type ConversationRoom } from './conversation/co
 import { createDeliveryRoom } from './deliveries/delivery-room'
 import { createInterviewEnd, type InterviewEnd } from './interview/interview-end'
 import { isStructuredInterview } from './interview/structured-interview'
-import { createMaterialCounts, type MaterialCounts } from './materials/material-counts'
+import { createMaterialRoom, type MaterialRoom } from './materials/material-room'
 import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
 import { createSpeechRoom } from './speech/speech-room'
-import { createStoryRoom } from './story/story-room'
+import { createStoryRoom, type StoryRoom } from './story/story-room'
 import { tellStory } from './story/tell-story'
 import { createTextTurns, type TextTurns } from './turns/text-turns'
 import { createArrival, CREATE_ROUTE } from './visit/arrival'
@@ -51,6 +51,10 @@ export function useCreateTab() {
     listeners: {
       ...{ autoRead: speech.readAloud.autoRead, mapHistoryItem: voiceMessageFromHistory },
       ...{ ...tellStory(() => story), ...tellWriting(() => writing) },
+      onAssessment(found) {
+        materials.assessment.hear(found)
+        story.listeners.onAssessment(found)
+      },
     },
     rowSources: [
       // Everything that the notices tell is summed up in the contract.
@@ -66,6 +70,7 @@ export function useCreateTab() {
     takers: [(turn) => interview.taker(turn)],
     async prepare(turn) {
       writing.contract.hear(turn.text)
+      materials.assessment.forget()
       const question = deliveries.questionOf(turn)
       const subject = story.subjects.subjectOf(turn, question !== null)
       if (!subject || !question) return subject && { ...subject, ...interview.invitationFor(turn) }
@@ -87,14 +92,24 @@ export function useCreateTab() {
     composer,
     isTalking: () => turns.sendLocked.value,
   })
-  const materials: MaterialCounts = createMaterialCounts(visit, room)
+  const materials: MaterialRoom = createMaterialRoom(visit, room, {
+    story: () => story,
+    hasContract: () => writingOfStory.value?.contract.isActive.value ?? false,
+    beginTalk: composer.call,
+    async say(text) {
+      if (turns.sendLocked.value || story.isBusy.value) return false
+      composer.replaceDraft(text)
+      return turns.send(text)
+    },
+  })
   const voice = createVoiceRoom(visit, room, {
     ...{ spoken, turns, autoRead: speech.readAloud.autoRead },
     voiceReplyTarget: deliveries.askedNow,
     voiceReviewIntent: () => story.spokenReviews.intentNow(),
     handOffVoiceReview: (entry) => story.spokenReviews.handOff(entry),
   })
-  const story = createStoryRoom(visit, room, {
+  const ofWriting = writingForStory(writingOfStory)
+  const story: StoryRoom = createStoryRoom(visit, room, {
     input: {
       draft: () => composer.draft.value,
       clearDraft: () => composer.replaceDraft(''),
@@ -104,10 +119,13 @@ export function useCreateTab() {
       cancelVoice: voice.recording.cancel,
     },
     beginTalk: composer.call,
-    ...writingForStory(writingOfStory),
+    ...ofWriting,
+    outlook: { ...ofWriting.outlook, candidate: materials.assessment.candidate, storyMeta: materials.storyMeta },
+    listedStoryId: materials.listedStoryId,
   })
+  materials.followDirection()
   const writing: WritingRoom = createWritingRoom(visit, room, {
-    story,
+    ...{ story, storyMeta: materials.storyMeta },
     isSendingHeld: () => turns.sendLocked.value,
     openChat: (chatId) => switchChat(chatId),
     confirmRendered: deliveries.confirmRendered,
@@ -161,6 +179,7 @@ export function useCreateTab() {
 
   /** What was open before is shown while its story is read; a chat that is new here waits for it, though not for long. */
   async function readStory(isLive: () => boolean): Promise<void> {
+    void materials.reloadStories()
     const reading = writing.resume().then(() => (isLive() ? story.restore(isLive) : undefined))
     if (!room.isReady.value) await settleWithin(reading, STORY_PATIENCE_MS, () => new Error()).catch(() => undefined)
   }
@@ -169,6 +188,7 @@ export function useCreateTab() {
     ...[voice.forget, network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat],
     speech.readAloud.forget,
     story.forget,
+    materials.forget,
     writing.forget,
   ]
   const endings: Record<Ending, readonly (() => void)[]> = {
@@ -254,6 +274,7 @@ export function useCreateTab() {
     voice,
     deliveries,
     interview,
+    materials,
     story,
     writing,
     chats,

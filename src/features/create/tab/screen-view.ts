@@ -78,6 +78,7 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
     story: story.view,
     writing: useWritingView(writing, room),
     interviewEnd: interview.view,
+    assessment: tab.materials.assessment.view,
     messageRead: proxyRefs({
       activeKey: speech.readAloud.activeKey,
       phase: speech.readAloud.phase,
@@ -122,6 +123,7 @@ export function screenOperations(tab: CreateTab): ChatOperations {
     assetView: story.showNoticed,
     story: story.operations,
     interviewEnd: tab.interview.run,
+    assessment: tab.materials.assessment.act,
     recording: {
       toggleInputMode: recording.switchInputMode,
       voiceStart: () => void recording.start(),

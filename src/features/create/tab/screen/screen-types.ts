@@ -4,6 +4,7 @@ import type { VoicePlaybackState } from '../../chat/speech/voice-playback'
 import type { FocusSwitchOption } from '../story/discussion-focus'
 import type { StoryOperations, StoryView } from '../story/story-view-types'
 import type { InterviewEndAction, InterviewEndView } from '../interview/interview-end-view'
+import type { AssessmentAction, AssessmentView } from '../materials/story-assessment'
 import type { ChatHistoryItem } from '../chats/chat-history-page'
 import type { WritingOperations, WritingView } from '../writing/writing-view-types'
 import type { ChatFontScale } from './chat-font-scale'
@@ -144,6 +145,7 @@ export interface ChatOperations {
   inputGuardCancel?(): void
   story?: StoryOperations
   interviewEnd?(kind: InterviewEndAction['kind']): void
+  assessment?(kind: AssessmentAction): void
   recording?: RecordingOperations
   writing?: WritingOperations
   voices?: VoiceRowOperations
@@ -171,6 +173,7 @@ export interface ChatScreenView {
   readonly story?: StoryView
   /** Null while there is nothing to say. */
   readonly interviewEnd?: InterviewEndView | null
+  readonly assessment?: AssessmentView | null
 }
 
 /** The earlier chats, as their controller holds them. */

@@ -1,0 +1,82 @@
+import { computed, shallowRef } from 'vue'
+import * as v from 'valibot'
+import { decode, lenient } from '@/lib/decode'
+import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
+import type { StoryCard } from '../../chat/api/chat-records'
+import { listOf, trimmedText } from '../../project/asset-reading'
+import type { ConversationRoom } from '../conversation/conversation-room'
+import type { Visit } from '../visit/visit'
+
+const cardSchema = v.looseObject({
+  storyId: v.pipe(v.string(), v.regex(/\S/)),
+  historicalMaterialSnapshot: v.optional(v.unknown()),
+  confirmedCandidate: lenient(v.object({ contentHash: trimmedText, snapshotHash: trimmedText })),
+})
+const metaSchema = v.fallback(
+  v.object({
+    activeStoryId: v.fallback(v.nullable(v.string()), null),
+    stories: listOf(v.object({ storyId: trimmedText, title: trimmedText })),
+    storyCards: listOf(cardSchema),
+    storyCardDecision: lenient(v.looseObject({ type: v.optional(v.string()), storyId: v.optional(v.string()) })),
+    storyCreateQuota: v.optional(v.unknown()),
+  }),
+  { activeStoryId: null, stories: [], storyCards: [] },
+)
+type StoryMeta = v.InferOutput<typeof metaSchema>
+
+const NOTHING: StoryMeta = { activeStoryId: null, stories: [], storyCards: [] }
+
+export type ListedStories = ReturnType<typeof createListedStories>
+
+/** Somebody's stories and their cards, as the server lists them. `onTurned`: another story is the active one now. */
+export function createListedStories(
+  visit: Visit,
+  { conversation }: Pick<ConversationRoom, 'conversation'>,
+  onTurned: () => void,
+) {
+  const api = createCreationChatApi()
+  const meta = shallowRef(NOTHING)
+  let latestRead = 0
+
+  /** The newest card that is more than a picture of earlier material. */
+  const newestCardStoryId = computed(() => {
+    const isOld = ({ historicalMaterialSnapshot }: Record<string, unknown>): boolean =>
+      Boolean(historicalMaterialSnapshot)
+    const { storyCards } = meta.value
+    const oldIds = new Set(storyCards.filter(isOld).map(({ storyId }) => storyId))
+    const told = conversation.messages.value.flatMap(({ storyCards: cards = [] }) => cards)
+    const listed = storyCards.filter((card) => !isOld(card)) as StoryCard[]
+    const cards = listed.length > 0 ? listed : told.filter((card) => !isOld(card) && !oldIds.has(card.storyId))
+    return [...cards].sort((one, other) => (one.updatedAt ?? '').localeCompare(other.updatedAt ?? '')).at(-1)?.storyId
+  })
+
+  /** A reply that brings a card meanwhile knows better; then they are read once more. */
+  async function read(): Promise<void> {
+    const own = (latestRead += 1)
+    const isSameVisit = visit.captureVisit()
+    for (let attempt = 0; attempt < 2; attempt += 1) {
+      const token = conversation.captureStoryCardProjectionToken()
+      const next = decode(metaSchema, await api.fetchStoryMeta())
+      if (own !== latestRead || !isSameVisit()) return
+      const { storyCards, storyCardDecision, storyCreateQuota, activeStoryId } = next
+      const cards = storyCards as StoryCard[]
+      if (!conversation.restoreStoryCards(cards, token, storyCardDecision, storyCreateQuota)) continue
+      const before = meta.value
+      meta.value = next
+      if (before !== NOTHING && activeStoryId && activeStoryId !== before.activeStoryId) onTurned()
+      return
+    }
+  }
+
+  return {
+    meta: computed(() => meta.value),
+    newestCardStoryId,
+    /** What can't be read stays as it was. */
+    reload: (): Promise<void> => read().catch(() => undefined),
+    /** Nobody who comes next may see them. */
+    forget(): void {
+      latestRead += 1
+      meta.value = NOTHING
+    },
+  }
+}
