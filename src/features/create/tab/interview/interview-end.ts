@@ -1,4 +1,4 @@
-import { computed, watch } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { classifyInterviewFinishReply } from '../../chat/interview/classify-finish-reply'
 import { isM1FinishText } from '../../chat/interview/finish-phrases'
@@ -30,6 +30,8 @@ interface History {
   entries: NonNullable<M2Handoff['history']>
 }
 
+const NOTHING: History['entries'] = []
+
 export type InterviewEnd = ReturnType<typeof createInterviewEnd>
 
 /** The end of an interview: from the wish to finish it until what was told is arranged to a story. */
@@ -54,14 +56,18 @@ export function createInterviewEnd(visit: Visit, room: ConversationRoom, { compo
   const label = computed(() => handoffLabel(handoff, organizing.isSilent.value))
 
   /** Stays while the page is covered, although the handoff forgets everything then. */
-  const history = computed<History>((before) => {
-    const chatId = currentChatId.value
-    const entries = handoff.state.value ? (handoff.state.value.history ?? []) : undefined
-    const isSame = before?.chatId === chatId && (!entries || JSON.stringify(entries) === JSON.stringify(before.entries))
-    return isSame ? before : { chatId, entries: entries ?? [] }
-  })
+  const told = shallowRef<History>({ chatId: null, entries: NOTHING })
+  watch(
+    handoff.state,
+    (state) => {
+      const next = { chatId: currentChatId.value, entries: state?.history ?? NOTHING }
+      if (state && JSON.stringify(next) !== JSON.stringify(told.value)) told.value = next
+    },
+    { flush: 'sync' },
+  )
+  const history = computed(() => (told.value.chatId === currentChatId.value ? told.value.entries : NOTHING))
   const withHistory = (rows: readonly ChatDisplayMessage[]): readonly ChatDisplayMessage[] =>
-    history.value.entries.length > 0 ? mergeHandoffHistory(rows, history.value.entries) : rows
+    history.value.length > 0 ? mergeHandoffHistory(rows, history.value) : rows
 
   /** Stands where the next reply will be. */
   const thinkingRow = computed(() => ({
@@ -82,7 +88,7 @@ export function createInterviewEnd(visit: Visit, room: ConversationRoom, { compo
     },
   )
 
-  const answers = createInterviewAnswers(visit, composer, () => history.value.entries)
+  const answers = createInterviewAnswers(visit, composer, () => history.value)
 
   async function act(command: M2Command): Promise<boolean> {
     const isSameVisit = visit.captureVisit()
