@@ -157,3 +157,20 @@ it('asks nothing about voices for a minute in which nobody speaks, also while on
   await page.clock.runFor(60_000)
   expect(asked.filter((path) => /voice|upload-sessions/.test(path))).toEqual([])
 })
+
+it('keeps what was told when a link closes the page, and lets the screen go dark again', async () => {
+  const { page, tell, rows } = await openTelling({ phone: 'android' })
+  const isHeldAwake = await page.evaluateHandle(() => {
+    const held = { isWanted: false }
+    const screen = window.tavloShell?.modules.screenAwake
+    if (screen) screen.keep = (isWanted) => void (held.isWanted = isWanted)
+    return held
+  })
+  await tell()
+  expect(await isHeldAwake.jsonValue()).toEqual({ isWanted: true })
+  await page.evaluate(() => window.posedPhone?.openLink?.('lumo://pages/consume/drama-detail?id=umbrella'))
+  await expect.poll(() => page.url(), SLOW).toContain('drama-detail')
+  expect(await isHeldAwake.jsonValue()).toEqual({ isWanted: false })
+  await page.evaluate(() => window.posedPhone?.openLink?.('lumo://pages/create/create-entry'))
+  await expect.poll(() => rows(1), SLOW).toEqual(['讲述 [重试 删除]'])
+})

@@ -121,7 +121,8 @@ export function createRecording(options: RecordingOptions) {
     return ok
   }
 
-  watch(capture.isRecording, (isRecording) => keepScreenAwake(isRecording))
+  // At once: a page that closes in the middle is told nothing later.
+  watch(capture.isRecording, (isRecording) => keepScreenAwake(isRecording), { flush: 'sync' })
   // A text that was begun earlier is there to be gone on with.
   watch(
     composer.draft,
