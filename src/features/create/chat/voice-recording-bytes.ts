@@ -1,4 +1,4 @@
-import { dataUrlToBytes, toNonEmptyBytes } from '@/lib/bytes'
+import { longBase64ToBytes, toNonEmptyBytes } from '@/lib/bytes'
 import { settleWithin } from '@/lib/settle-within'
 import { localFileModule } from '@/platform/local-file-module'
 import { writeLog } from '@/platform/log'
@@ -22,6 +22,9 @@ interface Try {
 export const withRecordingTimeout = <T>(read: Promise<T>, limitMs: number): Promise<T> =>
   settleWithin(read, limitMs, () => new Error('voice_recording_read_timeout'))
 
+const readDataUrl = async (text: string): Promise<Uint8Array | null> =>
+  text.startsWith('data:') ? longBase64ToBytes(text.slice(text.indexOf(',') + 1)) : null
+
 /** Devices differ in how a recording can be read, so all ways are tried. The log tells what became of each. */
 export async function readRecordingBytes(path: string, ports: RecordingPorts = {}): Promise<Uint8Array> {
   const { nativeFiles = nativeFileModule(), attemptTimeoutMs = 15_000 } = ports
@@ -44,7 +47,7 @@ export async function readRecordingBytes(path: string, ports: RecordingPorts = {
   for (const { kind, read } of tries) {
     try {
       const content = await withRecordingTimeout(read(), attemptTimeoutMs)
-      const bytes = toNonEmptyBytes(typeof content === 'string' ? dataUrlToBytes(content) : content)
+      const bytes = toNonEmptyBytes(typeof content === 'string' ? await readDataUrl(content) : content)
       if (bytes) return bytes
       notes.push(`${kind}:empty`)
     } catch (error) {

@@ -1,4 +1,4 @@
-import { base64ToBytes } from '@/lib/bytes'
+import { longBase64ToBytes } from '@/lib/bytes'
 import { androidVoiceRecorder } from '@/platform/android-voice-recorder'
 import { readRecordingBytes } from '../../voice-recording-bytes'
 import { deleteVoiceOutboxFile } from './voice-outbox-files'
@@ -10,7 +10,7 @@ const RECORDER_FOLDER = '/no_backup/lumo-voice-outbox/'
 export async function readOwnRecording(owner: string, path: string): Promise<Uint8Array> {
   const recorder = androidVoiceRecorder()
   if (!recorder?.ownsRecording(owner, path)) return readRecordingBytes(path)
-  return base64ToBytes(recorder.readRecordingBase64(owner, path))
+  return longBase64ToBytes(recorder.readRecordingBase64(owner, path))
 }
 
 /** Deletes a recording, whoever keeps its file. */
