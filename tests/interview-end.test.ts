@@ -3,7 +3,7 @@ import { openNewTalk } from './support/create-tab'
 
 const TOLD = '我想讲讲我外婆，她在灯笼巷修伞。'
 
-it('leads an interview through the curator to a story in the making, with a reload after every step', async () => {
+it('leads an interview through the curator to a finished story, with a reload after every step', async () => {
   const { page, say, rows, countOnServer } = await openNewTalk({ road: 'interview' })
   await say(TOLD)
   await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：.{9}/)])
@@ -28,6 +28,10 @@ it('leads an interview through the curator to a story in the making, with a relo
   await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
   await page.reload()
   await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
+  await page.getByText('Miroo（AI小说构架师）').waitFor()
+  // The story is begun once, whatever is said next.
   await say('外婆的红伞，一定要写进去。')
-  await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：(?!好，《)/)])
+  await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：(?!好，《).{9}/)])
+  // A finished story lies among those that its teller hasn't seen yet.
+  await page.locator('.chat-header__dot').waitFor()
 })

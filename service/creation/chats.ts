@@ -58,6 +58,7 @@ const describeChat = (chat: Chat) => ({
   ...stateOf(chat),
   ...{ chatId: chat.chatId, conversationId: chat.conversationId, createdAt: chat.createdAt },
   lastSeq: chat.messages.length,
+  rootChatId: chat.rootChatId,
   welcomeMessage: welcomeOf(chat),
   ...(chat.prefix && { historyPrefix: chat.prefix }),
 })

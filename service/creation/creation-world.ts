@@ -39,6 +39,8 @@ export interface Chat {
   state?: ChatState
   /** The chat in which the talk goes on. */
   foregroundChat?: object
+  /** The chat that it continues. Whoever opens that one again is led here. */
+  rootChatId?: string
 }
 
 export interface ChatState {

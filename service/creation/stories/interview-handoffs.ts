@@ -124,6 +124,7 @@ const writingNeed = (startIntentId: string): PointsNeed => ({
 })
 
 function beginStory(creation: CreationWorld, chat: Chat, startRequestId: string) {
+  delete handoffOf(chat).architectInvitationId
   const story = createStory(creation, chat)
   const task = { id: randomUUID(), startRequestId, publicChatId: chat.chatId }
   const creationTask = chatTaskOf(describeTask(startWriting(creation, story, task)))
@@ -131,6 +132,7 @@ function beginStory(creation: CreationWorld, chat: Chat, startRequestId: string)
   const foreground = createChat({
     ...{ chatId: randomUUID(), ownerId: chat.ownerId, createdAt: new Date().toISOString(), title: story.title },
     state: { activePreset: 'novel-architect', assetCuratorAvailable: true, interviewPresetVersion: INTERVIEW_VERSION },
+    rootChatId: chat.chatId,
     prefix,
   })
   creation.chats.set(foreground.chatId, foreground)
