@@ -108,12 +108,23 @@ async function open(address: string): Promise<NativeFile> {
   }
 }
 
+const READER = `onmessage = ({ data: [id, blob] }) => postMessage([id, new FileReaderSync().readAsDataURL(blob)])`
+let reader: Worker | undefined
+let reads = 0
+
+/** Beside the page, as a phone's own system reads: minutes of sound would hold it up. */
 function readAsDataUrl(blob: Blob): Promise<unknown> {
+  const worker = (reader ??= new Worker(URL.createObjectURL(new Blob([READER]))))
+  const own = (reads += 1)
   return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(reader.result))
-    reader.addEventListener('error', () => reject(reader.error))
-    reader.readAsDataURL(blob)
+    const onAnswer = ({ data: [id, text] }: MessageEvent<[number, string]>): void => {
+      if (id !== own) return
+      worker.removeEventListener('message', onAnswer)
+      resolve(text)
+    }
+    worker.addEventListener('message', onAnswer)
+    worker.addEventListener('error', reject, { once: true })
+    worker.postMessage([own, blob])
   })
 }
 

@@ -1,3 +1,4 @@
+import { inOwnBuffer } from '@/lib/bytes'
 import { sendHttp, type HttpResponse } from '@/platform/http'
 import { raceWithTimeout } from '../race-with-timeout'
 import { uploadAbortError } from './upload-abort'
@@ -46,7 +47,7 @@ export async function uploadPart(upload: PartUpload): Promise<{ etag: string }> 
 async function put(upload: PartUpload, timeoutMs: number, stop: AbortSignal): Promise<HttpResponse> {
   const { uploadUrl: url, headers, bytes, request = sendHttp } = upload
   // A browser hands out plain bytes on the page's own thread, which then stands still for seconds: a file it reads elsewhere.
-  const body = new Blob([new Uint8Array(bytes)])
+  const body = new Blob([bytes instanceof ArrayBuffer ? bytes : inOwnBuffer(bytes)])
   const call = request({ url, method: 'PUT', headers: { ...headers }, body, timeoutMs, credentials: 'omit' })
   stop.addEventListener('abort', call.abort, { once: true })
   try {
