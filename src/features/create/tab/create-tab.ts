@@ -125,7 +125,7 @@ export function useCreateTab() {
   })
   materials.followDirection()
   const writing: WritingRoom = createWritingRoom(visit, room, {
-    ...{ story, storyMeta: materials.storyMeta },
+    ...{ story, storyMeta: materials.storyMeta, finishedNovelId: materials.finishedNovelId },
     isSendingHeld: () => turns.sendLocked.value,
     openChat: (chatId) => switchChat(chatId),
     confirmRendered: deliveries.confirmRendered,

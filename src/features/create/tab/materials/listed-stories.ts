@@ -12,19 +12,22 @@ const cardSchema = v.looseObject({
   historicalMaterialSnapshot: v.optional(v.unknown()),
   confirmedCandidate: lenient(v.object({ contentHash: trimmedText, snapshotHash: trimmedText })),
 })
+/** The writing of a whole story, and the novel that came of it. */
+const jobSchema = v.object({ storyId: trimmedText, status: trimmedText, novelId: trimmedText })
 const metaSchema = v.fallback(
   v.object({
     activeStoryId: v.fallback(v.nullable(v.string()), null),
     stories: listOf(v.object({ storyId: trimmedText, title: trimmedText })),
     storyCards: listOf(cardSchema),
+    generationJobs: listOf(jobSchema),
     storyCardDecision: lenient(v.looseObject({ type: v.optional(v.string()), storyId: v.optional(v.string()) })),
     storyCreateQuota: v.optional(v.unknown()),
   }),
-  { activeStoryId: null, stories: [], storyCards: [] },
+  { activeStoryId: null, stories: [], storyCards: [], generationJobs: [] },
 )
 type StoryMeta = v.InferOutput<typeof metaSchema>
 
-const NOTHING: StoryMeta = { activeStoryId: null, stories: [], storyCards: [] }
+const NOTHING: StoryMeta = { activeStoryId: null, stories: [], storyCards: [], generationJobs: [] }
 
 export type ListedStories = ReturnType<typeof createListedStories>
 

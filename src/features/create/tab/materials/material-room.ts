@@ -35,6 +35,9 @@ export function createMaterialRoom(visit: Visit, room: ConversationRoom, parts: 
       )
     },
     storyMeta: (): unknown => stories.meta.value,
+    /** The novel that a story has become, however long ago. */
+    finishedNovelId: (storyId: string): string | undefined =>
+      stories.meta.value.generationJobs.find((job) => job.storyId === storyId && job.status === 'done')?.novelId,
     listedStoryId: (): string | null => stories.meta.value.activeStoryId ?? stories.newestCardStoryId.value ?? null,
     forget(): void {
       assessment.forget()

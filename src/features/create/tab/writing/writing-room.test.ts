@@ -4,6 +4,7 @@ import { openCreationPhone, type CreationPhone } from '../../../../../tests/supp
 import { decodeCreationProject } from '../../project/creation-project'
 import { readStoryInboxConversation, saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
+import { createMaterialRoom, type MaterialRoom } from '../materials/material-room'
 import { createStoryRoom, type StoryRoom } from '../story/story-room'
 import { tellStory } from '../story/tell-story'
 import { createVisit, type Visit } from '../visit/visit'
@@ -38,13 +39,18 @@ async function openPage(): Promise<Phone> {
     const room: ConversationRoom = createConversationRoom(visit, {
       listeners: { ...tellStory(() => story), ...tellWriting(() => writing) },
       async onRestored(isLive) {
+        void materials.reloadStories()
         await writing.resume()
         await story.restore(isLive)
       },
     })
     const input = { draft: () => '', clearDraft: () => undefined, sendDraft: async () => true }
     const story: StoryRoom = createStoryRoom(visit, room, { input, beginTalk: () => undefined })
+    const materials: MaterialRoom = createMaterialRoom(visit, room, {
+      ...{ story: () => story, hasContract: () => false, beginTalk: () => undefined, say: async () => false },
+    })
     const writing: WritingRoom = createWritingRoom(visit, room, {
+      finishedNovelId: materials.finishedNovelId,
       ...{ story, isSendingHeld: () => false, openChat: room.switchChat },
       say: (text, nativeWritingRetryOf) => room.conversation.send(text, { nativeWritingRetryOf }),
     })
@@ -222,6 +228,19 @@ it('finds the story again that was begun by buttons, while it is written and whe
   vi.setSystemTime(Date.now() + 3_600_000)
   phone = await openPage()
   await until(() => phone.view.notice, expect.objectContaining({ state: 'done', title: '外婆的红伞' }))
+})
+
+it('offers no story twice, although the inbox does not list it', async () => {
+  let phone = await openConfirmedStory('buttons')
+  await call('/dev/interviewer', { pace: 60 })
+  await call('/dev/faults', { path: `${ROOT}/story-inbox`, does: 'drop-request' })
+  phone.act.confirmContract()
+  await until(() => phone.view.window.visible, true)
+  expect(phone.view.contract).toBeNull()
+  vi.setSystemTime(Date.now() + 3_600_000)
+  phone = await openPage()
+  await until(() => phone.view.notice, expect.objectContaining({ state: 'done', canPreview: true }))
+  expect(phone.view.contract).toBeNull()
 })
 
 it('follows the story that another page has sent its teller here for', async () => {

@@ -27,6 +27,8 @@ export interface WritingRoomOptions {
   openChat(chatId: string): Promise<unknown>
   /** The stories that the server lists, with their titles. */
   storyMeta?(): unknown
+  /** The novel of a story that was finished so long ago that the inbox no longer begins with it. */
+  finishedNovelId?(storyId: string): string | undefined
   voices?: Pick<PointsResumeParts, 'retryVoice'> & { refused(): readonly RefusedVoice[] }
   confirmRendered?: PointsResumeParts['confirmRendered']
 }
@@ -39,7 +41,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   const { story } = options
   const scope = createWritingScope(visit, room, story)
   const work = createOneAtATime()
-  const inbox = createInboxView(scope)
+  const inbox = createInboxView(scope, options.finishedNovelId)
   const isOnlyReading = (): boolean => visit.activity.readOnlyReconnect
 
   const titleOf = (storyId: string, requestedTitle?: string): string => {
@@ -50,7 +52,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   const shortage = createPointsShortage(scope, room, options.voices?.refused)
   const showShortfall = (requiredPoints?: number): void => shortage.show({ requiredPoints })
   const generation = createStoryGeneration(scope, room, { inbox, titleOf })
-  const written = createWrittenStories(inbox, () => completed.story.value)
+  const written = createWrittenStories(inbox, generation, () => completed.story.value)
   const write = createWritingStart(scope, {
     ...{ api: createCreationChatApi(), work, written, generation, titleOf, showShortfall },
     refreshInbox: () => void inbox.store.refresh({ preserveHistory: true }),

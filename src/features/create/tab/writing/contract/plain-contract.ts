@@ -1,4 +1,4 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { fetchModelQuote } from '../../../billing/model-quote'
 import { buildContractCard, projectFingerprint } from '../../../chat/writing/contract-card'
 import {
@@ -49,10 +49,13 @@ export function createPlainContract(scope: WritingScope, { story, isGenerated, i
     isNeeded: () => scope.isActive() && !isAssessed() && !isStalled.value,
     async read() {
       const storyId = scope.storyId()
-      checks.value = { storyId, count: countOf(storyId) + 1 }
       await story.refresh(storyId)
+      checks.value = { storyId, count: countOf(storyId) + 1 }
     },
   })
+  const waitAnew = (): void => void (checks.value = { storyId: '', count: 0 })
+  // Whatever else is read or done meanwhile may have begun another assessment.
+  watch(own, () => (isAssessed() || isStalled.value) && waitAnew(), { flush: 'sync' })
 
   return {
     isOffered: computed(() => availability.value.visible),
@@ -86,6 +89,6 @@ export function createPlainContract(scope: WritingScope, { story, isGenerated, i
       costHint.value = points > 0 ? `本次最高应付 ${points} 积分` : ''
     },
     /** The next visit may wait for the assessment anew. */
-    rest: (): void => void (checks.value = { storyId: '', count: 0 }),
+    rest: waitAnew,
   }
 }

@@ -62,7 +62,7 @@ export function createFollowedWriting(scope: WritingScope, inbox: InboxView) {
   function standingOfPlain({ storyId, taskId }: FollowedWriting): GenerationState {
     const listed = inbox.tasks.value.find((one) => one.storyId === storyId && (!taskId || one.taskId === taskId))
     if (listed) return listed.state === 'failed' ? 'failed' : 'running'
-    return inbox.stories.value.some((story) => story.storyId === storyId) ? 'done' : 'running'
+    return inbox.novelIdOf(storyId) ? 'done' : 'running'
   }
 
   const state = computed<GenerationState>(() => {

@@ -42,6 +42,7 @@ export function createGenerationFloat(state: () => GenerationState) {
   function close(): void {
     if (state() === 'unknown') leave('away', UNKNOWN)
     else if (state() === 'failed') leave('hidden', FAILED)
+    else if (state() === 'done') complete()
     else leave('away', PUT_AWAY, { flies: true })
   }
   const complete = (): void => leave('hidden', DONE, { flies: place.value === 'open' })

@@ -7,7 +7,7 @@ import type { WritingScope } from '../writing-scope'
 export type InboxView = ReturnType<typeof createInboxView>
 
 /** What the inbox tells of the stories of whoever talks in this chat. It is kept fresh while the page is in front. */
-export function createInboxView(scope: WritingScope) {
+export function createInboxView(scope: WritingScope, finishedNovelId?: (storyId: string) => string | undefined) {
   const store = getStoryInboxStore()
   const state = shallowRef(store.getState())
   const stopListening = store.subscribe((next) => void (state.value = next))
@@ -33,6 +33,12 @@ export function createInboxView(scope: WritingScope) {
 
   return {
     ...{ store, snapshot, tasks, stories },
+    /** The novel that a story has become, also when it stands further down than the inbox was read. */
+    novelIdOf(storyId: string): string | undefined {
+      const isOfStory = (one: { storyId?: string | null }): boolean => one.storyId === storyId
+      const listed = stories.value.find(isOfStory)?.assetId
+      return listed ?? (tasks.value.some(isOfStory) ? undefined : finishedNovelId?.(storyId) || undefined)
+    },
     accountId: computed(() => state.value.accountId),
     isUnread: computed(() => state.value.unread),
     begin(): void {

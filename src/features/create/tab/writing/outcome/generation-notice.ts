@@ -48,11 +48,12 @@ export function outcomeOfFollowed(
   if (state.value === 'running' || (creationTaskId && state.value === 'done')) return null
   const novelId = nativeHandoffId && decodeAttempt(handoff.value?.attempt)?.novelId
   const isMeant = (one: InboxStory): boolean => one.storyId === storyId && (!nativeHandoffId || one.assetId === novelId)
-  const story = state.value === 'done' ? inbox.stories.value.find(isMeant) : undefined
+  const isDone = state.value === 'done'
+  const story = isDone ? inbox.stories.value.find(isMeant) : undefined
   return {
     ...{ key: creationTaskId ?? nativeHandoffId ?? (taskId || storyId), state: state.value, storyId, story },
     ...{ title: story?.title || title.value, activity: '' },
-    assetId: state.value === 'done' ? novelId || story?.assetId : undefined,
+    assetId: isDone ? novelId || inbox.novelIdOf(storyId) : undefined,
   }
 }
 
