@@ -45,7 +45,10 @@ export function createHandoffWatch(scope: WritingScope) {
 
   const isNeeded = (): boolean => scope.isFollowing() && target.value !== null && !isOver(state.value)
   usePolling({ pauseMs: PAUSE_MS, isNeeded, read })
-  watch(isNeeded, (isNow) => void (isNow && read()))
+  watch(
+    () => isNeeded() && target.value,
+    (wanted) => void (wanted && read()),
+  )
 
   return {
     state: computed(() => state.value),
