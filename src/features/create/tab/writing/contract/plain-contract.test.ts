@@ -23,10 +23,11 @@ it('waits a minute and a half for an assessment, and anew once something else ha
   const refresh = vi.fn(async () => Boolean((project.value = readProject())))
   const page = effectScope()
   const contract = page.run(() =>
-    createPlainContract(
-      { storyId: () => 's', ownerId: () => 'u', isActive: () => true } as never,
-      { story: { project, refresh } as never, isGenerated: () => false, isBeingWritten: () => false },
-    ),
+    createPlainContract({ storyId: () => 's', ownerId: () => 'u', isActive: () => true } as never, {
+      story: { project, refresh } as never,
+      isGenerated: () => false,
+      isBeingWritten: () => false,
+    }),
   )!
   await vi.advanceTimersByTimeAsync(89_000)
   expect(contract.hint.value).toBe(CHECKING)
