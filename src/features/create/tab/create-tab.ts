@@ -105,7 +105,10 @@ export function useCreateTab() {
   const voice = createVoiceRoom(visit, room, {
     ...{ spoken, turns, autoRead: speech.readAloud.autoRead },
     voiceReplyTarget: deliveries.askedNow,
-    voiceReviewIntent: () => story.spokenReviews.intentNow(),
+    voiceReviewIntent() {
+      story.releaseStale()
+      return story.spokenReviews.intentNow()
+    },
     handOffVoiceReview: (entry) => story.spokenReviews.handOff(entry),
   })
   const ofWriting = writingForStory(writingOfStory)

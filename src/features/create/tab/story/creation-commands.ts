@@ -136,8 +136,20 @@ export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state
     }
   }
 
+  /** What a read of the story tells of the command that waits. */
+  function settleBy(project: CreationProject): string | undefined {
+    const record = pending.value
+    if (record?.storyId !== project.storyId) return undefined
+    const standing = makingStandingOf(project, record.command.requestId)
+    if (isMaking(standing)) state.showError(MAKING)
+    else if (standing) forget(record)
+    if (standing === 'failed' && project.generation) state.showError(generationFailureText(project.generation))
+    return standing
+  }
+
   return {
     pending: computed(() => pending.value),
+    settleBy,
     /** True when the command is done; then the story has been read again. */
     async run(record: PendingCreationCommand): Promise<boolean> {
       if (!talk.isActive() || work.isBusy.value || !mayRun(record.storyId)) return false
@@ -152,21 +164,16 @@ export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state
     },
     isMakingPending: (): boolean =>
       pending.value !== null && isMaking(makingStandingOf(state.project.value, pending.value.command.requestId)),
-    /** What a read of the story tells of the command that waits. */
-    settleBy(project: CreationProject): string | undefined {
-      const record = pending.value
-      if (record?.storyId !== project.storyId) return undefined
-      const standing = makingStandingOf(project, record.command.requestId)
-      if (isMaking(standing)) state.showError(MAKING)
-      else if (standing) forget(record)
-      if (standing === 'failed' && project.generation) state.showError(generationFailureText(project.generation))
-      return standing
-    },
     /** Takes up what an earlier visit has left open. Gives the command when it turns out to be done. */
     async resume(): Promise<PendingCreationCommand | null> {
       const record = pending.value ?? readPendingCreationCommands(talk.ownerId())[0]
       if (!record || work.isBusy.value || !mayRun(record.storyId)) return null
       pending.value = record
+      const project = state.project.value
+      if (project && makingStandingOf(project, record.command.requestId) === 'failed') {
+        settleBy(project)
+        return null
+      }
       const isSameVisit = talk.captureVisit()
       const isDone = await isApplied(record)
       if (!isSameVisit() || pending.value !== record || work.isBusy.value) return null

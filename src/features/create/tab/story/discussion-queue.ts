@@ -127,6 +127,7 @@ export function createDiscussionQueue(talk: StoryTalk, api: QueueApi, parts: Que
       if (!isDefinitiveRejection(failure)) return pause('reconcile', UNCERTAIN)
       removePendingDiscussion(talk.ownerId(), commandRequestId)
       leave(head)
+      gate.block(keyOf(head))
       state.showError(creationErrorText(failure))
       await state.refresh(storyId, { keepsError: true })
       return false

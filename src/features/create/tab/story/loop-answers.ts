@@ -45,7 +45,7 @@ export function createLoopAnswers(talk: StoryTalk, api: AnswerApi, { direction, 
     const read = await readLoopById(api, loopId)
     if (!isCurrent() || read.status === 'unknown') return null
     const storyId = read.status === 'found' ? loopStoryId(read.loop) : null
-    const project = storyId ? await projectFor(storyId, chatId, isCurrent) : null
+    const project = storyId ? await projectFor(storyId, chatId, isCurrent) : state.project.value
     const subject = { storyId, chatId, project }
     if (!isCurrent() || !mayCommit(subject)) return null
     const credentials = { sessionId: chatId, userMessageEventId, quoteHash: hashNormalizedText(answerText) }

@@ -56,11 +56,15 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     notices.value = []
   }
 
-  function show(next: CreationProject, nextNotices?: readonly CreationNotice[]): void {
-    if (isOfOther(next.storyId) || isNewerThan(next)) return
+  function put(next: CreationProject, nextNotices?: readonly CreationNotice[]): void {
     focus.remember(next.storyId)
     if (nextNotices) notices.value = nextNotices
     project.value = next
+  }
+
+  /** Shows what a command has made of the story, unless its teller has turned to another one. */
+  function show(next: CreationProject, nextNotices?: readonly CreationNotice[]): void {
+    if (next.storyId === focus.focusedStoryId.value && !isNewerThan(next)) put(next, nextNotices)
   }
 
   function take({ project: next, notices: nextNotices }: CreationState, storyId: string, keepsError: boolean): void {
@@ -72,7 +76,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
       return focus.forgetNote(storyId)
     }
     if (isNewerThan(next)) return
-    show(next, nextNotices)
+    put(next, nextNotices)
     parts.onShown(next)
     const standings = parts.settleBy(next)
     const isOver = standings.includes('completed')

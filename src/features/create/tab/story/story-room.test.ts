@@ -377,3 +377,48 @@ it('tells of a story that could not be read only where it is looked at', async (
   await story.refresh()
   expect(story.view.assets.error).toBeNull()
 })
+
+it('tells after a reload that something could not be made, and lets it be made again', async () => {
+  let phone = await openToldStory()
+  phone.story.operations.loop.confirm()
+  await until(() => statusOf(phone, 'direction') === 'confirmed')
+  await call('/dev/interviewer', { pace: 1 })
+  await act(phone, 'generate_background', 'background')
+  const requestId = commands.at(-1)?.split(' ')[1]
+  retell = (project) => {
+    const error = { code: 'invalid_json', message: 'broken' }
+    Object.assign(project, { generation: { requestId, status: 'failed', stage: 'background', error } })
+  }
+  phone = await openPage()
+  await until(() => phone.story.error.value !== null)
+  expect(standing(phone)).toEqual({ error: '故事背景暂时没有整理好，可以重试。', retry: null })
+  await act(phone, 'generate_background', 'background')
+  expect(commands.at(-1)).not.toContain(requestId)
+})
+
+it('holds nobody up when the yes is refused that a step waits for', async () => {
+  const phone = await openSummary()
+  const { story, draft } = phone
+  draft.value = '确认这条'
+  story.operations.assets.action('continue_interview', 'background')
+  draft.value = ''
+  const fault = { path: `${ROOT}/stories/*`, method: 'POST', does: 'refuse', status: 409, times: 1 }
+  await call('/dev/faults', fault)
+  say(phone, '确认这条')
+  story.sendUnsent()
+  await until(() => story.error.value !== null && !story.guard.isBusy.value)
+  expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_item'])
+  expect(story.project.value?.focus.mode).toBe('creation')
+})
+
+it('shows nothing more of a story that its teller has left while it was being confirmed', async () => {
+  const phone = await openSummary()
+  const { story } = phone
+  await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'POST', does: 'answer-late', delayMs: 100, times: 1 })
+  say(phone, '确认这条')
+  await until(() => commands.length === 1)
+  story.focusStory(randomUUID())
+  await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'GET', does: 'answer-late', delayMs: 300, times: 1 })
+  await story.refresh()
+  expect(story.project.value).toBeNull()
+})
