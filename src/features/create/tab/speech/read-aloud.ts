@@ -4,6 +4,7 @@ import { useCalmValue } from '@/components/use-calm-value'
 import { showToast } from '@/platform/messages'
 import { useVoice } from '@/platform/use-voice'
 import type { AutoReadRequest, ConversationAutoRead } from '../../chat/conversation/conversation-types'
+import { isNotDirectionClarification } from '../../chat/creation-delivery-decode'
 import type { ReadAloudTarget } from '../../chat/messages/display-message'
 import { readAloudTargetDeliveries } from '../../chat/messages/read-aloud-ref'
 import { createAutoReadController, type AutoReadController } from '../../chat/speech/auto-read-controller'
@@ -63,8 +64,8 @@ export function createReadAloud(visit: Visit, needs: ReadAloudNeeds) {
   }
 
   function reportHeard(target: ReadAloudTarget): void {
-    for (const { deliveryId, question } of readAloudTargetDeliveries(needs.room().rows.value, target)) {
-      if (question?.kind !== 'direction_clarification') needs.deliveryHeard?.(deliveryId)
+    for (const delivery of readAloudTargetDeliveries(needs.room().rows.value, target)) {
+      if (isNotDirectionClarification(delivery)) needs.deliveryHeard?.(delivery.deliveryId)
     }
   }
 

@@ -3,6 +3,7 @@ import { newClientRequestId } from '../../chat/history/chat-rules'
 import type { CreationProject } from '../../project/creation-project'
 import type { DirectionLoop } from './direction-loop'
 import type { FocusedStory } from './focused-story'
+import { createOneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
 import type { StorySteps } from './story-steps'
 import type { StoryTalk } from './story-talk'
@@ -21,6 +22,9 @@ export function createLoopSteps(
   api: Pick<CreationChatApi, 'runLoopCommand'>,
   { direction, state, focus, steps, mayRun }: LoopStepParts,
 ) {
+  /** Somebody has said yes, and what the story is like is still being read. */
+  const beginning = createOneAtATime()
+
   const shownProject = (storyId: string | null): CreationProject | null =>
     storyId !== null && state.project.value?.storyId === storyId ? state.project.value : null
 
@@ -36,16 +40,19 @@ export function createLoopSteps(
 
   return {
     make,
+    isBeginning: beginning.isBusy,
     async confirm(): Promise<void> {
       const loop = direction.loop.value
-      if (!loop) return
+      beginning.releaseStale()
+      if (!loop || beginning.isBusy.value || direction.isBusy.value) return
       const isSameVisit = talk.captureVisit()
+      const end = beginning.begin(isSameVisit)
       const chatId = talk.chatId()
       const storyId = direction.storyId.value ?? focus.focusedStoryId.value
       const unseen = storyId && !shownProject(storyId)
       const read = unseen ? await state.read(storyId, chatId, isSameVisit).catch(() => null) : null
-      // Somebody has tapped twice, and the first tap was faster.
-      if (direction.loop.value !== loop) return
+      end()
+      if (!isSameVisit()) return
       const project = shownProject(storyId) ?? read
       const { id: loopId, stateVersion, object } = loop
       await direction.commit({ storyId, chatId, project }, () =>

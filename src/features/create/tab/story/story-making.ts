@@ -116,6 +116,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     await steps.endDiscussion()
   }
 
+  const isLoopBusy = computed(() => direction.isBusy.value || loopSteps.isBeginning.value)
   const retryLabel = computed(() => {
     const storyId = focus.focusedStoryId.value
     if (!mayRun(storyId)) return null
@@ -133,7 +134,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     isNativeStory: paths.isNativeStory,
     ...{ project: state.project, notices: state.notices, error: state.error, readFailure: state.readFailure },
     isBusy: work.isBusy,
-    ...{ loop: direction.loop, loopStoryId: direction.storyId, isLoopBusy: direction.isBusy },
+    ...{ loop: direction.loop, loopStoryId: direction.storyId, isLoopBusy },
     refresh: state.refresh,
     mayRun,
     ...{ listeners: reading.listeners, restore: reading.restore, readAgain: reading.readAgain },

@@ -174,6 +174,15 @@ it('confirms a direction once, however often somebody taps, and also when the an
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_object'])
 })
 
+it('hears the yes to a direction also while that is read again', async () => {
+  const phone = await openToldStory()
+  await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'GET', does: 'answer-late', delayMs: 100, times: 1 })
+  phone.story.operations.loop.confirm()
+  expect(phone.story.view.loop?.busy).toBe(true)
+  await phone.story.recoverLoop()
+  await until(() => statusOf(phone, 'direction') === 'confirmed')
+})
+
 /** The page, with a background that can be confirmed. */
 async function openDraft(isReviewed = false): Promise<Phone> {
   const phone = await openToldStory(isReviewed)
