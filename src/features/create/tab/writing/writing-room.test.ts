@@ -191,6 +191,22 @@ it('asks for nothing while the page is covered, and stands right after one look'
   expect(countOf(phone.writing.generation.followed.value?.nativeHandoffId ?? '')).toBe(1)
 })
 
+it('tells of a story also to somebody who has been in another chat meanwhile', async () => {
+  const phone = await openConfirmedStory()
+  await call('/dev/interviewer', { pace: 2 })
+  const chatId = phone.room.conversation.currentChatId.value ?? ''
+  phone.act.confirmContract()
+  await until(() => phone.view.contract?.confirmLabel, '已开始写故事')
+  for (const other of [undefined, chatId]) {
+    phone.story.forget()
+    phone.writing.forget()
+    await phone.room.switchChat(other)
+  }
+  vi.setSystemTime(Date.now() + 60_000)
+  await until(() => phone.view.notice?.state, 'done')
+  expect(countOf('/approve')).toBe(1)
+})
+
 it('asks for a new contract after a writing has failed, and writes the story then', async () => {
   let phone = await openConfirmedStory()
   await call('/dev/interviewer', { writingFails: true })

@@ -104,6 +104,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
 
   function forget(): void {
     generation.forget()
+    contract.forget()
     shortage.forget()
     completed.drop()
   }

@@ -67,7 +67,8 @@ export function createOfferApproval(scope: WritingScope, parts: ApprovalParts) {
     return true
   }
 
-  const mayCheck = (): boolean => scope.isFollowing() && isUnverified.value && !work.isBusy.value
+  const mayCheck = (): boolean =>
+    scope.isFollowing() && isUnverified.value && unheard.value?.storyId === scope.storyId() && !work.isBusy.value
   async function check(): Promise<void> {
     const offer = unheard.value
     if (!offer || !mayCheck() || (await verify(offer)) || told === offer) return

@@ -102,5 +102,6 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     },
     begin: plain.quote,
     rest: plain.rest,
+    forget: offers.letGo,
   }
 }
