@@ -12,7 +12,7 @@ import { outlineChapterList } from '../../project/asset-details'
 import { buildConfirmItemCommand, buildCreationCommand, buildResumeCommand } from '../../project/creation-command-rules'
 import type { AssetStage, CreationProject } from '../../project/creation-project'
 import type { ReviewSnapshot } from '../../project/review-items'
-import type { CreationCommands } from './creation-commands'
+import { MAKING, type CreationCommands } from './creation-commands'
 import type { FocusedStory } from './focused-story'
 import type { OneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
@@ -85,7 +85,8 @@ export function createStoryActions(talk: StoryTalk, parts: ActionParts) {
     if (!talk.isActive() || work.isBusy.value) return false
     const storyId = focus.focusedStoryId.value
     const waiting = commands.pending.value
-    if (waiting) return refuse(waiting.storyId === storyId ? OPEN_HERE : OPEN_ELSEWHERE)
+    if (waiting && waiting.storyId !== storyId) return refuse(OPEN_ELSEWHERE)
+    if (waiting) return refuse(commands.isMakingPending() ? MAKING : OPEN_HERE)
     if (!storyId) return false
     if (action === 'generate_novel' && writing?.isGenerated(storyId)) {
       writing.openGenerated(storyId)

@@ -394,6 +394,8 @@ it('tells after a reload that something could not be made, and lets it be made a
   await call('/dev/interviewer', { pace: 1 })
   await act(phone, 'generate_background', 'background')
   const requestId = commands.at(-1)?.split(' ')[1]
+  await act(phone, 'continue_interview', 'background')
+  expect(standing(phone)).toEqual({ error: '正在生成，状态会自动更新。', retry: '重读状态' })
   retell = (project) => {
     const error = { code: 'invalid_json', message: 'broken' }
     Object.assign(project, { generation: { requestId, status: 'failed', stage: 'background', error } })
