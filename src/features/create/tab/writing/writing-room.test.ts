@@ -246,6 +246,18 @@ it('finds the story again that was begun by buttons, while it is written and whe
   await until(() => phone.view.notice, expect.objectContaining({ state: 'done', title: '外婆的红伞' }))
 })
 
+it('says what a story may cost, however late the price is known', async () => {
+  await openConfirmedStory('buttons')
+  const { fetch: ask } = globalThis
+  vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+    if (!address.endsWith('/points/model-quote')) return ask(address, init)
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    return Response.json({ data: { executable: true, reservedPoints: 1200 } })
+  })
+  const phone = await openPage()
+  await vi.waitFor(() => expect(phone.view.contract?.costHint).toBe('本次最高应付 1200 积分'))
+})
+
 it('offers no story twice, although the inbox does not list it', async () => {
   let phone = await openConfirmedStory('buttons')
   await call('/dev/interviewer', { pace: 60 })

@@ -6,6 +6,7 @@ import {
   isContractDismissed,
   rememberContractDismissed,
 } from '../../../chat/writing/owner-notes'
+import type { ContractContext } from '../../../chat/writing/proposal-preparer'
 import { readinessIssueText } from '../../../chat/writing/readiness'
 import { isReadinessAwaitingAssessment } from '../../../project/asset-reading'
 import { creationContractAvailability } from '../../../project/writing-availability'
@@ -82,9 +83,11 @@ export function createPlainContract(scope: WritingScope, { story, isGenerated, i
     },
     /** Asks what the writing may cost. */
     async quote(): Promise<void> {
-      const isSameVisit = scope.capture()
+      // The page asks before it knows the chat, and the price is the same in every one.
+      const visitOf = ({ pageEpoch, accountGeneration }: ContractContext) => `${pageEpoch}:${accountGeneration}`
+      const visit = visitOf(scope.context())
       const quote = await fetchModelQuote('creation.novel.generate')
-      if (!isSameVisit()) return
+      if (visitOf(scope.context()) !== visit) return
       const points = quote?.executable ? (quote.reservedPoints ?? 0) : 0
       costHint.value = points > 0 ? `本次最高应付 ${points} 积分` : ''
     },
