@@ -14,13 +14,15 @@ interface LoopStepParts {
   focus: FocusedStory
   steps: Pick<StorySteps, 'act'>
   mayRun(storyId: string): boolean
+  /** The story whose direction is being found. */
+  directedStoryId(): string | null
 }
 
 /** From the yes to a story's direction to its first assets. */
 export function createLoopSteps(
   talk: StoryTalk,
   api: Pick<CreationChatApi, 'runLoopCommand'>,
-  { direction, state, focus, steps, mayRun }: LoopStepParts,
+  { direction, state, focus, steps, mayRun, directedStoryId }: LoopStepParts,
 ) {
   /** Somebody has said yes, and what the story is like is still being read. */
   const beginning = createOneAtATime()
@@ -48,7 +50,7 @@ export function createLoopSteps(
       const isSameVisit = talk.captureVisit()
       const end = beginning.begin(isSameVisit)
       const chatId = talk.chatId()
-      const storyId = direction.storyId.value ?? focus.focusedStoryId.value
+      const storyId = directedStoryId()
       const unseen = storyId && !shownProject(storyId)
       const read = unseen ? await state.read(storyId, chatId, isSameVisit).catch(() => null) : null
       end()

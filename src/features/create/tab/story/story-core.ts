@@ -1,3 +1,4 @@
+import { computed } from 'vue'
 import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import type { CreationProject } from '../../project/creation-project'
 import type { ConversationRoom } from '../conversation/conversation-room'
@@ -41,7 +42,14 @@ export function createStoryCore(visit: Visit, room: Pick<ConversationRoom, 'conv
     listedStoryId: options.listedStoryId,
     isGenerated: options.writing?.isGenerated,
   })
-  const paths = createDirectionPaths(talk, () => focus.focusedStoryId.value !== null)
+  /** A story that is told in another chat has nothing to do with a direction that is found in this one. */
+  const storyHere = computed((): string | null => {
+    const project = state.project.value
+    const isElsewhere = project?.storyId === focus.focusedStoryId.value && project?.sessionId !== talk.chatId()
+    return isElsewhere ? null : focus.focusedStoryId.value
+  })
+  const directedStoryId = computed((): string | null => direction.storyId.value ?? storyHere.value)
+  const paths = createDirectionPaths(talk, () => storyHere.value !== null)
   const mayRun = (storyId: string | null, project = state.project.value): boolean =>
     paths.mayRunCommands(storyId, project)
   const mayCommit = ({ storyId, chatId, project }: LoopSubject): boolean =>
@@ -66,5 +74,5 @@ export function createStoryCore(visit: Visit, room: Pick<ConversationRoom, 'conv
     onDrained: gate.reviewAll,
   })
 
-  return { api, talk, work, gate, focus, paths, mayRun, mayCommit, state, direction, commands, queue }
+  return { api, talk, work, gate, focus, directedStoryId, paths, mayRun, mayCommit, state, direction, commands, queue }
 }

@@ -33,7 +33,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
   const { conversation } = room
   const { writing } = options
   const core = createStoryCore(visit, room, { ...options, onAccepted: (step) => void goOnAfter(step) })
-  const { api, talk, work, gate, focus, paths, mayRun, state, direction, commands, queue } = core
+  const { api, talk, work, gate, focus, directedStoryId, paths, mayRun, state, direction, commands, queue } = core
 
   const contextKey = (): string => discussionContextKey(talk.ownerId(), focus.focusedStoryId.value, state.project.value)
   const discussedContext = (action: string, stage: AssetStage, chapterId?: string): string | undefined =>
@@ -59,7 +59,10 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
       )
     },
   })
-  const loopSteps = createLoopSteps(talk, api, { direction, state, focus, steps, mayRun })
+  const loopSteps = createLoopSteps(talk, api, {
+    ...{ direction, state, focus, steps, mayRun },
+    directedStoryId: () => directedStoryId.value,
+  })
   const loopAnswers = createLoopAnswers(talk, api, core)
   const recovery = createDiscussionRecovery(talk, conversation, {
     ...{ queue, state, work, mayRun },
@@ -69,7 +72,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
   const subjects = createTurnSubjects(talk, conversation, {
     ...{ paths, state, focus, gate, onNativeChange: options.onNativeChange },
     loop: () => direction.loop.value,
-    loopStoryId: () => direction.storyId.value,
+    directedStoryId: () => directedStoryId.value,
     waitingStep: () => guard.waitingStep.value,
     releaseStale,
   })
@@ -128,7 +131,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
 
   return {
     ...{ talk, guard, retryLabel, retry, subjects, spokenReviews },
-    focusedStoryId: focus.focusedStoryId,
+    ...{ focusedStoryId: focus.focusedStoryId, directedStoryId },
     /** Turns to a story, whatever the server says; null goes with the server again. */
     focusStory: focus.choose,
     isNativeStory: paths.isNativeStory,

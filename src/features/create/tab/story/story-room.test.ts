@@ -26,6 +26,8 @@ let commands: string[]
 let requests: number
 /** Changes what the server says of a story. */
 let retell: ((project: Record<string, unknown>) => void) | undefined
+/** The server begins a story only when its direction is certain. */
+let beginsLate: boolean
 
 async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers)
@@ -38,6 +40,16 @@ async function carry(address: string, { signal: _signal, ...init }: RequestInit 
   const response = await answer(request, { isLocal: true })
   requests += 1
   if (response.type === 'error') throw new TypeError('The connection broke')
+  if (beginsLate && /\/loops|deliveries$/.test(address)) {
+    const reply = await response.text()
+    const isCertain = reply.includes('"phase":"confirmed"')
+    return new Response(
+      isCertain
+        ? reply
+        : reply.replace(/"cardRef":\[.*?\]/, '"cardRef":[]').replace(/"focusStoryId":".*?"/, '"focusStoryId":null'),
+      response,
+    )
+  }
   if (!retell || !address.endsWith('/creation')) return response
   const reply = (await response.json()) as { data: { project: Record<string, unknown> } }
   retell(reply.data.project)
@@ -106,6 +118,7 @@ beforeEach(async () => {
   commands = []
   requests = 0
   retell = undefined
+  beginsLate = false
   vi.stubGlobal('fetch', carry)
   const { refreshToken } = await call('/dev/sign-in?as=linwan')
   const { accessToken } = await call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
@@ -198,6 +211,17 @@ const breakCommand = (does: 'drop-answer' | 'drop-request'): Promise<unknown> =>
   call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'POST', does, times: 1 })
 
 const standing = ({ story }: Phone) => ({ error: story.error.value, retry: story.retryLabel.value })
+
+it('confirms the direction of a second story while the first one is still remembered', async () => {
+  const first = (await openDraft()).story.focusedStoryId.value
+  beginsLate = true
+  const { story } = await openToldStory()
+  expect(story.focusedStoryId.value).toBe(first)
+  story.operations.loop.confirm()
+  await until(() => story.loop.value?.phase === 'confirmed')
+  await until(() => story.project.value?.storyId === story.loopStoryId.value)
+  expect(story.loopStoryId.value).not.toBe(first)
+})
 
 it('finds out by itself that a confirmation has taken effect whose answer was lost', async () => {
   const phone = await openDraft()

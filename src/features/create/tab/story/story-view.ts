@@ -44,7 +44,7 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
   const { drawer, hint } = parts
 
   const display = computed(() => {
-    const storyId = loopStoryId.value ?? focusedStoryId.value
+    const storyId = making.directedStoryId.value
     const isShownNative = project.value?.storyId === storyId && isNativeDirectionProject(project.value)
     return isShownNative || (storyId && isNativeStory(storyId)) ? null : loopDisplayOf(loop.value)
   })

@@ -23,7 +23,8 @@ interface SubjectParts {
   focus: FocusedStory
   gate: AcceptanceGate<GuardedStep>
   loop(): CreationLoop | null
-  loopStoryId(): string | null
+  /** The story whose direction is being found. */
+  directedStoryId(): string | null
   /** The step that waits for what is being sent. */
   waitingStep(): GuardedStep | null
   /** What an earlier input was busy with no longer holds anything. */
@@ -64,9 +65,7 @@ export function createTurnSubjects(talk: StoryTalk, chat: ChatStanding, parts: S
     const loop = parts.loop()
     if (!loop?.pendingQuestion || !awaitsFreeTextAnswer(loop)) return undefined
     // An earlier story that waits in an interview has nothing to do with the question.
-    const storyId = parts.loopStoryId()
-    const isOfProject = project !== null && (!storyId || project.storyId === storyId)
-    if (isOfProject && project.focus.mode !== 'creation') return undefined
+    if (project?.storyId === parts.directedStoryId() && project?.focus.mode !== 'creation') return undefined
     return { loopId: loop.id, questionId: loop.pendingQuestion.id, clientRequestId: newClientRequestId() }
   }
 
