@@ -40,7 +40,7 @@ export async function measureFirstFrames(
   await setNetwork('limited')
   const [prepared, unprepared]: [number[], number[]] = [[], []]
   for (let round = 1; round <= ROUNDS; round += 1) {
-    const index = (round * 7) % 30
+    const index = (round * 7) % 29
     const unpreparedMs: number = await page.evaluate(`swipeTo(${index})`)
     const bareMs: number = await page.evaluate(`playBare(videoOf(${index}).currentSrc)`)
     unprepared.push(unpreparedMs / bareMs)
