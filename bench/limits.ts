@@ -44,7 +44,7 @@ export const LIMITS = {
   /** From a tap on record to the first level, against a bare microphone. */
   firstLevelRatio: 1.5,
   /** The longest task while a story of three minutes is kept and uploaded, against decoding its sound once. */
-  storingRatio: 4,
+  storingRatio: 1,
   /** Memory of the whole browser after twenty changes of chat, against five. */
   chatMemoryRatio: 1.2,
 } as const

@@ -34,18 +34,15 @@ export function base64ToBytes(text: string): Uint8Array<ArrayBuffer> {
   return reader.fromBase64?.(text) ?? binaryTextToBytes(atob(text))
 }
 
-/** Four characters are three bytes, so each piece can be read alone. */
-const PIECE = 4 * 65_536
-
 /**
- * The same for minutes of sound or film: between two pieces a slow phone can answer a tap. A message port isn't slowed down
- * while the app is hidden, as a timer is.
+ * Goes through something long, piece by piece: between two of them a slow phone can answer a tap. A message port isn't slowed
+ * down while the app is hidden, as a timer is.
  */
-export async function longBase64ToBytes(text: string): Promise<Uint8Array<ArrayBuffer>> {
-  // Text that is broken into lines can't be cut by counting.
-  if (text.length <= PIECE || /\s/.test(text.slice(0, 100))) return base64ToBytes(text)
-  const padding = text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0
-  const bytes = new Uint8Array((text.length / 4) * 3 - padding)
+export async function inPieces(
+  length: number,
+  size: number,
+  take: (start: number, end: number) => void,
+): Promise<void> {
   const { port1, port2 } = new MessageChannel()
   const pause = () =>
     new Promise((resolve) => {
@@ -53,13 +50,25 @@ export async function longBase64ToBytes(text: string): Promise<Uint8Array<ArrayB
       port2.postMessage(null)
     })
   try {
-    for (let start = 0; start < text.length; start += PIECE) {
-      bytes.set(base64ToBytes(text.slice(start, start + PIECE)), (start / 4) * 3)
+    for (let start = 0; start < length; start += size) {
+      take(start, Math.min(length, start + size))
       await pause()
     }
   } finally {
     port1.close()
   }
+}
+
+/** Four characters are three bytes, so each piece can be read alone. */
+const PIECE = 4 * 65_536
+
+/** Reads base64 of minutes of sound or film. */
+export async function longBase64ToBytes(text: string): Promise<Uint8Array<ArrayBuffer>> {
+  // Text that is broken into lines can't be cut by counting.
+  if (text.length <= PIECE || /\s/.test(text.slice(0, 100))) return base64ToBytes(text)
+  const padding = text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0
+  const bytes = new Uint8Array((text.length / 4) * 3 - padding)
+  await inPieces(text.length, PIECE, (start, end) => bytes.set(base64ToBytes(text.slice(start, end)), (start / 4) * 3))
   return bytes
 }
 

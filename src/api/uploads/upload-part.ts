@@ -1,4 +1,4 @@
-import { inOwnBuffer } from '@/lib/bytes'
+import { inOwnBuffer, inPieces } from '@/lib/bytes'
 import { sendHttp, type HttpResponse } from '@/platform/http'
 import { raceWithTimeout } from '../race-with-timeout'
 import { uploadAbortError } from './upload-abort'
@@ -44,10 +44,16 @@ export async function uploadPart(upload: PartUpload): Promise<{ etag: string }> 
   return { etag: readEtag(response, upload.requireEtag ?? true) }
 }
 
+const PIECE = 524_288
+
 async function put(upload: PartUpload, timeoutMs: number, stop: AbortSignal): Promise<HttpResponse> {
   const { uploadUrl: url, headers, bytes, request = sendHttp } = upload
   // A browser hands out plain bytes on the page's own thread, which then stands still for seconds: a file it reads elsewhere.
-  const body = new Blob([bytes instanceof ArrayBuffer ? bytes : inOwnBuffer(bytes)])
+  const whole = bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : inOwnBuffer(bytes)
+  const pieces: Blob[] = []
+  await inPieces(whole.length, PIECE, (start, end) => pieces.push(new Blob([whole.subarray(start, end)])))
+  if (stop.aborted) throw uploadAbortError()
+  const body = new Blob(pieces)
   const call = request({ url, method: 'PUT', headers: { ...headers }, body, timeoutMs, credentials: 'omit' })
   stop.addEventListener('abort', call.abort, { once: true })
   try {
