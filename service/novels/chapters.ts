@@ -2,17 +2,11 @@ import type { ReaderChapterReply } from '@/features/consume/reader/reader-chapte
 import type { Story } from '../catalogue/work'
 import { requireWork } from '../catalogue/works'
 import { findManuscript } from '../creation/stories/manuscripts'
-import { findSamplePerson } from '../people'
 import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
 import type { World } from '../world'
 import { novels, type NovelChapter, type NovelName } from './novels'
 import { speech } from './speech/speech'
-
-/** A story that isn't published yet. Its owner alone may read it. */
-const MANUSCRIPTS: Record<string, { novel: NovelName; title: string; owner: string }> = {
-  'novel-grandma-letter': { novel: 'grandma-letter', title: '外婆的信', owner: 'linwan' },
-}
 
 /** Chapters that something has happened to. */
 const RECOVERED = 'story-dreaming-line-c2'
@@ -72,13 +66,11 @@ function answerChapters(
   return success({ title, chapters, listeningAvailable })
 }
 
+/** A story that isn't published yet. Its teller alone may read it. */
 function answerManuscript(call: Call, id: string, readerId: string): Response {
-  const manuscript = MANUSCRIPTS[id]
-  const written = !manuscript && findManuscript(call.world, readerId, id)
-  if (written) return answerChapters(call, id, written.chapters, written.title)
+  const manuscript = findManuscript(call.world, readerId, id)
   if (!manuscript) throw new Refusal(404, 'novel_not_found')
-  if (findSamplePerson(manuscript.owner)?.userId !== readerId) throw new Refusal(403, 'forbidden')
-  return answerChapters(call, id, novels[manuscript.novel], manuscript.title)
+  return answerChapters(call, id, manuscript.chapters, manuscript.title)
 }
 
 export const chapterRoutes: Routes = {

@@ -2,26 +2,30 @@ import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
 import { requirePoints } from '../creation-points'
-import { storiesOf, type Manuscript, type Story, type Writing } from './story-world'
-import { hasFailed, progressOf, requireManuscript, resumeWriting, settledWritings } from './writings'
+import type { Manuscript } from './manuscript'
+import { manuscriptsOf, requireManuscript } from './manuscripts'
+import { storiesOf, type Writing } from './story-world'
+import { hasFailed, progressOf, resumeWriting, settledWritings } from './writings'
 
-const STORY_TAGS = ['亲情', '回忆']
-const summaryOf = ({ telling: { when, where, who, thing } }: Story): string =>
-  `${when}的${where}，${who}把没说出口的话，都放进了${thing}里。`
-
-function describeStory({ story, creationTask }: Writing, manuscript: Manuscript) {
-  const { storyId, title } = story
+function describeStory(manuscript: Manuscript) {
+  const { assetId, storyId, title, intro, authorName, tags, chapters, cover, release } = manuscript
+  const { confirmedAt, draftSequence, metadataRevision, reviewState, reviewReason, isPartial } = manuscript
+  const { creationTaskId, finishedAt } = manuscript
   return {
-    ...{ kind: 'story', assetId: manuscript.assetId, storyId, title },
-    confirmationState: manuscript.confirmedAt ? 'confirmed' : 'unconfirmed',
-    ...{ draftSequence: 1, metadataRevision: manuscript.metadataRevision, chapterCount: manuscript.chapters.length },
-    summary: summaryOf(story),
-    ...{ authorName: '', tags: STORY_TAGS, createdAt: manuscript.finishedAt },
-    ...{ reviewState: 'unsubmitted', reviewReason: null, releaseId: null, versionId: null, publishedVersionId: null },
-    ...{ coverRef: null, coverMediaId: null, coverUrl: null, manuscriptReview: 'final' },
-    ...(creationTask && { creationTaskId: creationTask.id }),
+    ...{ kind: 'story', assetId, storyId, title, summary: intro, authorName, tags, createdAt: finishedAt },
+    ...{ draftSequence, metadataRevision, chapterCount: chapters.length, creationTaskId },
+    confirmationState: confirmedAt ? 'confirmed' : 'unconfirmed',
+    ...{ reviewState, reviewReason, ...describeVersions(manuscript), productionVersionId: release?.versionId ?? null },
+    ...{ coverRef: cover?.mediaId ?? null, coverMediaId: cover?.mediaId ?? null, coverUrl: cover?.url ?? null },
+    manuscriptReview: isPartial ? 'partial' : 'final',
   }
 }
+
+const describeVersions = ({ assetId, confirmedAt, metadataRevision, release }: Manuscript) => ({
+  versionId: release?.versionId ?? (confirmedAt && `${assetId}-v${metadataRevision}`),
+  releaseId: release?.isOnline ? release.releaseId : null,
+  publishedVersionId: release?.isOnline ? release.versionId : null,
+})
 
 export function describeTask(writing: Writing) {
   const { story, taskId, startedAtMs, creationTask, manuscript, isWaitingForPoints } = writing
@@ -47,9 +51,7 @@ export function describeTask(writing: Writing) {
 function answerInbox({ creation, account, url }: CreationCall): Response {
   const writings = settledWritings(creation, account.userId)
   const tasks = writings.filter(({ manuscript }) => !manuscript).map(describeTask)
-  const stories = writings.flatMap((writing) =>
-    writing.manuscript ? [describeStory(writing, writing.manuscript)] : [],
-  )
+  const stories = manuscriptsOf(creation, account.userId).map(describeStory)
   const start = Number(url.searchParams.get('cursor') ?? 0)
   const end = start + Number(url.searchParams.get('limit') ?? 20)
   const finished = writings.filter(({ manuscript }) => manuscript)
@@ -70,23 +72,39 @@ function requireTask({ creation, account, params }: CreationCall): Writing {
   return writing
 }
 
-const describeConfirmation = ({ assetId, confirmedAt, metadataRevision }: Manuscript) => ({
-  ...{ assetId, metadataRevision, confirmedAt, state: confirmedAt ? 'confirmed' : 'unconfirmed' },
-  ...{ versionId: confirmedAt && `${assetId}-v1`, releaseId: null, publishedVersionId: null },
-  ...{ reviewState: 'unsubmitted', reviewReason: null },
-})
+export function describeConfirmation(manuscript: Manuscript) {
+  const { assetId, confirmedAt, metadataRevision, reviewState, reviewReason, release } = manuscript
+  if (release && !release.isOnline) throw new Refusal(404, 'release_delisted', '故事已下架')
+  return {
+    ...{ assetId, metadataRevision, confirmedAt, state: confirmedAt ? 'confirmed' : 'unconfirmed' },
+    ...{ ...describeVersions(manuscript), reviewState, reviewReason },
+  }
+}
 
 /** A story for its teller to edit. */
-const describeDraft = ({ assetId, chapters, metadataRevision }: Manuscript, { story }: Writing) => ({
-  ...{ assetId, draftSequence: 1, metadataRevision, chapterIds: chapters.map((_chapter, index) => String(index + 1)) },
-  metadata: { storyId: story.storyId, title: story.title, authorName: '', tags: STORY_TAGS, intro: summaryOf(story) },
-})
+export function describeDraft(manuscript: Manuscript) {
+  const { assetId, storyId, chapters, draftSequence, metadataRevision, sourceKind, releasePreset } = manuscript
+  const { title, authorName, tags, intro, cover, coverCandidate, submission, reviewState } = manuscript
+  return {
+    ...{ assetId, draftSequence, metadataRevision, assetSourceKind: sourceKind },
+    chapterIds: chapters.map((_chapter, index) => `${assetId}-c${index + 1}`),
+    visibility: releasePreset === 'private' ? 'private_draft' : 'public_candidate',
+    metadata: { storyId, title, authorName, tags, intro, release_preset: releasePreset },
+    ...{ coverUrl: cover?.url ?? null, coverMediaId: cover?.mediaId ?? null, coverSource: cover?.source ?? null },
+    ...{ coverCandidateUrl: coverCandidate?.url ?? null, coverCandidateMediaId: coverCandidate?.mediaId ?? null },
+    coverCandidateSource: coverCandidate?.source ?? null,
+    openSubmission:
+      submission && reviewState === 'reviewing'
+        ? { submissionId: submission.submissionId, versionId: `${assetId}-v${metadataRevision}`, state: 'queued' }
+        : null,
+  }
+}
 
-const inManuscript = (answer: (call: CreationCall, manuscript: Manuscript, writing: Writing) => Response) =>
+/** For what is asked about one story of whoever is signed in. */
+export const inManuscript = (answer: (call: CreationCall, manuscript: Manuscript) => Response | Promise<Response>) =>
   inCreation((call) => {
     const assetId = decodeURIComponent(call.params.novelId ?? '')
-    const { manuscript, writing } = requireManuscript(call.creation, call.account.userId, assetId)
-    return answer(call, manuscript, writing)
+    return answer(call, requireManuscript(call.creation, call.account.userId, assetId))
   })
 
 const RESUME_POINTS = 300
@@ -106,14 +124,12 @@ export const inboxRoutes: Routes = {
   [`GET ${ROOT}/story-inbox`]: inCreation(answerInbox),
   [`GET ${ROOT}/creation-tasks/:creationTaskId`]: inCreation((call) => success(describeTask(requireTask(call)))),
   [`POST ${ROOT}/creation-tasks/:creationTaskId/resume`]: inCreation(answerResume),
-  'GET /api/v1/novels/:novelId': inManuscript((_call, manuscript, writing) =>
-    success(describeDraft(manuscript, writing)),
-  ),
+  'GET /api/v1/novels/:novelId': inManuscript((_call, manuscript) => success(describeDraft(manuscript))),
   'GET /api/v1/novels/:novelId/confirmation': inManuscript((_call, manuscript) =>
     success(describeConfirmation(manuscript)),
   ),
   'POST /api/v1/novels/:novelId/confirmation': inManuscript(({ body }, manuscript) => {
-    if (body.expectedDraftSequence !== 1) throw new Refusal(409, 'version_conflict')
+    if (body.expectedDraftSequence !== manuscript.draftSequence) throw new Refusal(409, 'version_conflict')
     manuscript.confirmedAt ??= new Date().toISOString()
     return success(describeConfirmation(manuscript))
   }),

@@ -3,7 +3,7 @@ import type { CreationNotice } from '@/features/create/chat/api/creation-notices
 import type { CreationDeliveryItem } from '@/features/create/chat/creation-delivery-decode'
 import type { AssetStage, CreationProject } from '@/features/create/project/creation-project'
 import type { CreationWorld } from '../creation-world'
-import type { Chapter } from './asset-contents'
+import type { Manuscript } from './manuscript'
 import type { Telling } from './telling'
 
 /**
@@ -67,14 +67,6 @@ export interface Writing {
   manuscript?: Manuscript
 }
 
-export interface Manuscript {
-  assetId: string
-  chapters: Chapter[]
-  finishedAt: string
-  confirmedAt: string | null
-  metadataRevision: number
-}
-
 export interface StoryWorld {
   road: Road
   /** The next loop asks something before it proposes a direction. */
@@ -83,6 +75,9 @@ export interface StoryWorld {
   stories: Map<string, Story>
   writings: Writing[]
   completedWritings: number
+  manuscripts: Manuscript[]
+  /** Whose samples are among them. */
+  ownersWithSamples: Set<string>
 }
 
 interface WithStories {
@@ -94,7 +89,7 @@ export function storiesOf(creation: CreationWorld): StoryWorld {
   return (holder.stories ??= {
     ...{ road: 'buttons', nextLoopAsks: false, nextWritingFails: false, completedWritings: 0 },
     stories: new Map(),
-    writings: [],
+    ...{ writings: [], manuscripts: [], ownersWithSamples: new Set() },
   })
 }
 

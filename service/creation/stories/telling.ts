@@ -41,6 +41,9 @@ export const quoteFrom = ({ quotes, who }: Telling, index: number): string =>
 
 export const titleOf = ({ who, thing }: Telling): string => `${who}的${thing}`
 
+export const summaryOf = ({ when, where, who, thing }: Telling): string =>
+  `${when}的${where}，${who}把没说出口的话，都放进了${thing}里。`
+
 /** "{who}" and the like, as the teller called them. */
 export const fillIn = (text: string, telling: Telling): string =>
   text

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { ASSET_STAGES } from '@/features/create/project/creation-project'
-import { Refusal } from '../../replies'
 import type { CreationWorld } from '../creation-world'
 import { writeChapters } from './asset-contents'
+import { newManuscript } from './manuscript'
 import { storiesOf, type Story, type Writing } from './story-world'
+import { summaryOf } from './telling'
 
 const WRITING_TAKES_MS = 12_000
 const STEPS = ['planning', 'writing', 'writing', 'reviewing', 'revising', 'importing'] as const
@@ -29,12 +30,14 @@ export function settledWritings(creation: CreationWorld, ownerId: string): Writi
   const own = world.writings.filter(({ story }) => story.ownerId === ownerId)
   for (const writing of own) {
     if (writing.manuscript || writing.isWaitingForPoints || writing.isDoomed || writing.dueAtMs > Date.now()) continue
-    writing.manuscript = {
-      assetId: `novel-${writing.story.storyId}`,
-      chapters: writeChapters(writing.story.telling),
-      finishedAt: new Date(writing.dueAtMs).toISOString(),
-      ...{ confirmedAt: null, metadataRevision: 1 },
-    }
+    const { story, dueAtMs, creationTask } = writing
+    const { storyId, title, telling } = story
+    writing.manuscript = newManuscript({
+      ...{ assetId: `novel-${storyId}`, ownerId, storyId, title, intro: summaryOf(telling) },
+      ...{ chapters: writeChapters(telling), finishedAt: new Date(dueAtMs).toISOString() },
+      ...(creationTask && { creationTaskId: creationTask.id }),
+    })
+    world.manuscripts.push(writing.manuscript)
     world.completedWritings += 1
   }
   return [...own].reverse()
@@ -68,12 +71,6 @@ export function resumeWriting(writing: Writing): void {
   const durationMs = writing.dueAtMs - writing.startedAtMs
   writing.startedAtMs = Date.now()
   writing.dueAtMs = writing.startedAtMs + durationMs
-}
-
-export function requireManuscript(creation: CreationWorld, ownerId: string, assetId: string) {
-  const writing = settledWritings(creation, ownerId).find(({ manuscript }) => manuscript?.assetId === assetId)
-  if (!writing?.manuscript) throw new Refusal(404, 'asset_not_found', '故事不可用或已不存在')
-  return { writing, manuscript: writing.manuscript }
 }
 
 export const isReadyToWrite = ({ project }: Story): boolean =>
