@@ -51,13 +51,14 @@ function layOutBare(): number {
   if (!typeset) throw new Error('There is no text')
   const texts = [...typeset.children].map(({ textContent }) => textContent)
   const { width, height } = typeset.getBoundingClientRect()
-  const { font, letterSpacing } = getComputedStyle(typeset)
+  // It looks like the reader's text: justified lines take the browser longer, whoever asks for them.
+  const { font, letterSpacing, textAlign } = getComputedStyle(typeset)
   // As many pages as the reader has.
   const marginBottom = getComputedStyle(typeset.children[1] ?? typeset).marginBottom
   const startedAt = performance.now()
   const bare = document.createElement('div')
   bare.style.cssText = `position: fixed; width: ${width}px; height: ${height}px; columns: ${width}px; column-fill: auto`
-  Object.assign(bare.style, { font, letterSpacing })
+  Object.assign(bare.style, { font, letterSpacing, textAlign })
   for (const text of texts) {
     const paragraph = bare.appendChild(document.createElement('p'))
     paragraph.textContent = text
