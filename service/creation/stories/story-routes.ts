@@ -4,6 +4,7 @@ import { deliveryRoutes } from './deliveries'
 import { inboxRoutes } from './inbox'
 import { handoffRoutes } from './interview-handoffs'
 import { loopRoutes } from './loops'
+import { novelDetailRoutes } from './novel-details'
 import { writingRoutes } from './writing-offers'
 
 /** What becomes of the words that were told: a direction, five assets, and a story. */
@@ -14,4 +15,5 @@ export const storyRoutes: Routes = {
   ...handoffRoutes,
   ...writingRoutes,
   ...inboxRoutes,
+  ...novelDetailRoutes,
 }
