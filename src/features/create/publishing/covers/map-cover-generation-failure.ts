@@ -7,9 +7,9 @@ import {
   COVER_QUOTE_STALE_CODES,
   COVER_QUOTE_UNAVAILABLE_MESSAGE,
   coverFailureCopy,
-  INSUFFICIENT_POINTS_CODES,
-  WORK_CHANGED_MESSAGE,
-  type CoverFailureCopy,
+  COVER_INSUFFICIENT_POINTS_CODES,
+  COVER_WORK_CHANGED_MESSAGE,
+  type CoverGenerationFailure,
 } from './cover-failures'
 
 interface FailedGeneration {
@@ -27,13 +27,13 @@ interface Row {
   beginning?: string
   statuses?: readonly number[]
   /** Without one, nobody knows whether a cover still comes. */
-  copy?: Pick<CoverFailureCopy, 'message' | 'action'>
+  copy?: Pick<CoverGenerationFailure, 'message' | 'action'>
 }
 
 const REFRESH_COPY = { message: '封面资料需要刷新或补充，请刷新页面后重试或上传图片', action: 'upload' } as const
 const QUOTE_CHANGED = { message: '封面报价已变化，请重新获取报价后再试', action: 'retry' } as const
 const QUOTE_UNAVAILABLE = { message: COVER_QUOTE_UNAVAILABLE_MESSAGE, action: 'retry' } as const
-const WORK_CHANGED = { message: WORK_CHANGED_MESSAGE, action: 'reload' } as const
+const WORK_CHANGED = { message: COVER_WORK_CHANGED_MESSAGE, action: 'reload' } as const
 const NO_PROVIDER = { message: '当前暂时无法使用 AI 生成封面，请稍后重试或上传图片', action: 'upload' } as const
 
 /** The first row that fits decides. */
@@ -67,7 +67,7 @@ const ROWS: readonly Row[] = [
     copy: { message: '登录状态已失效，请重新登录后再生成封面', action: 'login' },
   },
   {
-    codes: INSUFFICIENT_POINTS_CODES,
+    codes: COVER_INSUFFICIENT_POINTS_CODES,
     copy: { message: '可用积分不足，本次未生成封面，请补充积分后重试', action: 'points' },
   },
   { codes: COVER_CONFLICT_CODES, copy: WORK_CHANGED },
@@ -95,7 +95,7 @@ const OF_INPUT: readonly Row[] = [
 ]
 
 /** What the creator reads when no cover was drawn, and what the page offers next. */
-export function mapCoverGenerationFailure(failure: FailedGeneration = {}): CoverFailureCopy {
+export function mapCoverGenerationFailure(failure: FailedGeneration = {}): CoverGenerationFailure {
   const { status, phase = '', generationRecovery = '' } = failure
   const code = failure.code?.trim().toLowerCase() ?? ''
   const fits = ({ codes = [], beginning, statuses = [] }: Row): boolean =>

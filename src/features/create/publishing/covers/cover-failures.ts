@@ -1,7 +1,7 @@
 /** Drawing a cover takes its time. */
 export const COVER_QUOTE_TIMEOUT_MS = 135_000
 export const COVER_QUOTE_UNAVAILABLE_MESSAGE = '封面报价暂未获取，本次未开始生成封面，请稍后重试'
-export const WORK_CHANGED_MESSAGE = '作品信息已更新，请刷新页面后再试'
+export const COVER_WORK_CHANGED_MESSAGE = '作品信息已更新，请刷新页面后再试'
 
 // Server codes by what the user can do about them. They are compared trimmed and in lower case.
 export const AUTH_REQUIRED_CODES: ReadonlySet<string> = new Set([
@@ -20,7 +20,7 @@ export const AUTH_REQUIRED_CODES: ReadonlySet<string> = new Set([
   'audience_mismatch',
 ])
 
-export const INSUFFICIENT_POINTS_CODES: ReadonlySet<string> = new Set([
+export const COVER_INSUFFICIENT_POINTS_CODES: ReadonlySet<string> = new Set([
   'insufficient_available',
   'insufficient_balance',
 ])
@@ -110,7 +110,7 @@ export const COVER_TRANSPORT_FAILURE_CODES: ReadonlySet<string> = new Set([
   'malformed_response',
 ])
 
-export interface CoverFailureCopy {
+export interface CoverGenerationFailure {
   message: string
   /** What the page offers next. */
   action: 'reload' | 'retry' | 'refresh' | 'login' | 'points' | 'upload'
@@ -118,7 +118,7 @@ export interface CoverFailureCopy {
   outcomeUnknown: boolean
 }
 
-export function coverFailureCopy(phase: string, recoveryMode: string): CoverFailureCopy {
+export function coverFailureCopy(phase: string, recoveryMode: string): CoverGenerationFailure {
   if (phase === 'quote') return { message: COVER_QUOTE_UNAVAILABLE_MESSAGE, action: 'retry', outcomeUnknown: false }
   const message =
     recoveryMode === 'review'
