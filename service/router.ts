@@ -31,7 +31,7 @@ export const signedIn =
 export function createRouter(routes: Routes): (request: Request, world: World) => Promise<Response> {
   const table = Object.entries(routes).map(([name, handler]) => {
     const [method = '', path = ''] = name.split(' ')
-    return { method, pattern: new RegExp(`^${path.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`), handler }
+    return { method, pattern: new RegExp(`^${path.replace(/\/:(\w+)/g, '/(?<$1>[^/]+)')}$`), handler }
   })
   return async (request, world) => {
     const url = new URL(request.url)

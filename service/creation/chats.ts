@@ -3,7 +3,7 @@ import * as v from 'valibot'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
 import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall } from './creation-call'
-import { requirePoints } from './creation-points'
+import { quoteOf, requirePoints } from './creation-points'
 import type { Chat, ChatMessage, InputIntent } from './creation-world'
 import { createChat } from './sample-chats'
 import { INTERVIEW_VERSION, startsAsInterview } from './stories/interview-handoffs'
@@ -266,10 +266,5 @@ export const storyTalkRoutes: Routes = {
   [`GET ${ROOT}/story-meta`]: inCreation(answerStoryMeta),
   [`GET ${ROOT}/tts/capability`]: inCreation(() => success({ available: false })),
   [`POST ${ROOT}/metrics`]: inCreation(() => success({})),
-  'POST /api/v1/points/model-quote': signedIn(({ body }) =>
-    success({
-      ...{ operation: body.operation, state: 'enabled', executable: true, reservedPoints: null },
-      acknowledgement: { policyVersion: 1 },
-    }),
-  ),
+  'POST /api/v1/points/model-quote': signedIn(({ body }) => success(quoteOf(body))),
 }

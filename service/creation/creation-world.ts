@@ -84,7 +84,7 @@ export interface CreationWorld {
   chats: Map<string, Chat>
   /** How long the interviewer takes: 1 as a person would, 0 at once. */
   pace: number
-  /** What everybody may spend. Nothing is taken from it. */
+  /** What everybody may spend. Only covers take something from it. */
   points: number
   /** For the next turns, one after the other. */
   faults: TurnFault[]

@@ -4,6 +4,7 @@ import { findSamplePerson } from '../people'
 import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
 import { creationOf, TURN_FAULTS, type Chat, type CreationWorld } from './creation-world'
+import { coversOf } from './covers/drawings'
 import { addSampleChats } from './sample-chats'
 import { addSampleWritings } from './stories/sample-writings'
 import { ROADS, storiesOf } from './stories/story-world'
@@ -24,6 +25,8 @@ const orderSchema = v.strictObject({
   loopAsks: v.optional(v.boolean()),
   /** The next story that is written comes to nothing. */
   writingFails: v.optional(v.boolean()),
+  /** The next cover that AI draws comes to nothing. */
+  coverFails: v.optional(v.boolean()),
   /** Fills the inbox of 林晚 with as many finished stories, one that is being written, and one that waits for points. */
   sampleStories: v.optional(v.number()),
   /** A message as if it came from another phone of its owner. */
@@ -38,19 +41,20 @@ function writeFromOtherPhone(creation: CreationWorld, chat: Chat, text: string):
 
 export const interviewerTools: Routes = {
   'GET /dev/interviewer': ({ world }) => {
-    const { chats, pace, faults } = creationOf(world, addSampleChats)
+    const { chats, pace, points, faults } = creationOf(world, addSampleChats)
     const told = [...chats.values()].map(({ chatId, title, messages, intents }) => ({
       chatId,
       title,
       messages,
       intents,
     }))
-    return success({ pace, faults, chats: told })
+    return success({ pace, points, faults, chats: told })
   },
   'POST /dev/interviewer': ({ world, body }) => {
     const order = v.safeParse(orderSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
-    const { pace, points, faults = [], replyItems, road, loopAsks, writingFails, sampleStories, write } = order.output
+    const { pace, points, faults = [], replyItems, road, loopAsks, sampleStories, write } = order.output
+    const { writingFails, coverFails } = order.output
     const creation = creationOf(world, addSampleChats)
     creation.pace = pace ?? creation.pace
     creation.points = points ?? creation.points
@@ -60,6 +64,8 @@ export const interviewerTools: Routes = {
     stories.road = road ?? stories.road
     stories.nextLoopAsks = loopAsks ?? stories.nextLoopAsks
     stories.nextWritingFails = writingFails ?? stories.nextWritingFails
+    const covers = coversOf(creation)
+    covers.nextDrawingFails = coverFails ?? covers.nextDrawingFails
     if (sampleStories) addSampleWritings(creation, findSamplePerson('linwan')?.userId ?? '', sampleStories)
     const chat = write && creation.chats.get(write.chatId)
     if (chat) writeFromOtherPhone(creation, chat, write.text)

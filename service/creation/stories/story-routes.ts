@@ -1,5 +1,6 @@
 import type { Routes } from '../../router'
 import { projectRoutes } from './creation-commands'
+import { coverRoutes } from '../covers/cover-routes'
 import { deliveryRoutes } from './deliveries'
 import { inboxRoutes } from './inbox'
 import { handoffRoutes } from './interview-handoffs'
@@ -16,4 +17,5 @@ export const storyRoutes: Routes = {
   ...writingRoutes,
   ...inboxRoutes,
   ...novelDetailRoutes,
+  ...coverRoutes,
 }
