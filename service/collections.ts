@@ -11,7 +11,7 @@ const answerCollection = (kind: 'likes' | 'favorites') =>
     const start = Number(searchParams.get('cursor')) || 0
     const works = [...world[kind]]
       .filter((mark) => mark.startsWith(`${account.userId} `))
-      .map((mark) => findWork(mark.slice(account.userId.length + 1)))
+      .map((mark) => findWork(world, mark.slice(account.userId.length + 1)))
       .filter((work) => work !== undefined)
       .filter((work) => work.kind !== 'promo_video' && (!contentKind || work.kind === contentKind))
       .reverse()

@@ -117,7 +117,7 @@ function keepComment(world: World, authorId: string, order: unknown): KeptCommen
 
 function describeOwn(world: World, comment: KeptComment) {
   const { commentId, releaseId, kind, rating, createdAt, parentId, state, body } = comment
-  const work = findWork(releaseId)
+  const work = findWork(world, releaseId)
   const { title, subtitle, coverUrl, contentKind } = work ? describeCard(world, work) : {}
   const category = parentId ? 'reply' : kind === 'basic' ? 'comment' : 'review'
   return {

@@ -24,7 +24,7 @@ export const consumptionRoutes: Routes = {
     const report = v.safeParse(qualificationSchema, body)
     if (!report.success) throw new Refusal(400, 'validation_error', report.issues[0].message)
     const { release_id: releaseId, event_id: eventId, observed_ms: observedMs } = report.output
-    const { metricKind, leastMs } = METRICS[requireWork(releaseId).kind === 'novel' ? 'novel' : 'drama']
+    const { metricKind, leastMs } = METRICS[requireWork(world, releaseId).kind === 'novel' ? 'novel' : 'drama']
     const qualified = observedMs >= leastMs
     if (qualified) world.qualifiedViews.set(eventId, releaseId)
     return success({ qualified, metricKind })

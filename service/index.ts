@@ -13,6 +13,7 @@ import { chatRoutes, storyTalkRoutes } from './creation/chats'
 import { interviewerTools } from './creation/interviewer-tools'
 import { speechRoutes } from './creation/speech/read-aloud'
 import { storyRoutes } from './creation/stories/story-routes'
+import { findToldStory } from './creation/stories/told-releases'
 import { voiceRecognitionRoutes } from './creation/voice/recognition'
 import { voiceMessageRoutes } from './creation/voice/voice-messages'
 import { voiceSockets, voiceStreamRoutes } from './creation/voice/voice-streams'
@@ -110,7 +111,8 @@ const kept = globalThis as { tavloWorlds?: Map<string, World> }
 /** Each browser test names a world of its own, so that tests can run side by side. */
 function worldOf(name: string): World {
   const worlds = (kept.tavloWorlds ??= new Map())
-  const world = worlds.get(name) ?? createWorld(name === 'default' ? console.info : undefined)
+  const world: World = worlds.get(name) ?? createWorld(name === 'default' ? console.info : undefined)
+  world.findToldStory = (releaseId) => findToldStory(world, releaseId)
   worlds.set(name, world)
   return world
 }

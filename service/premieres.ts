@@ -3,6 +3,7 @@ import { findWork } from './catalogue/works'
 import { ADDRESS_MS, signMediaAddress } from './media-addresses'
 import { Refusal, success } from './replies'
 import type { Routes } from './router'
+import type { World } from './world'
 
 const MINUTE_MS = 60_000
 const LENGTH_MS = 4 * MINUTE_MS
@@ -10,8 +11,8 @@ const WAITING_MS = MINUTE_MS
 const SHOWING_MS = 2 * MINUTE_MS
 
 /** The premiere of a drama, by its release's id. It begins anew every four minutes: a minute to wait, two to watch. */
-function findShowing(premiereId = '', nowMs: number): PremiereLiveShareStatus {
-  const work = findWork(premiereId)
+function findShowing(world: World, premiereId = '', nowMs: number): PremiereLiveShareStatus {
+  const work = findWork(world, premiereId)
   if (work?.kind !== 'drama') throw new Refusal(404, 'premiere_not_found')
   const roundStartMs = nowMs - (nowMs % LENGTH_MS)
   const passedMs = nowMs - roundStartMs
@@ -28,11 +29,12 @@ function findShowing(premiereId = '', nowMs: number): PremiereLiveShareStatus {
 }
 
 export const premiereRoutes: Routes = {
-  'GET /api/v1/premieres/:premiereId/live-share': ({ params }) => success(findShowing(params.premiereId, Date.now())),
+  'GET /api/v1/premieres/:premiereId/live-share': ({ world, params }) =>
+    success(findShowing(world, params.premiereId, Date.now())),
 
-  'GET /api/v1/premieres/:premiereId/live-share/stitched.m3u8': ({ params }) => {
+  'GET /api/v1/premieres/:premiereId/live-share/stitched.m3u8': ({ world, params }) => {
     const nowMs = Date.now()
-    const { premiereId, state } = findShowing(params.premiereId, nowMs)
+    const { premiereId, state } = findShowing(world, params.premiereId, nowMs)
     if (state !== 'live') throw new Refusal(404, 'not_live')
     const stream = signMediaAddress(`/videos/${premiereId}-e1/720p.m3u8`, nowMs + ADDRESS_MS)
     const playlist = `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=900000\n${stream}\n`

@@ -11,7 +11,7 @@ const actionSchema = v.object({
 export const shareRoutes: Routes = {
   /** The same share may be told twice; it counts once. */
   'POST /api/v1/releases/:releaseId/story-share-actions': signedIn(({ world, params, body }) => {
-    const { releaseId } = requireWork(params.releaseId)
+    const { releaseId } = requireWork(world, params.releaseId)
     const action = v.safeParse(actionSchema, body)
     if (!action.success) throw new Refusal(400, 'validation_error', action.issues[0].message)
     world.shares.add(`${action.output.actionId} ${releaseId}`)

@@ -3,6 +3,7 @@ import type { DanmakuItem, DanmakuPreference } from '@/features/consume/danmaku/
 import type { SupportTicketDetail } from '@/features/support/support-records'
 import type { WatchInterval, WatchRewardReport } from '@/features/wallet/watch-reward/watch-reward-records'
 import { everybody } from './audience'
+import type { Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
 import type { Fault } from './fault-orders'
 import { findSamplePerson, samplePeople, type Person } from './people'
@@ -169,6 +170,8 @@ export interface World {
   /** By their videos. */
   danmaku: Map<string, DanmakuTimeline>
   danmakuPreferences: Map<string, DanmakuPreference>
+  /** The stories that were told and published here since. */
+  findToldStory(releaseId: string): Story | undefined
   announce(text: string): void
 }
 
@@ -214,6 +217,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     commentRequests: new Map(),
     danmaku: new Map(),
     danmakuPreferences: new Map(),
+    findToldStory: () => undefined,
     announce,
   }
 }

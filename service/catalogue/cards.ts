@@ -8,15 +8,13 @@ import { ownerIdOf } from './works'
 export const stillAddress = (name: string): string => `${MEDIA_ORIGIN}/stills/${name}.jpg`
 
 export function describeCard(world: World, work: Work): PublicContentCard {
-  const { releaseId, kind, title, subtitle, tags, cover } = work
+  const { releaseId, kind, title, subtitle, tags } = work
   const ownerUserId = ownerIdOf(work)
   const owner = world.accounts.get(ownerUserId)
   return {
     ...{ releaseId, title, subtitle, tags, ownerUserId },
     contentKind: kind,
-    coverUrl: stillAddress(cover),
-    coverMediaId: cover,
-    coverSource: kind === 'promo_video' ? 'ai' : 'upload',
+    ...coverOf(work),
     ownerDisplayName: owner?.name ?? '已注销用户',
     ownerAvatarUrl: owner?.avatarUrl ?? null,
     accessPolicy: kind === 'novel' && work.shareToken ? 'private' : 'public',
@@ -25,6 +23,13 @@ export function describeCard(world: World, work: Work): PublicContentCard {
     ...(kind === 'promo_video' && { showAiLabel: true }),
     filingNumber: (kind === 'drama' && work.filingNumber) || null,
   }
+}
+
+function coverOf(work: Work): Pick<PublicContentCard, 'coverUrl' | 'coverMediaId' | 'coverSource'> {
+  const { kind, cover } = work
+  if (!cover) return { coverUrl: null, coverMediaId: null, coverSource: '' }
+  if (typeof cover === 'object') return { coverUrl: cover.url, coverMediaId: cover.mediaId, coverSource: cover.source }
+  return { coverUrl: stillAddress(cover), coverMediaId: cover, coverSource: kind === 'promo_video' ? 'ai' : 'upload' }
 }
 
 /** Of a thousand who watch, so many do more. */

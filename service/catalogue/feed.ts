@@ -48,7 +48,7 @@ export const feedRoutes: Routes = {
   'GET /api/v1/feed': answerFeed,
 
   'GET /api/v1/feed/:releaseId/watch-preview': signedIn(({ world, params, account }) => {
-    const work = requireWork(params.releaseId)
+    const work = requireWork(world, params.releaseId)
     if (work.kind === 'novel') throw new Refusal(404, 'preview_not_found')
     const isBlocked = world.blocks.has(`${account.userId} ${ownerIdOf(work)}`)
     if (isBlocked) throw new Refusal(403, 'watch_preview_access_denied')

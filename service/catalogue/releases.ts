@@ -47,7 +47,7 @@ function partsOf(work: Work): string[] {
 
 function describeOriginal(world: World, work: Exclude<Work, Story>): StoryReply {
   if (!work.storyId) return { state: 'unbound' }
-  const story = findWork(work.storyId)
+  const story = findWork(world, work.storyId)
   if (story?.kind !== 'novel') return { state: 'unavailable', reason: 'unpublished' }
   return { state: 'ready', card: describeCard(world, story), chapterCount: story.chapterCount }
 }
@@ -75,7 +75,7 @@ function describeStory(world: World, story: Story, viewerId?: string) {
 
 function answerEpisode(call: Call): Response {
   const { world, request, params } = call
-  const work = requireWork(params.releaseId)
+  const work = requireWork(world, params.releaseId)
   const episode = work.kind === 'drama' && findEpisode(work, params.episodeId)
   if (!episode) throw new Refusal(404, 'episode_not_found', '这一集不存在')
   const isRewarded = Boolean(findSession(world, request))
@@ -89,7 +89,7 @@ const findEpisode = (drama: Drama, wanted?: string) => episodesOf(drama).find(({
 /** Keeps or takes away a mark that somebody puts on a work. */
 const answerMark = (kind: 'likes' | 'favorites') =>
   signedIn(({ world, account, body }) => {
-    const { releaseId } = requireWork(String(body.releaseId))
+    const { releaseId } = requireWork(world, String(body.releaseId))
     if (typeof body.enabled !== 'boolean') throw new Refusal(400, 'validation_error')
     const mark = `${account.userId} ${releaseId}`
     if (body.enabled) world[kind].add(mark)
@@ -100,13 +100,13 @@ const answerMark = (kind: 'likes' | 'favorites') =>
 export const releaseRoutes: Routes = {
   'GET /api/v1/releases/:releaseId': (call) => {
     const { world, request, params } = call
-    const work = requireWork(params.releaseId)
+    const work = requireWork(world, params.releaseId)
     const viewerId = findSession(world, request)?.userId
     const release = describeRelease(world, work, viewerId)
     return success(work.kind === 'novel' ? { ...release, ...describeStory(world, work, viewerId) } : release)
   },
   'GET /api/v1/releases/:releaseId/promo-preview': ({ world, params }) => {
-    const work = requireWork(params.releaseId)
+    const work = requireWork(world, params.releaseId)
     if (work.kind !== 'promo_video') throw new Refusal(404, 'preview_not_found')
     return success(describePreview(world, work, false))
   },

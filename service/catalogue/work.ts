@@ -5,13 +5,22 @@ interface Release {
   title: string
   subtitle: string
   tags: string[]
-  /** The sign-in name of whoever published it. */
+  /** The sign-in name of whoever published it, or the id of somebody who has told it here. */
   owner: string
   publishedAt: string
   /** How often it was watched or read. All other counts follow from it. */
   views: number
   /** The cover: one of the two best pictures of a film. */
-  cover: `${PortraitFilm | WideFilm}-cover-${1 | 2}`
+  cover: FilmCover
+}
+
+type FilmCover = `${PortraitFilm | WideFilm}-cover-${1 | 2}`
+
+/** A cover that isn't taken from a film. */
+export interface OwnCover {
+  mediaId: string
+  url: string
+  source: 'ai' | 'upload'
 }
 
 export interface Drama extends Release {
@@ -26,12 +35,15 @@ export interface Drama extends Release {
   filingNumber?: string
 }
 
-export interface Story extends Release {
+export interface Story extends Omit<Release, 'cover'> {
   kind: 'novel'
+  cover: FilmCover | OwnCover | null
   chapterCount: number
   wordCount: number
   /** A story that isn't public opens with this word of its link. */
   shareToken?: string
+  /** The text of one that was told and published here. */
+  chapters?: readonly { title: string; body: string }[]
 }
 
 /** A short trailer that the maker of a story had drawn. */

@@ -3,17 +3,22 @@ import { Refusal } from '../replies'
 import { dramas } from './dramas'
 import { promoVideos } from './promo-videos'
 import { privateStory, stories } from './stories'
-import type { Work } from './work'
+import type { Story, Work } from './work'
 
 export const works: readonly Work[] = [...dramas, ...stories, ...promoVideos]
 
-export const findWork = (releaseId: string): Work | undefined =>
-  [...works, privateStory].find((work) => work.releaseId === releaseId)
+/** Where people publish stories, too. */
+interface Publishing {
+  findToldStory(releaseId: string): Story | undefined
+}
 
-export function requireWork(releaseId = ''): Work {
-  const work = findWork(releaseId)
+export const findWork = (world: Publishing, releaseId: string): Work | undefined =>
+  [...works, privateStory].find((work) => work.releaseId === releaseId) ?? world.findToldStory(releaseId)
+
+export function requireWork(world: Publishing, releaseId = ''): Work {
+  const work = findWork(world, releaseId)
   if (!work) throw new Refusal(404, 'release_not_found', '作品不存在或已下架')
   return work
 }
 
-export const ownerIdOf = ({ owner }: Work): string => findSamplePerson(owner)?.userId ?? ''
+export const ownerIdOf = ({ owner }: Work): string => findSamplePerson(owner)?.userId ?? owner

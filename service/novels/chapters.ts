@@ -46,14 +46,15 @@ function stateOf(world: World, chapterId: string, isWanted: boolean): ReaderChap
   return world.readsOfBrokenChapter > MENDED_AFTER ? 'ready' : 'format_error'
 }
 
-export function requireStory({ params, url }: Call): Story {
-  const work = requireWork(params.releaseId)
+export function requireStory({ world, params, url }: Call): Story {
+  const work = requireWork(world, params.releaseId)
   if (work.kind !== 'novel') throw new Refusal(404, 'release_not_found')
   if (work.shareToken && url.searchParams.get('t') !== work.shareToken) throw new Refusal(403, 'capability_expired')
   return work
 }
 
-const novelOf = ({ releaseId }: Story): NovelName => releaseId.replace(/^story-/, '') as NovelName
+const chaptersOf = ({ releaseId, chapters }: Story): readonly NovelChapter[] =>
+  chapters ?? novels[releaseId.replace(/^story-/, '') as NovelName]
 
 function answerChapters(
   { world, url }: Call,
@@ -76,15 +77,16 @@ function answerManuscript(call: Call, id: string, readerId: string): Response {
 export const chapterRoutes: Routes = {
   'GET /api/v1/releases/:releaseId/chapters': (call) => {
     const story = requireStory(call)
-    return answerChapters(call, story.releaseId, novels[novelOf(story)], story.title, story.releaseId in speech)
+    return answerChapters(call, story.releaseId, chaptersOf(story), story.title, story.releaseId in speech)
   },
   'GET /api/v1/novels/:novelId/chapters': signedIn((call) =>
     answerManuscript(call, call.params.novelId ?? '', call.account.userId),
   ),
   'GET /api/v1/promo-videos/:promoId/original-story/chapters': signedIn((call) => {
-    const video = requireWork(call.params.promoId)
-    const story = video.kind === 'promo_video' ? requireWork(video.storyId) : undefined
+    const { world } = call
+    const video = requireWork(world, call.params.promoId)
+    const story = video.kind === 'promo_video' ? requireWork(world, video.storyId) : undefined
     if (story?.kind !== 'novel') throw new Refusal(404, 'story_not_found')
-    return answerChapters(call, story.releaseId, novels[novelOf(story)], story.title)
+    return answerChapters(call, story.releaseId, chaptersOf(story), story.title)
   }),
 }

@@ -1,10 +1,7 @@
+import type { OwnCover } from '../../catalogue/work'
 import type { Chapter } from './asset-contents'
 
-export interface Cover {
-  mediaId: string
-  url: string
-  source: 'ai' | 'upload'
-}
+export type Cover = OwnCover
 
 /** A story in its teller's hands, from the first version until long after it was published. */
 export interface Manuscript {
@@ -37,8 +34,23 @@ export interface Manuscript {
   submission: { submissionId: string; decidedAtMs: number } | null
   reviewState: 'unsubmitted' | 'reviewing' | 'rejected' | 'published'
   reviewReason: string | null
-  release: { releaseId: string; versionId: string; publishedAt: string; isOnline: boolean } | null
+  release: Release | null
 }
+
+interface Release {
+  releaseId: string
+  versionId: string
+  publishedAt: string
+  isOnline: boolean
+  /** What readers have while the story is edited further. Without one they have the story as it is. */
+  edition?: Edition
+}
+
+export type Edition = Pick<Manuscript, 'title' | 'tags' | 'intro' | 'cover' | 'chapters'>
+
+export const editionOf = ({ title, tags, intro, cover, chapters }: Manuscript): Edition => ({
+  ...{ title, tags, intro, cover, chapters },
+})
 
 type Told = Pick<Manuscript, 'assetId' | 'ownerId' | 'storyId' | 'title' | 'intro' | 'finishedAt'> & {
   chapters: readonly Chapter[]

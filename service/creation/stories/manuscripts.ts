@@ -3,6 +3,7 @@ import { Refusal } from '../../replies'
 import { creationOf, type CreationWorld } from '../creation-world'
 import { addSampleChats } from '../sample-chats'
 import type { Manuscript } from './manuscript'
+import { settleReview } from './review'
 import { sampleManuscripts } from './sample-manuscripts'
 import { storiesOf } from './story-world'
 import { settledWritings } from './writings'
@@ -16,6 +17,7 @@ export function manuscriptsOf(creation: CreationWorld, ownerId: string): Manuscr
   }
   settledWritings(creation, ownerId)
   const own = world.manuscripts.filter((manuscript) => manuscript.ownerId === ownerId)
+  own.forEach(settleReview)
   return own.sort((one, other) => other.finishedAt.localeCompare(one.finishedAt))
 }
 

@@ -78,9 +78,11 @@ const EVERY_STATE: readonly (Pick<Telling, 'who' | 'where' | 'when' | 'thing'> &
   },
 ]
 
+export const sampleTeller = (): string => findSamplePerson('heqingshan')?.userId ?? ''
+
 /** What 何青山 had written before anybody looked: a story in each state, and one that came from elsewhere. */
 export function sampleManuscripts(ownerId: string): Manuscript[] {
-  if (findSamplePerson('heqingshan')?.userId !== ownerId) return []
+  if (sampleTeller() !== ownerId) return []
   return [...EVERY_STATE.map(tell), add(GRANDMA_LETTER, 2400)]
 
   function add(facts: Partial<Manuscript>, hoursAgo: number): Manuscript {

@@ -6,6 +6,8 @@ import { inboxRoutes } from './inbox'
 import { handoffRoutes } from './interview-handoffs'
 import { loopRoutes } from './loops'
 import { novelDetailRoutes } from './novel-details'
+import { storyInfoRoutes } from './story-info'
+import { suggestionRoutes } from './text-suggestions'
 import { writingRoutes } from './writing-offers'
 
 /** What becomes of the words that were told: a direction, five assets, and a story. */
@@ -18,4 +20,6 @@ export const storyRoutes: Routes = {
   ...inboxRoutes,
   ...novelDetailRoutes,
   ...coverRoutes,
+  ...storyInfoRoutes,
+  ...suggestionRoutes,
 }

@@ -78,6 +78,8 @@ export interface StoryWorld {
   manuscripts: Manuscript[]
   /** Whose samples are among them. */
   ownersWithSamples: Set<string>
+  /** What was carried out under an idempotency key. */
+  keyedWrites: Map<string, { order: string; answer: Promise<object> }>
 }
 
 interface WithStories {
@@ -89,7 +91,7 @@ export function storiesOf(creation: CreationWorld): StoryWorld {
   return (holder.stories ??= {
     ...{ road: 'buttons', nextLoopAsks: false, nextWritingFails: false, completedWritings: 0 },
     stories: new Map(),
-    ...{ writings: [], manuscripts: [], ownersWithSamples: new Set() },
+    ...{ writings: [], manuscripts: [], ownersWithSamples: new Set(), keyedWrites: new Map() },
   })
 }
 

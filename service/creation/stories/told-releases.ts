@@ -1,0 +1,31 @@
+import type { Story } from '../../catalogue/work'
+import { sampleTeller } from './sample-manuscripts'
+import type { World } from '../../world'
+import { creationOf } from '../creation-world'
+import { addSampleChats } from '../sample-chats'
+import { editionOf, type Manuscript } from './manuscript'
+import { manuscriptsOf } from './manuscripts'
+import { storiesOf } from './story-world'
+
+/** A story that its teller has published, as readers have it. */
+export function findToldStory(world: World, releaseId: string): Story | undefined {
+  const creation = creationOf(world, addSampleChats)
+  const tellers = new Set(storiesOf(creation).manuscripts.map(({ ownerId }) => ownerId)).add(sampleTeller())
+  const told = [...tellers].flatMap((ownerId) => manuscriptsOf(creation, ownerId))
+  const manuscript = told.find(({ release }) => release?.isOnline && release.releaseId === releaseId)
+  if (!manuscript) return undefined
+  world.authors.set(releaseId, manuscript.ownerId)
+  return describe(manuscript)
+}
+
+function describe(manuscript: Manuscript): Story | undefined {
+  const { release, ownerId } = manuscript
+  if (!release) return undefined
+  const { title, intro, tags, cover, chapters } = release.edition ?? editionOf(manuscript)
+  return {
+    ...{ kind: 'novel', releaseId: release.releaseId, title, subtitle: intro, tags, owner: ownerId },
+    ...{ publishedAt: release.publishedAt, views: 0, cover, chapters },
+    chapterCount: chapters.length,
+    wordCount: chapters.reduce((sum, { body }) => sum + body.replace(/\s/g, '').length, 0),
+  }
+}
