@@ -1,0 +1,188 @@
+import { getAccountState } from '@/features/account/account-state'
+import { imageErrorMessage } from '@/features/images/image-purposes'
+import type { useImagePicker } from '@/features/images/use-image-picker'
+import { showToast } from '@/platform/messages'
+import { fetchModelQuote, modelBillingHeaders, type ModelQuote } from '../../billing/model-quote'
+import type { CoverCandidate } from '../../stories/inbox/inbox-records'
+import { newStoryRequestKey } from '../../stories/inbox/story-inbox-api'
+import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
+import { fetchGenerationSource } from '../../stories/novel/novel-client'
+import type { GenerationSource } from '../../stories/novel/novel-records'
+import { clearCoverPending, saveCoverPending, type CoverPendingScope } from '../covers/cover-pending'
+import { checkCoverPending, settlePendingCover } from '../covers/cover-recovery'
+import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
+import type { StoryInfoCore } from './story-info-core'
+import type { StoryReading } from './story-info-reading'
+import type { StorySaving } from './story-info-saving'
+import type { usePointsConfirmation } from './use-points-confirmation'
+
+interface CoverParts {
+  reading: StoryReading
+  saving: StorySaving
+  store: Pick<StoryInboxStore, 'uploadCandidate' | 'generateCandidate'>
+  picker: Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'>
+  points: Pick<ReturnType<typeof usePointsConfirmation>, 'ask'>
+}
+
+const CHECK_TIMEOUT_MS = 5000
+const NOT_BEGUN = '未开始生成封面，请检查网络和浏览器存储设置后重试'
+
+/** Proposes another cover: the story gets it when it is saved. */
+export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, store, picker, points }: CoverParts) {
+  const { state, route } = core
+  let operation = 0
+
+  const scope = (): CoverPendingScope => ({
+    ...{ accountId: getAccountState().getAccountId() ?? '', realm: 'novel', assetId: route.assetId },
+  })
+
+  /** Locks the page while the work goes on, or until the page ends it. */
+  async function hold<T>(work: () => Promise<T>): Promise<T> {
+    operation += 1
+    const own = operation
+    core.writes += 1
+    state.isCoverBusy = true
+    try {
+      return await work()
+    } finally {
+      if (own === operation) state.isCoverBusy = false
+    }
+  }
+
+  function propose(candidate: CoverCandidate, usual: { url: string | null; source: string }): void {
+    const { candidateMediaId, coverUrl, coverSource, metadataRevision } = candidate
+    state.candidate = { mediaId: candidateMediaId, url: coverUrl ?? usual.url, source: coverSource ?? usual.source }
+    state.revision = metadataRevision
+  }
+
+  /** Shows a cover that has come without its answer. */
+  async function showResult(action?: string): Promise<void> {
+    const isCurrent = core.capture()
+    const isShown = await reading.catchUp()
+    if (!isCurrent()) return
+    if (!isShown) core.notify('暂时无法查看生成结果，请检查网络后再查看')
+    else if (action) core.notify(`封面结果已恢复，请核对后再次点击${action}`)
+    else showToast({ text: '封面结果已更新' })
+  }
+
+  /** An earlier generation whose answer was lost is looked for first. Gives whether the action may go on. */
+  async function settle(action?: string): Promise<boolean> {
+    const isCurrent = core.capture()
+    const { mayGoOn, recovery } = await hold(() => settlePendingCover(scope(), { forCover: !action, isCurrent }))
+    if (!isCurrent()) return false
+    if (recovery.state === 'succeeded') await showResult(action)
+    else if (!mayGoOn && !recovery.cancelled) core.notify(recovery.message)
+    return mayGoOn
+  }
+
+  async function upload(filePath: string): Promise<void> {
+    const isCurrent = core.capture()
+    const { assetId } = route
+    const idempotencyKey = newStoryRequestKey('story-cover-upload')
+    const order = { assetId, filePath, expectedRevision: state.revision, idempotencyKey }
+    const result = await hold(() => store.uploadCandidate(order))
+    if (!isCurrent()) return
+    if (result.ok) {
+      propose(result.data, { url: filePath, source: 'upload' })
+      showToast({ text: '候选封面已准备' })
+    } else if (result.kind === 'conflict') {
+      await reading.catchUp()
+      if (isCurrent()) core.notify('作品资料已更新，你的修改已保留，请再试一次')
+    } else core.notify(imageErrorMessage('novel-cover', result.code ?? '', '封面上传未完成，请检查网络后重试'))
+  }
+
+  /** What the generation will be paid and made for. Nothing when it can't or shouldn't begin. */
+  async function agree(isCurrent: () => boolean) {
+    const quote = await fetchModelQuote('ai.cover.generate', 'story.cover')
+    if (!isCurrent()) return undefined
+    if (!quote?.executable) return void core.notify('当前无法生成封面，请稍后重试或上传图片')
+    const isAgreed = await points.ask(quote.reservedPoints)
+    if (!isAgreed || !isCurrent() || !(await saving.ensureSaved()) || !isCurrent()) return undefined
+    const source = await fetchGenerationSource(route.assetId).catch(() => null)
+    if (!isCurrent()) return undefined
+    if (!source) return void core.notify(NOT_BEGUN)
+    if (source.metadataRevision === state.revision) return { quote, source }
+    await reading.catchUp()
+    return void (isCurrent() && core.notify('故事资料已更新，你的修改已保留，请再试一次'))
+  }
+
+  async function generate(quote: ModelQuote, { sourceVersion }: GenerationSource): Promise<void> {
+    const isCurrent = core.capture()
+    const [own, { revision }] = [scope(), state]
+    const idempotencyKey = newStoryRequestKey('story-cover-generate')
+    const { 'Idempotency-Key': _unused, ...billingHeaders } = modelBillingHeaders(quote)
+    try {
+      saveCoverPending(own, {
+        ...{ idempotencyKey, baselineCandidateId: state.candidate.mediaId ?? '' },
+        ...{ baselineMediaId: state.cover.mediaId ?? '' },
+        request: { kind: 'story', revision, sourceVersion, billingHeaders },
+      })
+    } catch {
+      return core.notify(NOT_BEGUN)
+    }
+    const result = await store.generateCandidate({
+      ...{ assetId: route.assetId, expectedRevision: revision, idempotencyKey },
+      billingHeaders: { ...billingHeaders, 'X-Story-Source-Version': sourceVersion },
+    })
+    const failure = result.ok ? undefined : mapCoverGenerationFailure(result)
+    if (!failure?.outcomeUnknown) clearCoverPending(own, idempotencyKey)
+    if (!isCurrent()) return
+    if (result.ok) {
+      propose(result.data, { url: null, source: 'ai' })
+      showToast({ text: '封面候选已准备' })
+    } else if (failure?.outcomeUnknown) void follow(own, failure.message)
+    else {
+      if (result.kind === 'conflict') await reading.catchUp()
+      if (isCurrent()) core.notify(failure?.message ?? result.message)
+    }
+  }
+
+  /** The answer was lost, but the server may be about to finish. Meanwhile the page can be used. */
+  async function follow(own: CoverPendingScope, message: string): Promise<void> {
+    const isCurrent = core.capture()
+    for (const waitMs of [0, 1000, 1000]) {
+      await new Promise((resolve) => setTimeout(resolve, waitMs))
+      if (!isCurrent()) return
+      const recovery = await checkCoverPending(own, CHECK_TIMEOUT_MS)
+      if (!isCurrent()) return
+      if (recovery.state === 'succeeded') return showResult()
+      if (recovery.state === 'failed') return core.notify(recovery.message)
+    }
+    core.notify(message)
+  }
+
+  return {
+    async uploadCover(): Promise<void> {
+      if (!core.canAct() || !(await reading.isUpToDate()) || !(await settle('上传封面')) || !core.canAct()) return
+      const isCurrent = core.capture()
+      picker.chooseUploadImage({
+        purpose: 'novel-cover',
+        success: (path) => void (isCurrent() && upload(path)),
+        fail: ({ errMsg }) =>
+          void (isCurrent() && !/cancel/i.test(errMsg) && core.notify('无法打开相册或相机，请稍后重试')),
+      })
+    },
+    async drawCover(): Promise<void> {
+      if (!core.canAct() || !(await reading.isUpToDate()) || !(await settle()) || !core.canAct()) return
+      const isCurrent = core.capture()
+      await hold(async () => {
+        const agreed = await agree(isCurrent)
+        if (agreed) await generate(agreed.quote, agreed.source)
+      })
+    },
+    settle,
+    /** A cover that was asked for on an earlier visit may be there by now. */
+    async findEarlierCover(): Promise<void> {
+      const isCurrent = core.capture()
+      const { state: outcome, message } = await checkCoverPending(scope(), CHECK_TIMEOUT_MS)
+      if (!isCurrent()) return
+      if (outcome === 'succeeded') await showResult()
+      if (outcome === 'failed') core.notify(message)
+    },
+    /** The page has ended the work. */
+    release(): void {
+      operation += 1
+      state.isCoverBusy = false
+    },
+  }
+}

@@ -1,0 +1,135 @@
+import { isOutcomeUnknown } from '@/api/api-client-error'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { showToast } from '@/platform/messages'
+import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
+import type { StoryConfirmation } from '../../stories/inbox/inbox-records'
+import { newStoryRequestKey, submitStoryForReview, type SaveInfoOrder } from '../../stories/inbox/story-inbox-api'
+import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
+import { fetchNovelDraft } from '../../stories/novel/novel-client'
+import { NO_COVER, type StoryInfoCore } from './story-info-core'
+import type { StoryReading } from './story-info-reading'
+import { areSame, trimValues, type StoryValues } from './story-values'
+
+/** Who needs the save: the creator, or an AI service, which reads the saved story but no proposed cover. */
+type Purpose = 'creator' | 'ai'
+
+export type StorySaving = ReturnType<typeof createStorySaving>
+
+export function createStorySaving(
+  core: StoryInfoCore,
+  reading: StoryReading,
+  store: Pick<StoryInboxStore, 'saveInfo' | 'refresh'>,
+) {
+  const { state, route } = core
+
+  function createOrder(purpose: Purpose): SaveInfoOrder {
+    const { mediaId } = state.candidate
+    return {
+      ...{ assetId: route.assetId, expectedRevision: state.revision, idempotencyKey: newSaveKey() },
+      values: { ...trimValues(state.form), ...(purpose === 'creator' && mediaId && { coverCandidateId: mediaId }) },
+    }
+  }
+
+  async function send(order: SaveInfoOrder): Promise<StoryInboxResult<StoryConfirmation>> {
+    core.writes += 1
+    core.unconfirmedSave = order
+    state.isSaving = true
+    const result = await store.saveInfo(order)
+    state.isSaving = false
+    const isKnown = result.ok || !result.outcomeUnknown
+    if (isKnown && core.unconfirmedSave === order) core.unconfirmedSave = null
+    return result
+  }
+
+  /** The revision also moves when a cover arrives. Nobody's words are overwritten then, so the save is sent once more. */
+  async function sendPastNewCover(order: SaveInfoOrder, isCurrent: () => boolean) {
+    const { saved } = state
+    const result = await send(order)
+    if (result.ok || result.kind !== 'conflict' || !isCurrent()) return result
+    const isSynced = await reading.catchUp()
+    const isOnlyCover = isSynced && isCurrent() && saved && state.saved && areSame(saved, state.saved)
+    if (!isOnlyCover) return result
+    return send({ ...order, expectedRevision: state.revision, idempotencyKey: newSaveKey() })
+  }
+
+  function take({ coverCandidateId, ...values }: SaveInfoOrder['values'], confirmation: StoryConfirmation): void {
+    state.saved = values
+    state.revision = confirmation.metadataRevision
+    reading.takeReview(confirmation)
+    if (!coverCandidateId || coverCandidateId !== state.candidate.mediaId) return
+    state.cover = state.candidate
+    state.candidate = NO_COVER
+  }
+
+  /** Gives whether all that stands on the page is saved. Says what is in the way. */
+  async function save(purpose: Purpose): Promise<boolean> {
+    if (!(await reading.isUpToDate()) || !state.saved || state.isSaving || state.isLoading) return false
+    const earlier = core.unconfirmedSave
+    const problem = purpose === 'creator' && !earlier && findProblem(trimValues(state.form))
+    if (problem) return refuse(problem)
+
+    const isCurrent = core.capture()
+    const { candidate } = state
+    const order = earlier ?? createOrder(purpose)
+    const result = await sendPastNewCover(order, isCurrent)
+    if (!isCurrent()) return false
+    if (!result.ok) return refuse(result.outcomeUnknown ? UNCONFIRMED : result.message)
+
+    take(order.values, result.data)
+    const hasCover = purpose === 'ai' || candidate.mediaId === (order.values.coverCandidateId ?? null)
+    if (hasCover && areSame(order.values, state.form)) return true
+    if (purpose === 'creator') return refuse('上次保存已完成，请再次保存当前修改')
+    return refuse(
+      earlier ? '上次保存已完成，请再次点击 AI 推荐以继续' : '故事资料已变化，请核对后再次点击 AI 推荐',
+    )
+  }
+
+  /** What the server holds must be what the creator sees. */
+  async function sendForReview(isCurrent: () => boolean): Promise<void> {
+    const draft = await fetchNovelDraft(route.assetId)
+    if (!isCurrent()) return
+    if (!draft.ok) return core.notify('暂时无法同步，请稍后重试')
+    if (!areSame({ ...draft.data, intro: '' }, { ...state.form, intro: '' })) return void (await reading.catchUp())
+    try {
+      await submitStoryForReview(route.assetId, draft.data.draftSequence)
+      if (!isCurrent()) return
+      state.reviewState = 'reviewing'
+      showToast({ text: '已提交审核，通过后自动发布' })
+      void store.refresh()
+    } catch (error) {
+      if (!isCurrent()) return
+      await reading.sync()
+      if (!isCurrent() || state.reviewState === 'reviewing') return
+      const message = error instanceof Error && !isOutcomeUnknown(error) ? error.message : ''
+      core.notify(chineseTextOr(message, '提交暂未确认，请稍后再试'))
+    }
+  }
+
+  return {
+    /** Gives whether the creator's own save is done. */
+    save: async (): Promise<boolean> => core.canAct() && save('creator'),
+    /** For a service that reads the saved story. */
+    ensureSaved: async (): Promise<boolean> => (!core.unconfirmedSave && !core.isDirty()) || save('ai'),
+    async submit(): Promise<void> {
+      if (!core.canAct()) return
+      const isCurrent = core.capture()
+      state.isSubmitting = true
+      if ((await save('creator')) && isCurrent()) await sendForReview(isCurrent)
+      state.isSubmitting = false
+    },
+  }
+}
+
+const UNCONFIRMED = '保存结果暂未确认，请再次点击保存或 AI 推荐核对'
+
+const newSaveKey = (): string => newStoryRequestKey('story-info-save')
+
+function findProblem({ title, authorName }: StoryValues): string | undefined {
+  if (title.length < 2 || title.length > 14) return '故事名需为 2-14 个字'
+  return authorName.length < 1 || authorName.length > 12 ? '作者名需为 1-12 个字' : undefined
+}
+
+function refuse(message: string): false {
+  showToast({ text: message })
+  return false
+}

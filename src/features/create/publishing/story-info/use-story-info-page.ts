@@ -1,0 +1,160 @@
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
+import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { useImagePicker } from '@/features/images/use-image-picker'
+import { withQuery } from '@/lib/query'
+import { showToast } from '@/platform/messages'
+import { goBack, onHide, onLoad, onShow, onUnload, redirectPage, switchTab } from '@/platform/page-host'
+import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
+import { createStoryInboxApi } from '../../stories/inbox/story-inbox-api'
+import { saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
+import { getStoryInboxStore } from '../../stories/inbox/story-inbox-store'
+import { validateTag } from '../work-tags'
+import { useAuthorSuggestion } from './author-suggestion'
+import { createStoryCoverActions } from './story-cover-actions'
+import { createStoryInfoCore } from './story-info-core'
+import { createStoryReading } from './story-info-reading'
+import { createStorySaving } from './story-info-saving'
+import type { StoryInfoView } from './story-info-view'
+import { createStorySuggestions } from './story-suggestions'
+import { usePointsConfirmation } from './use-points-confirmation'
+
+const ROUTE = '/pages/create/story-info-editor'
+const CREATE_TAB = '/pages/create/create-entry'
+const MY_STORIES = '/pages/create/my-stories'
+
+/** The page on which the teller of a story edits what its readers see of it. Call it in the page's setup. */
+export function useStoryInfoPage() {
+  const core = createStoryInfoCore()
+  const { state, route } = core
+  const store = getStoryInboxStore()
+  const picker = useImagePicker({ handleBack: false })
+  const points = usePointsConfirmation()
+  const author = useAuthorSuggestion(core)
+  const reading = createStoryReading(core, {
+    api: createStoryInboxApi(),
+    onDropped: () => endWork(),
+    onSynced: () => suggestions.forgetTitles(),
+  })
+  const saving = createStorySaving(core, reading, store)
+  const cover = createStoryCoverActions(core, { reading, saving, store, picker, points })
+  const suggestions = createStorySuggestions(core, { reading, saving, settleCover: cover.settle })
+
+  const isAllowed = shallowRef(false)
+  let isFirstVisit = false
+  /** The system's picker hides the page, and its picture comes back to the same visit. */
+  let isPicking = false
+  let isSameSession = (): boolean => false
+
+  /** What is under way counts no more, and what is open closes. */
+  function endWork(): void {
+    core.endWork()
+    suggestions.abort()
+    points.finish(false)
+    picker.cancel()
+    cover.release()
+  }
+
+  async function load(): Promise<void> {
+    author.reset()
+    suggestions.forget()
+    await reading.load()
+    if (!state.saved) return
+    void author.suggest()
+    void cover.findEarlierCover()
+  }
+
+  async function refresh(): Promise<void> {
+    void cover.findEarlierCover()
+    if (await reading.sync({ keepsUnconfirmedSave: true })) void author.suggest()
+  }
+
+  async function save(): Promise<void> {
+    if (!(await saving.save())) return
+    showToast({ text: '故事信息已保存' })
+    const { assetId, storyId } = route
+    if (!isFirstVisit || !storyId) return
+    saveStoryInboxConversation({ assetId, storyId, reason: 'first-info-saved' })
+    await switchTab(CREATE_TAB)
+  }
+
+  async function leave(): Promise<void> {
+    const outcome = await goBack()
+    if (!outcome.ok && outcome.reason === 'failed') await redirectPage(MY_STORIES)
+  }
+
+  function addTag(tag: string): void {
+    const result = validateTag(state.form.tags, tag)
+    if (result.ok) core.edit({ tags: result.tags })
+    else showToast({ text: result.message })
+  }
+
+  onLoad((query) => {
+    const read = (key: string): string => query[key]?.trim() ?? ''
+    Object.assign(route, { assetId: read('assetId'), storyId: read('storyId') })
+    isFirstVisit = read('first') === '1'
+    isAllowed.value = requireConsumerSession(withQuery(ROUTE, query))
+  })
+  onShow(() => {
+    const isBackFromPicker = isPicking && isSameSession()
+    isPicking = false
+    core.setShown(true)
+    if (isBackFromPicker) return
+    endWork()
+    if (!isSameSession()) reading.forget()
+    isSameSession = captureSessionCurrency()
+    if (isAllowed.value) void (state.saved ? refresh() : load())
+  })
+  onHide(() => {
+    core.setShown(false)
+    isPicking = picker.state.value?.phase === 'picking'
+    if (isPicking) suggestions.abort()
+    else endWork()
+  })
+  onUnload(() => {
+    core.setShown(false)
+    endWork()
+  })
+  onScopeDispose(subscribeSessionChanges(() => void (isSameSession() || reading.forget())))
+  watch(
+    () => state.reviewState === 'reviewing',
+    (isInReview) => isInReview && suggestions.abort(),
+  )
+  usePagePopGestureLock(() => points.message.value !== undefined || picker.state.value !== undefined)
+
+  const view = computed<StoryInfoView>(() => {
+    const { form, candidate, saved, isLoading } = state
+    const shownCover = candidate.url ? candidate : state.cover
+    return {
+      ...{ ...form, authorNameHint: author.hint.value, loading: isLoading },
+      loadError: saved || isLoading ? '' : '故事信息暂时不可用',
+      ...{ coverUrl: shownCover.url ?? '', coverSource: shownCover.source ?? '', candidateBusy: state.isCoverBusy },
+      ...{ saving: state.isSaving, submitting: state.isSubmitting },
+      ...{ reviewState: state.reviewState, reviewReason: state.reviewReason },
+      ...{ titleSuggestions: suggestions.titles.value, titleGenerating: suggestions.isAskingTitles.value },
+      ...{ introSuggestions: suggestions.intros.value, introGenerating: suggestions.isAskingIntros.value },
+    }
+  })
+
+  return {
+    ...{ view, isAllowed, picker, points, delisted: reading.delisted, save, leave, addTag },
+    retry: load,
+    submit: saving.submit,
+    cover,
+    suggestions,
+    notify: core.notify,
+    edit: core.edit,
+    editAuthor(authorName: string): void {
+      author.noteTyping()
+      core.edit({ authorName })
+    },
+    removeTag: (tag: string): void => core.edit({ tags: state.form.tags.filter((other) => other !== tag) }),
+    /** Closes what lies on top. */
+    takeBack(): boolean {
+      const [isAsked, isPickerOpen] = [points.message.value !== undefined, picker.state.value !== undefined]
+      if (isAsked) points.finish(false)
+      else if (isPickerOpen) picker.cancel()
+      return isAsked || isPickerOpen
+    },
+  }
+}
