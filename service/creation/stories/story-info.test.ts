@@ -65,5 +65,9 @@ it('says why a story has not passed', async () => {
   await teller(`PATCH ${STORY}/story-info`, { ...INFO, title, expectedRevision: 2 }, { 'Idempotency-Key': 'a' })
   await teller(`POST ${STORY}/submit`, { expectedDraftSequence: 1 })
   const confirmation = await teller(`GET ${STORY}/confirmation`)
-  expect(confirmation).toMatchObject({ reviewState: 'rejected', releaseId: null, reviewReason: expect.stringContaining('不通过') })
+  expect(confirmation).toMatchObject({
+    reviewState: 'rejected',
+    releaseId: null,
+    reviewReason: expect.stringContaining('不通过'),
+  })
 })

@@ -51,7 +51,11 @@ function thinkOfSummaries(material: Material): Idea[] {
   ]
 }
 
-const thinkOfTags = (): Idea[] => [['亲情', '家人是故事的中心'], ['年代', '写的是从前的日子'], ['治愈', '结尾是和解']]
+const thinkOfTags = (): Idea[] => [
+  ['亲情', '家人是故事的中心'],
+  ['年代', '写的是从前的日子'],
+  ['治愈', '结尾是和解'],
+]
 
 const IDEAS: Readonly<Record<keyof typeof WORK_FIELD_PATHS, (material: Material) => Idea[]>> = {
   ...{ 'novel-title': thinkOfTitles, 'drama-title': thinkOfTitles, 'drama-tags': thinkOfTags },
@@ -74,7 +78,8 @@ async function answerSuggestions({ body, creation, account }: CreationCall): Pro
   const findStory = () => manuscriptsOf(creation, account.userId).find(({ assetId }) => assetId === sourceAssetId)
   const story = findStory()
   const sourceVersion = story && sourceVersionOf(story)
-  if (expectedSourceVersion && expectedSourceVersion !== sourceVersion) throw new Refusal(409, 'source_version_conflict')
+  if (expectedSourceVersion && expectedSourceVersion !== sourceVersion)
+    throw new Refusal(409, 'source_version_conflict')
   await pause(THINKING_TAKES_MS * creation.pace)
   const title = metadata?.title || story?.title || ''
   const ideas = IDEAS[kind]({ title, chapters: story?.chapters.map((chapter) => chapter.title) ?? [] })

@@ -79,9 +79,7 @@ export function createStorySaving(
     const hasCover = purpose === 'ai' || candidate.mediaId === (order.values.coverCandidateId ?? null)
     if (hasCover && areSame(order.values, state.form)) return true
     if (purpose === 'creator') return refuse('上次保存已完成，请再次保存当前修改')
-    return refuse(
-      earlier ? '上次保存已完成，请再次点击 AI 推荐以继续' : '故事资料已变化，请核对后再次点击 AI 推荐',
-    )
+    return refuse(earlier ? '上次保存已完成，请再次点击 AI 推荐以继续' : '故事资料已变化，请核对后再次点击 AI 推荐')
   }
 
   /** What the server holds must be what the creator sees. */
