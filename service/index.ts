@@ -18,6 +18,7 @@ import { voiceRecognitionRoutes } from './creation/voice/recognition'
 import { voiceMessageRoutes } from './creation/voice/voice-messages'
 import { voiceSockets, voiceStreamRoutes } from './creation/voice/voice-streams'
 import { voiceTools } from './creation/voice/voice-tools'
+import { workListRoutes } from './creation/works/work-lists'
 import { danmakuRoutes, danmakuTools } from './danmaku'
 import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
@@ -66,6 +67,7 @@ const routeApp = createRouter({
   ...chatRoutes,
   ...storyTalkRoutes,
   ...storyRoutes,
+  ...workListRoutes,
   ...voiceMessageRoutes,
   ...speechRoutes,
   ...voiceStreamRoutes,

@@ -21,7 +21,7 @@ function describeStory(manuscript: Manuscript) {
   }
 }
 
-const describeVersions = ({ assetId, confirmedAt, metadataRevision, release }: Manuscript) => ({
+export const describeVersions = ({ assetId, confirmedAt, metadataRevision, release }: Manuscript) => ({
   versionId: release?.versionId ?? (confirmedAt && `${assetId}-v${metadataRevision}`),
   releaseId: release?.isOnline ? release.releaseId : null,
   publishedVersionId: release?.isOnline ? release.versionId : null,

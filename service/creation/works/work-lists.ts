@@ -1,0 +1,61 @@
+import { Refusal, success } from '../../replies'
+import type { Routes } from '../../router'
+import { dramas } from '../../catalogue/dramas'
+import { ownerIdOf } from '../../catalogue/works'
+import { inCreation, type CreationCall } from '../creation-call'
+import { manuscriptsOf } from '../stories/manuscripts'
+import { describePromo, promosOf, summarizePromo } from './promos'
+import { describeMineStory, describeStoryRelease, describeStoryWork } from './story-works'
+
+const storiesFor = ({ creation, account }: CreationCall) => manuscriptsOf(creation, account.userId)
+const promosFor = (call: CreationCall) => promosOf(call.account.userId, storiesFor(call))
+
+function answerMineStories(call: CreationCall): Response {
+  const { searchParams } = call.url
+  const [storyId, versionId] = [searchParams.get('storyAssetId'), searchParams.get('sourceVersionId')]
+  const stories = storiesFor(call)
+    .filter(({ confirmedAt }) => confirmedAt)
+    .map(describeMineStory)
+    .filter(({ productionVersionId }) => productionVersionId || !searchParams.has('productionOnly'))
+    .filter((story) => (!storyId || story.assetId === storyId) && (!versionId || story.versionId === versionId))
+  const start = Number(searchParams.get('cursor') ?? 0)
+  const end = start + Number(searchParams.get('limit') ?? 20)
+  return success({ items: stories.slice(start, end), nextCursor: end < stories.length ? String(end) : null })
+}
+
+const HOUR_MS = 3_600_000
+/** The premieres of somebody's dramas: one that gathers friends, one with a date, and those that are over. */
+function answerPremieres({ account, url }: CreationCall): Response {
+  const wanted = url.searchParams.get('status') ?? 'all'
+  const own = dramas.filter((drama) => ownerIdOf(drama) === account.userId)
+  const premieres = own.map(({ releaseId, title }, index) => {
+    const state = ['booking', 'scheduled'][index] ?? 'ended'
+    const startsAtMs = Math.ceil(Date.now() / HOUR_MS + (state === 'ended' ? -500 : 48)) * HOUR_MS
+    return {
+      ...{ premiereId: `premiere-${releaseId}`, dramaId: releaseId, dramaTitle: title, state },
+      slotLabel: new Date(startsAtMs).toISOString(),
+      deadlineAt: new Date(startsAtMs - 24 * HOUR_MS).toISOString(),
+      ...{ assistCount: state === 'booking' ? 48 : 63, ruleSnapshot: { assistThreshold: 60 } },
+    }
+  })
+  return success({ items: premieres.filter(({ state }) => wanted === 'all' || state === wanted) })
+}
+
+/** What somebody has made, as the pages about their own works list it. */
+export const workListRoutes: Routes = {
+  'GET /api/v1/novels': inCreation((call) => success({ items: storiesFor(call).map(describeStoryWork) })),
+  'GET /api/v1/releases': inCreation((call) =>
+    success({ items: storiesFor(call).flatMap((story) => describeStoryRelease(story) ?? []) }),
+  ),
+  'GET /api/v1/creator/mine-stories': inCreation(answerMineStories),
+  'GET /api/v1/creator/promo-summaries': inCreation((call) => success({ items: promosFor(call).map(summarizePromo) })),
+  'GET /api/v1/promo-videos': inCreation((call) =>
+    success({ items: promosFor(call).map((promo) => describePromo(promo, call.account.userId)) }),
+  ),
+  'GET /api/v1/promo-videos/:promoId': inCreation((call) => {
+    const promo = promosFor(call).find(({ assetId }) => assetId === decodeURIComponent(call.params.promoId ?? ''))
+    if (!promo) throw new Refusal(404, 'asset_not_found')
+    return success(describePromo(promo, call.account.userId))
+  }),
+  'GET /api/v1/premieres': inCreation(answerPremieres),
+}

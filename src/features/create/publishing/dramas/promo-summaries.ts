@@ -1,0 +1,31 @@
+import * as v from 'valibot'
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { decodeOrNull } from '@/lib/decode'
+
+const summariesSchema = v.strictObject({
+  items: v.array(
+    v.strictObject({
+      assetId: v.string(),
+      draftSequence: v.pipe(v.number(), v.integer(), v.minValue(0)),
+      /** The version of the story that it was made from. */
+      novelVersionId: v.nullable(v.string()),
+      finalCutState: v.string(),
+      finalCutMediaId: v.nullable(v.string()),
+      vodState: v.picklist(['none', 'uploaded', 'registered', 'transcoding', 'ready', 'failed']),
+      reviewStatus: v.picklist(['draft', 'pending', 'approved', 'rejected', 'published']),
+      starringMode: v.picklist(['self', 'ai']),
+    }),
+  ),
+})
+
+/** A promo video, as the pages about its story list it. */
+export type CreatorPromoSummary = v.InferOutput<typeof summariesSchema>['items'][number]
+
+/** Throws when the list can't be had. */
+export async function fetchCreatorPromoSummaries(): Promise<CreatorPromoSummary[]> {
+  const { data } = await getConsumerApiClient().request('/api/v1/creator/promo-summaries')
+  const summaries = decodeOrNull(summariesSchema, data)
+  if (!summaries) throw new ApiClientError('unknown_error', '宣发摘要响应格式无效')
+  return summaries.items
+}
