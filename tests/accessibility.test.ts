@@ -51,15 +51,19 @@ it('finds nothing serious on the kit page and in its sheets', async () => {
   expect(barriers).toEqual([])
 })
 
-it.each(['/pages/auth/login', '/pages/h5/app-download', '/pages/me/privacy-policy'])(
-  'finds nothing serious on %s',
-  async (path) => {
-    const { page } = await openApp({ path })
-    await page.locator(`[data-route="${path.slice(1)}"]`).waitFor()
-    await page.waitForLoadState('networkidle')
-    expect(await findBarriers(page)).toEqual([])
-  },
-)
+it.each([
+  { path: '/pages/auth/login' },
+  { path: '/pages/h5/app-download' },
+  { path: '/pages/me/privacy-policy' },
+  { path: '/pages/create/outline?storyId=sample-new', as: 'heqingshan' },
+  { path: '/pages/create/outline-generated?visualSeed=1', as: 'heqingshan' },
+  { path: '/pages/create/work-progress', as: 'heqingshan' },
+])('finds nothing serious on $path', async ({ path, as }) => {
+  const { page } = await openApp({ path, as })
+  await page.locator(`[data-route="${path.slice(1).split('?')[0]}"]`).waitFor()
+  await page.waitForLoadState('networkidle')
+  expect(await findBarriers(page)).toEqual([])
+})
 
 it('brings the focus into a sheet that rises, and leaves the page under it where it is', async () => {
   const { page } = await openFeed()

@@ -7,8 +7,7 @@ import { quoteOf, requirePoints } from './creation-points'
 import type { Chat, ChatMessage, InputIntent } from './creation-world'
 import { createChat } from './sample-chats'
 import { INTERVIEW_VERSION, startsAsInterview } from './stories/interview-handoffs'
-import { storiesOf, storyOfChat } from './stories/story-world'
-import { settledWritings } from './stories/writings'
+import { storyOfChat } from './stories/story-world'
 import { approvalsOf } from './stories/writing-offers'
 import { startTurn, streamTurn } from './turns'
 
@@ -237,19 +236,6 @@ export const chatRoutes: Routes = {
   }),
 }
 
-function answerStoryMeta({ creation, account }: CreationCall): Response {
-  const own = [...storiesOf(creation).stories.values()].filter(({ ownerId }) => ownerId === account.userId)
-  return success({
-    activeStoryId: own.at(-1)?.storyId ?? null,
-    stories: own.map(({ storyId, title }) => ({ storyId, title })),
-    ...{ storyCards: [], storyCardDecision: null, storyCreateQuota: null },
-    generationJobs: settledWritings(creation, account.userId).map(({ story, taskId, manuscript }) => ({
-      ...{ storyId: story.storyId, taskId, novelId: manuscript?.assetId ?? null },
-      status: manuscript ? 'done' : 'running',
-    })),
-  })
-}
-
 /** What was understood of a chat so far: each message that told something is a piece of material. */
 function answerMaterialSummary({ chat }: ChatCall): Response {
   const total = chat.interview.told
@@ -263,7 +249,6 @@ function answerMaterialSummary({ chat }: ChatCall): Response {
 
 export const storyTalkRoutes: Routes = {
   [`GET ${ROOT}/chats/:chatId/material-summary`]: inChat(answerMaterialSummary),
-  [`GET ${ROOT}/story-meta`]: inCreation(answerStoryMeta),
   [`GET ${ROOT}/tts/capability`]: inCreation(() => success({ available: false })),
   [`POST ${ROOT}/metrics`]: inCreation(() => success({})),
   'POST /api/v1/points/model-quote': signedIn(({ body }) => success(quoteOf(body))),

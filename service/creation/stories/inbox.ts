@@ -81,6 +81,13 @@ export function describeConfirmation(manuscript: Manuscript) {
   }
 }
 
+/** Films are made from what its teller has adopted. */
+function describeProduction({ assetId, confirmedAt, metadataRevision, release }: Manuscript) {
+  const adopted = confirmedAt && `${assetId}-v${metadataRevision}`
+  const released = release?.isOnline ? release.versionId : null
+  return { assetId, productionVersionId: release ? released : adopted }
+}
+
 /** A story for its teller to edit. */
 export function describeDraft(manuscript: Manuscript) {
   const { assetId, storyId, chapters, draftSequence, metadataRevision, sourceKind, releasePreset } = manuscript
@@ -125,9 +132,10 @@ export const inboxRoutes: Routes = {
   [`GET ${ROOT}/creation-tasks/:creationTaskId`]: inCreation((call) => success(describeTask(requireTask(call)))),
   [`POST ${ROOT}/creation-tasks/:creationTaskId/resume`]: inCreation(answerResume),
   'GET /api/v1/novels/:novelId': inManuscript((_call, manuscript) => success(describeDraft(manuscript))),
-  'GET /api/v1/novels/:novelId/confirmation': inManuscript((_call, manuscript) =>
-    success(describeConfirmation(manuscript)),
-  ),
+  'GET /api/v1/novels/:novelId/confirmation': inManuscript(({ url }, manuscript) => {
+    const isForProduction = url.searchParams.get('view') === 'production'
+    return success(isForProduction ? describeProduction(manuscript) : describeConfirmation(manuscript))
+  }),
   'POST /api/v1/novels/:novelId/confirmation': inManuscript(({ body }, manuscript) => {
     if (body.expectedDraftSequence !== manuscript.draftSequence) throw new Refusal(409, 'version_conflict')
     manuscript.confirmedAt ??= new Date().toISOString()

@@ -8,6 +8,7 @@ import { loopRoutes } from './loops'
 import { novelDetailRoutes } from './novel-details'
 import { storyInfoRoutes } from './story-info'
 import { suggestionRoutes } from './text-suggestions'
+import { outlineRoutes } from './outlines'
 import { writingRoutes } from './writing-offers'
 
 /** What becomes of the words that were told: a direction, five assets, and a story. */
@@ -22,4 +23,5 @@ export const storyRoutes: Routes = {
   ...coverRoutes,
   ...storyInfoRoutes,
   ...suggestionRoutes,
+  ...outlineRoutes,
 }

@@ -1,0 +1,102 @@
+import { onScopeDispose, shallowRef } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { decode } from '@/lib/decode'
+import { createLatestRequestRunner } from '@/lib/latest-request'
+import { withQuery } from '@/lib/query'
+import { showToast } from '@/platform/messages'
+import { goBackOrSwitchTab, openPage, switchTab } from '@/platform/page-host'
+import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
+import { createStoryInboxApi } from '../inbox/story-inbox-api'
+import { fetchOutline } from './fetch-outline'
+import { resolveOutlinePrimaryAction } from './outline-action'
+import type { OutlineRecord } from './outline-record'
+import { buildStoryCardOutlines, storyMetaSchema, type StoryCardOutline } from './story-card-outlines'
+
+const CREATE_TAB = '/pages/create/create-entry'
+
+interface OutlineView {
+  loadState: 'loading' | 'ready' | 'miss' | 'error'
+  outline: StoryCardOutline | null
+  legacyOutline: OutlineRecord | null
+}
+
+const shown = (loadState: OutlineView['loadState'], found: Partial<OutlineView> = {}): OutlineView => ({
+  ...{ loadState, outline: null, legacyOutline: null },
+  ...found,
+})
+
+async function readStoryCard(storyId: string): Promise<OutlineView> {
+  try {
+    const meta = decode(storyMetaSchema, await createCreationChatApi().fetchStoryMeta())
+    const outline = buildStoryCardOutlines(meta).find((one) => one.storyId === storyId)
+    return outline ? shown('ready', { outline }) : shown('miss')
+  } catch {
+    return shown('error')
+  }
+}
+
+async function readRecord(outlineId: string): Promise<OutlineView> {
+  const result = await fetchOutline(outlineId)
+  if (result.ok) return shown('ready', { legacyOutline: result.data })
+  return shown(result.kind === 'not_found' ? 'miss' : 'error')
+}
+
+/** The page of one outline: that of a story in the chat, or a record of its own. Call it in the page's setup. */
+export function useOutlinePage() {
+  const view = shallowRef(shown('loading'))
+  const source = { storyId: '', outlineId: '' }
+  const requests = createLatestRequestRunner()
+  let isOver = false
+  onScopeDispose(() => {
+    isOver = true
+    requests.abort()
+  })
+
+  async function load(): Promise<void> {
+    const { storyId, outlineId } = source
+    const isSameSession = captureSessionCurrency()
+    view.value = shown('loading')
+    const { current, value } = await requests.run(() => (storyId ? readStoryCard(storyId) : readRecord(outlineId)))
+    if (current && isSameSession()) view.value = value
+  }
+
+  const back = (): void => void goBackOrSwitchTab(CREATE_TAB)
+
+  let isOpening = false
+
+  /** An adopted story goes on with its details; any other is found among all of them. */
+  async function openStory(assetId: string, storyId: string): Promise<void> {
+    if (isOpening) return
+    isOpening = true
+    const isSameSession = captureSessionCurrency()
+    const confirmation = await createStoryInboxApi().getConfirmation(assetId)
+    isOpening = false
+    if (isOver || !isSameSession()) return
+    const isAdopted = confirmation.ok && confirmation.data.state === 'confirmed'
+    if (isAdopted) void openPage('/pages/create/story-info-editor', { assetId, storyId })
+    else void openPage('/pages/create/my-stories', { assetId })
+  }
+
+  return {
+    view,
+    load,
+    back,
+    open(query: Readonly<Record<string, string>>): void {
+      source.storyId = query.storyId?.trim() ?? ''
+      source.outlineId = query.outlineId?.trim() ?? ''
+      if (source.storyId || source.outlineId) return void load()
+      showToast({ text: '请从我的大纲打开' })
+      back()
+    },
+    returnToCreation: (): void => void switchTab(CREATE_TAB),
+    /** The one next step. */
+    goOn(): void {
+      const { outline, legacyOutline } = view.value
+      if (legacyOutline) return void openPage(resolveOutlinePrimaryAction(legacyOutline).url)
+      if (!outline) return
+      const { storyId, title, generatedAssetId, tab } = outline
+      if (tab === 'ready' && generatedAssetId) return void openStory(generatedAssetId, storyId)
+      void openPage(withQuery('/pages/create/novel-generating', { storyId, title: title.trim() }))
+    },
+  }
+}

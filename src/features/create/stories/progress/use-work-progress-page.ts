@@ -1,0 +1,87 @@
+import { shallowRef } from 'vue'
+import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { withQuery } from '@/lib/query'
+import { showToast } from '@/platform/messages'
+import { goBack, onShow, openPage, switchTab } from '@/platform/page-host'
+import { productionPurchaseUrl } from '../../works/production-source'
+import { fetchNovelProgress } from '../novel/novel-client'
+import type { NovelProgress } from '../novel/novel-records'
+import { usePageVisit } from '../page-visit'
+import { useProductionVersion } from './production-version'
+
+type WorkProgressView =
+  | { kind: 'loading' }
+  | { kind: 'ready'; progress: NovelProgress }
+  | { kind: 'error' | 'unknown' | 'empty'; message: string }
+
+const OUTLINES = '/pages/create/outlines'
+
+export const novelEditorRoute = (novelId: string, visualSeed: boolean): string =>
+  withQuery('/pages/create/novel-editor', { novelId, visualSeed: visualSeed && '1' })
+
+/** The page that follows a story from its text to its premiere. Call it in the page's setup. */
+export function useWorkProgressPage(isAdmitted: () => boolean) {
+  const source = { novelId: '', visualSeed: false }
+  const view = shallowRef<WorkProgressView>({ kind: 'loading' })
+  const visit = usePageVisit()
+  const version = useProductionVersion(visit.capture)
+  const resolving = shallowRef<'open-trailer' | 'open-production' | null>(null)
+
+  async function load(): Promise<void> {
+    const isCurrent = visit.begin()
+    view.value = { kind: 'loading' }
+    const result = await fetchNovelProgress(source)
+    if (!isCurrent()) return
+    if (!result.ok) {
+      const kind = ['network', 'decode'].includes(result.kind) ? 'error' : 'unknown'
+      view.value = { kind, message: chineseTextOr(result.message, '作品进度未知') }
+      return
+    }
+    const { novelId, title } = result.data
+    const isThere = Boolean(novelId.trim() && title.trim())
+    view.value = isThere ? { kind: 'ready', progress: result.data } : { kind: 'empty', message: '暂无作品进度' }
+  }
+
+  onShow(() => void (isAdmitted() && view.value.kind === 'loading' && load()))
+
+  const shownNovelId = (): string => (view.value.kind === 'ready' ? view.value.progress.novelId : '')
+
+  async function withVersion(
+    intent: 'open-trailer' | 'open-production',
+    routeOf: (novelId: string, versionId: string) => string | null,
+  ): Promise<void> {
+    const novelId = shownNovelId()
+    if (version.isResolving.value) return
+    resolving.value = intent
+    await version.resolve(novelId, (versionId) => {
+      const route = routeOf(novelId, versionId)
+      if (route) void openPage(route)
+    })
+    resolving.value = null
+  }
+
+  return {
+    ...{ view, resolving, load },
+    begin(query: Readonly<Record<string, string>>): void {
+      source.novelId = query.novelId?.trim() ?? ''
+      source.visualSeed = query.visualSeed === '1'
+    },
+    async back(): Promise<void> {
+      const outcome = await goBack()
+      if (!outcome.ok && outcome.reason === 'failed') await openPage(OUTLINES)
+    },
+    editNovel: () => void openPage(novelEditorRoute(shownNovelId(), source.visualSeed)),
+    openTrailer: () =>
+      withVersion('open-trailer', (workId, versionId) =>
+        promoCreationRouteWithKey({ workId, versionId, origin: 'create' }),
+      ),
+    openProduction: () =>
+      withVersion('open-production', (_novelId, confirmedVersionId) => productionPurchaseUrl({ confirmedVersionId })),
+    openPc: () => showToast({ text: '请前往 PC 创作站继续编辑' }),
+    read: () => void openPage('/pages/consume/novel-read-content', { novelId: shownNovelId() }),
+    /** There the author picks the story and its video. */
+    invite: () => void openPage('/pages/cast/role-invite'),
+    openPremieres: () => void switchTab('/pages/launch/conference'),
+  }
+}
