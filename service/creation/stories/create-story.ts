@@ -1,19 +1,21 @@
 import { randomUUID } from 'node:crypto'
 import type { Chat, CreationWorld } from '../creation-world'
 import { storiesOf, type Story } from './story-world'
-import { readTelling, titleOf } from './telling'
+import { readTelling, titleOf, type Telling } from './telling'
+
+/** A story of which nothing is known yet but what was told. */
+export const newStory = ({ ownerId, chatId }: Pick<Chat, 'ownerId' | 'chatId'>, telling: Telling): Story => ({
+  ...{ storyId: randomUUID(), ownerId, chatId, title: titleOf(telling) },
+  ...{ createdAt: new Date().toISOString(), telling, remarks: {}, loop: null, project: null, notices: [] },
+  ...{ answeredCommands: new Set(), answeredLoopCommands: new Set(), confirmedItems: new Set() },
+  ...{ isReviewed: false, deliveries: [], currentDeliveryId: null },
+})
 
 export function createStory(creation: CreationWorld, chat: Chat): Story {
   const { stories } = storiesOf(creation)
   const own = [...stories.values()].filter(({ ownerId }) => ownerId === chat.ownerId)
-  const telling = readTelling(chat.messages)
-  const story: Story = {
-    ...{ storyId: randomUUID(), ownerId: chat.ownerId, chatId: chat.chatId, title: titleOf(telling) },
-    ...{ createdAt: new Date().toISOString(), telling, remarks: {}, loop: null, project: null, notices: [] },
-    ...{ answeredCommands: new Set(), answeredLoopCommands: new Set(), confirmedItems: new Set() },
-    // Every second story is gone through summary by summary.
-    ...{ isReviewed: own.length % 2 === 1, deliveries: [], currentDeliveryId: null },
-  }
+  // Every second story is gone through summary by summary.
+  const story: Story = { ...newStory(chat, readTelling(chat.messages)), isReviewed: own.length % 2 === 1 }
   stories.set(story.storyId, story)
   return story
 }

@@ -9,6 +9,7 @@ import { novelDetailRoutes } from './novel-details'
 import { storyInfoRoutes } from './story-info'
 import { suggestionRoutes } from './text-suggestions'
 import { outlineRoutes } from './outlines'
+import { testScenarioRoutes } from './test-scenarios'
 import { writingRoutes } from './writing-offers'
 
 /** What becomes of the words that were told: a direction, five assets, and a story. */
@@ -24,4 +25,5 @@ export const storyRoutes: Routes = {
   ...storyInfoRoutes,
   ...suggestionRoutes,
   ...outlineRoutes,
+  ...testScenarioRoutes,
 }

@@ -6,8 +6,8 @@ import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
 import { settleWithin } from '@/lib/settle-within'
 import { showToast } from '@/platform/messages'
 import { switchTab, usePage } from '@/platform/page-host'
-import { createCreationChatApi } from '../chat/api/create-creation-chat-api'
 import { voiceMessageFromHistory } from '../chat/messages/voice-rows'
+import { pageChatApi, testScenarioState } from '../test-scenarios/test-scenario-state'
 import { createChatHistoryController } from './chats/chat-history-controller'
 import { createConversationRoom, type ConversationRoom } from './conversation/conversation-room'
 import { createDeliveryRoom } from './deliveries/delivery-room'
@@ -15,6 +15,7 @@ import { createInterviewEnd, type InterviewEnd } from './interview/interview-end
 import { isStructuredInterview } from './interview/structured-interview'
 import { createMaterialRoom, type MaterialRoom } from './materials/material-room'
 import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
+import { createScenarioMode } from './scenario/scenario-mode'
 import { createSpeechRoom } from './speech/speech-room'
 import { createStoryRoom, type StoryRoom } from './story/story-room'
 import { tellStory } from './story/tell-story'
@@ -78,7 +79,7 @@ export function useCreateTab() {
       return admitted && { ...subject, ...admitted }
     },
     onEnd: (turn, isSent) => story.subjects.noteEnd(turn, isSent),
-    isInputHeld: () => interview.isHolding(),
+    isInputHeld: () => testScenarioState.active || interview.isHolding(),
     isSendingHeld: () => voice.isHolding() || conversation.foregroundPreparing.value,
     confirmRendered: (chatId, deliveryId) => deliveries.confirmRendered(chatId, deliveryId),
   })
@@ -139,10 +140,9 @@ export function useCreateTab() {
     },
   })
   writingOfStory.value = writing
-  const { listChats, renameChat } = createCreationChatApi()
   const chats = createChatHistoryController({
-    load: listChats,
-    rename: renameChat,
+    load: pageChatApi.listChats,
+    rename: pageChatApi.renameChat,
     scope: readHistoryOwner,
   })
   const arrival = createArrival(visit, {
@@ -150,13 +150,10 @@ export function useCreateTab() {
       network.start()
       room.sync()
     },
-    onSession() {
-      writing.begin()
-      void speech.readAloud.begin(readChat())
-      void room.seedSnapshot()
-    },
+    onSession: () => void beginSession(),
     onConsentMissing: () => room.fail('暂时无法确认授权'),
   })
+  const scenario = createScenarioMode(visit, { onTurn: () => end('other-user'), fail: room.fail })
   const connectionState = computed(readConnectionState)
   const network = createNetworkWatch({
     connectionState: () => connectionState.value,
@@ -165,7 +162,13 @@ export function useCreateTab() {
       void (failure === 'session-error' ? arrival.ensureSignedIn() : readChat())
     },
     refresh() {
-      if (!visit.isSignedIn.value || room.isRestoring.value || conversation.messages.value.length === 0) return
+      if (
+        !visit.isSignedIn.value ||
+        testScenarioState.blocked ||
+        room.isRestoring.value ||
+        conversation.messages.value.length === 0
+      )
+        return
       void (room.error.value ? readChat() : conversation.refreshLatest())
     },
   })
@@ -174,6 +177,14 @@ export function useCreateTab() {
   const isReportOpen = shallowRef(false)
   const closeSettings = (): void => void (isSettingsOpen.value = false)
   const beginFully = (): void => visit.activity.setReadOnlyReconnect(false)
+
+  async function beginSession(): Promise<void> {
+    if (!(await scenario.resolveTestScenarioOnce())) return arrival.forgetSession()
+    if (testScenarioState.active) story.focusStory(testScenarioState.batchId)
+    writing.begin()
+    void speech.readAloud.begin(readChat())
+    void room.seedSnapshot()
+  }
 
   async function readChat(): Promise<void> {
     await room.restore()
@@ -218,7 +229,7 @@ export function useCreateTab() {
       ...[voice.forget, chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat],
       ...[story.forget, writing.forget],
     ],
-    'session-end': [...forgetPerson, arrival.endSession],
+    'session-end': [...forgetPerson, arrival.endSession, testScenarioState.clear],
   }
   const end = (ending: Ending): void => endings[ending].forEach((step) => step())
 
@@ -229,6 +240,7 @@ export function useCreateTab() {
   }
 
   function readConnectionState(): ConnectionState {
+    if (testScenarioState.active) return 'idle'
     if (!visit.isSignedIn.value) {
       if (arrival.signInState.value === 'checking') return 'loading'
       return arrival.signInState.value === 'retryable' ? 'session-error' : 'idle'
@@ -282,6 +294,7 @@ export function useCreateTab() {
     writing,
     chats,
     signInState: arrival.signInState,
+    exitTestScenario: scenario.exitTestScenario,
     fontPreference,
     isSettingsOpen,
     isReportOpen,
@@ -309,6 +322,7 @@ export function useCreateTab() {
     /** The way on from an error. */
     retry(): void {
       if (!visit.activity.active) void arrival.show()
+      else if (testScenarioState.blocked) arrival.startSession()
       else void (visit.isSignedIn.value ? readChat() : arrival.ensureSignedIn())
     },
     openHistory(): void {

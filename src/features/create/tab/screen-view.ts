@@ -1,5 +1,6 @@
 import { computed, proxyRefs } from 'vue'
 import { openPage } from '@/platform/page-host'
+import { testScenarioState } from '../test-scenarios/test-scenario-state'
 import type { CreateTab } from './create-tab'
 import { useWritingView, writingOperations } from './writing/writing-view'
 import type { ChatHistoryOperations, ChatOperations, ChatScreenView } from './screen/screen-types'
@@ -95,6 +96,7 @@ export function useScreenView(tab: CreateTab): ChatScreenView {
     }),
     voices: proxyRefs({ playback: speech.voiceReplay.view, expandedTranscripts: spoken.expandedTranscripts }),
     fontPreference: tab.fontPreference,
+    isTestScenario: computed(() => testScenarioState.active),
   })
 }
 
@@ -140,6 +142,7 @@ export function screenOperations(tab: CreateTab): ChatOperations {
     deliveryRendered: deliveries.noteSeen,
     assetPresentationRendered: (presentation) => void deliveries.noteAssetShown(presentation),
     writing: writingOperations(tab.writing, room),
+    exitTestScenario: tab.exitTestScenario,
     navigate: (route) => void openPage(route),
   }
 }

@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
 import { getConsumerLoginIdentity, type ConsumerLoginIdentity } from '@/features/account/login-identity'
+import { scenarioOwnerOf } from '../../test-scenarios/test-scenario-state'
 import type { Visit } from '../visit/visit'
 
 interface ChatPerson {
@@ -38,7 +39,7 @@ export function createChatPerson({ userId }: Pick<Visit, 'userId'>) {
       }
       const { defaultNickname, avatarUrl = '' } = found.data
       profile.value = { userId: identity.userId, name: defaultNickname.trim(), avatarUrl: avatarUrl.trim() }
-      return identity.userId
+      return scenarioOwnerOf(identity.userId)
     },
   }
 }

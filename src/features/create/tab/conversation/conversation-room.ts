@@ -1,6 +1,5 @@
 import { computed, nextTick, shallowRef } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
-import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import type { CreateChatConversationOptions } from '../../chat/conversation/conversation-types'
 import { readChatPointer } from '../../chat/records/chat-pointer'
 import { createChatWindowScope } from '../../chat/records/chat-window-scope'
@@ -8,6 +7,7 @@ import { createRequestRunner } from '../../chat/requests/request-runner'
 import { createChatHistoryCache } from '../../chat/support/chat-history-cache'
 import { createChatRestoreController, type RestoreSession } from '../../chat/support/chat-restore-controller'
 import { useCreateChatConversation } from '../../chat/use-create-chat-conversation'
+import { pageChatApi, scenarioOwnerOf, testScenarioState } from '../../test-scenarios/test-scenario-state'
 import type { Visit } from '../visit/visit'
 import { chatPhaseOf } from './chat-phase'
 import { createChatPerson } from './chat-person'
@@ -54,7 +54,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
 
   const conversation = useCreateChatConversation({
     ...options.listeners,
-    delivery: createCreationChatApi(),
+    delivery: pageChatApi,
     requests,
     windowScope,
     historySessionScope: visit.sessionKey,
@@ -82,10 +82,12 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     }),
   )
 
+  const readOwnerId = (): string => scenarioOwnerOf(getAccountState().getAccountId() ?? '')
+
   function readRestoreSession(): RestoreSession | undefined {
     const key = visit.sessionKey()
-    const ownerId = getAccountState().getAccountId()
-    return key && ownerId ? { key, ownerId, cacheHistory: true } : undefined
+    const ownerId = readOwnerId()
+    return key && ownerId ? { key, ownerId, cacheHistory: !testScenarioState.active } : undefined
   }
 
   function beginAnew(): void {
@@ -117,7 +119,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
 
   /** The chat that is going to be opened, as far as the phone can tell. */
   function expectedChat(): SnapshotScope {
-    const ownerId = getAccountState().getAccountId() ?? ''
+    const ownerId = readOwnerId()
     const target = ownerId ? windowScope.read(ownerId) : null
     if (target) return { ownerId, chatId: target.kind === 'chat' ? target.chatId : '' }
     const pointer = ownerId ? readChatPointer(ownerId) : null
@@ -176,6 +178,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     seedSnapshot,
     keepSnapshot,
     switchChat,
+    beginAnew,
     fail,
     /** The page is covered: what can go on without it does, and unsent texts go back into the composer. */
     rest: (): void => conversation.interruptStream('page-hide'),

@@ -1,6 +1,6 @@
 import { settleWithin } from '@/lib/settle-within'
-import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import type { DeliveryFact, DeliveryRead } from '../../chat/api/creation-chat-api'
+import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { ReplyTarget } from './reply-targets'
 
@@ -10,7 +10,6 @@ export type DeliveryFacts = ReturnType<typeof createDeliveryFacts>
 
 /** Tells the server which of its questions were seen and heard. Only then does it take an answer to them. */
 export function createDeliveryFacts({ conversation }: Pick<ConversationRoom, 'conversation'>) {
-  const api = createCreationChatApi()
   const told = new Map<string, 'sending' | 'accepted'>()
   const waiting = new Map<string, Set<() => void>>()
   const reported = new Set<string>()
@@ -22,7 +21,7 @@ export function createDeliveryFacts({ conversation }: Pick<ConversationRoom, 'co
     chatId,
     deliveryId,
   }: Pick<ReplyTarget, 'chatId' | 'deliveryId'>): Promise<DeliveryRead | null> {
-    const answer = await api.fetchCreationDelivery?.(chatId, deliveryId).catch(() => null)
+    const answer = await pageChatApi.fetchCreationDelivery(chatId, deliveryId).catch(() => null)
     return answer?.status === 'found' && answer.delivery.deliveryId !== deliveryId ? null : (answer ?? null)
   }
 
@@ -39,7 +38,7 @@ export function createDeliveryFacts({ conversation }: Pick<ConversationRoom, 'co
     if (!target.isCurrent() || told.has(key)) return
     told.set(key, 'sending')
     const { chatId, deliveryId, reply: replyRef } = target
-    const outcome = await api.markCreationDeliveryFact({ chatId, deliveryId, fact, replyRef }).catch(() => null)
+    const outcome = await pageChatApi.markCreationDeliveryFact({ chatId, deliveryId, fact, replyRef }).catch(() => null)
     if (outcome?.status !== 'accepted' || !target.isCurrent()) {
       told.delete(key)
       return

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import { filledText } from '../../chat/creation-delivery-decode'
+import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 
@@ -13,7 +13,6 @@ type Presentation = v.InferOutput<typeof presentationSchema>
 
 /** Tells the server once in each visit which assets somebody has been shown. */
 export function createShownAssets(visit: Visit, { conversation, rows }: ConversationRoom) {
-  const { markAssetPresentationRendered: mark } = createCreationChatApi()
   const told = new Set<string>()
 
   const isShown = ({ id, replySeq }: Presentation): boolean =>
@@ -24,6 +23,7 @@ export function createShownAssets(visit: Visit, { conversation, rows }: Conversa
 
   return async function tell(presentation: unknown): Promise<void> {
     const shown = decodeOrNull(presentationSchema, presentation)
+    const { markAssetPresentationRendered: mark } = pageChatApi
     const chatId = conversation.currentChatId.value
     const isSameVisit = visit.captureVisit()
     const key = JSON.stringify([visit.sessionKey(), chatId, visit.activity.epoch, shown])

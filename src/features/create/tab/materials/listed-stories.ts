@@ -1,9 +1,9 @@
 import { computed, shallowRef } from 'vue'
 import * as v from 'valibot'
 import { decode, lenient } from '@/lib/decode'
-import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import type { StoryCard } from '../../chat/api/chat-records'
 import { listOf, trimmedText } from '../../project/asset-reading'
+import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 
@@ -37,7 +37,6 @@ export function createListedStories(
   { conversation }: Pick<ConversationRoom, 'conversation'>,
   onTurned: () => void,
 ) {
-  const api = createCreationChatApi()
   const meta = shallowRef(NOTHING)
   let latestRead = 0
 
@@ -59,7 +58,7 @@ export function createListedStories(
     const isSameVisit = visit.captureVisit()
     for (let attempt = 0; attempt < 2; attempt += 1) {
       const token = conversation.captureStoryCardProjectionToken()
-      const next = decode(metaSchema, await api.fetchStoryMeta())
+      const next = decode(metaSchema, await pageChatApi.fetchStoryMeta())
       if (own !== latestRead || !isSameVisit()) return
       const { storyCards, storyCardDecision, storyCreateQuota, activeStoryId } = next
       const cards = storyCards as StoryCard[]

@@ -151,6 +151,7 @@ export interface ChatOperations {
   voices?: VoiceRowOperations
   /** Reads a message aloud, or stops when it is being read. */
   readMessage?(target: ReadAloudTarget): void
+  exitTestScenario?(): void
   navigate?(route: string): void
   assetView?(asset: Pick<AssetNotice, 'storyId' | 'stage' | 'chapterId'>): void
   /** Somebody has been shown a question, or an asset. */
@@ -174,6 +175,8 @@ export interface ChatScreenView {
   /** Null while there is nothing to say. */
   readonly interviewEnd?: InterviewEndView | null
   readonly assessment?: AssessmentView | null
+  /** A batch of test material takes the place of the talk. */
+  readonly isTestScenario?: boolean
 }
 
 /** The earlier chats, as their controller holds them. */

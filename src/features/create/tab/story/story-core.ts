@@ -1,6 +1,6 @@
 import { computed } from 'vue'
-import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import type { CreationProject } from '../../project/creation-project'
+import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 import { createAcceptanceGate } from './acceptance-gate'
@@ -30,7 +30,7 @@ export type StoryCore = ReturnType<typeof createStoryCore>
 
 /** What is known of a chat's stories, and all that changes them on the server. The parts know each other only by this. */
 export function createStoryCore(visit: Visit, room: Pick<ConversationRoom, 'conversation'>, options: CoreOptions) {
-  const api = createCreationChatApi()
+  const api = pageChatApi
   const talk = createStoryTalk(visit, room)
   /** One command at a time, whoever gives it. */
   const work = createOneAtATime()

@@ -3,6 +3,7 @@ import { captureConsumerScope } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { readScenarioSelection } from '../../test-scenarios/scenario-selection'
 import { createPageActivity } from './page-activity'
 
 export type Visit = ReturnType<typeof createVisit>
@@ -22,7 +23,7 @@ export function createVisit() {
     const accountId = account.getAccountId()
     if (!accountId || !hasConsumerSession()) return undefined
     const generations = [account.getSessionGeneration(), captureConsumerScope().generation]
-    return JSON.stringify([accountId, ...generations, readLoginUserId()])
+    return JSON.stringify([accountId, ...generations, readLoginUserId(), readScenarioSelection()])
   }
 
   return {

@@ -1,6 +1,6 @@
-import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import type { VoiceOutboxEntry } from '../../chat/voice/outbox/voice-outbox-entry'
 import { readVoiceOutbox, updateVoiceOutboxRecord } from '../../chat/voice/outbox/voice-outbox-records'
+import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 
 /**
@@ -25,7 +25,7 @@ export async function findOpenAnswers({ conversation }: ConversationRoom, isCurr
     const isKnown = restored?.status === 'found' && restored.deliveryIds.includes(deliveryId)
     if (restored?.chatId === chatId && (isKnown || restored.status === 'absent')) return true
     try {
-      const read = await createCreationChatApi().fetchCreationDelivery(chatId ?? '', deliveryId)
+      const read = await pageChatApi.fetchCreationDelivery(chatId ?? '', deliveryId)
       if (read.status === 'absent') return true
       if (read.status !== 'found' || !isCurrent()) return false
       if (!conversation.applyCreationDeliveryRead(chatId ?? '', read)) return false

@@ -1,6 +1,6 @@
 import { computed, watch } from 'vue'
-import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import { storyTitleCandidates } from '../../chat/writing/story-title'
+import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import { isStructuredInterview } from '../interview/structured-interview'
 import { createOneAtATime } from '../story/one-at-a-time'
@@ -54,7 +54,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   const generation = createStoryGeneration(scope, room, { inbox, titleOf })
   const written = createWrittenStories(inbox, generation, () => completed.story.value)
   const write = createWritingStart(scope, {
-    ...{ api: createCreationChatApi(), work, written, generation, titleOf, showShortfall },
+    ...{ api: pageChatApi, work, written, generation, titleOf, showShortfall },
     refreshInbox: () => void inbox.store.refresh({ preserveHistory: true }),
     reassess: (): Promise<void> => contract.reassess(),
   })

@@ -10,6 +10,7 @@ import type { ContractContext } from '../../../chat/writing/proposal-preparer'
 import { readinessIssueText } from '../../../chat/writing/readiness'
 import { isReadinessAwaitingAssessment } from '../../../project/asset-reading'
 import { creationContractAvailability } from '../../../project/writing-availability'
+import { testScenarioState } from '../../../test-scenarios/test-scenario-state'
 import { usePolling } from '../../story/use-polling'
 import type { WritingScope } from '../writing-scope'
 import type { WritingStory } from '../writing-scope'
@@ -83,6 +84,7 @@ export function createPlainContract(scope: WritingScope, { story, isGenerated, i
     },
     /** Asks what the writing may cost. */
     async quote(): Promise<void> {
+      if (testScenarioState.active) return void (costHint.value = '测试素材，无需消耗积分')
       // The page asks before it knows the chat, and the price is the same in every one.
       const visitOf = ({ pageEpoch, accountGeneration }: ContractContext) => `${pageEpoch}:${accountGeneration}`
       const visit = visitOf(scope.context())

@@ -1,12 +1,12 @@
 import { shallowRef } from 'vue'
 import * as v from 'valibot'
-import { createCreationChatApi } from '../../../chat/api/create-creation-chat-api'
 import { newClientRequestId } from '../../../chat/history/chat-rules'
 import type { WritingProposalRef } from '../../../chat/history/proposal-ref'
 import { fetchHandoffRetryTarget, fetchNativeHandoff, type HandoffRead } from '../../../chat/support/writing-contract'
 import { confirmedAssetRefs } from '../../../chat/writing/contract-card'
 import { isNativeDirectionProject } from '../../../project/asset-reading'
 import type { CreationProject } from '../../../project/creation-project'
+import { pageChatApi } from '../../../test-scenarios/test-scenario-state'
 import type { FollowWriting } from '../generation/followed-writing'
 import { startedTaskOf } from '../generation/started-task'
 import type { WritingScope } from '../writing-scope'
@@ -131,9 +131,7 @@ export function createWritingOffers(scope: WritingScope, { story, follow, onOffe
   /** A story that is written anew is a story of its own. */
   async function turnToRewrite(run: Preparation, next: WritingOffer): Promise<void> {
     const { storyId } = next
-    const project = await createCreationChatApi()
-      .fetchCreationProject(storyId)
-      .catch(() => null)
+    const project = await pageChatApi.fetchCreationProject(storyId).catch(() => null)
     if (!run.isCurrent()) return drop(run)
     const isRewrite =
       next.status === 'awaiting_approval' &&

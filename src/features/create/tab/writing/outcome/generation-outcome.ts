@@ -4,6 +4,7 @@ import { openPage } from '@/platform/page-host'
 import { showToast } from '@/platform/messages'
 import { createStoryInboxApi } from '../../../stories/inbox/story-inbox-api'
 import { storyReaderRoute } from '../../../stories/inbox/story-reader-route'
+import { testScenarioState } from '../../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { InboxView } from '../generation/inbox-view'
 import type { StoryGeneration } from '../generation/story-generation'
@@ -25,7 +26,7 @@ export function createGenerationOutcome(
     const task = conversation.creationTask.value
     const now = generation.followed.value
     const own = now?.chatId === scope.chatId() ? now : null
-    if (!scope.chatId() || !scope.ownerId()) return null
+    if (!scope.chatId() || !scope.ownerId() || testScenarioState.active) return null
     if (task && (!own || own.creationTaskId)) return outcomeOfTask(task, inbox)
     return own && outcomeOfFollowed(own, generation, inbox)
   })
