@@ -15,6 +15,14 @@ const generate = { ...own, description: '一把旧伞' }
 const view = { ...own, expected_binding_revision: 0 }
 const check = { asset_version: version('asset'), check: version('check') }
 
+function attempt(check: () => unknown): unknown {
+  try {
+    return check()
+  } catch (error) {
+    return String(error).replace(/^.*: /, '')
+  }
+}
+
 it.each<[string, object, boolean]>([
   ['generate', generate, true],
   ['generate', { ...generate, use_on_success: true, expected_binding_revision: 0 }, true],
@@ -46,9 +54,8 @@ it.each<[string, object, boolean]>([
   ['resume', { operation_key: 'op', resume_key: 'run', expected_run_revision: -1 }, false],
   ['delete', own, false],
 ])('checks what is wanted before it is written down: %s %o', (action, command, isAllowed) => {
-  const validate = () => validatePromoWorkbenchIntent({ action, command })
-  if (isAllowed) expect(validate()).toEqual({ action, command })
-  else expect(validate).toThrow(DATA_ERROR_MESSAGE)
+  const checked = attempt(() => validatePromoWorkbenchIntent({ action, command }))
+  expect(checked).toEqual(isAllowed ? { action, command } : DATA_ERROR_MESSAGE)
 })
 
 const object = {
