@@ -11,7 +11,7 @@ type Answer = Record<string, unknown>
 export type CreationPhone = Awaited<ReturnType<typeof openCreationPhone>>
 
 /** A phone of somebody who tells stories, and a local back end of its own, which answers without a network. Close it. */
-export async function openCreationPhone(road: 'buttons' | 'talk' | 'interview' = 'talk') {
+export async function openCreationPhone(road: 'buttons' | 'talk' | 'interview' = 'talk', as = 'linwan') {
   const app = openAccountApp()
   const world = randomUUID()
   const sent: { path: string; body: Answer }[] = []
@@ -36,7 +36,7 @@ export async function openCreationPhone(road: 'buttons' | 'talk' | 'interview' =
   }
 
   vi.stubGlobal('fetch', carry)
-  const { refreshToken } = await call('/dev/sign-in?as=linwan')
+  const { refreshToken } = await call(`/dev/sign-in?as=${as}`)
   const { accessToken } = await call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
   getConsumerSession().setSession({ accessToken: String(accessToken), refreshToken: String(refreshToken) })
   restoreLoginIdentity()
