@@ -10,6 +10,7 @@ import { collectionRoutes } from './collections'
 import { commentRoutes, commentTools } from './comments'
 import { consumptionRoutes } from './consumption'
 import { chatRoutes, storyTalkRoutes } from './creation/chats'
+import { dramaRoutes, dramaTools } from './creation/dramas/drama-routes'
 import { interviewerTools } from './creation/interviewer-tools'
 import { speechRoutes } from './creation/speech/read-aloud'
 import { storyRoutes } from './creation/stories/story-routes'
@@ -68,6 +69,7 @@ const routeApp = createRouter({
   ...storyTalkRoutes,
   ...storyRoutes,
   ...workListRoutes,
+  ...dramaRoutes,
   ...voiceMessageRoutes,
   ...speechRoutes,
   ...voiceStreamRoutes,
@@ -90,6 +92,7 @@ const routeTools = createRouter({
   ...readingProgressTools,
   ...adTools,
   ...interviewerTools,
+  ...dramaTools,
   ...voiceTools,
   ...faultRoutes,
 })

@@ -2,6 +2,7 @@ import type { PublicContentCard } from '@/features/consume/content/public-conten
 import type { ConsumptionCapability, ReleaseConsumption } from '@/features/consume/content/release-consumption'
 import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
+import { findPublicWork } from '../creation/dramas/dramas'
 import { findSession } from '../sessions'
 import type { World } from '../world'
 import { countsOf, describeCard } from './cards'
@@ -73,9 +74,16 @@ function describeStory(world: World, story: Story, viewerId?: string) {
   }
 }
 
+/** Its author may have taken it down. */
+function requirePublicWork(world: World, releaseId?: string): Work {
+  const work = findPublicWork(world, requireWork(world, releaseId))
+  if (!work) throw new Refusal(404, 'release_not_found', '作品不存在或已下架')
+  return work
+}
+
 function answerEpisode(call: Call): Response {
   const { world, request, params } = call
-  const work = requireWork(world, params.releaseId)
+  const work = requirePublicWork(world, params.releaseId)
   const episode = work.kind === 'drama' && findEpisode(work, params.episodeId)
   if (!episode) throw new Refusal(404, 'episode_not_found', '这一集不存在')
   const isRewarded = Boolean(findSession(world, request))
@@ -100,7 +108,7 @@ const answerMark = (kind: 'likes' | 'favorites') =>
 export const releaseRoutes: Routes = {
   'GET /api/v1/releases/:releaseId': (call) => {
     const { world, request, params } = call
-    const work = requireWork(world, params.releaseId)
+    const work = requirePublicWork(world, params.releaseId)
     const viewerId = findSession(world, request)?.userId
     const release = describeRelease(world, work, viewerId)
     return success(work.kind === 'novel' ? { ...release, ...describeStory(world, work, viewerId) } : release)

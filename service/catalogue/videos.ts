@@ -1,6 +1,7 @@
 import type { Shot } from '../films/cut'
 import type { FilmName } from '../films/films'
 import { dramas } from './dramas'
+import { finishedDramaList } from './finished-dramas'
 import { promoVideos } from './promo-videos'
 import type { Drama, PromoVideo } from './work'
 
@@ -42,4 +43,4 @@ export function previewOf(work: Drama | PromoVideo): Video & { episode?: Episode
 
 export const findVideo = (mediaId: string): Video | undefined =>
   [...dramas, ...promoVideos].map(previewOf).find((preview) => preview.mediaId === mediaId) ??
-  dramas.flatMap(episodesOf).find((episode) => episode.mediaId === mediaId)
+  [...dramas, ...finishedDramaList].flatMap(episodesOf).find((episode) => episode.mediaId === mediaId)

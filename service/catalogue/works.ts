@@ -1,6 +1,7 @@
 import { findSamplePerson } from '../people'
 import { Refusal } from '../replies'
 import { dramas } from './dramas'
+import { finishedDramaList } from './finished-dramas'
 import { promoVideos } from './promo-videos'
 import { privateStory, stories } from './stories'
 import type { Story, Work } from './work'
@@ -13,7 +14,8 @@ interface Publishing {
 }
 
 export const findWork = (world: Publishing, releaseId: string): Work | undefined =>
-  [...works, privateStory].find((work) => work.releaseId === releaseId) ?? world.findToldStory(releaseId)
+  [...works, privateStory, ...finishedDramaList].find((work) => work.releaseId === releaseId) ??
+  world.findToldStory(releaseId)
 
 export function requireWork(world: Publishing, releaseId = ''): Work {
   const work = findWork(world, releaseId)

@@ -3,6 +3,8 @@ import type { Routes } from '../../router'
 import { dramas } from '../../catalogue/dramas'
 import { ownerIdOf } from '../../catalogue/works'
 import { inCreation, type CreationCall } from '../creation-call'
+import { dramasOf } from '../dramas/dramas'
+import { describeDramaRelease, dramaAssetIdOf } from '../dramas/finished-drama'
 import { manuscriptsOf } from '../stories/manuscripts'
 import { describePromo, promosOf, summarizePromo } from './promos'
 import { describeMineStory, describeStoryRelease, describeStoryWork } from './story-works'
@@ -28,11 +30,12 @@ const HOUR_MS = 3_600_000
 function answerPremieres({ account, url }: CreationCall): Response {
   const wanted = url.searchParams.get('status') ?? 'all'
   const own = dramas.filter((drama) => ownerIdOf(drama) === account.userId)
-  const premieres = own.map(({ releaseId, title }, index) => {
+  const premieres = own.map((drama, index) => {
+    const { releaseId, title } = drama
     const state = ['booking', 'scheduled'][index] ?? 'ended'
     const startsAtMs = Math.ceil(Date.now() / HOUR_MS + (state === 'ended' ? -500 : 48)) * HOUR_MS
     return {
-      ...{ premiereId: `premiere-${releaseId}`, dramaId: releaseId, dramaTitle: title, state },
+      ...{ premiereId: `premiere-${releaseId}`, dramaId: dramaAssetIdOf(drama), dramaTitle: title, state },
       slotLabel: new Date(startsAtMs).toISOString(),
       deadlineAt: new Date(startsAtMs - 24 * HOUR_MS).toISOString(),
       ...{ assistCount: state === 'booking' ? 48 : 63, ruleSnapshot: { assistThreshold: 60 } },
@@ -44,9 +47,12 @@ function answerPremieres({ account, url }: CreationCall): Response {
 /** What somebody has made, as the pages about their own works list it. */
 export const workListRoutes: Routes = {
   'GET /api/v1/novels': inCreation((call) => success({ items: storiesFor(call).map(describeStoryWork) })),
-  'GET /api/v1/releases': inCreation((call) =>
-    success({ items: storiesFor(call).flatMap((story) => describeStoryRelease(story) ?? []) }),
-  ),
+  'GET /api/v1/releases': inCreation((call) => {
+    const dramaReleases = dramasOf(call.creation, call.account.userId).flatMap((one) => describeDramaRelease(one) ?? [])
+    return success({
+      items: [...storiesFor(call).flatMap((story) => describeStoryRelease(story) ?? []), ...dramaReleases],
+    })
+  }),
   'GET /api/v1/creator/mine-stories': inCreation(answerMineStories),
   'GET /api/v1/creator/promo-summaries': inCreation((call) => success({ items: promosFor(call).map(summarizePromo) })),
   'GET /api/v1/promo-videos': inCreation((call) =>
