@@ -1,0 +1,121 @@
+import { readonly, ref } from 'vue'
+import { showScopedToast } from '@/components/toast/scoped-toast'
+import { showModal, showToast } from '@/platform/messages'
+import { onHide } from '@/platform/page-host'
+import { delistDramaRelease, restoreDramaRelease, type PublishedDrama } from '../drama-service'
+import { dramaPublishStatus } from '../drama-publish-status'
+import type { PageVisit } from '../page-visit'
+import {
+  clearPendingDramaOperation,
+  hasPendingDramaOperation,
+  savePendingDramaOperation,
+} from '../pending-drama-operation'
+import { publishDrama } from '../publish-drama'
+import type { OwnedDrama } from './use-owned-drama'
+
+const TO_BE_CONFIRMED = '操作结果待确认，请刷新详情核对'
+
+const RELEASE_CHANGES = {
+  restore: {
+    question: {
+      title: '重新发布视频',
+      content: '将按已审核的资料和原发布范围重新发布，是否继续？',
+      confirmText: '重新发布',
+    },
+    done: '已重新发布',
+    send: restoreDramaRelease,
+    releaseOf: ({ publication }: PublishedDrama) => publication.currentApproved?.releaseId,
+    hasHappened: ({ publication }: PublishedDrama, releaseId?: string) => publication.online?.releaseId === releaseId,
+  },
+  delist: {
+    question: {
+      title: '下架视频',
+      content: '下架后其他用户将无法查看。之后需要审核并确认重新发布。',
+      confirmText: '确认下架',
+    },
+    done: '已下架',
+    send: delistDramaRelease,
+    releaseOf: ({ publication }: PublishedDrama) => publication.online?.releaseId,
+    hasHappened: ({ publication }: PublishedDrama) => publication.workStatus === 'delisted',
+  },
+} as const
+
+/** Publishing, taking down and bringing back. Each is noted before it is sent, since its answer may be lost. */
+export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
+  const isPublishing = ref(false)
+  // What was begun goes on, but nobody waits for it here: the note tells whoever comes back.
+  onHide(() => void (isPublishing.value = false))
+
+  const isReady = (): boolean => !isPublishing.value && !owned.isPending.value
+
+  async function alone(work: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
+    const isCurrent = visit.capture()
+    isPublishing.value = true
+    try {
+      await work(isCurrent)
+    } finally {
+      if (isCurrent()) isPublishing.value = false
+    }
+  }
+
+  /** At an instant, or at once when there is none. */
+  async function publish(publishAt: string | null): Promise<void> {
+    const drama = owned.drama.value
+    const scope = owned.pendingScope()
+    if (!drama || !scope || !isReady() || !dramaPublishStatus(drama).canPublish) return
+    if (hasPendingDramaOperation(scope)) return owned.load()
+    await alone(async (isCurrent) => {
+      if (!savePendingDramaOperation(scope, 'publish', { savedAtMs: Date.now() })) {
+        return showScopedToast('暂不能确认发布状态，请稍后重试', isCurrent)
+      }
+      const result = await publishDrama(drama.assetId, publishAt)
+      if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
+      if (!isCurrent()) return
+      owned.lookForPending()
+      if (result.ok) showToast({ text: publishAt ? '已设置定时发布' : '已正式发布' })
+      else if (!result.outcomeUnknown) showScopedToast(result.message, isCurrent)
+      // Whatever was refused, the page may show what has long changed.
+      await owned.load()
+    })
+  }
+
+  async function changeRelease(operation: keyof typeof RELEASE_CHANGES): Promise<void> {
+    const drama = owned.drama.value
+    if (!hasPublication(drama) || owned.isLoading.value || !isReady()) return
+    const { canRestore, canDelist } = drama.publication.capabilities
+    if (!(operation === 'restore' ? canRestore : canDelist)) return
+    const { question, done, send, releaseOf, hasHappened } = RELEASE_CHANGES[operation]
+    await alone(async (isCurrent) => {
+      const answer = await showModal(question)
+      const scope = owned.pendingScope()
+      const isSame = owned.drama.value?.assetId === drama.assetId
+      if (answer !== 'confirmed' || !isCurrent() || !isSame || !scope) return
+      if (hasPendingDramaOperation(scope)) return owned.lookForPending()
+      const releaseId = releaseOf(drama)
+      const fields = { publicationRevision: drama.publication.revision, releaseId }
+      if (!savePendingDramaOperation(scope, operation, fields)) {
+        return showScopedToast('暂时无法保存操作状态，请稍后重试', isCurrent)
+      }
+      owned.lookForPending()
+      const result = await send(drama)
+      if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
+      if (!isCurrent()) return
+      await owned.load()
+      if (!isCurrent()) return
+      const now = owned.drama.value
+      const isDone = hasPublication(now) && hasHappened(now, releaseId)
+      showScopedToast(isDone ? done : result.ok ? TO_BE_CONFIRMED : result.message, isCurrent)
+    })
+  }
+
+  return {
+    isPublishing: readonly(isPublishing),
+    publish,
+    restore: () => changeRelease('restore'),
+    delist: () => changeRelease('delist'),
+    stop: () => void (isPublishing.value = false),
+  }
+}
+
+const hasPublication = (drama: object | null): drama is PublishedDrama =>
+  drama !== null && 'publication' in drama && drama.publication !== undefined

@@ -1,0 +1,171 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import {
+  approvedDrama,
+  publishedDrama,
+  sampleOwnedDrama,
+  samplePublication,
+} from '../../../../../../tests/support/owned-drama'
+import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../../tests/support/home-page'
+import { closePageSetups, openPageSetup } from '../../../../../../tests/support/page-setup'
+import { messages } from '@/platform/messages/message-state'
+import { storage } from '@/platform/storage'
+import { useDramaPublishDetailPage } from './use-drama-publish-detail-page'
+
+const DRAMA = '/api/v1/dramas/d1'
+const delisted = sampleOwnedDrama({
+  publication: samplePublication('delisted', { revision: 7, delistKind: 'author' }),
+  releaseMode: 'scheduled',
+})
+
+let app: FeedApp
+let drama: object
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openFeedApp()
+  app.signIn('lin')
+  drama = approvedDrama()
+  app.server.answers[`GET ${DRAMA}`] = () => ({ data: drama })
+  app.server.answers[`POST ${DRAMA}/home-preview-binding`] = () => ({ data: {} })
+})
+afterEach(() => {
+  closePageSetups()
+  app.close()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
+
+async function open(query: Record<string, string> = { dramaId: 'd1' }) {
+  const page = openPageSetup(useDramaPublishDetailPage, query)
+  await pass()
+  const { owned, changes } = page.result
+  return {
+    ...page,
+    ...{ owned, changes },
+    seen: () => [owned.drama.value?.publication?.workStatus, owned.isPending.value, changes.isPublishing.value],
+    refresh: () => owned.load({ isForced: true }),
+  }
+}
+
+/** The server does what it is asked, or not, and its answer is lost. */
+function loseAnswer(path: string, effect: () => void = () => {}): void {
+  app.server.answers[`POST ${path}`] = () => {
+    effect()
+    return { status: 504, error: 'gateway_timeout' }
+  }
+}
+
+it('finds out that a drama was published although the answer was lost', async () => {
+  loseAnswer(`${DRAMA}/release-mode`, () => (drama = publishedDrama()))
+  const page = await open()
+  void page.changes.publish(null)
+  await pass(3000)
+  expect(page.seen()).toEqual(['published', false, false])
+})
+
+it('locks the drama while nobody knows whether it was published, and not for good', async () => {
+  loseAnswer(`${DRAMA}/release-mode`)
+  const page = await open()
+  void page.changes.publish(null)
+  await pass(3000)
+  expect(page.seen()).toEqual(['approved', true, false])
+  const posts = () => app.server.calls.filter(({ method }) => method === 'POST').length
+  const sentBefore = posts()
+  void page.changes.publish(null)
+  page.result.launch()
+  await pass()
+  expect([posts(), app.opened]).toEqual([sentBefore, []])
+
+  const later = await open()
+  expect(later.seen()).toEqual(['approved', true, false])
+  void later.refresh()
+  await pass()
+  expect(later.seen()).toEqual(['approved', true, false])
+  await pass(120_000)
+  void later.refresh()
+  await pass()
+  expect(later.seen()).toEqual(['approved', false, false])
+})
+
+it('frees the drama after a refusal, also when its owner has left the page', async () => {
+  app.server.answers[`POST ${DRAMA}/release-mode`] = () => ({ status: 422, error: 'invalid_publish_at' })
+  const page = await open()
+  void page.changes.publish('2027-01-01T12:00:00.000Z')
+  await pass(150)
+  page.hide()
+  await pass()
+  page.show()
+  await pass()
+  expect([page.seen(), app.toast()]).toEqual([['approved', false, false], undefined])
+  void page.changes.publish('2027-01-01T12:00:00.000Z')
+  await pass()
+  expect([page.seen(), app.toast()]).toEqual([['approved', false, false], '上架时间无效，请重新选择'])
+})
+
+it('sends nothing that it can not note down', async () => {
+  vi.spyOn(storage, 'set').mockImplementation(() => {
+    throw new Error('full')
+  })
+  const page = await open()
+  void page.changes.publish(null)
+  await pass()
+  expect(app.toast()).toBe('暂不能确认发布状态，请稍后重试')
+  expect(app.server.calls.filter(({ method }) => method === 'POST')).toEqual([])
+})
+
+const confirmed = { data: { releaseId: 'r1', lifecycle: 'delisted' } }
+it.each<[string, object, FeedReply, unknown[], string]>([
+  ['it went well', delisted, confirmed, ['delisted', false, false], '已下架'],
+  ['the answer was lost', delisted, { status: 502, error: 'gone' }, ['delisted', false, false], '已下架'],
+  [
+    ...(['the request was lost', publishedDrama(), { status: 502, error: 'gone' }] as const),
+    ...([['published', true, false], '操作暂未确认，请刷新视频详情后核对'] as [unknown[], string]),
+  ],
+  [
+    ...(['it was refused', publishedDrama(), { status: 409, error: 'conflict' }] as const),
+    ...([['published', false, false], '视频状态已变化，请刷新详情后重试'] as [unknown[], string]),
+  ],
+])('takes a drama down and tells the truth when %s', async (_case, afterwards, reply, seen, toast) => {
+  drama = publishedDrama()
+  app.server.answers['POST /api/v1/releases/r1/delist'] = () => {
+    drama = afterwards
+    return reply
+  }
+  const page = await open()
+  messages.setDrawn(true)
+  void page.changes.delist()
+  messages.state.modals[0]?.answer('confirmed')
+  messages.setDrawn(false)
+  await pass()
+  expect([page.seen(), app.toast()]).toEqual([seen, toast])
+  void page.refresh()
+  await pass()
+  expect(page.seen()[1]).toBe(false)
+})
+
+it('shows nothing of it to whoever signs in next, and does not lock it for them', async () => {
+  loseAnswer(`${DRAMA}/release-mode`)
+  const page = await open()
+  void page.changes.publish(null)
+  await pass(3000)
+  app.signIn('ana')
+  expect(page.seen()).toEqual([undefined, false, false])
+  page.hide()
+  page.show()
+  await pass()
+  expect(page.seen()).toEqual(['approved', false, false])
+})
+
+it('keeps showing a drama through a bad connection, but not to somebody who may not see it', async () => {
+  const page = await open()
+  app.server.answers[`GET ${DRAMA}`] = () => ({ status: 500, error: 'boom' })
+  void page.refresh()
+  await pass()
+  expect(page.seen()[0]).toBe('approved')
+  app.server.answers[`GET ${DRAMA}`] = () => ({ status: 403, error: 'forbidden' })
+  void page.refresh()
+  await pass()
+  expect([page.seen()[0], page.owned.statusMessage.value]).toEqual([undefined, '视频资料暂不可用'])
+  expect((await open({})).owned.statusMessage.value).toBe('缺少视频标识')
+})

@@ -1,0 +1,44 @@
+import { readonly, ref, shallowRef, type Ref } from 'vue'
+import { showScopedToast } from '@/components/toast/scoped-toast'
+import type { PublicContentCard } from '@/features/consume/content/public-content-card'
+import { fetchReleaseConsumption } from '@/features/consume/content/release-consumption'
+import { onHide } from '@/platform/page-host'
+import type { DramaWorkDetail } from '../../../works/work-lists'
+import { dramaPublishStatus } from '../drama-publish-status'
+import type { PageVisit } from '../page-visit'
+
+/** Shares the release that is online, as the public sees it. */
+export function useDramaSharing(drama: Readonly<Ref<DramaWorkDetail | null>>, visit: PageVisit) {
+  const card = shallowRef<PublicContentCard | null>(null)
+  const isOpen = ref(false)
+  /** Grows with each way back that the open panel takes. */
+  const backRequest = ref(0)
+
+  const close = (): void => void (isOpen.value = false)
+  onHide(close)
+
+  async function share(): Promise<void> {
+    const shared = drama.value
+    const releaseId = shared?.publication?.online?.releaseId
+    if (!shared || !releaseId || !dramaPublishStatus(shared).canShare) return
+    const isVisit = visit.capture()
+    const release = await fetchReleaseConsumption(releaseId)
+    if (!isVisit() || drama.value?.assetId !== shared.assetId) return
+    const found = release.ok ? release.data.card : undefined
+    if (found?.releaseId !== releaseId || found.contentKind !== 'drama') {
+      return showScopedToast('这部视频暂不可分享，请刷新详情后重试', isVisit)
+    }
+    card.value = found
+    isOpen.value = true
+  }
+
+  return {
+    ...{ card: readonly(card) as Readonly<Ref<PublicContentCard | null>>, isOpen: readonly(isOpen), close, share },
+    backRequest: readonly(backRequest),
+    /** True when the panel was open. */
+    takeBack(): boolean {
+      if (isOpen.value) backRequest.value += 1
+      return isOpen.value
+    },
+  }
+}
