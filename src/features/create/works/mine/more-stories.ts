@@ -1,0 +1,49 @@
+import { QueryCancelled } from '@/lib/query-cache'
+import type { MineStoriesPage } from '../mine-stories'
+import type { MineResourceStore } from './mine-resource-store'
+import type { MineResourceSource } from './mine-resource-types'
+import { appendPage } from './stories-pages'
+
+/** The further pages of the stories, one after the other. */
+export function createMoreStories(store: MineResourceStore, load: MineResourceSource['load'], changed: () => void) {
+  let running: Promise<void> | undefined
+  let hasFailed = false
+
+  async function append(shown: MineStoriesPage, cursor: string): Promise<void> {
+    try {
+      const page = await store.ask('novels', `page ${cursor}`, (signal) => load('novels', signal, cursor))
+      const isWanted = store.isCurrent() && store.dataOf('novels') === shown
+      if (isWanted) store.replace('novels', appendPage(shown, cursor, page))
+    } catch (error) {
+      hasFailed = store.isCurrent() && !(error instanceof QueryCancelled)
+    }
+  }
+
+  async function loadMore(): Promise<void> {
+    if (running || !store.isCurrent()) return running
+    if (store.stateOf('novels').isFetching) {
+      // This doesn't count as running while it waits: the list itself waits for whatever runs.
+      await store.ensure('novels')
+      return loadMore()
+    }
+    const shown = store.dataOf('novels')
+    if (!shown?.nextCursor) return undefined
+    hasFailed = false
+    running = append(shown, shown.nextCursor).finally(() => {
+      running = undefined
+      changed()
+    })
+    changed()
+    return running
+  }
+
+  return {
+    loadMore,
+    get running() {
+      return running
+    },
+    get paging() {
+      return { busy: running !== undefined, failed: hasFailed, hasMore: Boolean(store.dataOf('novels')?.nextCursor) }
+    },
+  }
+}

@@ -1,0 +1,74 @@
+import * as v from 'valibot'
+import { ApiClientError, type ApiErrorCode } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { lenient, readableEntries } from '@/lib/decode'
+import { withQuery } from '@/lib/query'
+
+const filled = v.pipe(v.string(), v.regex(/\S/))
+const trimmed = v.pipe(filled, v.trim())
+const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
+const numberOrNone = lenient(v.number())
+
+const premiereSchema = v.pipe(
+  v.object({
+    premiereId: v.pipe(v.string(), v.nonEmpty()),
+    state: v.picklist(['booking', 'scheduled', 'cancelled', 'live', 'ended']),
+    ruleSnapshot: v.object({ assistThreshold: v.number() }),
+    dramaId: lenient(filled),
+    dramaTitle: lenient(trimmed),
+    title: lenient(trimmed),
+    slotLabel: textOrEmpty,
+    deadlineAt: textOrEmpty,
+    assistCount: v.fallback(v.optional(v.number(), 0), 0),
+    cancelReason: lenient(trimmed),
+    reservationCount: lenient(v.pipe(v.number(), v.safeInteger(), v.minValue(0))),
+  }),
+  v.transform(({ premiereId, state, dramaId, dramaTitle, title, ...premiere }) => ({
+    id: premiereId,
+    ...(dramaId && { dramaId }),
+    dramaTitle: dramaTitle ?? title ?? '',
+    status: state,
+    slotLabel: premiere.slotLabel,
+    deadlineAt: premiere.deadlineAt,
+    assistCount: premiere.assistCount,
+    threshold: premiere.ruleSnapshot.assistThreshold,
+    remain: Math.max(0, premiere.ruleSnapshot.assistThreshold - premiere.assistCount),
+    cancelReason: premiere.cancelReason ?? null,
+    watchReserveCount: premiere.reservationCount ?? null,
+  })),
+)
+
+/** A premiere of one's own drama. */
+export type MyPremiereItem = v.InferOutput<typeof premiereSchema>
+
+const pageSchema = v.pipe(
+  v.object({
+    items: v.fallback(v.optional(readableEntries(premiereSchema), []), []),
+    total: numberOrNone,
+    facets: lenient(v.object({ all: numberOrNone, booking: numberOrNone, scheduled: numberOrNone })),
+  }),
+  v.transform(({ items, total = items.length, facets }) => ({
+    items,
+    total,
+    facets: { all: facets?.all ?? items.length, booking: facets?.booking ?? 0, scheduled: facets?.scheduled ?? 0 },
+  })),
+)
+
+export type MyPremieresPage = v.InferOutput<typeof pageSchema>
+export type MyPremieresResult =
+  | { ok: true; data: MyPremieresPage }
+  | { ok: false; message: string; kind: ApiErrorCode | 'network' }
+
+/** Never fails: what can't be read is left out. */
+export const decodeMyPremieresPage = (reply: unknown): MyPremieresPage => v.parse(v.fallback(pageSchema, EMPTY), reply)
+const EMPTY = { items: [], total: 0, facets: { all: 0, booking: 0, scheduled: 0 } }
+
+export async function fetchMyPremieres(status = 'all', signal?: AbortSignal): Promise<MyPremieresResult> {
+  try {
+    const { data } = await getConsumerApiClient().request(withQuery('/api/v1/premieres', { status }), { signal })
+    return { ok: true, data: decodeMyPremieresPage(data) }
+  } catch (error) {
+    const { message = 'premiere_list_failed', code = 'network' } = error instanceof ApiClientError ? error : {}
+    return { ok: false, message, kind: code }
+  }
+}
