@@ -4,10 +4,10 @@ set -e
 cd "$(dirname "$0")"
 static=../../public/static
 
-render() { # name, width, height, target
+render() { # name, width, height, target, colours
   chromium --headless --no-sandbox --hide-scrollbars --default-background-color=00000000 \
     --window-size="$2,$3" --screenshot="/tmp/$1.png" "file://$PWD/$1.svg" 2>/dev/null
-  convert "/tmp/$1.png" +dither -colors 96 -strip -define png:compression-level=9 "$static/$4"
+  convert "/tmp/$1.png" +dither -colors "${5:-96}" -strip -define png:compression-level=9 "$static/$4"
 }
 
 render default-user-avatar 240 240 profile/default-user-avatar.png
@@ -15,3 +15,4 @@ render default-cover 480 640 mine-ui/default-cover.png
 render lumo-logo 256 256 lumo-logo.png
 render welcome-coin 240 240 registration-welcome/coin.png
 render empty-seat 400 320 points-center/empty.png
+render empty-story 400 320 mine-ui/empty/story.png 4096 # else its pale edge gets dark specks

@@ -27,7 +27,7 @@ const orderSchema = v.strictObject({
   writingFails: v.optional(v.boolean()),
   /** The next cover that AI draws comes to nothing. */
   coverFails: v.optional(v.boolean()),
-  /** Fills the inbox of 林晚 with as many finished stories, one that is being written, and one that waits for points. */
+  /** Fills the inbox of 林晚 with as many finished stories, and with work that goes on, has failed, or waits for points. */
   sampleStories: v.optional(v.number()),
   /** A message as if it came from another phone of its owner. */
   write: v.optional(v.strictObject({ chatId: v.string(), text: v.string() })),

@@ -31,3 +31,12 @@ export function formatPremiereTime(instant: unknown): string | null {
   if (!isRealDay || Number.isNaN(timeMs)) return null
   return new Date(timeMs + SHANGHAI_OFFSET_MS).toISOString().slice(0, 16).replace('T', ' ')
 }
+
+/** Local time as "2026年03月05日 09:07"; empty for a time that can't be read. */
+export function formatDateTimeChinese(instant: string): string {
+  const date = new Date(instant)
+  if (Number.isNaN(date.getTime())) return ''
+  const pad = (part: number): string => String(part).padStart(2, '0')
+  const day = `${date.getFullYear()}年${pad(date.getMonth() + 1)}月${pad(date.getDate())}日`
+  return `${day} ${pad(date.getHours())}:${pad(date.getMinutes())}`
+}

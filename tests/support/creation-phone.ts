@@ -44,6 +44,8 @@ export async function openCreationPhone(road: 'buttons' | 'talk' | 'interview' =
 
   return {
     sent,
+    /** Where the app wanted to go. */
+    opened: app.opened,
     call,
     /** Says something past the page, and gives the end of the reply. */
     async say(chatId: string, text: string, more: object = {}): Promise<Answer> {

@@ -20,7 +20,10 @@ function addWriting(creation: CreationWorld, ownerId: string, index: number, has
   return startWriting(creation, story, hasTask ? task : undefined)
 }
 
-/** Fills an inbox: finished stories, every third one adopted, one that is being written, and one that waits for points. */
+/**
+ * Fills an inbox: finished stories, every third one adopted, one that is being written, one that came to nothing long ago,
+ * and one that waits for points.
+ */
 export function addSampleWritings(creation: CreationWorld, ownerId: string, finishedStories: number): void {
   for (let index = 0; index < finishedStories; index += 1) {
     addWriting(creation, ownerId, index, index % 2 === 0).dueAtMs = Date.now() - (finishedStories - index) * 60_000
@@ -29,5 +32,6 @@ export function addSampleWritings(creation: CreationWorld, ownerId: string, fini
     if (manuscript && index % 3 === 1) manuscript.confirmedAt ??= manuscript.finishedAt
   }
   addWriting(creation, ownerId, finishedStories, true)
-  addWriting(creation, ownerId, finishedStories + 1, true).isWaitingForPoints = true
+  Object.assign(addWriting(creation, ownerId, finishedStories + 1, false), { isDoomed: true, dueAtMs: Date.now() })
+  addWriting(creation, ownerId, finishedStories + 2, true).isWaitingForPoints = true
 }

@@ -156,7 +156,10 @@ it('goes on with a task that has waited for points, once', async () => {
   }
   const { items, nextCursor, attentionTasks } = await readInbox()
   expect([items.length, (await readInbox(`?cursor=${nextCursor}`)).items.length]).toEqual([20, 10])
-  expect(attentionTasks).toMatchObject([{ canResume: true, errorCode: 'creation_points_required' }])
+  expect(attentionTasks).toMatchObject([
+    { canResume: true, errorCode: 'creation_points_required' },
+    { state: 'failed' },
+  ])
   const { creationTaskId, revision } = { creationTaskId: '', revision: 0, ...attentionTasks[0] }
   const path = `${ROOT}/creation-tasks/${creationTaskId}/resume`
   const resume = () => ask(path, { expectedRevision: revision, requestId: 'r1' })

@@ -1,0 +1,31 @@
+import { withQuery } from '@/lib/query'
+import { openPage, switchTab } from '@/platform/page-host'
+import { productionPurchaseUrl, productionSourceVersionIdOf } from '../../works/production-source'
+import type { InboxGeneration, InboxStory } from '../inbox/inbox-records'
+import { saveStoryInboxConversation } from '../inbox/story-inbox-pointer'
+import { storyReaderRoute } from '../inbox/story-reader-route'
+
+export const CREATE_TAB = '/pages/create/create-entry'
+
+export const readStory = (story: InboxStory): void => void openPage(storyReaderRoute(story))
+
+/** A published story has a page of its own; any other has only what its teller says of it. */
+export function openStoryInfo({ reviewState, releaseId, assetId, storyId }: InboxStory): void {
+  const isPublished = reviewState === 'published' && releaseId !== null
+  const route = isPublished
+    ? withQuery('/pages/consume/novel-detail', { releaseId, fromStoryInbox: 1 })
+    : withQuery('/pages/create/story-info-editor', { assetId, storyId })
+  void openPage(route)
+}
+
+export function orderDrama(story: InboxStory): void {
+  const url = productionPurchaseUrl(productionSourceVersionIdOf(story))
+  if (url) void openPage(url)
+}
+
+/** The create tab says why the work has stopped, and what can be done. */
+export function goOnInChat({ storyId, creationTaskId, taskId }: InboxGeneration): void {
+  const reason = creationTaskId ? 'generation-progress' : 'generation-failed'
+  saveStoryInboxConversation({ reason, storyId, creationTaskId, taskId: taskId ?? undefined })
+  void switchTab(CREATE_TAB)
+}

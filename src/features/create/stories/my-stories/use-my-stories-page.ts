@@ -1,0 +1,146 @@
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { useStoryAdoption } from '@/features/consume/reader/adoption/use-story-adoption'
+import { withQuery } from '@/lib/query'
+import { showToast } from '@/platform/messages'
+import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
+import { isGeneration, isStory, visibleInboxItems } from '../inbox/inbox-items'
+import type { InboxGeneration } from '../inbox/inbox-records'
+import { getStoryInboxStore, type StoryInboxStore } from '../inbox/story-inbox-store'
+import { goOnInChat } from './card-ways'
+import { useFollowedProgress } from './followed-progress'
+import { createTaskResume } from './task-resume'
+import { useStoryCovers } from './use-story-covers'
+
+const UNREADABLE = '故事暂时无法读取'
+
+/** The page with all stories of whoever is signed in, from the first plan to the published work. Call it in the page's setup. */
+export function useMyStoriesPage() {
+  const page = usePage()
+  const store = getStoryInboxStore()
+  const inbox = shallowRef(store.getState())
+  const items = computed(() => (inbox.value.snapshot ? visibleInboxItems(inbox.value.snapshot) : []))
+  const covers = useStoryCovers(() => items.value.filter(isStory))
+  const progress = useFollowedProgress(() => items.value.filter(isGeneration))
+  const isSignedIn = shallowRef(false)
+  let isShown = false
+  let visits = 0
+  let isResumeDue = false
+
+  function captureVisit(): () => boolean {
+    const own = visits
+    const isSameSession = captureSessionCurrency()
+    return () => own === visits && isSameSession()
+  }
+
+  const resume = createTaskResume({ store, captureVisit, paidId: page.options.continuationId })
+  const adoption = useStoryAdoption({
+    confirm: (assetId, expectedDraftSequence) => store.confirm({ assetId, expectedDraftSequence }),
+    captureValidity: captureVisit,
+    notify: (text) => void showToast({ text }),
+    navigate: (url) => void openPage(url),
+  })
+
+  function startVisit(): void {
+    visits += 1
+    isResumeDue = true
+    void read()
+  }
+
+  /** A list that is there already stays as long as it has grown. */
+  async function read(): Promise<void> {
+    const isCurrent = captureVisit()
+    const result = await store.refresh({ preserveHistory: inbox.value.snapshot !== null })
+    if (result.ok && isCurrent()) resumePaid()
+  }
+
+  /** Work that waits for points is tried once in each visit, as soon as the list is up to date. */
+  function resumePaid(): void {
+    if (!isShown || !isResumeDue) return
+    isResumeDue = false
+    void resume.resumePaid()
+  }
+
+  function endVisit(): void {
+    if (!isShown) return
+    isShown = false
+    visits += 1
+    store.stopObserving()
+    progress.close()
+    adoption.reset()
+  }
+
+  onShow(() => {
+    isSignedIn.value = requireConsumerSession(withQuery('/pages/create/my-stories', page.options))
+    store.syncSession()
+    if (!isSignedIn.value) return endVisit()
+    if (isShown) return
+    isShown = true
+    store.startObserving()
+    startVisit()
+  })
+  onHide(endVisit)
+  onUnload(endVisit)
+  onScopeDispose(store.subscribe((state) => (inbox.value = state)))
+
+  watch(
+    () => `${inbox.value.accountId}:${inbox.value.sessionGeneration}`,
+    () => {
+      resume.forget()
+      progress.close()
+      adoption.reset()
+      if (isShown) startVisit()
+    },
+  )
+  watch(
+    () => inbox.value.status,
+    (now, before) => {
+      // The first answer of this visit was lost, and a later one came.
+      if (now === 'ready' && before === 'unknown') resumePaid()
+    },
+  )
+  // What is on the screen has been seen. The list may have come from the phone's memory: then it is still to be seen.
+  watch(inbox, ({ unread }) => void (unread && isShown && store.acknowledge()), { flush: 'post' })
+
+  const phase = computed(() => {
+    const { status } = inbox.value
+    if (status === 'ready') return 'ready'
+    return status === 'idle' || status === 'loading' ? 'loading' : 'failed'
+  })
+  /** Keeps its words while the list is asked for again. */
+  const failure = computed<string>((before) => {
+    if (phase.value !== 'failed') return ''
+    return inbox.value.error?.message || before || UNREADABLE
+  })
+
+  return {
+    ...{ isSignedIn, phase, failure, items, covers, progress, resume, adoption, retry: read },
+    ...usePaging(store, () => inbox.value.snapshot?.nextCursor),
+    openTask(task: InboxGeneration): void {
+      if (task.state === 'failed') goOnInChat(task)
+      else progress.open(task)
+    },
+    /** Closes what lies on top. */
+    takeBack(): boolean {
+      const isCovered = Boolean(progress.text.value || adoption.target.value || resume.missing.value)
+      progress.close()
+      adoption.close()
+      resume.dismiss()
+      return isCovered
+    },
+  }
+}
+
+function usePaging(store: StoryInboxStore, nextCursor: () => string | null | undefined) {
+  const outcome = shallowRef<'some' | 'loading' | 'failed'>('some')
+  return {
+    more: computed(() => (nextCursor() ? outcome.value : 'none')),
+    async loadMore(): Promise<void> {
+      if (outcome.value === 'loading') return
+      outcome.value = 'loading'
+      const result = await store.loadMore()
+      outcome.value = result.ok || result.code === 'stale_snapshot' ? 'some' : 'failed'
+    },
+  }
+}
