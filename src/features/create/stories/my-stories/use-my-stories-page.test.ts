@@ -27,7 +27,8 @@ type OpenedPage = Awaited<ReturnType<typeof open>>
 
 const haltedTask = ({ result }: OpenedPage): InboxGeneration | undefined =>
   result.items.value.find((item) => item.kind === 'generation' && item.creationTaskId && item.state === 'failed') as
-    InboxGeneration | undefined
+    | InboxGeneration
+    | undefined
 
 const resumeRequests = (): unknown[] =>
   teller.sent.flatMap(({ path, body }) => (path.endsWith('/resume') ? [body.requestId] : []))
