@@ -61,9 +61,10 @@ export function useCreateTab() {
       // Everything that the notices tell is summed up in the contract.
       (rows) => (writingOfStory.value?.contract.isActive.value ? rows : story.addNotices(rows)),
       spoken.addRows,
-      (rows) => materials.addCounts(rows),
+      (rows) => materials.counts.addCounts(rows),
       (rows) => interview.addRows(rows),
     ],
+    prepareEarly: (rows, history) => materials.counts.reserveCounts(rows, history),
     onRestored: readStory,
   })
   const { conversation } = room

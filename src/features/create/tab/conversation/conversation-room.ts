@@ -1,6 +1,7 @@
 import { computed, nextTick, shallowRef } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import type { CreateChatConversationOptions } from '../../chat/conversation/conversation-types'
+import type { ChatDisplayMessage } from '../../chat/messages/display-message'
 import { readChatPointer } from '../../chat/records/chat-pointer'
 import { createChatWindowScope } from '../../chat/records/chat-window-scope'
 import { createRequestRunner } from '../../chat/requests/request-runner'
@@ -12,7 +13,7 @@ import type { Visit } from '../visit/visit'
 import { chatPhaseOf } from './chat-phase'
 import { createChatPerson } from './chat-person'
 import { createConversationSnapshotCache, type SnapshotScope } from './conversation-snapshots'
-import { useDisplayedRows, type RowSource } from './displayed-rows'
+import { useDisplayedRows, type EarlyHistory, type RowSource } from './displayed-rows'
 
 const UNREADABLE = '暂时无法读取对话'
 
@@ -33,6 +34,8 @@ export type ConversationListeners = Pick<
 export interface ConversationRoomOptions {
   listeners?: ConversationListeners
   rowSources?: readonly RowSource[]
+  /** Keeps the room in an early history that the sources will need. */
+  prepareEarly?: (rows: readonly ChatDisplayMessage[], history: EarlyHistory) => readonly ChatDisplayMessage[]
   /** A chat has been read and is about to be shown. */
   onRestored?: (isLive: () => boolean) => Promise<void>
 }
@@ -72,7 +75,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     onReady: present,
     onError: () => fail(),
   })
-  const rows = useDisplayedRows(conversation, options.rowSources)
+  const rows = useDisplayedRows(conversation, options.rowSources, options.prepareEarly)
   const phase = computed(() =>
     chatPhaseOf({
       rows: rows.value,

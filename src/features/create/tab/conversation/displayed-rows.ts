@@ -1,5 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
-import type { CreateChatConversation } from '../../chat/conversation/conversation-types'
+import type { CreateChatConversation, ReadableHistory } from '../../chat/conversation/conversation-types'
 import type { ChatDisplayMessage } from '../../chat/messages/display-message'
 import { visibleChatMessages } from '../../chat/messages/visible-messages'
 
@@ -10,10 +10,14 @@ type ShownConversation = Pick<CreateChatConversation, 'messages' | 'historyPrefi
 /** What other rooms add to the list: notices, voice messages that are still on their way. */
 export type RowSource = (rows: Rows) => Rows
 
+/** Names the chat that is being restored. */
+export type EarlyHistory = Pick<ReadableHistory, 'chatId' | 'activePreset'>
+
 /** The rows of the list, from the oldest. A row that says the same as before is the same record, so only others are drawn. */
 export function useDisplayedRows(
   { messages, historyPrefixMessages, readableHistory }: ShownConversation,
   sources: readonly RowSource[] = [],
+  prepareEarly: (rows: Rows, history: EarlyHistory) => Rows = (rows) => rows,
 ): ComputedRef<Rows> {
   const withoutCards = createCardRemover()
   const earlier = computed(() => visibleChatMessages(historyPrefixMessages.value.map(withoutCards)))
@@ -22,7 +26,10 @@ export function useDisplayedRows(
     return [...earlier.value, ...visibleChatMessages(rows)]
   })
   // While a chat is being restored, its newest page can be read before the rest is there.
-  const early = computed(() => readableHistory.value?.rows && visibleChatMessages(readableHistory.value.rows))
+  const early = computed(() => {
+    const { value: history } = readableHistory
+    return history?.rows && visibleChatMessages(prepareEarly(history.rows, history))
+  })
   return computed(() => early.value ?? own.value)
 }
 

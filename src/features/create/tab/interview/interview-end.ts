@@ -111,6 +111,8 @@ export function createInterviewEnd(visit: Visit, room: ConversationRoom, { compo
   }
 
   const view = computed(() => {
+    // Only the interview itself says that its end can't be read.
+    if (!handoff.state.value && !isStructuredInterview(conversation)) return null
     const found = isExported.value
       ? describeExport(finish, m1Export.value, lastToldSeq.value)
       : describeHandoff({ handoff, isLong: organizing.isSilentForLong.value, isTalking: isTalking() })

@@ -6,6 +6,7 @@ import {
 } from '../../chat/materials/material-capture'
 import type { ChatDisplayMessage } from '../../chat/messages/display-message'
 import type { ConversationRoom } from '../conversation/conversation-room'
+import type { EarlyHistory } from '../conversation/displayed-rows'
 import type { Visit } from '../visit/visit'
 import { createMaterialWatches } from './material-watches'
 
@@ -21,13 +22,17 @@ export function createMaterialCounts(visit: Visit, room: ConversationRoom) {
   const targetsIn = (rows: Rows, chatId = currentChatId.value, preset = activePreset.value) =>
     collectReplyFeedbackTargets(rows, principalUserId.value, chatId ?? '', preset)
   const targets = computed(() => (visit.activity.active ? targetsIn(room.rows.value) : []))
-  const watches = createMaterialWatches(() => targets.value, visit.captureVisit)
+  const scope = (): string => JSON.stringify([principalUserId.value, currentChatId.value])
+  const watches = createMaterialWatches(() => targets.value, captureShown)
 
-  watch(
-    () => JSON.stringify([principalUserId.value, currentChatId.value]),
-    () => watches.forget(),
-    { flush: 'sync' },
-  )
+  /** A chat that somebody wanted to leave, and couldn't, is still the one whose material is followed. */
+  function captureShown(): () => boolean {
+    const { epoch } = visit.activity
+    const shown = scope()
+    return () => visit.activity.active && visit.activity.epoch === epoch && scope() === shown
+  }
+
+  watch(scope, () => watches.forget(), { flush: 'sync' })
   watch(
     () => [visit.activity.epoch, ...targets.value.map(materialAssessmentKey)].join(),
     () => {
@@ -44,5 +49,8 @@ export function createMaterialCounts(visit: Visit, room: ConversationRoom) {
         (list, target) => replaceAssistantReply(list, target, watches.counts.value.get(materialAssessmentKey(target))),
         rows,
       ),
+    /** The same lines in a chat that is still being read. */
+    reserveCounts: (rows: Rows, { chatId, activePreset: preset = '' }: EarlyHistory): Rows =>
+      targetsIn(rows, chatId, preset).reduce((list, target) => replaceAssistantReply(list, target), rows),
   }
 }

@@ -20,17 +20,17 @@ export function createMaterialRoom(visit: Visit, room: ConversationRoom, parts: 
   const assessment = createStoryAssessment({ ...parts, stories })
 
   return {
-    addCounts: createMaterialCounts(visit, room).addCounts,
+    counts: createMaterialCounts(visit, room),
     assessment,
     reloadStories: stories.reload,
     /** Call it once the story's room is there. */
     followDirection(): void {
       // A direction that was confirmed has made a story, or has given one its card.
       watch(
-        () => (story().loop.value?.phase === 'confirmed' ? story().loopStoryId.value : null),
+        () => (room.isReady.value && story().loop.value?.phase === 'confirmed' ? story().loopStoryId.value : null),
         (storyId) => {
           const isListed = stories.meta.value.storyCards.some((card) => card.storyId === storyId)
-          if (storyId && !isListed && room.isReady.value) void stories.reload()
+          if (storyId && !isListed) void stories.reload()
         },
       )
     },

@@ -1,8 +1,7 @@
 import { onScopeDispose, shallowRef } from 'vue'
-import { withQuery } from '@/lib/query'
-import { creationPath, requestCreation } from '../../chat/api/creation-request'
 import {
   createMaterialCapturePoller,
+  fetchMaterialSummary,
   materialAssessmentKey,
   type CaptureOutcome,
   type CaptureTarget,
@@ -24,11 +23,6 @@ interface Watch {
   /** Grows with every start, so that all get their turn. */
   startedAs: number
 }
-
-const readSummary = ({ chatId, messageSeq }: CaptureTarget, signal: AbortSignal): Promise<unknown> =>
-  requestCreation(withQuery(creationPath`/chats/${chatId}/material-summary`, { messageSeq: String(messageSeq) }), {
-    signal,
-  })
 
 /** Follows how much material the server finds in each message. `isCurrent` tells whether its chat is still on the screen. */
 export function createMaterialWatches(targets: () => readonly CaptureTarget[], captureCurrent: () => () => boolean) {
@@ -66,7 +60,7 @@ export function createMaterialWatches(targets: () => readonly CaptureTarget[], c
     watch.startedAs = lastStart += 1
     watch.deadline ??= Date.now() + PATIENCE_MS
     watch.poller = createMaterialCapturePoller({
-      read: readSummary,
+      read: fetchMaterialSummary,
       commit,
       finish: (_target, end) => settle(watch, end),
     })
@@ -86,7 +80,9 @@ export function createMaterialWatches(targets: () => readonly CaptureTarget[], c
     const key = materialAssessmentKey(target)
     if (JSON.stringify(counts.value.get(key)) === JSON.stringify(count)) return
     counts.value = new Map(counts.value).set(key, count)
-    for (const [other, watch] of watches) if (watch.target.messageSeq > target.messageSeq) drop(other)
+    for (const [other, { target: later, poller, isReady }] of watches) {
+      if (later.messageSeq > target.messageSeq && (poller || isReady)) drop(other)
+    }
   }
 
   function schedule(): void {

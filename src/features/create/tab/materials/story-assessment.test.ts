@@ -16,8 +16,12 @@ const ENOUGH = {
   optionalDeepening: [{ text: '伞是什么颜色？' }],
 }
 
+const issued = { storyId: 'story', confirmedCandidate: { contentHash: HASH, snapshotHash: 'told' } }
+
 interface Standing {
   phase?: string
+  /** What the story's assets are made in. */
+  mode?: string
   isNative?: boolean
   hasContract?: boolean
   cards?: object[]
@@ -26,17 +30,21 @@ interface Standing {
 const scope = effectScope()
 afterEach(() => vi.useRealTimers())
 
-function open({ phase, isNative = false, hasContract = false, cards = [] }: Standing = {}) {
+function open({ phase, mode, isNative = false, hasContract = false, cards = [] }: Standing = {}) {
   vi.useFakeTimers()
   const request = vi.fn(({ run }: { run(): unknown }) => run())
   const said: string[] = []
   const story = {
-    ...{ focusedStoryId: shallowRef('story'), project: shallowRef(null), isNativeStory: () => isNative },
+    ...{
+      focusedStoryId: shallowRef('story'),
+      project: shallowRef(mode ? { focus: { mode } } : null),
+      isNativeStory: () => isNative,
+    },
     ...{ loop: shallowRef(phase ? { phase, pendingQuestion: null, cardRef: [] } : null), guard: { request } },
   } as unknown as StoryRoom
   const stories = {
     meta: computed(() => ({ activeStoryId: null, stories: [], storyCards: cards })),
-    newestCardStoryId: computed(() => undefined),
+    newestCardStoryId: computed(() => (cards.includes(issued) ? issued.storyId : undefined)),
   } as unknown as ListedStories
   const assessment = scope.run(() =>
     createStoryAssessment({
@@ -55,14 +63,13 @@ async function shownFor(found: object, standing?: Standing): Promise<string[] | 
   return assessment.view.value?.actions.map(({ label }) => label)
 }
 
-const issued = { storyId: 'story', confirmedCandidate: { contentHash: HASH, snapshotHash: 'told' } }
-
 it.each<[string, object, Standing, string[] | undefined]>([
   ['what can be added, and no card to issue', ENOUGH, {}, ['继续讲述', '继续补充']],
   ['what must be confirmed', { status: 'needs_confirmation' }, {}, ['继续讲述', '继续确认']],
   ['the way on after a failure', { code: 'snapshot_unreadable' }, {}, ['继续讲述', '重试']],
   ['nothing beside a direction', ENOUGH, { phase: 'processing' }, undefined],
   ['nothing where the talk leads', ENOUGH, { isNative: true }, undefined],
+  ['nothing while its assets are made', ENOUGH, { mode: 'creation' }, undefined],
   ['nothing beside a contract', ENOUGH, { hasContract: true }, undefined],
   ['nothing once its card is there', ENOUGH, { cards: [issued] }, undefined],
   [

@@ -42,12 +42,10 @@ export type StoryAssessment = ReturnType<typeof createStoryAssessment>
 
 export function createStoryAssessment({ story, stories, hasContract, beginTalk, say }: AssessmentParts) {
   const assessment = shallowRef<unknown>(null)
+  /** Also where a card was issued: its candidate tells whether it is the card of this very assessment. */
   const flow = computed(() =>
     assessment.value
-      ? deriveStoryCardFlow({
-          ...{ requestPhase: 'idle', assessment: assessment.value },
-          existingStoryCardId: stories.newestCardStoryId.value ?? null,
-        })
+      ? deriveStoryCardFlow({ requestPhase: 'idle', assessment: assessment.value, existingStoryCardId: null })
       : null,
   )
 
@@ -70,6 +68,7 @@ export function createStoryAssessment({ story, stories, hasContract, beginTalk, 
   const view = computed((): AssessmentView | null => {
     const { value: found } = flow
     if (!found || hasContract() || isLedByTalk() || loopDisplayOf(story().loop.value) || hasCard(found)) return null
+    if (story().project.value?.focus.mode === 'creation') return null
     const offered: readonly string[] = found.primaryActions
     const actions = KINDS.filter((kind) => offered.includes(kind)).map((kind) => ({ kind, label: LABELS[kind] }))
     const line = offered.includes('retry_assessment') ? '这次暂时无法完成评估，可以重试。' : ''
@@ -80,7 +79,7 @@ export function createStoryAssessment({ story, stories, hasContract, beginTalk, 
     // Most assessments lead to a direction in the same moment.
     view: useCalmValue(view, (next, previous) => next !== null && previous === null),
     /** A direction that was assessed before it was proposed. */
-    candidate: () => flow.value?.reviewedCandidate ?? null,
+    candidate: () => (stories.newestCardStoryId.value ? null : (flow.value?.reviewedCandidate ?? null)),
     hear: (next: unknown): void => void (assessment.value = next),
     forget: (): void => void (assessment.value = null),
     /** Says in the name of its teller what a button stands for. */
