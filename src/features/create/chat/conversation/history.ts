@@ -137,9 +137,9 @@ export function createChatHistory(core: ConversationCore, journal: TurnJournal) 
 }
 
 function seededRow(row: ChatDisplayMessage): ChatDisplayMessage {
-  const { id, role, content, timestamp, seq, userMessageEventId, voice } = row
+  const { id, role, content, timestamp, seq, userMessageEventId, voice, materialCountReserved } = row
   const markdown = voice ? {} : markdownOf(content)
-  return { id, role, content, timestamp, seq, userMessageEventId, voice, ...markdown }
+  return { id, role, content, timestamp, seq, userMessageEventId, voice, materialCountReserved, ...markdown }
 }
 
 /** Where the next older page ends; null at the chat's first message, and when the server contradicts itself. */

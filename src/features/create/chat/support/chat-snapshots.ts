@@ -13,6 +13,8 @@ export interface CachedChatMessage {
   seq?: number
   userMessageEventId?: string
   voice?: KeptVoice
+  /** There is a line below it, which must not push it up when it comes back. */
+  materialCountReserved?: boolean
 }
 
 const id = v.pipe(v.string(), v.nonEmpty())
@@ -40,15 +42,18 @@ const isPlace = (seq: number | undefined): boolean => Number.isSafeInteger(seq) 
 export function historyCacheMessages(
   messages: readonly (ChatDisplayMessage | CachedChatMessage)[],
 ): CachedChatMessage[] {
-  return messages.filter(isLasting).map(({ id: rowId, role, content, timestamp, seq, userMessageEventId, voice }) => ({
-    id: rowId,
-    role,
-    content,
-    timestamp,
+  return messages.filter(isLasting).map(keptRow)
+}
+
+function keptRow(message: ChatDisplayMessage | CachedChatMessage): CachedChatMessage {
+  const { id: rowId, role, content, timestamp, seq, userMessageEventId, voice, materialCountReserved } = message
+  return {
+    ...{ id: rowId, role, content, timestamp },
     ...(isPlace(seq) && { seq }),
     ...(userMessageEventId && { userMessageEventId }),
     ...(voice && { voice: withoutPlayback(voice) }),
-  }))
+    ...(materialCountReserved && { materialCountReserved }),
+  }
 }
 
 function isLasting(message: ChatDisplayMessage | CachedChatMessage): boolean {

@@ -117,7 +117,12 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     const scope = { ownerId: conversation.principalUserId.value, chatId: conversation.publicChatId.value ?? '' }
     // Somebody can go on talking behind a history that couldn't be read again.
     const hasWords = isReady.value || conversation.hasLocalInput.value
-    if (hasWords) void snapshots.write(scope, conversation.messages.value)
+    if (!hasWords) return
+    const reserved = new Set(rows.value.filter((row) => row.materialCountReserved).map(({ id }) => id))
+    const shown = conversation.messages.value.map((row) =>
+      reserved.has(row.id) ? { ...row, materialCountReserved: true } : row,
+    )
+    void snapshots.write(scope, shown)
   }
 
   /** The chat that is going to be opened, as far as the phone can tell. */

@@ -9,15 +9,19 @@ let teller: CreationPhone
 let page: EffectScope
 
 async function openPage(): Promise<{ visit: Visit; room: ConversationRoom }> {
-  const phone = page.run(() => {
+  const phone = beginPage()
+  await phone.room.restore()
+  return phone
+}
+
+function beginPage(): { visit: Visit; room: ConversationRoom } {
+  return page.run(() => {
     const visit = createVisit()
     const room: ConversationRoom = createConversationRoom(visit, { rowSources: [(rows) => materials.addCounts(rows)] })
     const materials = createMaterialCounts(visit, room)
     visit.activity.show()
     return { visit, room }
   })!
-  await phone.room.restore()
-  return phone
 }
 
 const countReads = (): number => teller.sent.filter(({ path }) => path.endsWith('/material-summary')).length
@@ -46,6 +50,21 @@ it('tells below the newest six replies what has come together, on lines that wer
   await vi.waitFor(() => {
     const totals = replies().map(({ materialCount }) => materialCount?.total)
     expect(totals).toEqual([undefined, undefined, 8, 8, 8, 8, 8, 8])
+  })
+})
+
+it('keeps these lines free also at the next visit, before the server has answered', async () => {
+  const { room } = await openPage()
+  await room.switchChat()
+  await teller.say(room.conversation.currentChatId.value ?? '', '外婆在灯笼巷修伞。')
+  await room.conversation.refreshLatest()
+  const linesOf = ({ rows }: ConversationRoom) => rows.value.map((row) => row.materialCountReserved === true)
+  await vi.waitFor(() => expect(linesOf(room).at(-1)).toBe(true))
+  room.keepSnapshot()
+  const next = beginPage()
+  await vi.waitFor(async () => {
+    await next.room.seedSnapshot()
+    expect(linesOf(next.room)).toEqual([false, true])
   })
 })
 
