@@ -12,6 +12,8 @@ import { consumptionRoutes } from './consumption'
 import { chatRoutes, storyTalkRoutes } from './creation/chats'
 import { dramaRoutes, dramaTools } from './creation/dramas/drama-routes'
 import { interviewerTools } from './creation/interviewer-tools'
+import { guestAnswerRoutes } from './creation/interviews/guest-answers'
+import { ownInterviewRoutes } from './creation/interviews/own-interviews'
 import { speechRoutes } from './creation/speech/read-aloud'
 import { storyRoutes } from './creation/stories/story-routes'
 import { findToldStory } from './creation/stories/told-releases'
@@ -68,6 +70,8 @@ const routeApp = createRouter({
   ...chatRoutes,
   ...storyTalkRoutes,
   ...storyRoutes,
+  ...ownInterviewRoutes,
+  ...guestAnswerRoutes,
   ...workListRoutes,
   ...dramaRoutes,
   ...voiceMessageRoutes,

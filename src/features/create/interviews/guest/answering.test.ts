@@ -1,0 +1,217 @@
+import { randomUUID } from 'node:crypto'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { answer } from '../../../../../service/index'
+import type { FaultOrder } from '../../../../../service/fault-orders'
+import { accessTokenOf, openAccountApp, type AccountApp } from '../../../../../tests/support/account-app'
+import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import { useAnswerPage } from './use-answer-page'
+import { useCompletePage } from './use-complete-page'
+
+const ANSWERS = '/api/v1/invites/interviews/answers'
+const INVITE = '/api/v1/interview-invites/invite-open'
+const TOLD = '是你外公从供销社换来的。'
+
+let app: AccountApp
+let world: string
+let authorToken: string
+
+async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
+  const headers = new Headers(init.headers)
+  headers.set('x-service-world', world)
+  const response = await answer(new Request(address, { ...init, headers }), { isLocal: true })
+  if (response.type === 'error') throw new TypeError('The connection broke')
+  return response
+}
+
+async function call<T>(path: string, body?: object, headers: Record<string, string> = {}): Promise<T> {
+  const posted = { method: 'POST', body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
+  const response = await carry(`http://localhost${path}`, body ? posted : { headers })
+  return ((await response.json()) as { data: T }).data
+}
+
+const order = (fault: FaultOrder) => call('/dev/faults', fault)
+
+/** What the author reads below the question that the guest is asked. */
+async function readAnswers(): Promise<string[]> {
+  const headers = { Authorization: `Bearer ${authorToken}` }
+  const { answers } = await call<{ answers: { questionId: string; text: string }[] }>(
+    '/api/v1/interviews/interview-umbrella',
+    undefined,
+    headers,
+  )
+  return answers.filter(({ questionId }) => questionId === 'question-1').map(({ text }) => text)
+}
+
+/** Opens the link's answer page. What was open before is gone, as after a reload. */
+async function visit(inviteId = 'invite-open') {
+  closePageSetups()
+  const page = openPageSetup(useAnswerPage, { inviteId })
+  const { state } = page.result
+  const settle = () => vi.waitFor(() => expect([state.isLoading, state.isBusy]).toEqual([false, false]))
+  await settle()
+  return {
+    ...page.result,
+    ...{ show: page.show, hide: page.hide, settle },
+    async tell(text: string): Promise<void> {
+      page.result.edit(text)
+      await page.result.submit()
+    },
+  }
+}
+
+const openedResults = (): string[] => app.opened.filter((url) => url.includes('/pages/h5/h5-complete?'))
+
+beforeEach(async () => {
+  app = openAccountApp()
+  world = randomUUID()
+  vi.stubGlobal('fetch', carry)
+  const { refreshToken } = await call<{ refreshToken: string }>('/dev/sign-in?as=linwan')
+  const order = { refreshToken, clientChannel: 'native' }
+  authorToken = (await call<{ accessToken: string }>('/api/v1/auth/refresh', order)).accessToken
+})
+afterEach(() => {
+  closePageSetups()
+  app.close()
+})
+
+const RECEIPT = `${ANSWERS}/requests/*`
+const ROAD = {
+  'the right to answer': `${INVITE}/exchange`,
+  'whether receipts are kept': `${ANSWERS}/recovery/*`,
+  'the question': INVITE,
+  'the answer': ANSWERS,
+}
+const BREAKS = Object.entries(ROAD).flatMap(([name, path]) =>
+  (['drop-request', 'drop-answer'] as const).map((does) => [name, does, path] as const),
+)
+
+it.each(BREAKS)('brings one answer when the connection breaks over %s (%s)', async (_name, does, path) => {
+  await order({ path, does, times: 1 })
+  // A lost answer is asked after at once. That breaks, too.
+  await order({ path: RECEIPT, does, times: 1 })
+  for (let visits = 1; openedResults().length === 0; visits += 1) {
+    expect(visits).toBeLessThan(4)
+    const page = await visit()
+    if (page.state.sent) await page.resend()
+    else await page.tell(TOLD)
+    const isToldToHaveArrived = page.state.session.phase === 'complete'
+    expect(isToldToHaveArrived).toBe(openedResults().length > 0)
+  }
+  expect(await readAnswers()).toEqual([TOLD])
+})
+
+it('finds an answer whose reply was lost, and shows that it has arrived', async () => {
+  await order({ path: ANSWERS, does: 'drop-answer' })
+  await order({ path: RECEIPT, does: 'drop-request', times: 1 })
+  const page = await visit()
+  await page.tell(TOLD)
+  expect(page.state.session).toMatchObject({ phase: 'unknown', message: '回答提交结果待核验，请查询原回答' })
+
+  const { state } = await visit()
+  expect(state.session).toMatchObject({
+    phase: 'complete',
+    message: '回答已提交，暂时无法打开结果页，请再次查看提交结果',
+  })
+  const query = new URLSearchParams(openedResults()[0]?.split('?')[1])
+  const result = openPageSetup(useCompletePage, Object.fromEntries(query)).result
+  await vi.waitFor(() => expect(result.state.isVerified).toBe(true))
+  expect(await readAnswers()).toEqual([TOLD])
+})
+
+it('sends an answer that never arrived again only when it is told to, also after a reload', async () => {
+  await order({ path: ANSWERS, does: 'drop-request', times: 1 })
+  await (await visit()).tell(TOLD)
+  const page = await visit()
+  expect(page.state.session).toMatchObject({ phase: 'unknown', draftText: TOLD, capabilityToken: null })
+  await page.verify()
+  expect(await readAnswers()).toEqual([])
+  await page.resend()
+  expect([page.state.session.phase, await readAnswers()]).toEqual(['complete', [TOLD]])
+})
+
+it('takes two quick taps for one', async () => {
+  const page = await visit()
+  await Promise.all([page.tell(TOLD), page.submit()])
+  expect([page.state.session.phase, await readAnswers()]).toEqual(['complete', [TOLD]])
+})
+
+it('keeps the words of an answer that was refused, and takes a better one', async () => {
+  await order({ path: ANSWERS, does: 'drop-answer', times: 1 })
+  await order({ path: RECEIPT, does: 'drop-request', times: 1 })
+  await (await visit()).tell('这段不通过')
+  const page = await visit()
+  expect(page.state.session).toMatchObject({
+    ...{ phase: 'failed', message: '原回答未提交，请核对回答内容后重试', draftText: '这段不通过' },
+    messages: [{ role: 'agent' }],
+  })
+  await page.tell(TOLD)
+  expect([page.state.session.phase, await readAnswers()]).toEqual(['complete', [TOLD]])
+})
+
+it('says so when the invitation was withdrawn before the answer came', async () => {
+  const page = await visit()
+  await order({ path: ANSWERS, does: 'refuse', status: 403, code: 'capability_revoked' })
+  await page.tell(TOLD)
+  expect(page.state).toMatchObject({ sent: null, session: { phase: 'revoked' } })
+  expect(page.state.session.message).toBe('原回答未提交，采访授权已失效，请重新打开邀请')
+})
+
+it.each([
+  ['invite-used', 'exhausted', '邀请已使用，无法再次回答'],
+  ['invite-expired', 'expired', '邀请已过期'],
+  ['', 'failed', '缺少采访邀请标识'],
+  ['unheard-of', 'failed', '邀请不存在，请向邀请你的人再要一次链接'],
+])('takes no answer to the link "%s"', async (inviteId, phase, message) => {
+  const { state } = await visit(inviteId)
+  expect(state.session).toMatchObject({ phase, message, capabilityToken: null })
+})
+
+it.each([
+  [`${ANSWERS}/recovery/*`, '当前环境无法核验提交回执，请在浏览器中重新打开邀请'],
+  [INVITE, '采访问题暂不可用，请返回邀请页重试'],
+  [`${INVITE}/exchange`, '暂时无法开始采访，请重新打开邀请'],
+])('lets nobody type in vain when %s fails', async (path, message) => {
+  await order({ path, does: 'refuse', status: 503 })
+  const { state } = await visit()
+  expect(state.session).toMatchObject({ phase: 'failed', message, capabilityToken: null })
+})
+
+it('shows the result when the guest comes back to the page', async () => {
+  const page = await visit()
+  page.edit(TOLD)
+  const sending = page.submit()
+  page.hide()
+  await sending
+  expect(openedResults()).toEqual([])
+  page.show()
+  await vi.waitFor(() => expect(openedResults()).toHaveLength(1))
+})
+
+it('forgets what was typed when somebody signs in meanwhile', async () => {
+  const page = await visit()
+  page.edit(TOLD)
+  getConsumerSession().setSession({ accessToken: accessTokenOf('somebody') })
+  expect(page.state.session).toMatchObject({ phase: 'account_mismatch', draftText: '', capabilityToken: null })
+})
+
+it('believes no address that names another answer', async () => {
+  await (await visit()).tell(TOLD)
+  const query = Object.fromEntries(new URLSearchParams(openedResults()[0]?.split('?')[1]))
+  const { result } = openPageSetup(useCompletePage, { ...query, answerId: 'another' })
+  const doubt = '暂时无法确认这条回答的原提交回执，请返回采访核验'
+  await vi.waitFor(() => expect(result.state).toEqual({ isVerified: false, message: doubt }))
+})
+
+it('goes on showing a filed answer while the server is out of order, not after it has denied it', async () => {
+  await (await visit()).tell(TOLD)
+  const query = Object.fromEntries(new URLSearchParams(openedResults()[0]?.split('?')[1]))
+  const { result } = openPageSetup(useCompletePage, query)
+  await vi.waitFor(() => expect(result.state.isVerified).toBe(true))
+  await order({ path: RECEIPT, does: 'refuse', status: 503, times: 1 })
+  await result.verify()
+  expect(result.state.isVerified).toBe(true)
+  await order({ path: RECEIPT, does: 'refuse', status: 404 })
+  await result.verify()
+  expect(result.state.isVerified).toBe(false)
+})

@@ -1,0 +1,100 @@
+import { shallowReactive } from 'vue'
+import { goBack, onLoad, openPage } from '@/platform/page-host'
+import type { InterviewQuestion } from '../interview-records'
+import {
+  applyInviteDecision,
+  confirmAuthorization,
+  createAnswerSession,
+  isSessionComplete,
+  type InterviewAnswerSession,
+} from '../invitation/answer-session'
+import { resolveInterviewInvite } from '../invitation/resolve-invite'
+
+/** Links travel through many hands: none may carry what opens an account or an answer. */
+export const SENSITIVE_INVITE_PARAMS: readonly string[] = [
+  ...['token', 'access_token', 'accessToken', 'refresh_token', 'refreshToken', 'password', 'authorization', 'bearer'],
+  ...['capability', 'capabilityToken', 'code'],
+]
+
+export interface InviteContext {
+  inviter: string
+  title: string
+  context: string
+  note: string
+  questions: readonly InterviewQuestion[]
+}
+
+const UNREAD: InviteContext = {
+  inviter: '采访邀请',
+  title: '请先验证邀请',
+  context: '采访标题与问题将由服务端验证后展示。',
+  note: '邀请无效、过期或已撤销时不会进入回答页。',
+  questions: [],
+}
+
+type Query = Readonly<Record<string, string>>
+
+/** Gives the id in the link, or what is wrong with the link. */
+function readInviteId(query: Query): { inviteId: string } | { problem: string } {
+  const secret = Object.keys(query).find((name) => SENSITIVE_INVITE_PARAMS.includes(name))
+  if (secret) return { problem: `forbidden invite param: ${secret}` }
+  const inviteId = (query.inviteId || query.id || '').trim()
+  return inviteId ? { inviteId } : { problem: 'inviteId required' }
+}
+
+/** The page that an invitation opens. Call it in the page's setup. */
+export function useAcceptPage() {
+  const state = shallowReactive({
+    context: UNREAD,
+    isLoading: true,
+    statusMessage: '',
+    statusKind: 'warning' as 'danger' | 'warning',
+  })
+  let session: InterviewAnswerSession | undefined
+  let isSample = false
+
+  function tell(kind: 'danger' | 'warning', message: string): void {
+    Object.assign(state, { statusKind: kind, statusMessage: message })
+  }
+
+  async function load(inviteId: string, simulate?: string): Promise<void> {
+    session = createAnswerSession(inviteId)
+    const result = await resolveInterviewInvite({ inviteId, visualSeed: isSample, simulate })
+    state.isLoading = false
+    if (!result.ok) return tell('warning', result.message)
+    const { interview, decision } = result.data
+    session = applyInviteDecision(session, decision)
+    const { title, questions } = interview
+    state.context = {
+      inviter: '创作者邀请你',
+      title: title || '采访邀请',
+      context: `本次采访包含 ${questions.length} 个问题。`,
+      note: '可在回答页输入文字，内容提交后仅回流给发起者用于创作。',
+      questions,
+    }
+    if (decision.kind !== 'ready') tell('danger', session.message || '邀请不可用')
+  }
+
+  onLoad((query) => {
+    isSample = query.visualSeed === '1'
+    const link = readInviteId(query)
+    if ('inviteId' in link) return load(link.inviteId, query.simulate)
+    if (isSample) return load('sample-invite', query.simulate)
+    state.isLoading = false
+    return tell('danger', link.problem)
+  })
+
+  return {
+    state,
+    async accept(): Promise<void> {
+      if (!session || state.isLoading || state.statusMessage) return
+      session = confirmAuthorization(session)
+      if (isSessionComplete(session)) return
+      await openPage('/pages/h5/h5-chat', { inviteId: session.inviteId, visualSeed: isSample && '1' })
+    },
+    async leave(): Promise<void> {
+      const outcome = await goBack()
+      if (!outcome.ok && outcome.reason === 'failed') await openPage('/pages/h5/app-download')
+    },
+  }
+}

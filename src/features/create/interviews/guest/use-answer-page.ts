@@ -1,0 +1,99 @@
+import { computed, onScopeDispose } from 'vue'
+import { goBack, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
+import { answerRecoveryStore } from '../invitation/answer-recovery'
+import {
+  applyInviteDecision,
+  confirmAuthorization,
+  createAnswerSession,
+  decisionOf,
+} from '../invitation/answer-session'
+import { subscribeInterviewScope } from '../invitation/interview-scope'
+import { createAnswerCore } from './answer-core'
+import { createAnswerDelivery } from './answer-delivery'
+import { openInvitation } from './open-invitation'
+
+/** The page on which somebody who was invited answers. Call it in the page's setup. */
+export function useAnswerPage() {
+  const core = createAnswerCore()
+  const { state } = core
+  const delivery = createAnswerDelivery(core, { reopen, forgetVisit: () => void (loadedId = undefined) })
+  let inviteId = ''
+  let loadedId: string | undefined
+
+  async function load(): Promise<void> {
+    if (inviteId === loadedId) return
+    loadedId = inviteId
+    core.endWork()
+    core.enterScope()
+    core.target = undefined
+    Object.assign(state, { sent: null, isLoading: true })
+    core.show(confirmAuthorization(createAnswerSession(inviteId)))
+    const isCurrent = core.capture()
+    try {
+      await (inviteId ? findAnswer(isCurrent) : core.tell('failed', '缺少采访邀请标识'))
+    } catch {
+      if (isCurrent()) core.tell('failed', '暂时无法恢复采访记录，请重新打开邀请')
+    }
+    if (!isCurrent()) return
+    state.isLoading = false
+    await delivery.verify()
+  }
+
+  /** An earlier visit may have sent one. Only without it the invitation is opened. */
+  async function findAnswer(isCurrent: () => boolean): Promise<void> {
+    const sent = await answerRecoveryStore.read(inviteId, core.scope())
+    if (!isCurrent()) return
+    if (!sent) return reopen('')
+    state.sent = sent
+    core.show({ ...state.session, interviewId: sent.interviewId, draftText: sent.text ?? '' })
+    core.tell('unknown', '正在核验原回答')
+  }
+
+  async function reopen(draftText: string): Promise<void> {
+    const session = { ...confirmAuthorization(createAnswerSession(inviteId)), draftText }
+    const opened = await openInvitation(session, core.capture())
+    if (!opened) return
+    core.target = opened.target
+    core.show(opened.session)
+  }
+
+  onLoad((query) => {
+    inviteId = query.inviteId || query.id || ''
+    void load()
+  })
+  onShow(async () => {
+    core.isVisible = true
+    await load()
+    if (state.session.phase !== 'complete') await delivery.verify()
+  })
+  onHide(() => void (core.isVisible = false))
+  onUnload(core.endWork)
+  onScopeDispose(
+    subscribeInterviewScope(() => {
+      if (core.scope().current()) return
+      core.endWork()
+      core.target = undefined
+      Object.assign(state, { sent: null, isLoading: false })
+      const emptied = { ...state.session, messages: [], draftText: '' }
+      core.show(applyInviteDecision(emptied, decisionOf('account_mismatch', '登录状态已更新，请重新打开采访邀请')))
+    }),
+  )
+
+  return {
+    state,
+    /** The text is still there, so it can be sent again. */
+    canResend: computed(() => state.sent?.text !== undefined),
+    submit: delivery.submit,
+    verify: () => delivery.verify(),
+    resend: () => delivery.verify({ mayResend: true }),
+    edit(draftText: string): void {
+      const { session } = state
+      if (['complete', 'expired', 'revoked'].includes(session.phase)) return
+      core.show({ ...session, draftText, phase: session.phase === 'ready' ? 'chatting' : session.phase })
+    },
+    async leave(): Promise<void> {
+      const outcome = await goBack()
+      if (!outcome.ok && outcome.reason === 'failed') await openPage('/pages/h5/h5-accept', { inviteId })
+    },
+  }
+}

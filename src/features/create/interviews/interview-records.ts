@@ -1,0 +1,59 @@
+import * as v from 'valibot'
+import { filledText, lenient, readableEntries } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
+
+/** What isn't there, or can't be read, is an empty text. */
+const text = v.fallback(v.string(), '')
+
+/** Records without the list, or with one that can't be read, have an empty one. */
+const listOf = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(readableEntries(schema), [])
+
+const questionSchema = v.object({ questionId: filledText('questionId'), prompt: text })
+
+const answerSchema = v.object({
+  questionId: filledText('questionId'),
+  text,
+  mediaId: v.fallback(v.nullable(v.string()), null),
+})
+
+export const interviewRecordSchema = v.object({
+  interviewId: filledText('interviewId'),
+  title: text,
+  /** "open" while it runs, "closed" when it has ended. */
+  state: text,
+  questions: listOf(questionSchema),
+  answers: listOf(answerSchema),
+})
+
+export type InterviewQuestion = v.InferOutput<typeof questionSchema>
+/** An interview as its owner sees it, with all that came back. */
+export type InterviewRecord = v.InferOutput<typeof interviewRecordSchema>
+
+const ownInterviews = readableEntries(interviewRecordSchema)
+
+/** One interview that can't be read costs only itself. */
+export function decodeInterviews(data: unknown): InterviewRecord[] {
+  const items = isObjectRecord(data) ? data.items : undefined
+  return Array.isArray(items) ? v.parse(ownInterviews, items) : []
+}
+
+/** An invitation as whoever was invited reads it. */
+export const interviewInviteSchema = v.object({
+  interviewId: filledText('interviewId'),
+  title: text,
+  questions: listOf(questionSchema),
+  state: text,
+  /** "active", "expired" or "revoked"; anything else means that it was used. */
+  inviteState: text,
+})
+
+export const inviteExchangeSchema = v.object({
+  /** Answers and receipts are filed under this id, not under that of the link. */
+  invitationId: text,
+  interviewId: text,
+  /** The right to answer. It is never stored. */
+  token: text,
+  receiptVersion: lenient(v.number()),
+})
+
+export const createdInviteSchema = v.object({ invitationId: filledText('invitationId') })
