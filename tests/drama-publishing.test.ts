@@ -108,3 +108,8 @@ it('plays on in the same second when the leave to watch has ended, and stays pau
   expect(after.isPaused).toBe(true)
   expect(Math.abs(after.seconds - before.seconds)).toBeLessThan(0.3)
 })
+
+it('leads whoever looks for their dramas to their works', async () => {
+  const { page } = await openApp({ as: OWNER, path: '/pages/me/my-dramas?dramaId=d1' })
+  await expect.poll(() => page.url()).toContain('#/pages/me/mine-home?dramaId=d1&tab=dramas&assetId=d1')
+})

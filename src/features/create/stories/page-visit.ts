@@ -1,15 +1,22 @@
-import { captureSessionCurrency } from '@/features/account/session-currency'
+import { onScopeDispose } from 'vue'
+import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
 import { onHide, onUnload } from '@/platform/page-host'
 
+export interface PageVisit {
+  /** Call it before you wait. The result tells whether the same person is still on the same visit. */
+  capture(): () => boolean
+}
+
 /**
- * One stay on a page, which ends when the page is hidden or its work begins anew. `capture` tells whether an answer still
- * belongs to it, and to the same session.
+ * One stay on a page, which ends when the page is hidden or its work begins anew. `sessionChanged` hears that somebody else
+ * is signed in now, or nobody.
  */
-export function usePageVisit() {
+export function usePageVisit(sessionChanged?: () => void) {
   let visit = 0
   const end = (): void => void (visit += 1)
   onHide(end)
   onUnload(end)
+  if (sessionChanged) watchSession(sessionChanged)
 
   function capture(): () => boolean {
     const own = visit
@@ -23,4 +30,14 @@ export function usePageVisit() {
       return capture()
     },
   }
+}
+
+function watchSession(changed: () => void): void {
+  let isSame = captureSessionCurrency()
+  const stop = subscribeSessionChanges(() => {
+    if (isSame()) return
+    isSame = captureSessionCurrency()
+    changed()
+  })
+  onScopeDispose(stop)
 }

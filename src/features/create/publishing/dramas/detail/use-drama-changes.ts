@@ -4,7 +4,7 @@ import { showModal, showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
 import { delistDramaRelease, restoreDramaRelease, type PublishedDrama } from '../drama-service'
 import { dramaPublishStatus } from '../drama-publish-status'
-import type { PageVisit } from '../page-visit'
+import type { PageVisit } from '../../../stories/page-visit'
 import {
   clearPendingDramaOperation,
   hasPendingDramaOperation,

@@ -1,10 +1,9 @@
 import { ref } from 'vue'
-import { requireConsumerSession } from '@/features/account/session-guard'
+import { useAdmission } from '@/features/account/use-admission'
 import { dramaPlayerRoute } from '@/features/consume/detail/work-routes'
-import { withQuery } from '@/lib/query'
-import { goBackOrSwitchTab, onLoad, onShow, openPage, type BackOrigin } from '@/platform/page-host'
+import { goBackOrSwitchTab, onShow, openPage, type BackOrigin } from '@/platform/page-host'
 import { dramaPublishStatus, type DramaPublishStatus } from '../drama-publish-status'
-import { usePageVisit } from '../page-visit'
+import { usePageVisit } from '../../../stories/page-visit'
 import { useOwnerPreview } from '../preview/use-owner-preview'
 import { useDramaChanges } from './use-drama-changes'
 import { useDramaSharing } from './use-drama-sharing'
@@ -13,7 +12,6 @@ import { useOwnedDrama } from './use-owned-drama'
 /** A drama's page for its owner. Call it in the page's setup. */
 export function useDramaPublishDetailPage() {
   const dramaId = ref('')
-  const isAllowed = ref(false)
   const visit = usePageVisit(forget)
   const owned = useOwnedDrama(dramaId, visit)
   const changes = useDramaChanges(owned, visit)
@@ -27,10 +25,9 @@ export function useDramaPublishDetailPage() {
     preview.close()
   }
 
-  onLoad((query) => {
+  const isAllowed = useAdmission((query) => {
     dramaId.value = query.dramaId ?? ''
-    isAllowed.value = requireConsumerSession(withQuery('/pages/me/drama-publish-detail', { dramaId: dramaId.value }))
-    if (isAllowed.value && !dramaId.value) owned.clear('缺少视频标识')
+    if (!dramaId.value) owned.clear('缺少视频标识')
   })
   onShow(() => {
     if (isAllowed.value) void owned.load()

@@ -5,7 +5,7 @@ import { fetchReleaseConsumption } from '@/features/consume/content/release-cons
 import { onHide } from '@/platform/page-host'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { dramaPublishStatus } from '../drama-publish-status'
-import type { PageVisit } from '../page-visit'
+import type { PageVisit } from '../../../stories/page-visit'
 
 /** Shares the release that is online, as the public sees it. */
 export function useDramaSharing(drama: Readonly<Ref<DramaWorkDetail | null>>, visit: PageVisit) {

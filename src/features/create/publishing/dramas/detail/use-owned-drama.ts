@@ -4,7 +4,7 @@ import { createLatestRequestRunner } from '@/lib/latest-request'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { dramaPublishStatus } from '../drama-publish-status'
 import { fetchOwnedDrama } from '../drama-service'
-import type { PageVisit } from '../page-visit'
+import type { PageVisit } from '../../../stories/page-visit'
 import { hasPendingDramaOperation, settlePendingDramaOperation, type PendingScope } from '../pending-drama-operation'
 
 export type OwnedDrama = ReturnType<typeof useOwnedDrama>
