@@ -38,6 +38,49 @@ it('shows for each status what may be done, and nothing else', async () => {
   }
 })
 
+it('leads a finished drama through its review: refused, changed, approved, and changed again', async () => {
+  const { page, service } = await openApp({ as: OWNER, path: pathOf('finished-red-lantern-asset') })
+  await service.call('POST', '/dev/interviewer', { pace: 0.1 })
+  const status = page.locator('.owned-drama__status')
+  const tap = (name: string) => page.getByRole('button', { name }).last().tap()
+  const settled = () => page.locator('.page-stack:not(.is-changing)').waitFor()
+
+  /** Goes through the steps, and back to the drama. */
+  async function handIn(title: string, steps: number, submit: string): Promise<void> {
+    await tap('编辑')
+    await tap('下一步')
+    await settled()
+    await page.getByLabel('视频名').last().fill(title)
+    for (let step = 3; step <= steps; step += 1) await tap('下一步')
+    await settled()
+    await tap(submit)
+    await page.getByRole('button', { name: '已提交审核' }).last().waitFor()
+    for (let step = 1; step <= steps; step += 1) {
+      await tap('返回')
+      await settled()
+    }
+  }
+  const review = async (shown: string) => {
+    await page.waitForTimeout(2200)
+    await page.reload()
+    await expect.poll(() => status.textContent()).toBe(shown)
+  }
+
+  await handIn('红灯笼不通过', 3, '保存并提交')
+  await expect.poll(() => status.textContent()).toBe('审核中')
+  await review('审核未通过')
+  await page.getByText('视频名和内容不符，请修改后重新提交').waitFor()
+  await handIn('红灯笼', 3, '保存并提交')
+  await review('审核通过')
+  await tap('正式发布')
+  await tap('确认发布安排')
+  await expect.poll(() => status.textContent()).toBe('已发布 · 公开发布')
+  await handIn('红灯笼与账本', 2, '提交修改审核')
+  await expect.poll(() => status.textContent()).toBe('已发布 · 公开发布修改审核中')
+  await review('已发布 · 公开发布')
+  await page.getByRole('heading', { name: '红灯笼与账本' }).waitFor()
+})
+
 it('publishes a drama, takes it down and brings it back, also when answers are lost', async () => {
   const { page, service } = await openApp({ as: OWNER, path: pathOf(APPROVED) })
   const screen = page.locator('.owned-drama')

@@ -98,6 +98,9 @@ export interface DramaWorkDetail extends WorkItem {
   metadataRevision: number
   episodeIds: string[]
   description: string
+  /** As the server has them: empty where there is nothing yet. */
+  draftTitle: string
+  draftDescription: string
   coverHint: string
   filingNumber: string | null
 }
@@ -111,6 +114,7 @@ export function decodeDramaWorkDetail(reply: unknown): Decoded<DramaWorkDetail> 
   const metadataRevision = safeCountOrNull(sent.metadataRevision)
   if (metadataRevision === null) return { ok: false, message: 'works_metadata_revision_invalid' }
   const metadata = isObjectRecord(sent.metadata) ? sent.metadata : {}
+  const draftDescription = trimmedOr(metadata.description) || trimmedOr(metadata.summary)
   const asSent = (value: unknown): string | null => (isFilled(value) ? value : null)
   return {
     ok: true,
@@ -118,7 +122,8 @@ export function decodeDramaWorkDetail(reply: unknown): Decoded<DramaWorkDetail> 
       ...item.data,
       metadataRevision,
       episodeIds: Array.isArray(sent.episodeIds) ? sent.episodeIds.filter(isFilled) : [],
-      description: trimmedOr(metadata.description) || trimmedOr(metadata.summary, '暂无简介'),
+      description: draftDescription || '暂无简介',
+      ...{ draftTitle: trimmedOr(metadata.title), draftDescription },
       coverHint: trimmedOr(metadata.coverHint, '封面素材由创作者维护'),
       filingNumber: typeof sent.filingNumber === 'string' ? sent.filingNumber : null,
       coverUrl: asSent(sent.coverUrl),

@@ -37,7 +37,11 @@ const answer = (name: string, reply: FeedReply) => (app.server.answers[`GET /api
 async function open(query: Record<string, string> = { novelId: 'n1' }) {
   const { result, hide, show } = openPageSetup(useDramaAssetPage, query)
   await vi.advanceTimersByTimeAsync(2000)
-  const seen = () => [result.novel.value?.title, result.promoPhase.value, result.promos.value.map(({ assetId }) => assetId)]
+  const seen = () => [
+    result.novel.value?.title,
+    result.promoPhase.value,
+    result.promos.value.map(({ assetId }) => assetId),
+  ]
   const comeBack = async () => {
     hide()
     show()

@@ -1,0 +1,83 @@
+import { computed, onScopeDispose, type ComputedRef } from 'vue'
+import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { useImagePicker } from '@/features/images/use-image-picker'
+import type { DramaWorkDetail } from '../../../works/work-lists'
+import type { ReleasePreset } from '../../release-presets'
+import { createEditorCore } from './editor-core'
+import { createEditorCover } from './editor-cover'
+import { createEditorReading } from './editor-reading'
+import { createEditorSaving } from './editor-saving'
+import { createEditorSynopsis, type SynopsisSuggestion } from './editor-synopsis'
+
+/** What the screen shows, whichever step it is on. */
+export interface DramaEditorView {
+  drama: DramaWorkDetail | null
+  loading: boolean
+  title: string
+  description: string
+  releasePreset: ReleasePreset
+  /** Something is saved, or the drama is under review. */
+  busy: boolean
+  conflict: boolean
+  resultUnconfirmed: boolean
+  /** Why there is no drama. */
+  message: string | null
+  reviewLocked: boolean
+  coverBusy: boolean
+  /** A cover by AI that waits for its owner's yes. */
+  coverCandidateUrl: string | null
+  aiSynopsisBusy: boolean
+  aiSynopsisItems: readonly SynopsisSuggestion[]
+  saveDisabled: boolean
+}
+
+export type DramaEditor = ReturnType<typeof useDramaEditor>
+
+/** The editor of one drama. It lives as long as the page of its first step, and all steps work on it. */
+export function useDramaEditor(assetId: string) {
+  const core = createEditorCore(assetId)
+  const { state } = core
+  const picker = useImagePicker({ handleBack: false })
+  const reading = createEditorReading(core)
+  const cover = createEditorCover(core, reading, picker)
+  const saving = createEditorSaving(core, { reading, settleCover: cover.settle })
+  const synopsis = createEditorSynopsis(core)
+
+  const isSameSession = captureSessionCurrency()
+  let isOpen = true
+  const stopListening = subscribeSessionChanges(() => {
+    if (isSameSession() || !isOpen) return
+    isOpen = false
+    synopsis.forget()
+    picker.cancel()
+    core.end('登录状态已变化，请从我的视频重新进入')
+  })
+  onScopeDispose(() => {
+    stopListening()
+    core.end()
+  })
+
+  const view: ComputedRef<DramaEditorView> = computed(() => {
+    const { drama, title, description, releasePreset, message, isCoverBusy: coverBusy } = state
+    const reviewLocked = core.isInReview()
+    return {
+      ...{ drama, title, description, releasePreset, message, reviewLocked, coverBusy },
+      ...{ loading: state.isLoading, busy: state.isSaving || reviewLocked },
+      ...{ conflict: state.hasConflict, resultUnconfirmed: state.isUnconfirmed },
+      coverCandidateUrl: drama?.coverCandidateUrl ?? null,
+      ...{ aiSynopsisBusy: synopsis.isBusy.value, aiSynopsisItems: synopsis.items.value },
+      saveDisabled: !core.canChange(),
+    }
+  })
+
+  return {
+    ...{ assetId, view, picker, cover, saving, synopsis, open: reading.open, notify: core.notify },
+    type(changes: Partial<Pick<DramaEditorView, 'title' | 'description' | 'releasePreset'>>): void {
+      Object.assign(state, changes)
+    },
+    /** There is nothing to open. */
+    fail: (message: string): void => core.end(message),
+    /** Until somebody else signs in. */
+    isOpen: (): boolean => isOpen,
+  }
+}

@@ -1,0 +1,88 @@
+import type { DramaWorkDetail } from '../../../works/work-lists'
+import { checkCoverPending } from '../../covers/cover-recovery'
+import { resolveReleasePreset } from '../../release-presets'
+import { fetchOwnedDrama } from '../drama-service'
+import {
+  hasPendingDramaOperation,
+  isPendingDramaOperationSettled,
+  readPendingDramaOperation,
+  settlePendingDramaOperation,
+} from '../pending-drama-operation'
+import type { EditorCore } from './editor-core'
+
+export type EditorReading = ReturnType<typeof createEditorReading>
+
+const DETAILS = ['draftTitle', 'draftDescription', 'visibility', 'releasePreset'] as const
+
+/** Reads the drama, and knows whether what is typed still fits it. */
+export function createEditorReading(core: EditorCore) {
+  const { state } = core
+
+  function adopt(drama: DramaWorkDetail): void {
+    const { draftTitle: title, draftDescription: description } = drama
+    Object.assign(state, { drama, title, description, releasePreset: resolveReleasePreset(drama) })
+  }
+
+  /** The drama tells what became of a change whose answer was lost. */
+  function settle(drama: DramaWorkDetail): void {
+    const scope = core.pendingScope()
+    if (!scope) return
+    settlePendingDramaOperation(scope, drama, { isForced: false, canPublish: false })
+    state.isUnconfirmed = hasPendingDramaOperation(scope)
+  }
+
+  async function read(): Promise<DramaWorkDetail | null> {
+    const isCurrent = core.capture()
+    const result = await fetchOwnedDrama(core.assetId)
+    if (!isCurrent()) return null
+    if (result.ok) return result.data
+    if ([401, 403, 404].includes(result.status ?? 0)) state.drama = null
+    state.message = result.message
+    return null
+  }
+
+  function isOwnSave(drama: DramaWorkDetail): boolean {
+    const scope = core.pendingScope()
+    if (!scope || readPendingDramaOperation(scope) !== 'metadata') return false
+    const isSame = drama.draftTitle === state.title.trim() && drama.draftDescription === state.description.trim()
+    return isSame && isPendingDramaOperationSettled(scope, drama)
+  }
+
+  /** With the names that the server has. False when it can't be read. */
+  async function adoptLatest(): Promise<boolean> {
+    const drama = await read()
+    if (!drama) return false
+    adopt(drama)
+    settle(drama)
+    return true
+  }
+
+  /** Leaves alone what is typed. False when the drama can't be read. */
+  async function refresh(): Promise<boolean> {
+    const drama = await read()
+    if (!drama) return false
+    const known = state.drama
+    const hasChanged = known !== null && DETAILS.some((name) => known[name] !== drama[name])
+    if (hasChanged && isOwnSave(drama)) adopt(drama)
+    else {
+      state.drama = drama
+      state.hasConflict ||= hasChanged
+    }
+    settle(drama)
+    return true
+  }
+
+  async function open(): Promise<void> {
+    const isCurrent = core.capture()
+    state.isLoading = true
+    state.message = null
+    // A cover that was asked for on an earlier visit may have come.
+    const cover = await checkCoverPending(core.coverScope())
+    if (!isCurrent()) return
+    if (cover.state === 'failed') core.notify(cover.message)
+    await adoptLatest()
+    if (isCurrent()) state.isLoading = false
+  }
+
+  return { open, adoptLatest, refresh }
+}

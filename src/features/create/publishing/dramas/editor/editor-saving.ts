@@ -1,0 +1,132 @@
+import { hasPublicationHistory } from '../../../works/work-item'
+import type { DramaWorkDetail } from '../../../works/work-lists'
+import { releasePresetNeedsReview, releasePresetVisibility } from '../../release-presets'
+import type { DramaResult } from '../drama-failures'
+import { saveDramaMetadata, submitDramaForReview } from '../drama-service'
+import {
+  clearPendingDramaOperation,
+  savePendingDramaOperation,
+  submissionIdOf,
+  type PendingDramaOperation,
+} from '../pending-drama-operation'
+import type { EditorCore } from './editor-core'
+import type { EditorReading } from './editor-reading'
+
+export const SHORTEST_TITLE = 2
+export const SHORTEST_DESCRIPTION = 20
+export const TITLE_TOO_SHORT = '视频名需 2-16 字'
+export const DESCRIPTION_TOO_SHORT = '内容简介需不少于 20 字'
+
+interface SavingParts {
+  reading: EditorReading
+  /** Whether a lost answer about a cover lets the action go on. */
+  settleCover(action: string): Promise<boolean>
+}
+
+/** Saves what is typed, and hands the drama in. Each request is noted first, since its answer may be lost. */
+export function createEditorSaving(core: EditorCore, { reading, settleCover }: SavingParts) {
+  const { state } = core
+
+  /** "found": the answer was lost, but the drama shows that it has happened. */
+  async function send<T>(
+    operation: PendingDramaOperation & ('metadata' | 'submit'),
+    fields: object,
+    request: () => Promise<DramaResult<T>>,
+  ): Promise<{ outcome: 'done'; data: T } | { outcome: 'found' | 'failed' }> {
+    const scope = core.pendingScope()
+    const isCurrent = core.capture()
+    if (!scope) return { outcome: 'failed' }
+    if (!savePendingDramaOperation(scope, operation, fields)) {
+      core.notify('暂时无法保存操作状态，请稍后重试')
+      return { outcome: 'failed' }
+    }
+    const result = await request()
+    const isOpen = !result.ok && result.outcomeUnknown === true
+    if (!isOpen) clearPendingDramaOperation(scope)
+    if (!isCurrent()) return { outcome: 'failed' }
+    if (result.ok) return { outcome: 'done', data: result.data }
+    if (isOpen) {
+      state.isUnconfirmed = true
+      const isRead = await reading.refresh()
+      return { outcome: isRead && isCurrent() && !state.isUnconfirmed && !state.hasConflict ? 'found' : 'failed' }
+    }
+    if (result.kind === 'conflict') state.hasConflict = true
+    else core.notify(result.message)
+    return { outcome: 'failed' }
+  }
+
+  /** True when the server has what is typed. */
+  async function store(drama: DramaWorkDetail): Promise<boolean> {
+    const { assetId, metadataRevision } = drama
+    const [title, description] = [state.title.trim(), state.description.trim()]
+    const { releasePreset } = state
+    const wasPublished = hasPublicationHistory(drama)
+    const audience = { visibility: releasePresetVisibility(releasePreset), releasePreset }
+    const order = { assetId, expectedRevision: metadataRevision, title, description, ...(!wasPublished && audience) }
+    const sent = await send('metadata', { metadataRevision }, () => saveDramaMetadata(order))
+    if (sent.outcome !== 'done') return sent.outcome === 'found'
+    state.drama = {
+      ...drama,
+      ...{ title, description, summary: description, draftTitle: title, draftDescription: description },
+      ...(!wasPublished && audience),
+      metadataRevision: sent.data,
+    }
+    // What may be done with a published drama depends on what was changed.
+    if (!wasPublished || (await reading.refresh())) return true
+    state.isUnconfirmed = true
+    core.notify('资料已保存，但状态待确认，请刷新详情核对')
+    return false
+  }
+
+  const needsReview = (drama: DramaWorkDetail): boolean =>
+    hasPublicationHistory(drama) || releasePresetNeedsReview(state.releasePreset)
+
+  function findProblem({ coverCandidateMediaId, itemCount }: DramaWorkDetail): string | undefined {
+    if (coverCandidateMediaId) return '请先确认或放弃待确认封面，再提交审核'
+    if (state.title.trim().length < SHORTEST_TITLE) return TITLE_TOO_SHORT
+    if (state.description.trim().length < SHORTEST_DESCRIPTION) return DESCRIPTION_TOO_SHORT
+    return itemCount < 1 ? '至少需要一个已就绪的分集才能提审' : undefined
+  }
+
+  async function handIn({ assetId, draftSequence }: DramaWorkDetail): Promise<void> {
+    const fields = { draftSequence, submissionId: state.drama && submissionIdOf(state.drama) }
+    const isCurrent = core.capture()
+    const sent = await send('submit', fields, () =>
+      submitDramaForReview({ assetId, expectedDraftSequence: draftSequence }),
+    )
+    if (sent.outcome === 'failed') return
+    const isRead = await reading.adoptLatest()
+    if (!isCurrent()) return
+    state.isUnconfirmed ||= !isRead
+    const submissionId = sent.outcome === 'done' ? sent.data.submissionId : null
+    if (!isRead) core.notify('已提交审核，但状态刷新失败，请返回后重新进入查看')
+    else core.notify(core.isInReview() || !submissionId ? '已提交审核' : `已提交审核（${submissionId}）`)
+  }
+
+  /** One change at a time, and none before a lost cover was looked for. */
+  async function alone(action: string, work: (drama: DramaWorkDetail) => Promise<void>): Promise<void> {
+    if (!core.canChange() || !(await settleCover(action)) || !core.canChange() || !state.drama) return
+    const isCurrent = core.capture()
+    state.isSaving = true
+    try {
+      await work(state.drama)
+    } finally {
+      if (isCurrent()) state.isSaving = false
+    }
+  }
+
+  return {
+    save: () =>
+      alone('保存', async (drama) => {
+        if (await store(drama)) core.notify(needsReview(drama) ? '已保存' : '已设为仅自己可见')
+      }),
+    submit: () =>
+      alone('提交审核', async (drama) => {
+        const problem = findProblem(drama)
+        if (problem) return core.notify(problem)
+        if (!(await store(drama))) return
+        if (needsReview(drama)) await handIn(drama)
+        else core.notify('已设为仅自己可见')
+      }),
+  }
+}

@@ -1,0 +1,191 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { approvedVersion, sampleOwnedDrama, samplePublication } from '../../../../../../tests/support/owned-drama'
+import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../../tests/support/home-page'
+import { closePageSetups, openPageSetup } from '../../../../../../tests/support/page-setup'
+import { parseQuery } from '@/lib/query'
+import { pageNavigator } from '@/platform/page-host/host'
+import { coverPendingKey, saveCoverPending } from '../../covers/cover-pending'
+import { useDramaPublishEditorPage } from './use-drama-publish-editor-page'
+
+const DRAMA = '/api/v1/dramas/d1'
+const publication = samplePublication('draft', { may: ['canEdit', 'canSubmit'] })
+const [title, description] = ['红灯笼', '三十年后，女儿提着灯笼，一家一家去问那笔人情。']
+
+let app: FeedApp
+let drama: ReturnType<typeof sampleOwnedDrama>
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openFeedApp()
+  // Toasts belong to the editor in front.
+  vi.spyOn(pageNavigator, 'stack').mockReturnValue([
+    {
+      ...{ id: 7, route: 'pages/me/drama-publish-editor', fullPath: '', options: {} },
+      ...{ isTabRoot: false, component: {}, entryNumber: 0 },
+    },
+  ])
+  app.signIn('lin')
+  drama = sampleOwnedDrama({ publication })
+  app.server.answers[`GET ${DRAMA}`] = () => ({ data: drama })
+  app.server.answers[`PATCH ${DRAMA}/metadata`] = ({ body }) => {
+    const { patch } = body as { patch: { title: string; summary: string } }
+    change({ title: patch.title, summary: patch.summary })
+    return { data: { revision: drama.metadataRevision } }
+  }
+  app.server.answers[`POST ${DRAMA}/submit`] = () => {
+    const candidate = { versionId: 'v2', submissionId: 's1', state: 'queued', reasonCode: null, reasonText: null }
+    Object.assign(drama, { publication: samplePublication('reviewing', { candidate }) })
+    return { data: { moderationRequired: true, state: 'queued', submissionId: 's1' } }
+  }
+})
+afterEach(() => {
+  closePageSetups()
+  app.close()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
+const change = (metadata: object) =>
+  (drama = { ...drama, metadata: { ...drama.metadata, ...metadata }, metadataRevision: drama.metadataRevision + 1 })
+const sent = () => app.server.calls.filter(({ method }) => method !== 'GET').map(({ path }) => path.slice(DRAMA.length))
+
+async function open(query: Record<string, string> = { dramaId: 'd1' }) {
+  const { result } = openPageSetup(useDramaPublishEditorPage, query)
+  await pass()
+  const { editor } = result
+  return {
+    ...{ result, editor },
+    seen: () => {
+      const { conflict, resultUnconfirmed, saveDisabled } = editor.view.value
+      return { conflict, resultUnconfirmed, saveDisabled }
+    },
+    run: async (work: () => Promise<unknown>) => {
+      void work()
+      await pass(3000)
+    },
+  }
+}
+const FREE = { conflict: false, resultUnconfirmed: false, saveDisabled: false }
+
+it('saves and hands in what was typed', async () => {
+  const { editor, run } = await open()
+  editor.type({ title: ` ${title} `, description })
+  void editor.saving.submit()
+  await pass(700)
+  expect(sent()).toEqual(['/metadata', '/submit'])
+  expect([drama.metadata.title, app.toast()]).toEqual([title, '已提交审核'])
+  expect(editor.view.value).toMatchObject({ reviewLocked: true, saveDisabled: true, title })
+  await run(editor.saving.save)
+  expect(sent()).toHaveLength(2)
+})
+
+it.each<[string, () => FeedReply, object, string | undefined]>([
+  [
+    'finds out that it was saved',
+    () => {
+      change({ title, summary: description })
+      return { status: 504, error: 'gone' }
+    },
+    ...([FREE, '已保存'] as const),
+  ],
+  [
+    'stops when nobody knows',
+    () => ({ status: 504, error: 'gone' }),
+    ...([{ conflict: false, resultUnconfirmed: true, saveDisabled: true }, undefined] as const),
+  ],
+  [
+    'stops when the drama was changed elsewhere',
+    () => ({ status: 409, error: 'version_conflict' }),
+    ...([{ conflict: true, resultUnconfirmed: false, saveDisabled: true }, undefined] as const),
+  ],
+  ['goes on after a refusal', () => ({ status: 422, error: 'odd' }), FREE, '保存失败，请稍后重试'],
+])('%s', async (_case, reply, seen, toast) => {
+  app.server.answers[`PATCH ${DRAMA}/metadata`] = reply
+  const page = await open()
+  page.editor.type({ title, description })
+  void page.editor.saving.save()
+  await pass(700)
+  expect([page.seen(), app.toast()]).toEqual([seen, toast])
+  expect(page.editor.view.value.title).toBe(title)
+})
+
+it('says why a submission was refused, and locks nothing', async () => {
+  app.server.answers[`POST ${DRAMA}/submit`] = () => ({ status: 422, error: 'media_not_ready' })
+  const page = await open()
+  page.editor.type({ description })
+  void page.editor.saving.submit()
+  await pass(700)
+  expect([page.seen(), app.toast()]).toEqual([FREE, '分集视频仍在处理中，请稍后重试'])
+})
+
+it('hands in nothing that is only for its owner, or that is not ready', async () => {
+  const page = await open()
+  page.editor.type({ title: '灯' })
+  void page.editor.saving.submit()
+  await pass(100)
+  expect([sent(), app.toast()]).toEqual([[], '视频名需 2-16 字'])
+  page.editor.type({ title, description, releasePreset: 'private' })
+  void page.editor.saving.submit()
+  await pass(500)
+  expect([sent(), app.toast()]).toEqual([['/metadata'], '已设为仅自己可见'])
+  const patch = app.server.calls.find(({ method }) => method === 'PATCH')?.body.patch
+  expect(patch).toMatchObject({ visibility: 'private_draft', release_preset: 'private' })
+})
+
+it('leaves alone who may see a drama that was published', async () => {
+  const online = { online: approvedVersion, currentApproved: approvedVersion, may: ['canEdit', 'canSubmit'] as const }
+  Object.assign(drama, { publication: samplePublication('published', { ...online, may: [...online.may] }) })
+  const { editor, run } = await open()
+  editor.type({ title, releasePreset: 'private' })
+  await run(editor.saving.save)
+  const patch = app.server.calls.find(({ method }) => method === 'PATCH')?.body.patch
+  expect(patch).toEqual({ title, summary: drama.metadata.summary })
+})
+
+it('does not store a stand-in for a name that is missing', async () => {
+  Object.assign(drama, { metadata: { title: '', summary: '', tags: [] } })
+  const { editor } = await open()
+  expect(editor.view.value).toMatchObject({ title: '', description: '' })
+})
+
+const coverScope = { accountId: 'lin', realm: 'drama', assetId: 'd1' } as const
+const note = { idempotencyKey: 'k1', baselineCandidateId: '', baselineMediaId: '' }
+it.each<[string, string[], string]>([
+  ['not_found', ['/metadata'], '已保存'],
+  ['succeeded', [], '原请求已完成，封面结果已恢复，请核对后再次点击保存'],
+  ['processing', [], '原请求仍在处理中；请稍后再次点击操作按钮核对'],
+])('looks for a cover whose answer was lost before it saves: %s', async (state, requests, toast) => {
+  app.server.answers[`GET ${DRAMA}/cover-generation-status`] = () => ({ data: { requestKey: 'k1', state } })
+  const { editor } = await open()
+  saveCoverPending(coverScope, note)
+  editor.type({ title })
+  void editor.saving.save()
+  await pass(700)
+  expect([sent(), app.toast()]).toEqual([requests, toast])
+})
+
+it('saves also when the note about a cover can not be read', async () => {
+  const { editor, run } = await open()
+  window.localStorage.setItem(coverPendingKey(coverScope), '{"odd":1}')
+  await run(editor.saving.save)
+  expect(sent()).toEqual(['/metadata'])
+})
+
+it('works on one text in all steps, until somebody else signs in', async () => {
+  const first = await open()
+  first.result.steps.choose(2)
+  await pass()
+  const second = await open(parseQuery(app.opened[0]?.split('?')[1]))
+  expect(second.result.step).toBe(2)
+  second.editor.type({ title })
+  expect(first.editor.view.value.title).toBe(title)
+  app.signIn('ana')
+  expect(second.editor.view.value).toMatchObject({
+    ...{ drama: null, title: '', message: '登录状态已变化，请从我的视频重新进入' },
+  })
+  const late = await open({ dramaId: 'd1', stepTicket: 'old' })
+  expect([late.editor.view.value.message, late.result.retryLabel]).toEqual([
+    '本次编辑已经结束，请返回后重新进入',
+    '返回',
+  ])
+})

@@ -1,0 +1,35 @@
+import { usePage } from '@/platform/page-host'
+import { useAdmission } from '@/features/account/use-admission'
+import { useDramaEditor } from './drama-editor'
+import { findStepTicket, useEditorSteps } from './editor-steps'
+
+/** One step of a drama's editor. Call it in the page's setup. */
+export function useDramaPublishEditorPage() {
+  const { options } = usePage()
+  const ticket = findStepTicket(options)
+  const isExpired = Boolean(options.stepTicket) && !ticket
+  const editor = ticket?.editor ?? useDramaEditor(options.dramaId ?? '')
+  const step = ticket?.step ?? 1
+  const steps = useEditorSteps(step, editor)
+
+  const isAllowed = useAdmission(() => {
+    if (ticket) return
+    if (isExpired) editor.fail('本次编辑已经结束，请返回后重新进入')
+    else if (editor.assetId) void editor.open()
+    else editor.fail('缺少视频标识')
+  })
+
+  return {
+    ...{ isAllowed, editor, step, steps, isFirst: !ticket },
+    retryLabel: isExpired ? '返回' : '重试',
+    retry(): void {
+      if (isExpired) steps.back()
+      else if (editor.assetId) void editor.open()
+    },
+    takeBack(): boolean {
+      const isPicking = editor.picker.state.value !== undefined
+      editor.picker.cancel()
+      return isPicking
+    },
+  }
+}
