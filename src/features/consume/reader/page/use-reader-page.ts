@@ -27,6 +27,7 @@ import { readerStorage, readReaderPrefs, saveReaderPrefs } from '../reader-stora
 import type { ReaderPosition } from '../reader-text-records'
 import { createChaptersOnScreen } from './chapters-on-screen'
 import { readerSelectChapterListeners } from './chapter-selection'
+import { createManuscriptAdoption } from './manuscript-adoption'
 import { createManuscriptRead } from './manuscript-read'
 import { createReaderCore } from './reader-core'
 import { readerExitUrl } from './reader-exit'
@@ -51,6 +52,7 @@ export function useReaderPage() {
   const place = createReadingPlace(core, progress)
   const readingTime = createReadingTime()
   const manuscriptRead = createManuscriptRead(story)
+  const adoption = createManuscriptAdoption()
   const engagement = createReleaseEngagement(core, () => isSample.value)
   const chapters = createChaptersOnScreen({
     ...{ core, place, progress, readingTime, manuscriptRead, resetReader },
@@ -80,6 +82,7 @@ export function useReaderPage() {
     if (!source) return showInvalid()
     if (source.kind === 'manuscript') isOwnManuscript = captureSessionCurrency()
     manuscriptRead.expect(source, query.notificationManuscriptRead ?? '')
+    adoption.expect(source, query)
     loading.showSession(source, {})
     story.emptyReason = '加载中'
     story.openPending = true
@@ -106,6 +109,7 @@ export function useReaderPage() {
     core.clear()
     isOwnManuscript = undefined
     manuscriptRead.drop()
+    adoption.forget()
     panels.closeAll()
     showInvalid()
   }
@@ -119,11 +123,13 @@ export function useReaderPage() {
     checkOwner()
     isActive = true
     manuscriptRead.shown()
+    void adoption.show()
     readingTime.start()
     forgetWishes()
   })
   onHide(() => {
     isActive = false
+    adoption.leave()
     readingTime.stop()
     place.settle()
   })
@@ -131,6 +137,7 @@ export function useReaderPage() {
     place.settle()
     core.end()
     manuscriptRead.drop()
+    adoption.leave()
     readingTime.end()
   })
   const removers = [subscribeSessionChanges(checkOwner), readerSelectChapterListeners.add(selectChapter)]
@@ -201,6 +208,7 @@ export function useReaderPage() {
       chapters,
       listening,
       manuscriptRead,
+      adoption,
       shareToken,
       releaseId,
       showsDetails,

@@ -123,11 +123,10 @@ export function useMyStoriesPage() {
     },
     /** Closes what lies on top. */
     takeBack(): boolean {
-      const isCovered = Boolean(progress.text.value || adoption.target.value || resume.missing.value)
+      const isCovered = Boolean(progress.text.value || resume.missing.value)
       progress.close()
-      adoption.close()
       resume.dismiss()
-      return isCovered
+      return adoption.takeBack() || isCovered
     },
   }
 }

@@ -1,0 +1,65 @@
+import { shallowRef } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { showToast } from '@/platform/messages'
+import { openPage } from '@/platform/page-host'
+import { useStoryAdoption, type AdoptionTarget } from '../adoption/use-story-adoption'
+import type { ReaderSource } from '../reader-source'
+
+/** Most readers read what others have published. */
+const loadService = () => import('../adoption/adoption-candidate')
+
+/** Lets the teller of a story adopt the version that they are reading. */
+export function createManuscriptAdoption() {
+  const candidate = shallowRef<AdoptionTarget>()
+  let offered: AdoptionTarget | undefined
+  let visits = 0
+
+  function captureVisit(): () => boolean {
+    const own = visits
+    const isSameSession = captureSessionCurrency()
+    return () => own === visits && isSameSession()
+  }
+
+  const adoption = useStoryAdoption({
+    confirm: async (assetId, draftSequence) => (await loadService()).adoptVersion(assetId, draftSequence),
+    captureValidity: captureVisit,
+    notify: (text) => void showToast({ text }),
+    navigate: (url) => void openPage(url),
+  })
+
+  function leave(): void {
+    visits += 1
+    candidate.value = undefined
+    adoption.reset()
+  }
+
+  return {
+    ...{ candidate, target: adoption.target, confirming: adoption.confirming },
+    ...{ close: adoption.close, takeBack: adoption.takeBack, confirm: adoption.confirm, leave },
+    /** The page was opened to look at one version. */
+    expect(source: ReaderSource, { storyPreview, storyId = '', draftSequence = '' }: Record<string, string>): void {
+      const isWanted = storyPreview === '1' && source.kind === 'manuscript'
+      const isNamed = storyId.trim() !== '' && /^\d{1,15}$/.test(draftSequence)
+      offered =
+        isWanted && isNamed ? { assetId: source.novelId, storyId, draftSequence: Number(draftSequence) } : undefined
+    },
+    async show(): Promise<void> {
+      leave()
+      const target = offered
+      if (!target) return
+      const isCurrent = captureVisit()
+      const isOffered = await loadService().then(
+        (service) => service.isAdoptable(target),
+        () => false,
+      )
+      if (isOffered && isCurrent()) candidate.value = target
+    },
+    ask(): void {
+      if (candidate.value) adoption.request(candidate.value)
+    },
+    forget(): void {
+      offered = undefined
+      leave()
+    },
+  }
+}
