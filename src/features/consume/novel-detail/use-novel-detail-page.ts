@@ -6,6 +6,7 @@ import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/
 import { novelViewQualifiedListeners } from '../content/consumption-qualification'
 import { mergeRememberedCover, takeRememberedCover, type CoverSource } from '../detail/detail-prefetch'
 import { getHomeFeedStore } from '../home/feed/home-feed-store'
+import { useCreatorStory } from './creator-story'
 import { sampleNovelDetail } from './sample-novel-detail'
 import { useStoryDetail } from './story-detail'
 
@@ -27,6 +28,7 @@ export function useNovelDetailPage() {
 
   const detail = useStoryDetail(() => source)
   const { story, phase } = detail
+  const creatorStory = useCreatorStory(() => story.value.detail?.card ?? null)
   const isCommentsOpen = computed(() => focusCommentId.value !== '' && phase.value === 'ready')
   const shownCard = computed(() => mergeRememberedCover(story.value.card, rememberedCover.value))
 
@@ -83,6 +85,13 @@ export function useNovelDetailPage() {
     isRefreshOwed ||= outcome.ok && !isSample.value
   }
 
+  async function edit(): Promise<void> {
+    if (!creatorStory.value) return
+    const { assetId, storyId } = creatorStory.value
+    const outcome = await openPage('/pages/create/story-info-editor', { assetId, storyId })
+    isRefreshOwed ||= outcome.ok
+  }
+
   /** Closes one thing at a time. */
   function takeBack(): boolean {
     if (isCommentsOpen.value) commentsBackRequest.value += 1
@@ -96,7 +105,8 @@ export function useNovelDetailPage() {
     ...{ isShareOpen, isCommentsOpen, shareBackRequest, commentsBackRequest },
     isLoading: detail.isLoading,
     creatorEdition: detail.creatorEdition,
-    read,
+    isCreator: computed(() => creatorStory.value !== undefined),
+    ...{ read, edit },
     takeBack,
     goBack: () => void goBackOrSwitchTab(HOME),
     retry: () => void (isSample.value || detail.load()),
