@@ -4,6 +4,7 @@ import { pageNavigator } from '@/platform/page-host/host'
 import { sampleEntry } from '../../../../tests/support/home-feed'
 import { openFeedApp, type FeedApp, type FeedReply } from '../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { inboxOf, storyOf as toldStory } from '../../../../tests/support/story-inbox'
 import { DEMO_NOVEL_RELEASES } from '../content/demo-novels'
 import { rememberedAssetCovers } from '../detail/detail-prefetch'
 import { getHomeFeedStore } from '../home/feed/home-feed-store'
@@ -121,6 +122,29 @@ it('shows which edition its creator reads, until somebody else is signed in', as
   expect(result.creatorEdition.value).toBe('family')
   app.signIn('ben')
   expect(result.creatorEdition.value).toBeUndefined()
+})
+
+it.each([
+  ['u1', true, ['', '2']],
+  ['ana', false, []],
+])('lets its teller edit a story, however old it is, and nobody else (%s)', async (account, isCreator, cursors) => {
+  const published = { confirmationState: 'confirmed', reviewState: 'published', releaseId: 'n1' } as const
+  app.server.answers['GET /api/v1/creation/story-inbox'] = ({ query }) => ({
+    data: query.cursor
+      ? inboxOf({ items: [toldStory('a1', published)], nextCursor: '2' })
+      : inboxOf({ items: [toldStory('a2')], nextCursor: '2' }),
+  })
+  app.signIn(account)
+  const { result } = open()
+  await vi.waitFor(() => expect(result.isCreator.value).toBe(isCreator))
+  await pass()
+  const asked = app.server.calls.filter(({ path }) => path.endsWith('/story-inbox'))
+  expect(asked.map(({ query }) => query.cursor ?? '')).toEqual(cursors)
+  const opening = vi.spyOn(pageNavigator, 'run').mockResolvedValue({ ok: true })
+  await result.edit()
+  expect(opening).toHaveBeenCalledTimes(isCreator ? 1 : 0)
+  app.signIn('ben')
+  expect(result.isCreator.value).toBe(false)
 })
 
 it('opens the comment of a notice once the story is there, and not again', async () => {
