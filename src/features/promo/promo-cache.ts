@@ -1,64 +1,34 @@
-import { getConsumerSession } from '@/api/consumer-auth'
-import {
-  assertConsumerScope,
-  captureConsumerScope,
-  registerConsumerCancellation,
-  type ConsumerServiceScope,
-} from '@/api/service-runtime'
-import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { captureConsumerScope } from '@/api/service-runtime'
+import { capturePromoLease, type PromoLease } from './promo-lease'
 import { createPromoResponseCache, type PromoResponseCache } from './response-cache'
 
 interface OwnedCache {
   ownerId: string
-  scope: ConsumerServiceScope
+  lease: PromoLease
   cache: PromoResponseCache
-  isLive(): boolean
-  dispose(): void
+  end(): void
 }
 
 let current: OwnedCache | undefined
 
 /** There is one, for whoever is signed in. No answer of one account reaches another. */
 export function getPromoCache(ownerId: string): PromoResponseCache {
-  const scope = captureConsumerScope()
-  if (current?.ownerId === ownerId && current.scope === scope && current.isLive()) return current.cache
-  current?.dispose()
-  current = createOwnedCache(ownerId, scope)
+  const isOwn = current?.ownerId === ownerId && current.lease.scope === captureConsumerScope()
+  if (current && isOwn && current.lease.isLive()) return current.cache
+  current?.end()
+  current = createOwnedCache(ownerId)
   return current.cache
 }
 
-function createOwnedCache(ownerId: string, scope: ConsumerServiceScope): OwnedCache {
-  const session = getConsumerSession()
-  const lease = session.captureSession()
-  let isDisposed = false
-
-  const isLive = (): boolean =>
-    !isDisposed && isSameService(scope) && lease.isCurrent() && getConsumerLoginIdentity()?.userId === ownerId
-  const cache = createPromoResponseCache(isLive)
+function createOwnedCache(ownerId: string): OwnedCache {
+  const lease = capturePromoLease(ownerId)
+  let isEnded = false
+  const cache = createPromoResponseCache(() => !isEnded && lease.isLive())
   const end = (): void => {
-    isDisposed = true
+    isEnded = true
+    release()
     cache.clear()
   }
-  const removers = [
-    session.subscribe(() => {
-      if (!isLive()) cache.clear()
-    }),
-    registerConsumerCancellation(end),
-  ]
-  return {
-    ...{ ownerId, scope, cache, isLive },
-    dispose() {
-      end()
-      removers.forEach((remove) => remove())
-    },
-  }
-}
-
-function isSameService(scope: ConsumerServiceScope): boolean {
-  try {
-    assertConsumerScope(scope)
-    return true
-  } catch {
-    return false
-  }
+  const release = lease.onEnd(end)
+  return { ownerId, lease, cache, end }
 }

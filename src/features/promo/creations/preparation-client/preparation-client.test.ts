@@ -1,0 +1,171 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { storage } from '@/platform/storage'
+import { getPromoCache } from '../../promo-cache'
+import { createPromoPreparationClient } from './create-preparation-client'
+
+const source = { workId: 'work', versionId: 'version', origin: 'mine' } as const
+const token = (userId: string): string => `${btoa(JSON.stringify({ sub: userId })).replace(/=+$/, '')}.signature`
+const digest = 'a'.repeat(64)
+
+const creation = (more: object = {}) => ({
+  ...{ id: 'creation', owner_id: 'owner', work_id: 'work', version_id: 'version', origin: 'mine' },
+  ...{ title: '雨停之前', revision: 1, state: 'waiting', draft: { item_ref: null, comment: '', pending: null } },
+  ...{ items: [], requirements: null, assembly: null, adoption: { state: 'open', issue_code: null }, ...more },
+})
+const item = {
+  ...{ item_ref: 'umbrella', package_ref: 'package', subject_digest: digest, state: 'waiting' },
+  subject: {
+    ...{ kind: 'prop', subject_ref: 'subject', definition: '一把旧伞' },
+    media: [{ role: 'main', media_version_ref: 'medium', sha256: digest, byte_count: '7' }],
+  },
+}
+
+type Answer = { status?: number; code?: string; body?: object } | 'lost'
+/** What the server says to "METHOD path", one after the other; the last answer stays. */
+let answers: Record<string, Answer[]>
+let sent: { call: string; body: Record<string, unknown> }[]
+
+beforeEach(() => {
+  storage.keys().forEach((key) => storage.remove(key))
+  getConsumerSession().setSession({ accessToken: token('owner') })
+  answers = {}
+  sent = []
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit = {}) => {
+    const call = `${init.method} ${address.replace(/^.*promo-creations/, '')}`
+    sent.push({ call, body: typeof init.body === 'string' ? JSON.parse(init.body) : {} })
+    const answer = (answers[call]?.length ?? 0) > 1 ? answers[call]?.shift() : answers[call]?.[0]
+    if (!answer || answer === 'lost') throw new TypeError('Failed to fetch')
+    const { status = 200, code = '', body = { error: { code, message: code } } } = answer
+    return new Response(JSON.stringify(body), { status })
+  })
+})
+afterEach(() => {
+  getConsumerSession().clearSession({ notify: false })
+  vi.unstubAllGlobals()
+})
+
+const open = (more: object = {}) => createPromoPreparationClient(source, 'owner', { onInvalidated: vi.fn(), ...more })
+const sentTo = (call: string) => sent.filter((one) => one.call === call).map(({ body }) => body)
+
+it('creates a production once, though the answer was lost and the app started anew', async () => {
+  answers = {
+    'GET ': [{ body: { items: [] } }],
+    'POST ': ['lost', { body: creation() }],
+    'GET /creation': [{ body: creation() }],
+  }
+  expect(await open().enter(false)).toBeNull()
+  await expect(open().enter()).rejects.toThrow('请求结果暂未确认，请重试核对原操作')
+  expect(await open().enter()).toMatchObject({ id: 'creation' })
+  const [first, second] = sentTo('POST ')
+  expect(second?.operation_key).toBe(first?.operation_key)
+  expect(await open().enter()).toMatchObject({ id: 'creation' })
+  expect(sentTo('POST ')).toHaveLength(2)
+})
+
+it('starts anew when the last production has ended, unless that very one is wanted', async () => {
+  answers = { 'GET ': [{ body: { items: [creation()] } }], 'GET /creation': [{ body: creation() }] }
+  await open().enter()
+  answers = {
+    'GET /creation': [{ body: creation({ revision: 2, state: 'abandoned' }) }],
+    'GET ': [{ body: { items: [] } }],
+    'POST ': [{ body: creation({ id: 'next' }) }],
+  }
+  getPromoCache('owner').clear()
+  expect(await open({ productionId: 'creation' }).enter()).toMatchObject({ state: 'abandoned' })
+  expect(await open().enter()).toMatchObject({ id: 'next' })
+})
+
+it('takes only the right answer for "there is none"', async () => {
+  answers = { 'GET /by-operation/key': [{ status: 404, code: 'not_found' }] }
+  await expect(open({ createKey: 'key' }).enter(false)).rejects.toMatchObject({ status: 404 })
+  answers = { 'GET /by-operation/key': [{ status: 404, code: 'promo_review_not_found' }] }
+  expect(await open({ createKey: 'key' }).enter(false)).toBeNull()
+})
+
+async function enterOpen(more: object = {}) {
+  answers['GET '] = [{ body: { items: [creation(more)] } }]
+  answers['GET /creation'] = [{ body: creation(more) }]
+  const client = open()
+  await client.enter()
+  return client
+}
+
+it('keeps a comment until the server has it, and lets go of one that it refuses', async () => {
+  const client = await enterOpen()
+  answers['PUT /creation/draft'] = ['lost']
+  await expect(client.save(null, '再旧一点')).rejects.toThrow('请求结果暂未确认')
+  const saved = creation({ revision: 2, draft: { item_ref: null, comment: '再旧一点', pending: null } })
+  const restarted = open()
+  expect(restarted.pendingDraft()).toMatchObject({ comment: '再旧一点', expected_revision: 1 })
+  answers['GET /creation'] = [{ body: saved }]
+  await restarted.enter()
+  await restarted.refresh()
+  expect([restarted.pending(), sentTo('PUT /creation/draft').length]).toEqual([false, 1])
+  answers['PUT /creation/draft'] = [{ status: 422, code: 'too_long' }]
+  await expect(restarted.save(null, '太长')).rejects.toMatchObject({ status: 422 })
+  expect(restarted.pending()).toBe(false)
+})
+
+it('finds out that a refused draft is there already', async () => {
+  const client = await enterOpen()
+  answers['PUT /creation/draft'] = [{ status: 409, code: 'version_conflict' }]
+  answers['GET /creation'] = [
+    { body: creation({ revision: 2, draft: { item_ref: null, comment: '好', pending: null } }) },
+  ]
+  expect(await client.save(null, '好')).toMatchObject({ revision: 2 })
+  await expect(client.save(null, '别的')).rejects.toMatchObject({ kind: 'conflict' })
+  expect(client.pending()).toBe(false)
+})
+
+it('accepts an item under one key, whatever is lost on the way', async () => {
+  const client = await enterOpen({ items: [item] })
+  answers['PUT /creation/draft'] = ['lost']
+  await expect(client.accept(item)).rejects.toThrow('请求结果暂未确认')
+  const event = client.pendingDraft()?.pending
+  const key = client.pendingDraft()?.pending?.operation_key
+  const waiting = creation({ items: [item], revision: 2, draft: { item_ref: 'umbrella', comment: '', pending: event } })
+  answers['PUT /creation/draft'] = [{ body: waiting }]
+  answers[`GET /creation/operations/${key}`] = [{ body: { applied: false, production: waiting } }]
+  answers['POST /creation/events'] = [{ body: { production: creation({ revision: 3 }) } }]
+  expect(await client.recover()).toMatchObject({ revision: 3 })
+  expect(sentTo('POST /creation/events')).toEqual([event])
+})
+
+it('asks for the preparation again only when the first request never arrived', async () => {
+  const able = { can_request_admission: true }
+  const client = await enterOpen(able)
+  answers['POST /creation/admission'] = ['lost', { body: creation({ revision: 2, admission_recorded: true }) }]
+  await expect(client.requestAdmission()).rejects.toThrow('请求结果暂未确认')
+  expect([client.admissionUnresolved(), client.admissionRetryAllowed()]).toEqual([true, false])
+  await client.refresh()
+  expect(client.admissionRetryAllowed()).toBe(true)
+  await client.retryAdmission()
+  expect([client.admissionUnresolved(), sentTo('POST /creation/admission').length]).toEqual([false, 2])
+})
+
+it('takes one step at a time, and none for somebody else', async () => {
+  const onInvalidated = vi.fn()
+  answers = { 'GET ': [{ body: { items: [creation()] } }], 'GET /creation': [{ body: creation() }] }
+  const client = open({ onInvalidated })
+  const entering = client.enter()
+  await expect(client.refresh()).rejects.toThrow('操作正在进行，请稍候')
+  getConsumerSession().setSession({ accessToken: token('somebody') })
+  await expect(entering).rejects.toMatchObject({ message: '登录状态已变化，请重新进入', kind: 'forbidden' })
+  expect([onInvalidated.mock.calls.length, client.snapshot()]).toEqual([1, null])
+})
+
+it('never mixes up two drafts that wait on this phone', async () => {
+  const draft = (comment: string) => ({ item_ref: null, comment, pending: null, expected_revision: 1 })
+  const record = (comment: string) => ({ source, createKey: null, productionId: 'creation', draft: draft(comment) })
+  await enterOpen()
+  const [pointer = '', own = ''] = storage
+    .keys()
+    .filter((key) => key.startsWith('lumo-promo'))
+    .sort()
+  storage.set(pointer, record('旧的'))
+  storage.remove(own)
+  expect(open().pendingDraft()).toMatchObject({ comment: '旧的' })
+  storage.set(own, record('新的'))
+  await expect(open().enter()).rejects.toMatchObject({ kind: 'conflict' })
+})
