@@ -8,6 +8,7 @@ import type { Routes } from '../../router'
 import { inCreation, type CreationCall } from '../creation-call'
 import { creationOf } from '../creation-world'
 import { addSampleChats } from '../sample-chats'
+import { once } from '../stories/keyed-writes'
 import type { Cover } from '../stories/manuscript'
 import { findCoverHolder, type CoverHolder } from './cover-holders'
 import { drawCover } from './draw-cover'
@@ -33,10 +34,12 @@ const describe = (holder: CoverHolder, { mediaId, url }: Cover): Response => {
   })
 }
 
-const describeCandidate = ({ metadataRevision }: CoverHolder, { mediaId, url, source }: Cover): Response =>
-  success<v.InferInput<typeof coverCandidateSchema>>({
-    ...{ candidateMediaId: mediaId, coverUrl: url, coverSource: source, metadataRevision },
-  })
+const candidateOf = (
+  { metadataRevision }: CoverHolder,
+  { mediaId, url, source }: Cover,
+): v.InferInput<typeof coverCandidateSchema> => ({
+  ...{ candidateMediaId: mediaId, coverUrl: url, coverSource: source, metadataRevision },
+})
 
 function requireDrawing(call: CreationCall, holder: CoverHolder): Drawing {
   const { request, creation } = call
@@ -114,13 +117,15 @@ export const coverRoutes: Routes = {
   /** Candidates that become the cover when the story's details are saved. */
   [`POST ${INFO}:generate`]: inWork(async (call, holder) => {
     if (!hasDrawing(call)) checkRevision(call, holder)
-    return describeCandidate(holder, await requireDrawing(call, holder).finished)
+    return success(candidateOf(holder, await requireDrawing(call, holder).finished))
   }),
-  [`POST ${INFO}/upload`]: inWork(async (call, holder) => {
-    checkRevision(call, holder)
-    holder.coverCandidate = await receivePicture(call)
-    return describeCandidate(holder, holder.coverCandidate)
-  }),
+  [`POST ${INFO}/upload`]: inWork((call, holder) =>
+    once(call, async () => {
+      checkRevision(call, holder)
+      holder.coverCandidate = await receivePicture(call)
+      return candidateOf(holder, holder.coverCandidate)
+    }),
+  ),
 
   'GET /media/covers/:name': ({ world, params }) => {
     const { name = '' } = params

@@ -76,13 +76,17 @@ it('offers candidates for the details as they are, and tells when none was drawn
 })
 
 it('takes a picture from a phone, and nothing else', async () => {
-  const upload = (bytes: string) => {
+  const upload = (bytes: string, path = 'cover', headers = {}) => {
     const body = new FormData()
     body.set('file', new File([Buffer.from(bytes, 'latin1')], 'cover.png'))
-    return send(`${STORY}/cover`, { method: 'POST', body })
+    return send(`${STORY}/${path}`, { method: 'POST', body, headers })
   }
   expect((await upload('<svg/>')).status).toBe(422)
   const { data } = (await (await upload('\u0089PNG ...')).json()) as { data: { mediaId: string } }
   expect(await ask(STORY)).toMatchObject({ coverMediaId: data.mediaId, coverSource: 'upload' })
   expect((await send(`/media/covers/${data.mediaId}`)).headers.get('Content-Type')).toBe('image/png')
+
+  const headers = { 'Idempotency-Key': 'u1', 'X-Story-Info-Revision': String((await ask(STORY)).metadataRevision) }
+  const propose = async () => (await upload('\u0089PNG ...', 'story-info/cover-candidates/upload', headers)).json()
+  expect(await propose()).toEqual(await propose())
 })
