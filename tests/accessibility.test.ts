@@ -58,6 +58,7 @@ it.each([
   { path: '/pages/create/outline?storyId=sample-new', as: 'heqingshan' },
   { path: '/pages/create/outline-generated?visualSeed=1', as: 'heqingshan' },
   { path: '/pages/create/work-progress', as: 'heqingshan' },
+  { path: '/pages/me/my-novels', as: 'heqingshan' },
 ])('finds nothing serious on $path', async ({ path, as }) => {
   const { page } = await openApp({ path, as })
   await page.locator(`[data-route="${path.slice(1).split('?')[0]}"]`).waitFor()
