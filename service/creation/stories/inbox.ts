@@ -32,7 +32,8 @@ export function describeTask(writing: Writing) {
   const progress = progressOf(writing)
   const isHalted = isWaitingForPoints === true || hasFailed(writing)
   const stage = isHalted ? 'failed' : 'generating'
-  const times = { createdAt: new Date(startedAtMs).toISOString(), updatedAt: new Date().toISOString() }
+  const updatedAtMs = isHalted ? startedAtMs : Date.now()
+  const times = { createdAt: new Date(startedAtMs).toISOString(), updatedAt: new Date(updatedAtMs).toISOString() }
   const plain = { kind: 'generation', storyId: story.storyId, taskId, assetId: manuscript?.assetId ?? null, ...times }
   const running = progress.status === 'queued' ? 'queued' : 'generating'
   const state = isHalted ? 'failed' : running

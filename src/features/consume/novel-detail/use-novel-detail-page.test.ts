@@ -134,6 +134,7 @@ it.each([
       ? inboxOf({ items: [toldStory('a1', published)], nextCursor: '2' })
       : inboxOf({ items: [toldStory('a2')], nextCursor: '2' }),
   })
+  await import('@/features/create/stories/inbox/story-inbox-store')
   app.signIn(account)
   const { result } = open()
   await vi.waitFor(() => expect(result.isCreator.value).toBe(isCreator))

@@ -5,6 +5,7 @@ import { openCreationPhone, type CreationPhone } from '../../../../../tests/supp
 import { signInAs } from '../../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import type { InboxGeneration } from '../inbox/inbox-records'
+import { getStoryInboxStore } from '../inbox/story-inbox-store'
 import { useMyStoriesPage } from './use-my-stories-page'
 
 let teller: CreationPhone
@@ -65,6 +66,16 @@ it('does so, too, when the app was closed meanwhile and the answer is lost', asy
   const page = await open()
   await vi.waitFor(() => expect(haltedTask(page)).toBeUndefined())
   expect(new Set(resumeRequests()).size).toBe(1)
+})
+
+it('does so, too, when the list can be read only later', async () => {
+  await buyPoints(await open())
+  closePageSetups()
+  await teller.call('/dev/faults', { path: '/api/v1/creation/story-inbox', does: 'refuse', status: 503, times: 1 })
+  const page = openPageSetup(useMyStoriesPage)
+  await vi.waitFor(() => expect(page.result.phase.value).toBe('failed'))
+  await getStoryInboxStore().refresh({ preserveHistory: true })
+  await vi.waitFor(() => expect(haltedTask(page)).toBeUndefined())
 })
 
 it('keeps the stories and the missing points of one person from the next', async () => {
