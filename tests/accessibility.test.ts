@@ -57,6 +57,7 @@ it.each([
   { path: '/pages/me/privacy-policy' },
   { path: '/pages/create/outline?storyId=sample-new', as: 'heqingshan' },
   { path: '/pages/create/outline-generated?visualSeed=1', as: 'heqingshan' },
+  { path: '/pages/create/my-stories', as: 'heqingshan' },
   { path: '/pages/create/work-progress', as: 'heqingshan' },
   { path: '/pages/me/my-novels', as: 'heqingshan' },
 ])('finds nothing serious on $path', async ({ path, as }) => {
