@@ -159,7 +159,7 @@ function codeOf(outcome: MaterialAssessmentOutcome, failure: AssessmentErrorCode
   if (outcome === 'request_failed') return MATERIAL_ASSESSMENT_CODES.unparseable
   if (outcome === 'optional_deepen') return MATERIAL_ASSESSMENT_CODES.ready_for_card
   const codes: Partial<Record<MaterialAssessmentOutcome, string>> = MATERIAL_ASSESSMENT_CODES
-  return codes[outcome] ?? (outcome === 'needs_key_confirmation' ? MATERIAL_ASSESSMENT_CODES[outcome] : null)
+  return codes[outcome] ?? null
 }
 
 function describeDimension({ dimensions }: Assessment, key: MaterialDimension): DimensionView {

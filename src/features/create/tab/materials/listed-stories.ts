@@ -4,6 +4,7 @@ import { decode, lenient } from '@/lib/decode'
 import type { StoryCard } from '../../chat/api/chat-records'
 import { listOf, trimmedText } from '../../project/asset-reading'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
+import { applyStoryMeta } from '../../chat/writing/story-meta'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 
@@ -52,21 +53,27 @@ export function createListedStories(
     return [...cards].sort((one, other) => (one.updatedAt ?? '').localeCompare(other.updatedAt ?? '')).at(-1)?.storyId
   })
 
+  function take(next: StoryMeta): void {
+    const before = meta.value
+    meta.value = next
+    const { activeStoryId } = next
+    if (before !== NOTHING && activeStoryId && activeStoryId !== before.activeStoryId) onTurned()
+  }
+
   /** A reply that brings a card meanwhile knows better; then they are read once more. */
   async function read(): Promise<void> {
     const own = (latestRead += 1)
     const isSameVisit = visit.captureVisit()
     for (let attempt = 0; attempt < 2; attempt += 1) {
-      const token = conversation.captureStoryCardProjectionToken()
+      const projectionToken = conversation.captureStoryCardProjectionToken()
       const next = decode(metaSchema, await pageChatApi.fetchStoryMeta())
       if (own !== latestRead || !isSameVisit()) return
-      const { storyCards, storyCardDecision, storyCreateQuota, activeStoryId } = next
-      const cards = storyCards as StoryCard[]
-      if (!conversation.restoreStoryCards(cards, token, storyCardDecision, storyCreateQuota)) continue
-      const before = meta.value
-      meta.value = next
-      if (before !== NOTHING && activeStoryId && activeStoryId !== before.activeStoryId) onTurned()
-      return
+      const isTaken = applyStoryMeta({
+        ...{ loadToken: own, currentLoadToken: latestRead, projectionToken, commit: take },
+        meta: { ...next, storyCards: next.storyCards as (StoryMeta['storyCards'][number] & StoryCard)[] },
+        restoreStoryCards: conversation.restoreStoryCards,
+      })
+      if (isTaken) return
     }
   }
 
