@@ -59,24 +59,39 @@ function markReply(reply: ChatDisplayMessage, materialCount = reply.materialCoun
   return marked
 }
 
-/** The rows, with the count under the last reply to a message. The very same list when there is none. */
-export function replaceAssistantReply(
+/**
+ * The rows, with the counts under the last replies to messages. The very same list when there are none. A long talk has
+ * hundreds of spoken messages, and this runs with every piece of a reply, so each row is looked at once.
+ */
+export function replaceAssistantReplies(
   rows: readonly ChatDisplayMessage[],
-  { messageSeq, userMessageEventId }: CaptureTarget,
-  materialCount?: MaterialCount,
+  targets: readonly CaptureTarget[],
+  countOf: (target: CaptureTarget) => MaterialCount | undefined = () => undefined,
 ): readonly ChatDisplayMessage[] {
-  const asked = rows.findIndex(
-    (row) => row.role === 'user' && row.seq === messageSeq && row.userMessageEventId === userMessageEventId,
-  )
-  if (asked < 0) return rows
-  const answers = rows.filter(
-    (row, index) => index > asked && row.role === 'assistant' && row.replyToUserMessageEventId === userMessageEventId,
-  )
-  const reply = answers.at(-1)
-  if (!reply) return rows
-  const marked = markReply(reply, materialCount)
-  return rows.map((row) => (row === reply ? marked : row))
+  const wanted = new Map(targets.map((target) => [target.userMessageEventId, target]))
+  const lastReplies = new Map<string, ChatDisplayMessage>()
+  const marked = new Map<ChatDisplayMessage, ChatDisplayMessage>()
+  for (let index = rows.length - 1; index >= 0 && wanted.size > 0; index -= 1) {
+    const row = rows[index]
+    const eventId = (row?.role === 'user' ? row.userMessageEventId : row?.replyToUserMessageEventId) ?? ''
+    const target = wanted.get(eventId)
+    if (!row || !target) continue
+    if (row.role === 'assistant') {
+      if (!lastReplies.has(eventId)) lastReplies.set(eventId, row)
+    } else if (row.seq === target.messageSeq) {
+      const reply = lastReplies.get(eventId)
+      if (reply) marked.set(reply, markReply(reply, countOf(target)))
+      wanted.delete(eventId)
+    }
+  }
+  return marked.size > 0 ? rows.map((row) => marked.get(row) ?? row) : rows
 }
+
+export const replaceAssistantReply = (
+  rows: readonly ChatDisplayMessage[],
+  target: CaptureTarget,
+  materialCount?: MaterialCount,
+): readonly ChatDisplayMessage[] => replaceAssistantReplies(rows, [target], () => materialCount)
 
 /** How much has been gathered from a message so far, as the server tells it. */
 export const fetchMaterialSummary = ({ chatId, messageSeq }: CaptureTarget, signal?: AbortSignal): Promise<unknown> =>

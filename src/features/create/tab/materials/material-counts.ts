@@ -2,7 +2,7 @@ import { computed, watch } from 'vue'
 import {
   collectReplyFeedbackTargets,
   materialAssessmentKey,
-  replaceAssistantReply,
+  replaceAssistantReplies,
 } from '../../chat/materials/material-capture'
 import type { ChatDisplayMessage } from '../../chat/messages/display-message'
 import type { ConversationRoom } from '../conversation/conversation-room'
@@ -45,12 +45,11 @@ export function createMaterialCounts(visit: Visit, room: ConversationRoom) {
   return {
     /** Each reply keeps a line free until its count is known, so that nothing moves then. */
     addCounts: (rows: Rows): Rows =>
-      targetsIn(rows).reduce(
-        (list, target) => replaceAssistantReply(list, target, watches.counts.value.get(materialAssessmentKey(target))),
-        rows,
+      replaceAssistantReplies(rows, targetsIn(rows), (target) =>
+        watches.counts.value.get(materialAssessmentKey(target)),
       ),
     /** The same lines in a chat that is still being read. */
     reserveCounts: (rows: Rows, { chatId, activePreset: preset = '' }: EarlyHistory): Rows =>
-      targetsIn(rows, chatId, preset).reduce((list, target) => replaceAssistantReply(list, target), rows),
+      replaceAssistantReplies(rows, targetsIn(rows, chatId, preset)),
   }
 }
