@@ -42,6 +42,8 @@ export const BUILD_SETTING_DEFAULTS = {
   LUMO_H5_FULL_READER: '',
   LUMO_STAGE0_AUTORUN: '',
   LUMO_STITCH_SPIKE: '',
+  /** Test services that take their time over the assets of promo videos: origins, parted by commas. */
+  LUMO_PROMO_SLOW_ORIGINS: '',
   /** The build mode that the app's own rules read; it is not Vite's mode, which only names the build. */
   LUMO_BUILD_MODE: 'production',
 } as const satisfies Record<string, string>
