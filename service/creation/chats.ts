@@ -3,7 +3,7 @@ import * as v from 'valibot'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
 import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall } from './creation-call'
-import { quoteOf, requirePoints } from './creation-points'
+import { quoteOf, requirePoints, TURN_POINTS } from './creation-points'
 import type { Chat, ChatMessage, InputIntent } from './creation-world'
 import { createChat } from './sample-chats'
 import { INTERVIEW_VERSION, startsAsInterview } from './stories/interview-handoffs'
@@ -124,7 +124,7 @@ function answerTurn({ creation, chat, body }: ChatCall): Response {
   if (chat.intents.some(({ attemptId, state }) => attemptId === clientRequestId && state === 'superseded')) {
     throw new Refusal(409, 'creation_input_superseded')
   }
-  if (!chat.turns.has(clientRequestId)) requirePoints(creation, { requiredPoints: 0, comparison: 'gt', mode: 'turn' })
+  if (!chat.turns.has(clientRequestId)) requirePoints(creation, TURN_POINTS)
   const { message } = startTurn(creation, chat, order.output)
   const path = `${ROOT}/chats/${encodeURIComponent(chat.chatId)}/messages/stream`
   const query = new URLSearchParams({ clientRequestId, afterSeq: String(message.seq), autoRead: '0' })

@@ -7,6 +7,9 @@ export const WRITING_POINTS = 1200
 
 export type PointsNeed = Pick<PointsShortfall, 'requiredPoints' | 'comparison' | 'mode' | 'startIntentId'>
 
+/** Whoever has points may say something. */
+export const TURN_POINTS: PointsNeed = { requiredPoints: 0, comparison: 'gt', mode: 'turn' }
+
 export function findShortfall({ points }: CreationWorld, need: PointsNeed): PointsShortfall | null {
   const { comparison, requiredPoints } = need
   const isEnough = comparison === 'gt' ? points > requiredPoints : points >= requiredPoints
@@ -24,15 +27,17 @@ export function requirePoints(creation: CreationWorld, need: PointsNeed): void {
 export const COVER_POINTS = 30
 const ROUTE_FINGERPRINT = 'c0'.repeat(32)
 
-/** What a step of AI work may cost. Only covers have a price that is known before. */
+
+const PRICES = new Map<unknown, number>([
+  ['ai.cover.generate', COVER_POINTS],
+  ['creation.novel.generate', WRITING_POINTS],
+])
+
+/** What a step of AI work may cost. What a talk costs is known only afterwards. */
 export function quoteOf({ operation, generationScene }: Record<string, unknown>) {
   const quote = { operation, state: 'enabled', executable: true }
-  if (operation !== 'ai.cover.generate')
-    return { ...quote, reservedPoints: null, acknowledgement: { policyVersion: 1 } }
-  const acknowledgement = { policyVersion: 1, generationScene, routeFingerprint: ROUTE_FINGERPRINT }
-  return {
-    ...quote,
-    reservedPoints: COVER_POINTS,
-    acknowledgement: { ...acknowledgement, reservedPoints: COVER_POINTS },
-  }
+  const reservedPoints = PRICES.get(operation)
+  if (reservedPoints === undefined) return { ...quote, reservedPoints: null, acknowledgement: { policyVersion: 1 } }
+  const acknowledgement = { policyVersion: 1, generationScene, routeFingerprint: ROUTE_FINGERPRINT, reservedPoints }
+  return { ...quote, reservedPoints, acknowledgement }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Refusal } from '../replies'
-import { requirePoints } from './creation-points'
+import { requirePoints, TURN_POINTS } from './creation-points'
 import type { Chat, ChatMessage, CreationWorld, Turn, TurnFault } from './creation-world'
 import type { MessageOrder, StoryReply } from './stories/story-reply'
 import { answerMessage } from './stories/story-turns'
@@ -21,7 +21,7 @@ export function startTurn(
   const { clientRequestId, text } = order
   const known = chat.turns.get(clientRequestId)
   if (known) return known
-  requirePoints(creation, { requiredPoints: 0, comparison: 'gt', mode: 'turn' })
+  requirePoints(creation, TURN_POINTS)
   const fault = creation.faults.shift()
   if (fault === 'refuse') throw new Refusal(503, 'creation_chat_unavailable', '创作服务暂时不可用')
   const message: ChatMessage = {

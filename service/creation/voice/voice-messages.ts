@@ -4,6 +4,7 @@ import { waveformSchema } from '@/features/create/chat/voice/waveform'
 import { ADDRESS_MS, checkAddress, signMediaAddress } from '../../media-addresses'
 import { Refusal, success } from '../../replies'
 import type { Handler, Routes } from '../../router'
+import { requirePoints, TURN_POINTS } from '../creation-points'
 import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall } from '../creation-call'
 import { change, deliverVoice, noteMissingSound, showInHistory } from './deliver-voice'
 import { hearFile } from './hearing'
@@ -67,6 +68,7 @@ const answerSending: Handler<CreationCall> = async (call) => {
   const { messages } = voicesOf(call.world)
   const chat = requireChat(call, sending.chatId)
   const known = messages.get(sending.voiceMessageId)
+  if (!known) requirePoints(call.creation, TURN_POINTS)
   const message = known ?? startMessage(call, sending)
   if (message.ownerId !== call.account.userId) throw new Refusal(404, 'creation_voice_not_found')
   messages.set(sending.voiceMessageId, message)

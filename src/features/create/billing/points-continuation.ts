@@ -20,6 +20,11 @@ const recordSchema = v.variant('kind', [
     ...{ taskId: anyText, voiceMessageId: anyText },
   }),
   v.object({ ...step, kind: v.literal('background-resume'), requestId: id, taskId: id, voiceMessageId: anyText }),
+  /** The yes to a contract, which names what was said yes to. */
+  v.object({
+    ...{ ...step, kind: v.literal('writing'), contractKey: id, requestId: anyText },
+    ...{ taskId: anyText, voiceMessageId: anyText },
+  }),
 ])
 
 /** A step that was refused for lack of points, and goes on with the same ids once there are enough. */
@@ -33,7 +38,7 @@ export interface ContinuationFilter {
   taskId?: string
   requestId?: string
   kind?: PointsContinuationRecord['kind']
-  excludeKind?: PointsContinuationRecord['kind']
+  excludeKind?: PointsContinuationRecord['kind'] | readonly PointsContinuationRecord['kind'][]
 }
 
 const SINGLE_KEY = 'lumo.creation-points-continuation.v1'
@@ -84,7 +89,7 @@ export function findPointsContinuation(
       (!taskId || record.taskId === taskId) &&
       (!requestId || record.requestId === requestId) &&
       (!kind || record.kind === kind) &&
-      record.kind !== excludeKind,
+      ![excludeKind].flat().includes(record.kind),
   )
   return found?.record ?? null
 }

@@ -107,10 +107,8 @@ export function useCreateTab() {
   const voice = createVoiceRoom(visit, room, {
     ...{ spoken, turns, autoRead: speech.readAloud.autoRead },
     voiceReplyTarget: deliveries.askedNow,
-    voiceReviewIntent() {
-      story.releaseStale()
-      return story.spokenReviews.intentNow()
-    },
+    onTurn: () => story.releaseStale(),
+    voiceReviewIntent: () => story.spokenReviews.intentNow(),
     handOffVoiceReview: (entry) => story.spokenReviews.handOff(entry),
   })
   const ofWriting = writingForStory(writingOfStory)

@@ -9,11 +9,13 @@ export type AcceptanceGate<Group> = ReturnType<typeof createAcceptanceGate<Group
 
 /**
  * Lets a step wait for the messages that were sent before it, until the server has taken them. Whoever has waited too long
- * is told later, by `onReady`.
+ * is told later, by `onReady`. A refusal holds a step up once: whoever asks for it again wants to go on without the message.
  */
 export function createAcceptanceGate<Group>(onReady: (group: Group) => void) {
   const entries = new Map<string, Entry<Group>>()
   const waiters = new Map<Group, Set<(isReady: boolean) => void>>()
+  /** Their step was held up by a refusal. */
+  const refused = new Set<Group>()
 
   /** Nothing while it is open. */
   function decide(group: Group): boolean | undefined {
@@ -26,6 +28,7 @@ export function createAcceptanceGate<Group>(onReady: (group: Group) => void) {
     const waiting = waiters.get(group)
     const isReady = decide(group)
     if (!waiting || isReady === undefined) return
+    if (!isReady && waiting.size > 0) refused.add(group)
     for (const answer of waiting) answer(isReady)
     const hasEntries = [...entries.values()].some((entry) => entry.group === group)
     if (isReady && hasEntries) setTimeout(() => waiters.has(group) && decide(group) && onReady(group))
@@ -40,7 +43,9 @@ export function createAcceptanceGate<Group>(onReady: (group: Group) => void) {
 
   return {
     register(group: Group, key: string): void {
-      if (!entries.has(key)) entries.set(key, { group, status: 'waiting' })
+      if (entries.has(key)) return
+      entries.set(key, { group, status: 'waiting' })
+      refused.delete(group)
     },
     accept: (key: string): void => change(key, 'accepted'),
     block: (key: string): void => change(key, 'blocked'),
@@ -55,12 +60,17 @@ export function createAcceptanceGate<Group>(onReady: (group: Group) => void) {
       if (!entry) return
       entries.delete(key)
       entries.set(newKey, { ...entry, status: 'waiting' })
+      refused.delete(entry.group)
     },
     wait(group: Group): Promise<boolean> {
       const waiting = waiters.get(group) ?? new Set()
       waiters.set(group, waiting)
       const isReady = decide(group)
-      if (isReady !== undefined) return Promise.resolve(isReady)
+      if (isReady !== undefined) {
+        const mayGoOn = isReady || refused.has(group)
+        if (!mayGoOn) refused.add(group)
+        return Promise.resolve(mayGoOn)
+      }
       return new Promise((resolve) => {
         const answer = (answered: boolean): void => {
           clearTimeout(timer)
@@ -74,6 +84,7 @@ export function createAcceptanceGate<Group>(onReady: (group: Group) => void) {
     release(group: Group): void {
       for (const answer of waiters.get(group) ?? []) answer(false)
       waiters.delete(group)
+      refused.delete(group)
       for (const [key, entry] of entries) if (entry.group === group) entries.delete(key)
     },
     reviewAll(): void {

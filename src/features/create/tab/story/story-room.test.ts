@@ -431,7 +431,7 @@ it('tells after a reload that something could not be made, and lets it be made a
   expect(commands.at(-1)).not.toContain(requestId)
 })
 
-it('holds nobody up when the yes is refused that a step waits for', async () => {
+it.each(['sendUnsent', 'clearUnsent'] as const)('holds nobody up for long when a yes is refused (%s)', async (goOn) => {
   const phone = await openSummary()
   const { story, draft } = phone
   draft.value = '确认这条'
@@ -444,6 +444,10 @@ it('holds nobody up when the yes is refused that a step waits for', async () => 
   await until(() => story.error.value !== null && !story.guard.isBusy.value)
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_item'])
   expect(story.project.value?.focus.mode).toBe('creation')
+  // Whoever has seen that goes on without it.
+  story[goOn]()
+  await until(() => story.project.value?.focus.mode === 'interview')
+  expect(story.guard.message.value).toBeNull()
 })
 
 it('shows nothing more of a story that its teller has left while it was being confirmed', async () => {

@@ -33,6 +33,7 @@ interface SendingOptions {
   recovery: PendingVoiceRecovery
   replyTarget: ReturnType<typeof createAutoReadTargetTracker>
   isSendLocked(): boolean
+  onTurn(): void
   /** Reads the history once a message has arrived without its reply. */
   refresh(): Promise<unknown>
   /** Nothing but a new recording helps. */
@@ -110,6 +111,7 @@ export function createVoiceSending(options: SendingOptions) {
   async function retry(entry: VoiceOutboxEntry): Promise<void> {
     const userId = principalUserId.value
     const token = conversation.beginInputIntent()
+    options.onTurn()
     if (!clearUploadRetryCheckpoint(userId, entry.voiceMessageId)) {
       return void showToast({ text: '发送记录暂时无法保存，请稍后重试' })
     }

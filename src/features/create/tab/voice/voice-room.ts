@@ -19,6 +19,8 @@ export interface VoiceRoomOptions {
   turns: Pick<ReturnType<typeof createTextTurns>, 'composer' | 'inputLocked' | 'sendLocked'>
   /** Reads replies aloud. */
   autoRead?: Pick<ConversationAutoRead, 'captureRequest' | 'expectRef'>
+  /** Something new is said, also when it was told before. What has gone stale holds nobody up any more. */
+  onTurn?(): void
   /** The summary that "yes" would confirm now. */
   voiceReviewIntent?(): VoiceOutboxEntry['review']
   /** The question that is being answered now. */
@@ -53,6 +55,7 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
     ...{ visit, room, input, spoken, contexts, replyTarget, isSendLocked },
     recovery: recovery.pending,
     refresh: () => recovery.refresh(),
+    onTurn: () => options.onTurn?.(),
     recordAgain() {
       if (recording.capture.inputMode.value === 'text') recording.switchInputMode()
       void recording.start()
@@ -61,7 +64,10 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
   const recording = createRecording({
     ...{ visit, room, input, isSendLocked, composer: turns.composer },
     isInputLocked: () => turns.inputLocked.value,
-    onStart: replyTarget.clear,
+    onStart() {
+      options.onTurn?.()
+      replyTarget.clear()
+    },
     readPurpose: () => ({
       review: options.voiceReviewIntent?.(),
       creationDeliveryRef: options.voiceReplyTarget?.(),

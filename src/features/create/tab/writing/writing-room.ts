@@ -5,7 +5,7 @@ import type { ConversationRoom } from '../conversation/conversation-room'
 import { isStructuredInterview } from '../interview/structured-interview'
 import { createOneAtATime } from '../story/one-at-a-time'
 import type { Visit } from '../visit/visit'
-import { createWritingContract } from './contract/writing-contract'
+import { createWritingContract, type WritingContract } from './contract/writing-contract'
 import { createApprovalMessages } from './generation/approval-messages'
 import { createInboxView } from './generation/inbox-view'
 import { createWritingStart } from './generation/start-writing'
@@ -42,6 +42,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   const scope = createWritingScope(visit, room, story)
   const work = createOneAtATime()
   const inbox = createInboxView(scope, options.finishedNovelId)
+  const readInbox = () => inbox.store.refresh({ preserveHistory: true })
   const isOnlyReading = (): boolean => visit.activity.readOnlyReconnect
 
   const titleOf = (storyId: string, requestedTitle?: string): string => {
@@ -50,18 +51,20 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   }
 
   const shortage = createPointsShortage(scope, room, options.voices?.refused)
-  const showShortfall = (requiredPoints?: number): void => shortage.show({ requiredPoints })
+  const showShortfall = (requiredPoints?: number): void =>
+    shortage.show({ requiredPoints }, contract.noteRefusedYes())
   const generation = createStoryGeneration(scope, room, { inbox, titleOf })
   const written = createWrittenStories(inbox, generation, () => completed.story.value)
   const write = createWritingStart(scope, {
     ...{ api: pageChatApi, work, written, generation, titleOf, showShortfall },
-    refreshInbox: () => void inbox.store.refresh({ preserveHistory: true }),
+    refreshInbox: () => void readInbox(),
     reassess: (): Promise<void> => contract.reassess(),
   })
-  const contract = createWritingContract(scope, room, {
+  const contract: WritingContract = createWritingContract(scope, room, {
     ...{ ...written, story, work, isOnlyReading, showShortfall },
     isAllowed: () => !isLedByPreset(room),
-    write: (storyId) => void write(storyId),
+    write,
+    readInbox,
     follow: generation.followHandoff,
     standingOf: generation.standingOf,
     onOffered: generation.makeWay,
@@ -123,7 +126,9 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     async resume(): Promise<void> {
       const task = conversation.creationTask.value
       if (task) generation.hearTask(task, { chatId: scope.chatId(), live: false })
-      if (!isOnlyReading()) await pointer.resume()
+      if (isOnlyReading()) return
+      await pointer.resume()
+      void contract.resume()
     },
     /** The page is covered. What is followed is followed again at the next visit. */
     rest(): void {

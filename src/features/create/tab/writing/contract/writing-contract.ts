@@ -12,6 +12,7 @@ import { contractDismissKey, offeredContractCard, offeredReadinessHint, type Off
 import { createOfferApproval } from './offer-approval'
 import type { WritingOffer } from './offer-calls'
 import { createPlainContract } from './plain-contract'
+import { createRefusedYes } from './refused-yes'
 import { createWritingOffers } from './writing-offers'
 
 interface ContractParts {
@@ -23,7 +24,8 @@ interface ContractParts {
   isGenerated(storyId: string): boolean
   isBeingWritten(storyId: string): boolean
   /** Writes the story of the plain contract. */
-  write(storyId: string): void
+  write(storyId: string): Promise<unknown>
+  readInbox(): Promise<unknown>
   follow: FollowWriting
   /** Nothing when this hand-off isn't the one that is followed. */
   standingOf(storyId: string, nativeHandoffId: string): GenerationState | undefined
@@ -72,6 +74,22 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
   })
   const isActive = computed(() => isAllowed() && (isNative.value ? offeredCard.value !== null : plain.isOffered.value))
 
+  async function sayYes(): Promise<void> {
+    if (!card.value || card.value.confirmDisabled) return
+    if (!isNative.value) await parts.write(card.value.storyId)
+    else if (offer.value) await approval.approve(offer.value)
+  }
+  const refusedYes = createRefusedYes(scope, {
+    card: () => card.value,
+    mayAnswer: () => !card.value?.confirmDisabled && !work.isBusy.value && !parts.isOnlyReading(),
+    readInbox: parts.readInbox,
+    requestId: () => (isNative.value ? offers.approvalId() : undefined),
+    async sayYes(requestId) {
+      if (requestId) offers.keepApprovalId(requestId)
+      await sayYes()
+    },
+  })
+
   function changeNote(change: typeof rememberContractDismissed, noted: WritingOffer): void {
     change(scope.ownerId(), contractDismissKey(noted))
     noteRevision.value += 1
@@ -85,12 +103,17 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     prepare: offers.prepare,
     reassess: plain.reassess,
     confirm(): void {
-      if (!card.value || card.value.confirmDisabled) return
-      if (!isNative.value) parts.write(card.value.storyId)
-      else if (offer.value) void approval.approve(offer.value)
+      if (work.isBusy.value) return
+      refusedYes.withdraw()
+      void sayYes()
     },
+    /** The chat has been read. What was refused for lack of points goes on. */
+    resume: refusedYes.resume,
+    /** What a purchase of points goes on with. */
+    noteRefusedYes: refusedYes.note,
     dismiss(): void {
       if (!card.value || work.isBusy.value) return
+      refusedYes.withdraw()
       if (!isNative.value) plain.dismiss()
       else if (offer.value && standing.value === 'offered') changeNote(rememberContractDismissed, offer.value)
     },

@@ -176,6 +176,8 @@ export function createWritingOffers(scope: WritingScope, { story, follow, onOffe
     },
     /** The yes to an offer keeps its id over failures, so that it counts once. */
     approvalId: (): string => (approvalId ||= newClientRequestId()),
+    /** The yes was given in an earlier visit. */
+    keepApprovalId: (id: string): void => void (approvalId = id),
     /** Nobody follows a story any more that was said yes to. Its proposal leads back to it once its chat is open again. */
     letGo(): void {
       if (offer.value?.status !== 'awaiting_approval') preparedKey = ''

@@ -16,6 +16,9 @@ import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { WritingScope } from '../writing-scope'
 import type { PointsShortage } from './points-shortage'
 
+/** Steps that are taken up where they belong. */
+const OF_OTHERS = ['background-resume', 'writing'] as const
+
 export interface PointsResumeParts {
   shortage: Pick<PointsShortage, 'show'>
   /** Nothing can be sent just now, or the page only reads. */
@@ -43,10 +46,13 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
   function findStep(): { record: PointsContinuationRecord; marker: string } | null {
     const ownerId = scope.ownerId()
     const marker = readContinuationReturn(ownerId)
-    const record = marker
-      ? readPointsContinuation(storage, ownerId, marker)
-      : findPointsContinuation(storage, ownerId, { chatId: scope.chatId(), excludeKind: 'background-resume' })
-    return record && record.kind !== 'background-resume' ? { record, marker } : null
+    const bought = marker ? readPointsContinuation(storage, ownerId, marker) : null
+    // The contract itself takes up the yes to it. Its chat only has to be open.
+    const isContractHere = bought?.kind === 'writing' && bought.chatId === scope.chatId()
+    if (isContractHere) clearContinuationReturn(ownerId, marker)
+    else if (bought) return bought.kind === 'background-resume' ? null : { record: bought, marker }
+    const record = findPointsContinuation(storage, ownerId, { chatId: scope.chatId(), excludeKind: OF_OTHERS })
+    return record && { record, marker: '' }
   }
 
   /** True when nothing is left to do for it. */
