@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Chat, CreationWorld } from '../creation-world'
-import { storiesOf, type Story } from './story-world'
+import { hashOf, storiesOf, type Story } from './story-world'
 import { readTelling, titleOf, type Telling } from './telling'
 
 /** A story of which nothing is known yet but what was told. */
@@ -17,5 +17,15 @@ export function createStory(creation: CreationWorld, chat: Chat): Story {
   // Every second story is gone through summary by summary.
   const story: Story = { ...newStory(chat, readTelling(chat.messages)), isReviewed: own.length % 2 === 1 }
   stories.set(story.storyId, story)
+  return story
+}
+
+/** What is written once more is a story of its own, with everything that was confirmed before. */
+export function createRewrite(creation: CreationWorld, written: Story, nativeHandoffId: string): Story {
+  const story = newStory(written, written.telling)
+  const { storyId } = story
+  const rewriteOf = { nativeHandoffId, storyId: written.storyId, writingBasisHash: hashOf(written.telling) }
+  story.project = written.project && { ...structuredClone(written.project), storyId, rewriteOf }
+  storiesOf(creation).stories.set(storyId, story)
   return story
 }

@@ -2,16 +2,17 @@ import { isConfirmItemText } from '@/features/create/project/review-items'
 import type { Chat, CreationWorld } from '../creation-world'
 import { reply } from '../interviewer/interview'
 import { deliver, deliveryStateOf, nextStage, presentationOf, settleDelivery } from './deliveries'
-import { offerWriting, proposalOf } from './handoffs'
+import { newestHandoff, offerWriting, proposalOf } from './handoffs'
 import { answerInvitation } from './interview-handoffs'
 import { startLoop } from './loops'
 import { change, confirmAsset, createProject, NATIVE_PATH, putDraft, settledProject } from './projects'
-import { createStory } from './create-story'
+import { createRewrite, createStory } from './create-story'
 import type { MessageOrder, StoryReply } from './story-reply'
 import { hashOf, storiesOf, storyOfChat, type Story } from './story-world'
 
 /** So much must be told before a story can be seen in it. */
 const TOLD_ENOUGH = 3
+const REWRITE = /重写|再写一/
 const NO = /不对|不是|不像|不好|改|换|重来/
 
 /** Answers a message, and moves the story on that the chat works on. */
@@ -75,11 +76,11 @@ function present(creation: CreationWorld, story: Story, opening: string): StoryR
   }
 }
 
-/** The story couldn't be written. Its teller may say yes once more. */
-function offerAgain(creation: CreationWorld, story: Story): StoryReply {
+/** The story couldn't be written, or shall be written once more. Its teller may say yes again. */
+function offerAgain(creation: CreationWorld, story: Story, text: string): StoryReply {
   const nativeWritingProposalRef = proposalOf(offerWriting(creation, story))
   return {
-    text: '我重新准备好了故事契约。你确认以后，我再开始写。',
+    text,
     receipt(answer) {
       if (answer) answer.nativeWritingProposalRef = nativeWritingProposalRef
       return { nativeWritingProposalRef }
@@ -88,7 +89,14 @@ function offerAgain(creation: CreationWorld, story: Story): StoryReply {
 }
 
 function answerPresentation(creation: CreationWorld, story: Story, order: MessageOrder): StoryReply {
-  if (order.nativeWritingRetryOf) return offerAgain(creation, story)
+  if (order.nativeWritingRetryOf) {
+    return offerAgain(creation, story, '我重新准备好了故事契约。你确认以后，我再开始写。')
+  }
+  const written = newestHandoff(creation, story)
+  if (written?.writing?.manuscript && REWRITE.test(order.text)) {
+    const text = '好，我按之前定下的要点再写一版，原来那一稿给你留着。你确认以后，我就开始写。'
+    return offerAgain(creation, createRewrite(creation, story, written.nativeHandoffId), text)
+  }
   const { project, currentDeliveryId } = story
   const stage = nextStage(story)
   const deliveryId = order.creationDeliveryRef?.deliveryId

@@ -14,6 +14,7 @@ import { useWritingView, writingOperations } from './writing-view'
 import type { WritingOperations, WritingView } from './writing-view-types'
 
 const ROOT = '/api/v1/creation'
+const CONFIRM = '确认并开始写故事'
 const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
 
 let teller: CreationPhone
@@ -104,7 +105,7 @@ async function openConfirmedStory(road: 'talk' | 'buttons' = 'talk'): Promise<Ph
     receipt = await teller.say(chatId, '对', { creationDeliveryRef: { deliveryId } })
   }
   const phone = await openPage()
-  await vi.waitFor(() => expect(phone.view.contract?.confirmLabel).toBe('确认并开始写故事'))
+  await vi.waitFor(() => expect(phone.view.contract?.confirmLabel).toBe(CONFIRM))
   teller.sent.length = 0
   return phone
 }
@@ -235,10 +236,22 @@ it('asks for a new contract after a writing has failed, and writes the story the
   phone = await openPage()
   await until(() => phone.view.notice?.retryable, true)
   phone.act.retryWriting()
-  await until(() => phone.view.contract?.confirmLabel, '确认并开始写故事')
+  await until(() => phone.view.contract?.confirmLabel, CONFIRM)
   expect(phone.view.notice).toBeNull()
   phone.act.confirmContract()
   await until(() => phone.view.notice?.state, 'done')
+})
+
+it('turns to the new version when somebody wants a finished story written once more', async () => {
+  const phone = await openConfirmedStory()
+  phone.act.confirmContract()
+  await until(() => phone.view.notice?.state, 'done')
+  const written = phone.story.focusedStoryId.value
+  await phone.room.conversation.send('再写一版吧')
+  await until(() => phone.view.contract, expect.objectContaining({ title: '重写故事契约', confirmLabel: CONFIRM }))
+  expect(phone.story.focusedStoryId.value).not.toBe(written)
+  phone.act.confirmContract()
+  await vi.waitFor(async () => expect((await call(`${ROOT}/story-inbox`)).completionCursor).toBe('completed-2'))
 })
 
 it('brings back a contract that was put away when somebody asks for the story', async () => {
