@@ -115,21 +115,24 @@ it.each(Object.entries(BREAKAGES))('brings a told story into the chat once when 
   expect(await heard()).toHaveLength(1)
 })
 
-it.each(['android', 'ios'] as const)('sends what was told by itself once there are points for it (%s)', async (phone) => {
-  const { page, service, tell, send, rows, heard } = await openTelling({ phone })
-  await service.call('POST', '/dev/interviewer', { points: 0 })
-  await tell()
-  await send.tap()
-  await page.getByRole('button', { name: '去购买积分' }).tap()
-  await expect.poll(() => page.url()).toContain('/pages/me/points-buy')
-  expect(await heard()).toEqual([])
-  await service.call('POST', '/dev/interviewer', { points: 100 })
-  await page.goBack()
-  await expect.poll(() => rows(2), SLOW).toEqual(ANSWERED)
-  await page.reload()
-  await expect.poll(() => rows(2), SLOW).toEqual(ANSWERED)
-  expect(await heard()).toHaveLength(1)
-})
+it.each(['android', 'ios'] as const)(
+  'sends what was told by itself once there are points for it (%s)',
+  async (phone) => {
+    const { page, service, tell, send, rows, heard } = await openTelling({ phone })
+    await service.call('POST', '/dev/interviewer', { points: 0 })
+    await tell()
+    await send.tap()
+    await page.getByRole('button', { name: '去购买积分' }).tap()
+    await expect.poll(() => page.url()).toContain('/pages/me/points-buy')
+    expect(await heard()).toEqual([])
+    await service.call('POST', '/dev/interviewer', { points: 100 })
+    await page.goBack()
+    await expect.poll(() => rows(2), SLOW).toEqual(ANSWERED)
+    await page.reload()
+    await expect.poll(() => rows(2), SLOW).toEqual(ANSWERED)
+    expect(await heard()).toHaveLength(1)
+  },
+)
 
 it('records with what a browser has, on the web build', async () => {
   const app = await openApp({ build: 'web', path: ASKS_TO_SIGN_IN })

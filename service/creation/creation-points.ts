@@ -27,7 +27,6 @@ export function requirePoints(creation: CreationWorld, need: PointsNeed): void {
 export const COVER_POINTS = 30
 const ROUTE_FINGERPRINT = 'c0'.repeat(32)
 
-
 const PRICES = new Map<unknown, number>([
   ['ai.cover.generate', COVER_POINTS],
   ['creation.novel.generate', WRITING_POINTS],

@@ -2,7 +2,7 @@ import { settleWithin } from '@/lib/settle-within'
 import type { DeliveryFact, DeliveryRead } from '../../chat/api/creation-chat-api'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
-import type { ReplyTarget } from './reply-targets'
+import { wasSeenIn, type ReplyTarget } from './reply-targets'
 
 const PATIENCE_MS = 8000
 
@@ -64,9 +64,7 @@ export function createDeliveryFacts({ conversation }: Pick<ConversationRoom, 'co
   async function askWhetherSeen(target: ReplyTarget): Promise<boolean> {
     const answer = target.isCurrent() ? await read(target) : null
     if (answer?.status !== 'found' || !target.isCurrent()) return false
-    const { renderedAt, renderedReply } = answer.delivery
-    const isSameReply = renderedReply?.seq === target.reply.seq && renderedReply.textHash === target.reply.textHash
-    if (renderedAt && isSameReply) accept('rendered', target)
+    if (wasSeenIn(answer.delivery, target.reply)) accept('rendered', target)
     else if (reported.has(target.key)) await tell('rendered', target)
     return isSeen(target)
   }
@@ -74,7 +72,8 @@ export function createDeliveryFacts({ conversation }: Pick<ConversationRoom, 'co
   return {
     noteSeen(target: ReplyTarget): void {
       reported.add(target.key)
-      void tell('rendered', target)
+      if (target.isKnownSeen) accept('rendered', target)
+      else void tell('rendered', target)
     },
     noteHeard: (target: ReplyTarget): void => void tell('playback_ended', target),
     /** Whether the server takes an answer to this question. */

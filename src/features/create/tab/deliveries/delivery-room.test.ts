@@ -5,7 +5,7 @@ import { readReplyStreams } from '../../../../../tests/support/reply-streams'
 import { creationReplyDeliveryOf } from '../../chat/messages/delivery-binding'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
 import { createTextTurns, type TextTurns } from '../turns/text-turns'
-import { createVisit } from '../visit/visit'
+import { createVisit, type Visit } from '../visit/visit'
 import { createDeliveryRoom, type DeliveryRoom } from './delivery-room'
 
 const ROOT = '/api/v1/creation'
@@ -16,6 +16,7 @@ let page: EffectScope
 let stopReading: () => void
 
 interface Phone {
+  visit: Visit
   room: ConversationRoom
   turns: TextTurns
   deliveries: DeliveryRoom
@@ -36,7 +37,7 @@ async function openPage(): Promise<Phone> {
     const { composer } = turns
     const deliveries = createDeliveryRoom(visit, room, { composer, isAllowed: () => true, heardKey: () => null })
     visit.activity.show()
-    return { room, turns, deliveries }
+    return { visit, room, turns, deliveries }
   })!
   await phone.room.restore()
   await phone.room.switchChat()
@@ -105,6 +106,20 @@ it('confirms asset after asset by an answer that carries its question, and waits
   const { project } = await teller.call(`${ROOT}/stories/${storyId}/creation`)
   const { assets } = project as { assets: Record<string, { status: string }> }
   expect(Object.values(assets).map(({ status }) => status)).toEqual(Array(5).fill('confirmed'))
+})
+
+it('tells the server once that a question was seen, however often its chat is opened', async () => {
+  const phone = await openStory()
+  const { deliveryId } = questionIn(phone)!
+  const countTold = (): number => teller.sent.filter(({ path }) => path.endsWith('/facts')).length
+  phone.deliveries.noteSeen(deliveryId)
+  await vi.waitFor(() => expect(questionIn(phone)?.renderedAt).toBeDefined())
+  phone.visit.activity.hide()
+  phone.visit.activity.show()
+  await phone.room.restore()
+  phone.deliveries.noteSeen(deliveryId)
+  expect(await say(phone, '对')).toBe(true)
+  expect([countTold(), answers()]).toEqual([1, [deliveryId]])
 })
 
 it('keeps an answer to a question that nobody has seen, and sends it once it was', async () => {

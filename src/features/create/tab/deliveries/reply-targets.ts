@@ -13,6 +13,8 @@ export interface ReplyTarget {
   readonly reply: ReplyBinding
   /** One for each question and reply of a visit. */
   readonly key: string
+  /** The server knows already that it was seen. */
+  readonly isKnownSeen: boolean
   isCurrent(): boolean
 }
 
@@ -20,18 +22,25 @@ export interface ReplyTarget {
 const isOpen = ({ sourceStatus, questionActive, renderedAt, question }: BoundDelivery): boolean =>
   sourceStatus === 'current' && (questionActive !== false || (!renderedAt && question?.kind !== 'explain_only'))
 
+/** Whether the server has been told that a question was shown, and by this very reply. */
+export const wasSeenIn = (
+  { renderedAt, renderedReply }: Pick<BoundDelivery, 'renderedAt' | 'renderedReply'>,
+  { seq, textHash }: ReplyBinding,
+): boolean => Boolean(renderedAt) && renderedReply?.seq === seq && renderedReply.textHash === textHash
+
 /** `heardKey` names what is being read aloud. */
 export function createReplyTargets(visit: Visit, room: ConversationRoom, heardKey: () => string | null) {
   const { conversation } = room
 
-  function targetOf({ deliveryId, replyBinding: reply }: BoundDelivery): ReplyTarget | null {
+  function targetOf(delivery: BoundDelivery): ReplyTarget | null {
+    const { deliveryId, replyBinding: reply } = delivery
     const ownerId = conversation.principalUserId.value
     const chatId = conversation.currentChatId.value
     if (!reply || !ownerId || !chatId || !visit.activity.active) return null
     const isSameVisit = visit.captureVisit()
     const key = JSON.stringify([ownerId, chatId, visit.activity.epoch, deliveryId, reply.seq, reply.textHash])
     return {
-      ...{ deliveryId, chatId, reply, key },
+      ...{ deliveryId, chatId, reply, key, isKnownSeen: wasSeenIn(delivery, reply) },
       isCurrent: () =>
         isSameVisit() && conversation.principalUserId.value === ownerId && conversation.currentChatId.value === chatId,
     }

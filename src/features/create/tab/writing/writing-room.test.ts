@@ -150,25 +150,28 @@ it('says how many points are missing, and takes the same yes again once they are
   await until(() => phone.view.notice?.state, 'done')
 })
 
-it.each(['talk', 'buttons'] as const)('gives a refused yes again by itself, once there are points (%s)', async (road) => {
-  const approval = road === 'talk' ? '/approve' : '/generate'
-  let phone = await openConfirmedStory(road)
-  await call('/dev/interviewer', { points: 300, pace: 60 })
-  phone.act.confirmContract()
-  await vi.waitFor(() => expect(phone.view.shortfall).not.toBeNull())
-  phone.act.buyPoints()
-  // Somebody looks in before there are any.
-  phone = await openPage()
-  await vi.waitFor(() => expect(phone.view.shortfall).not.toBeNull())
-  phone.act.closeShortfall()
-  await call('/dev/interviewer', { points: 5000 })
-  for (let visit = 0; visit < 2; visit += 1) {
+it.each(['talk', 'buttons'] as const)(
+  'gives a refused yes again by itself, once there are points (%s)',
+  async (road) => {
+    const approval = road === 'talk' ? '/approve' : '/generate'
+    let phone = await openConfirmedStory(road)
+    await call('/dev/interviewer', { points: 300, pace: 60 })
+    phone.act.confirmContract()
+    await vi.waitFor(() => expect(phone.view.shortfall).not.toBeNull())
+    phone.act.buyPoints()
+    // Somebody looks in before there are any.
     phone = await openPage()
-    await until(() => phone.writing.generation.followed.value?.storyId, phone.story.focusedStoryId.value)
-  }
-  const yeses = teller.sent.filter(({ path }) => path.endsWith(approval)).map(({ body }) => body.clientRequestId)
-  expect([yeses.length, new Set(yeses).size]).toEqual([3, 1])
-})
+    await vi.waitFor(() => expect(phone.view.shortfall).not.toBeNull())
+    phone.act.closeShortfall()
+    await call('/dev/interviewer', { points: 5000 })
+    for (let visit = 0; visit < 2; visit += 1) {
+      phone = await openPage()
+      await until(() => phone.writing.generation.followed.value?.storyId, phone.story.focusedStoryId.value)
+    }
+    const yeses = teller.sent.filter(({ path }) => path.endsWith(approval)).map(({ body }) => body.clientRequestId)
+    expect([yeses.length, new Set(yeses).size]).toEqual([3, 1])
+  },
+)
 
 it('sends by itself what was refused for lack of points, once they are bought', async () => {
   let phone = await openPage()

@@ -51,8 +51,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   }
 
   const shortage = createPointsShortage(scope, room, options.voices?.refused)
-  const showShortfall = (requiredPoints?: number): void =>
-    shortage.show({ requiredPoints }, contract.noteRefusedYes())
+  const showShortfall = (requiredPoints?: number): void => shortage.show({ requiredPoints }, contract.noteRefusedYes())
   const generation = createStoryGeneration(scope, room, { inbox, titleOf })
   const written = createWrittenStories(inbox, generation, () => completed.story.value)
   const write = createWritingStart(scope, {
