@@ -11,22 +11,35 @@ async function openMyStories(order: object) {
   return { ...app, page, named, cards: page.locator('.story-card') }
 }
 
-it('lists all stories page by page, and keeps its place while one of them is read', async () => {
+it('lists all stories page by page, and keeps its place while one of them is read or adopted', async () => {
   const { page, cards } = await openMyStories({ sampleStories: 42 })
-  const oldest = cards.nth(44)
   await expect
     .poll(async () => {
       await cards.last().scrollIntoViewIfNeeded()
       return cards.count()
     })
     .toBe(45)
-  await oldest.scrollIntoViewIfNeeded()
-  const place = await oldest.boundingBox()
-  await oldest.getByText('开始阅读').tap()
+  const draft = cards.filter({ hasText: '采用此文稿' }).last()
+  await draft.scrollIntoViewIfNeeded()
+  const index = await draft.evaluate((card) => [...(card.parentElement?.children ?? [])].indexOf(card))
+  const story = cards.nth(index)
+  const topOf = async (): Promise<number> => (await story.boundingBox())?.y ?? Number.NaN
+  const place = await topOf()
+  const comeBack = async (): Promise<void> => {
+    await page.goBack()
+    await page.waitForSelector('.page-stack:not(.is-changing)')
+    // A story that was adopted has one button less.
+    await expect.poll(async () => Math.abs((await topOf()) - place)).toBeLessThan(40)
+  }
+  await story.getByText('开始阅读').tap()
   await page.getByText('我是在一个普通的下午').first().waitFor()
-  await page.goBack()
-  await page.waitForSelector('.page-stack:not(.is-changing)')
-  await expect.poll(() => oldest.boundingBox()).toEqual(place)
+  await comeBack()
+
+  await story.getByRole('button', { name: '采用此文稿' }).tap()
+  await page.getByRole('button', { name: '确认', exact: true }).tap()
+  await page.getByRole('textbox', { name: '故事名' }).waitFor()
+  await comeBack()
+  await story.getByText('版本已确认').waitFor()
 })
 
 it('goes on with halted work once points were bought, after a way back or a restart', async () => {

@@ -15,7 +15,12 @@ function describeStory(manuscript: Manuscript) {
     ...{ kind: 'story', assetId, storyId, title, summary: intro, authorName, tags, createdAt: finishedAt },
     ...{ draftSequence, metadataRevision, chapterCount: chapters.length, creationTaskId },
     confirmationState: confirmedAt ? 'confirmed' : 'unconfirmed',
-    ...{ reviewState, reviewReason, ...describeVersions(manuscript), productionVersionId: release?.versionId ?? null },
+    ...{
+      reviewState,
+      reviewReason,
+      ...describeVersions(manuscript),
+      productionVersionId: release?.isOnline ? release.versionId : null,
+    },
     ...{ coverRef: cover?.mediaId ?? null, coverMediaId: cover?.mediaId ?? null, coverUrl: cover?.url ?? null },
     manuscriptReview: isPartial ? 'partial' : 'final',
   }

@@ -5,11 +5,12 @@ import { useStoryAdoption } from '@/features/consume/reader/adoption/use-story-a
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
-import { isGeneration, isStory, visibleInboxItems } from '../inbox/inbox-items'
+import { isGeneration, isStory } from '../inbox/inbox-items'
 import type { InboxGeneration } from '../inbox/inbox-records'
-import { getStoryInboxStore, type StoryInboxStore } from '../inbox/story-inbox-store'
+import { getStoryInboxStore } from '../inbox/story-inbox-store'
 import { goOnInChat } from './card-ways'
 import { useFollowedProgress } from './followed-progress'
+import { useGrowingList } from './growing-list'
 import { createTaskResume } from './task-resume'
 import { useStoryCovers } from './use-story-covers'
 
@@ -20,7 +21,8 @@ export function useMyStoriesPage() {
   const page = usePage()
   const store = getStoryInboxStore()
   const inbox = shallowRef(store.getState())
-  const items = computed(() => (inbox.value.snapshot ? visibleInboxItems(inbox.value.snapshot) : []))
+  const list = useGrowingList(store, () => inbox.value.snapshot)
+  const { items } = list
   const covers = useStoryCovers(() => items.value.filter(isStory))
   const progress = useFollowedProgress(() => items.value.filter(isGeneration))
   const isSignedIn = shallowRef(false)
@@ -116,7 +118,7 @@ export function useMyStoriesPage() {
 
   return {
     ...{ isSignedIn, phase, failure, items, covers, progress, resume, adoption, retry: read },
-    ...usePaging(store, () => inbox.value.snapshot?.nextCursor),
+    ...{ more: list.more, loadMore: list.loadMore },
     openTask(task: InboxGeneration): void {
       if (task.state === 'failed') goOnInChat(task)
       else progress.open(task)
@@ -127,19 +129,6 @@ export function useMyStoriesPage() {
       progress.close()
       resume.dismiss()
       return adoption.takeBack() || isCovered
-    },
-  }
-}
-
-function usePaging(store: StoryInboxStore, nextCursor: () => string | null | undefined) {
-  const outcome = shallowRef<'some' | 'loading' | 'failed'>('some')
-  return {
-    more: computed(() => (nextCursor() ? outcome.value : 'none')),
-    async loadMore(): Promise<void> {
-      if (outcome.value === 'loading') return
-      outcome.value = 'loading'
-      const result = await store.loadMore()
-      outcome.value = result.ok || result.code === 'stale_snapshot' ? 'some' : 'failed'
     },
   }
 }
