@@ -1,3 +1,4 @@
+import { ApiClientError } from '@/api/api-client-error'
 import type { RequestClient } from '@/api/request-client'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
@@ -65,7 +66,13 @@ export function createMineResourceSource(accountId: string): Pick<MineResourceSo
     async novels({ items }, id, signal) {
       const story = findWork(items, id)
       if (!story) return false
-      const status = await readStatus(`/api/v1/novels/${encodeURIComponent(id)}/confirmation`, signal)
+      const path = `/api/v1/novels/${encodeURIComponent(id)}/confirmation`
+      const status = await readStatus(path, signal).catch((error: unknown): Record<string, unknown> => {
+        // Of a story that was taken offline the server tells nothing else.
+        const isOffline = error instanceof ApiClientError && error.serverCode === 'release_delisted'
+        if (isOffline) return { reviewState: story.reviewState }
+        throw error
+      })
       const { reviewState, releaseId = null, productionVersionId = story.productionVersionId } = status
       const isSame = reviewState === story.reviewState && releaseId === story.publishedReleaseId
       return !isSame || productionVersionId !== story.productionVersionId
