@@ -21,7 +21,7 @@ const entrySchema = v.pipe(
     ...{ coverUrl: v.fallback(v.nullable(v.string()), null), coverMediaId: v.fallback(v.nullable(v.string()), null) },
   }),
   v.check(
-    ({ productionVersionId, versionId }) => !productionVersionId || productionVersionId === versionId,
+    ({ productionVersionId, versionId }) => (productionVersionId ?? versionId) === versionId,
     'A story is produced in another version than its own',
   ),
 )
