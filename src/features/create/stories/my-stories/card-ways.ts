@@ -1,11 +1,15 @@
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { withQuery } from '@/lib/query'
 import { openPage, switchTab } from '@/platform/page-host'
+import { saveScenarioSelection } from '../../test-scenarios/scenario-selection'
 import { productionPurchaseUrl, productionSourceVersionIdOf } from '../../works/production-source'
 import type { InboxGeneration, InboxStory } from '../inbox/inbox-records'
 import { saveStoryInboxConversation } from '../inbox/story-inbox-pointer'
 import { storyReaderRoute } from '../inbox/story-reader-route'
 
 export const CREATE_TAB = '/pages/create/create-entry'
+/** Work on a batch that testers have ordered. */
+const TEST_BATCH = 'scenario-'
 
 export const readStory = (story: InboxStory): void => void openPage(storyReaderRoute(story))
 
@@ -25,7 +29,11 @@ export function orderDrama(story: InboxStory): void {
 
 /** The create tab says why the work has stopped, and what can be done. */
 export function goOnInChat({ storyId, creationTaskId, taskId }: InboxGeneration): void {
-  const reason = creationTaskId ? 'generation-progress' : 'generation-failed'
-  saveStoryInboxConversation({ reason, storyId, creationTaskId, taskId: taskId ?? undefined })
+  if (!creationTaskId && taskId?.startsWith(TEST_BATCH)) {
+    saveScenarioSelection({ ownerId: getConsumerLoginIdentity()?.userId ?? '', batchId: taskId })
+  } else {
+    const reason = creationTaskId ? 'generation-progress' : 'generation-failed'
+    saveStoryInboxConversation({ reason, storyId, creationTaskId, taskId: taskId ?? undefined })
+  }
   void switchTab(CREATE_TAB)
 }
