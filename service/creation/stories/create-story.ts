@@ -8,6 +8,7 @@ export const newStory = ({ ownerId, chatId }: Pick<Chat, 'ownerId' | 'chatId'>, 
   ...{ storyId: randomUUID(), ownerId, chatId, title: titleOf(telling) },
   ...{ createdAt: new Date().toISOString(), telling, remarks: {}, loop: null, project: null, notices: [] },
   ...{ answeredCommands: new Set(), answeredLoopCommands: new Set(), confirmedItems: new Set() },
+  saidSummaries: new Set(),
   ...{ isReviewed: false, deliveries: [], currentDeliveryId: null },
 })
 

@@ -14,6 +14,7 @@ import {
   settledProject,
   sumUp,
 } from './projects'
+import { saySummary } from './review-words'
 import { storiesOf, type Story } from './story-world'
 
 const ASSET_TAKES_MS = 4000
@@ -57,6 +58,7 @@ function runCommand(call: CreationCall): Response {
   carryOut(story, project, command, call.creation.pace)
   story.answeredCommands.add(command.requestId)
   change(story, project)
+  saySummary(call.creation, story)
   return success({ project, notices: story.notices })
 }
 
@@ -130,7 +132,10 @@ export const projectRoutes: Routes = {
   [`GET ${ROOT}/stories/:storyId/creation`]: inCreation((call) => {
     const story = storiesOf(call.creation).stories.get(decodeURIComponent(call.params.storyId ?? ''))
     const isOwn = story?.ownerId === call.account.userId
-    return success(isOwn ? { project: settledProject(story), notices: story.notices } : { project: null, notices: [] })
+    if (!isOwn) return success({ project: null, notices: [] })
+    const project = settledProject(story)
+    saySummary(call.creation, story)
+    return success({ project, notices: story.notices })
   }),
   [`POST ${ROOT}/stories/:storyId/creation/commands`]: inCreation(runCommand),
   [`GET ${ROOT}/stories/:storyId/creation/receipts/:requestId`]: inCreation((call) => {

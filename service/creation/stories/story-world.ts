@@ -45,6 +45,8 @@ export interface Story {
   isReviewed: boolean
   /** Summaries that were confirmed, by item and hash. */
   confirmedItems: Set<string>
+  /** Summaries that the chat has told, by their hashes. */
+  saidSummaries: Set<string>
   deliveries: CreationDeliveryItem[]
   currentDeliveryId: string | null
 }

@@ -1,10 +1,11 @@
-import { computed, proxyRefs, shallowRef } from 'vue'
+import { computed, proxyRefs, shallowRef, watch } from 'vue'
 import { showActionSheet } from '@/platform/messages'
 import type { CreationLoop } from '../../chat/loop/creation-loop'
 import type { AssetNotice } from '../../chat/messages/display-message'
 import { decodeAssetReadTarget } from '../../chat/writing/contract-card'
-import { assetStageOrder, isNativeDirectionProject } from '../../project/asset-reading'
+import { assetStageOrder, isNativeDirectionProject, isReviewMode } from '../../project/asset-reading'
 import type { AssetStage, CreationProject } from '../../project/creation-project'
+import { activeReviewItem } from '../../project/review-items'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 import { createAssetsDrawer } from './assets-drawer'
@@ -53,6 +54,14 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
   const leftLoop = shallowRef<CreationLoop | null>(null)
   const focusLabel = computed(() => focusLabelOf(conversation, project.value))
   const switchOptions = computed(() => focusSwitchOptions(project.value))
+
+  // The summary that shall be confirmed is said in the chat, without anybody having asked for it there.
+  watch(
+    () => (isReviewMode(project.value) ? activeReviewItem(project.value)?.scriptHash : ''),
+    (scriptHash) => {
+      if (scriptHash && room.isReady.value) void conversation.refreshLatest().catch(() => undefined)
+    },
+  )
 
   function selectReviewed(stage: AssetStage): void {
     hint.dismiss()

@@ -12,6 +12,7 @@ export interface LoopPanelView {
   /** The background comes before the characters. */
   readonly backgroundNext: boolean
   readonly backgroundReady: boolean
+  readonly isNextOpen: boolean
   readonly charactersReady: boolean
 }
 

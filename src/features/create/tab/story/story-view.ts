@@ -63,6 +63,7 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
       busy: making.isLoopBusy.value || isBusy.value || isMaking.value,
       backgroundNext: project.value?.assetFlow === 'five_assets',
       backgroundReady: has('background'),
+      isNextOpen: project.value === null,
       charactersReady: project.value?.storyId === loopStoryId.value && has('characters'),
     }
   })
