@@ -6,6 +6,7 @@ import { createUuid } from '@/platform/random'
 import { storage } from '@/platform/storage'
 import { creationPath, postCreation, requestCreation } from '../api/creation-request'
 import { decodeInterviewExportJob, type InterviewExport, type InterviewExportJob } from '../history/interview-export'
+import { createInterviewRuns } from './interview-runs'
 import { isRefusal, type HandoffContext } from './use-m2-handoff'
 
 const INTENT_LIFE_MS = 86_400_000
@@ -60,26 +61,10 @@ export function useM1FinishIntent(
     () => intent.value !== null && (task.value?.status === 'pending' || task.value?.status === 'running'),
   )
 
-  let operation = 0
-  let timer: ReturnType<typeof setTimeout> | undefined
+  const runs = createInterviewRuns(context)
   let submittedJobId: string | null = null
 
-  const keyOf = (current: ReturnType<typeof context>): string =>
-    current ? JSON.stringify([current.ownerId, current.chatId]) : ''
-
-  function begin() {
-    const current = context()
-    if (!current) return null
-    operation += 1
-    clearTimeout(timer)
-    const [own, key] = [operation, keyOf(current)]
-    return { chatId: current.chatId, key, isLive: (): boolean => own === operation && keyOf(context()) === key }
-  }
-
-  function poll(delayMs: number): void {
-    clearTimeout(timer)
-    timer = setTimeout(() => void check(false), delayMs)
-  }
+  const poll = (delayMs: number): void => runs.later(() => void check(false), delayMs)
 
   function clearIntent(ownerAndChat: string): void {
     const key = intentKey(ownerAndChat)
@@ -100,7 +85,7 @@ export function useM1FinishIntent(
 
   async function submit(): Promise<boolean> {
     if (submitting.value) return false
-    const run = begin()
+    const run = runs.begin()
     if (!run) return false
     const order = intent.value ?? { requestId: `m1-finish-${createUuid()}`, createdAt: Date.now() }
     intent.value = order
@@ -136,7 +121,7 @@ export function useM1FinishIntent(
 
   async function check(isForced: boolean): Promise<void> {
     if (submitting.value || checking.value) return
-    const run = begin()
+    const run = runs.begin()
     if (!run) return
     checking.value = true
     let mustSubmit = false
@@ -163,10 +148,9 @@ export function useM1FinishIntent(
   }
 
   const stopWatching = watch(
-    () => keyOf(context()),
+    runs.key,
     (key) => {
-      operation += 1
-      clearTimeout(timer)
+      runs.end()
       task.value = null
       for (const flag of [submitting, checking, uncertain, readFailed]) flag.value = false
       submittedJobId = null
@@ -178,8 +162,7 @@ export function useM1FinishIntent(
   )
 
   function dispose(): void {
-    operation += 1
-    clearTimeout(timer)
+    runs.end()
     stopWatching()
   }
   onScopeDispose(dispose, true)

@@ -2,6 +2,7 @@ import { onScopeDispose, shallowRef, watch } from 'vue'
 import { ApiClientError } from '@/api/api-client-error'
 import { createUuid } from '@/platform/random'
 import { creationPath, postCreation, requestCreation } from '../api/creation-request'
+import { createInterviewRuns } from './interview-runs'
 import { decodeM2Handoff, type M2Command, type M2Handoff } from './m2-handoff'
 
 export interface HandoffContext {
@@ -43,24 +44,10 @@ export function useM2Handoff(context: () => HandoffContext | null) {
   const timedOut = shallowRef(false)
   const confirmationPending = shallowRef(false)
 
-  let operation = 0
+  const runs = createInterviewRuns(context)
   let deadline = 0
   let mayReadAgain = false
-  let timer: ReturnType<typeof setTimeout> | undefined
   let pending: { body: string; clientRequestId: string } | null = null
-
-  const keyOf = (current: HandoffContext | null): string =>
-    current ? JSON.stringify([current.ownerId, current.chatId]) : ''
-
-  /** Ends whatever runs. Nothing without a chat. */
-  function begin() {
-    const current = context()
-    if (!current) return null
-    operation += 1
-    clearTimeout(timer)
-    const [own, key] = [operation, keyOf(current)]
-    return { ...current, isLive: (): boolean => own === operation && keyOf(context()) === key }
-  }
 
   function forgetCommand(): void {
     confirmationPending.value = false
@@ -80,10 +67,9 @@ export function useM2Handoff(context: () => HandoffContext | null) {
   }
 
   function schedule(): void {
-    clearTimeout(timer)
     const isWaiting = isUnderWay()
     timedOut.value = isWaiting && Date.now() > deadline
-    if (isWaiting) timer = setTimeout(() => void refresh(false), timedOut.value ? SLOW_POLL_MS : POLL_MS)
+    if (isWaiting) runs.later(() => void refresh(false), timedOut.value ? SLOW_POLL_MS : POLL_MS)
   }
 
   function resetDeadline(): void {
@@ -93,7 +79,7 @@ export function useM2Handoff(context: () => HandoffContext | null) {
 
   async function refresh(restartsClock = true): Promise<void> {
     if (busy.value || checking.value) return
-    const run = begin()
+    const run = runs.begin()
     if (!run) return
     if (restartsClock) resetDeadline()
     checking.value = true
@@ -130,7 +116,7 @@ export function useM2Handoff(context: () => HandoffContext | null) {
   /** True when the server has done it. */
   async function act(command: M2Command): Promise<boolean> {
     if (busy.value || !state.value) return false
-    const run = begin()
+    const run = runs.begin()
     if (!run) return false
     const body = JSON.stringify(command)
     const order = pending?.body === body ? pending : { body, clientRequestId: `m2-${createUuid()}` }
@@ -158,10 +144,9 @@ export function useM2Handoff(context: () => HandoffContext | null) {
   }
 
   const stopWatchingChat = watch(
-    () => keyOf(context()),
+    runs.key,
     (key) => {
-      operation += 1
-      clearTimeout(timer)
+      runs.end()
       state.value = null
       for (const flag of [unsupported, busy, checking, readFailed, timedOut]) flag.value = false
       mayReadAgain = false
@@ -178,8 +163,7 @@ export function useM2Handoff(context: () => HandoffContext | null) {
   )
 
   function dispose(): void {
-    operation += 1
-    clearTimeout(timer)
+    runs.end()
     stopWatchingChat()
     stopWatchingOffer()
   }
