@@ -8,6 +8,7 @@ import { createEditorCover } from './editor-cover'
 import { createEditorReading } from './editor-reading'
 import { createEditorSaving } from './editor-saving'
 import { createEditorSynopsis, type SynopsisSuggestion } from './editor-synopsis'
+import { keepUnsavedTexts } from './unsaved-texts'
 
 /** What the screen shows, whichever step it is on. */
 export interface DramaEditorView {
@@ -54,6 +55,8 @@ export function useDramaEditor(assetId: string) {
   })
   onScopeDispose(() => {
     stopListening()
+    const scope = core.pendingScope()
+    if (scope && state.isUnconfirmed) keepUnsavedTexts(scope, state)
     core.end()
   })
 

@@ -9,6 +9,7 @@ import {
   settlePendingDramaOperation,
 } from '../pending-drama-operation'
 import type { EditorCore } from './editor-core'
+import { takeUnsavedTexts } from './unsaved-texts'
 
 export type EditorReading = ReturnType<typeof createEditorReading>
 
@@ -81,7 +82,10 @@ export function createEditorReading(core: EditorCore) {
     if (!isCurrent()) return
     if (cover.state === 'failed') core.notify(cover.message)
     await adoptLatest()
-    if (isCurrent()) state.isLoading = false
+    if (!isCurrent()) return
+    const scope = core.pendingScope()
+    if (scope && state.drama) Object.assign(state, takeUnsavedTexts(scope, state.drama))
+    state.isLoading = false
   }
 
   return { open, adoptLatest, refresh }

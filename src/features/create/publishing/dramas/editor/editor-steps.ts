@@ -1,6 +1,6 @@
 import { onScopeDispose, readonly, ref } from 'vue'
 import { showToast } from '@/platform/messages'
-import { goBack, goBackOrSwitchTab, openPage, switchTab } from '@/platform/page-host'
+import { goBack, goBackOrSwitchTab, openPage, pageStack, switchTab } from '@/platform/page-host'
 import { hasPublicationHistory } from '../../../works/work-item'
 import type { DramaEditor } from './drama-editor'
 import { EDITOR_ROUTE } from './editor-core'
@@ -52,9 +52,10 @@ export function useEditorSteps(step: EditorStep, editor: DramaEditor) {
     },
     back: () => void goBackOrSwitchTab('/pages/me/mine-home'),
     /** Leaves the editor. */
-    async exit(): Promise<void> {
-      const outcome = await goBack(step)
-      if (!outcome.ok && outcome.reason === 'failed') await switchTab('/pages/me/mine-home')
+    exit(): void {
+      // After a reload nothing lies below the first step.
+      const isOnTop = pageStack().length > step
+      void (isOnTop ? goBack(step) : switchTab('/pages/me/mine-home'))
     },
   }
 }

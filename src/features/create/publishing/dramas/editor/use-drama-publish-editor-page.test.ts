@@ -5,6 +5,7 @@ import { closePageSetups, openPageSetup } from '../../../../../../tests/support/
 import { parseQuery } from '@/lib/query'
 import { pageNavigator } from '@/platform/page-host/host'
 import { coverPendingKey, saveCoverPending } from '../../covers/cover-pending'
+import { clearPendingDramaOperation } from '../pending-drama-operation'
 import { useDramaPublishEditorPage } from './use-drama-publish-editor-page'
 
 const DRAMA = '/api/v1/dramas/d1'
@@ -107,6 +108,18 @@ it.each<[string, () => FeedReply, object, string | undefined]>([
   await pass(700)
   expect([page.seen(), app.toast()]).toEqual([seen, toast])
   expect(page.editor.view.value.title).toBe(title)
+})
+
+it('has the words again of a save that never arrived, once that is known', async () => {
+  app.server.answers[`PATCH ${DRAMA}/metadata`] = () => ({ status: 504, error: 'gone' })
+  const page = await open()
+  page.editor.type({ title })
+  await page.run(page.editor.saving.save)
+  closePageSetups()
+  clearPendingDramaOperation({ accountId: 'lin', assetId: 'd1' })
+  expect((await open()).editor.view.value).toMatchObject({ title, saveDisabled: false })
+  closePageSetups()
+  expect((await open()).editor.view.value.title).toBe('红伞')
 })
 
 it('says why a submission was refused, and locks nothing', async () => {
