@@ -60,6 +60,9 @@ it.each([
   { path: '/pages/create/my-stories', as: 'heqingshan' },
   { path: '/pages/create/work-progress', as: 'heqingshan' },
   { path: '/pages/me/my-novels', as: 'heqingshan' },
+  { path: '/pages/me/drama-publish-detail?dramaId=drama-ferryman-asset', as: 'heqingshan' },
+  { path: '/pages/me/drama-publish-editor?dramaId=finished-night-market-asset', as: 'heqingshan' },
+  { path: '/pages/me/drama-asset-detail?novelId=novel-sample-published', as: 'heqingshan' },
 ])('finds nothing serious on $path', async ({ path, as }) => {
   const { page } = await openApp({ path, as })
   await page.locator(`[data-route="${path.slice(1).split('?')[0]}"]`).waitFor()
