@@ -190,11 +190,16 @@ export function useCreateTab() {
     void voice.recover()
   }
 
-  /** What was open before is shown while its story is read; a chat that is new here waits for it, though not for long. */
+  /**
+   * What was open before is shown while its story is read; a chat that is new here waits for it, though not for long,
+   * and one without a word of its teller's not at all.
+   */
   async function readStory(isLive: () => boolean): Promise<void> {
     void materials.reloadStories()
     const reading = writing.resume().then(() => (isLive() ? story.restore(isLive) : undefined))
-    if (!room.isReady.value) await settleWithin(reading, STORY_PATIENCE_MS, () => new Error()).catch(() => undefined)
+    const hasWords = conversation.messages.value.some(({ role }) => role === 'user')
+    if (hasWords && !room.isReady.value)
+      await settleWithin(reading, STORY_PATIENCE_MS, () => new Error()).catch(() => undefined)
   }
 
   const forgetPerson = [

@@ -24,7 +24,7 @@ export function createLoopSteps(
   api: Pick<CreationChatApi, 'runLoopCommand'>,
   { direction, state, focus, steps, mayRun, directedStoryId }: LoopStepParts,
 ) {
-  /** Somebody has said yes, and what the story is like is still being read. */
+  /** Somebody has tapped, and what the story is like is still being read. */
   const beginning = createOneAtATime()
 
   const shownProject = (storyId: string | null): CreationProject | null =>
@@ -33,9 +33,13 @@ export function createLoopSteps(
   /** Begins with the next asset of the story whose direction is certain. */
   async function make(stage: 'background' | 'characters'): Promise<void> {
     const storyId = direction.storyId.value
-    if (direction.loop.value?.phase !== 'confirmed' || !storyId || !mayRun(storyId)) return
+    beginning.releaseStale()
+    if (beginning.isBusy.value || direction.loop.value?.phase !== 'confirmed') return
+    if (!storyId || !mayRun(storyId)) return
     focus.choose(storyId)
-    if (!(await state.refresh(storyId))) return
+    const end = beginning.begin(talk.captureVisit())
+    const isRead = await state.refresh(storyId).finally(end)
+    if (!isRead) return
     const isFiveStep = state.project.value?.assetFlow === 'five_assets'
     if (stage === 'characters' || isFiveStep) await steps.act(`generate_${stage}`, stage)
   }

@@ -187,6 +187,19 @@ it('confirms a direction once, however often somebody taps, and also when the an
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm_object'])
 })
 
+it('answers the tap on the next asset at once, and makes it once', async () => {
+  const { story } = await openToldStory()
+  story.operations.loop.confirm()
+  await until(() => story.view.loop?.display.state === 'confirmed' && !story.view.loop.busy)
+  commands = []
+  await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'GET', does: 'answer-late', delayMs: 100, times: 1 })
+  story.operations.loop.generateBackground()
+  story.operations.loop.generateBackground()
+  expect(story.view.loop?.busy).toBe(true)
+  await until(() => story.project.value?.assets.background?.status === 'draft')
+  expect(commands).toHaveLength(1)
+})
+
 it('hears the yes to a direction also while that is read again', async () => {
   const phone = await openToldStory()
   await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'GET', does: 'answer-late', delayMs: 100, times: 1 })

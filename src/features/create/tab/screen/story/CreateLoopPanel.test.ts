@@ -8,7 +8,11 @@ const direction = { promise: '红伞还在。', structure: null }
 
 it.each([
   ['ready_to_confirm', { isNextOpen: true }, ['这个故事方向可以确认了。', '确认故事方向']],
-  ['ready_to_confirm', { backgroundNext: true }, ['请先确认这个故事方向。确认后，可另行生成故事背景。', '确认故事方向']],
+  [
+    'ready_to_confirm',
+    { backgroundNext: true },
+    ['请先确认这个故事方向。确认后，可另行生成故事背景。', '确认故事方向'],
+  ],
   ['ready_to_confirm', {}, ['按这个故事方向，下一步可以生成人物侧写。点击下方按钮确认并继续。', '生成人物侧写']],
   ['confirmed', { backgroundNext: true }, ['故事方向已确认，接下来可以生成故事背景。', '生成故事背景']],
   ['confirmed', { backgroundNext: true, backgroundReady: true }, ['故事方向已确认。', '查看故事背景']],
