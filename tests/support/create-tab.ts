@@ -55,7 +55,10 @@ export function chatOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>) {
   async function chooseKeyboard(): Promise<void> {
     const keyboard = page.getByRole('button', { name: '切换到文本输入' })
     await keyboard.or(field).first().waitFor()
-    if (await keyboard.isVisible()) await keyboard.tap()
+    if (!(await keyboard.isVisible())) return
+    await keyboard.tap()
+    // It comes a moment after the focus, and moves what somebody is about to tap.
+    await page.waitForTimeout(200)
   }
 
   return {
@@ -64,6 +67,8 @@ export function chatOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>) {
     /** Writes a text and taps on send, as soon as the chat lets one. */
     async say(text: string): Promise<void> {
       await page.locator('.chat-row').last().waitFor()
+      // A page that is just opening takes no touches.
+      await page.waitForSelector('.page-stack:not(.is-changing)')
       await chooseKeyboard()
       await field.fill(text)
       await expect.poll(() => sendButton.getAttribute('aria-disabled')).toBe('false')
