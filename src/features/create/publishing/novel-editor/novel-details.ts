@@ -1,0 +1,41 @@
+import type { NovelDraft } from '../../stories/novel/novel-draft'
+import { resolveReleasePreset, type ReleasePreset } from '../release-presets'
+
+/** What readers see of a story, and who they are. */
+export interface NovelDetails {
+  readonly title: string
+  readonly authorName: string
+  readonly tags: readonly string[]
+  readonly releasePreset: ReleasePreset
+}
+
+type Copy = Pick<NovelDraft, 'title' | 'authorName' | 'tags' | 'visibility'> & { releasePreset?: ReleasePreset | null }
+
+export const detailsOf = ({ title, authorName, tags, visibility, releasePreset }: Copy): NovelDetails => ({
+  ...{ title, authorName, tags, releasePreset: resolveReleasePreset({ releasePreset, visibility }) },
+})
+
+export const isSameNovel = (one: NovelDetails, other: NovelDetails): boolean =>
+  one.title === other.title &&
+  one.authorName === other.authorName &&
+  one.releasePreset === other.releasePreset &&
+  one.tags.length === other.tags.length &&
+  one.tags.every((tag, place) => tag === other.tags[place])
+
+export type KnownDetails = ReturnType<typeof createKnownDetails>
+
+/**
+ * Tells what somebody has changed elsewhere from what this page did itself. Revisions can't: they grow with covers, too,
+ * and with a save whose answer was lost.
+ */
+export function createKnownDetails() {
+  /** As the server last had them, and then whatever was sent there since and may have arrived. */
+  let known: readonly NovelDetails[] = []
+
+  return {
+    /** The server has exactly these now. */
+    settle: (details: NovelDetails): void => void (known = [details]),
+    send: (details: NovelDetails): void => void (known = [...known, details]),
+    isForeign: (copy: NovelDetails): boolean => known.length > 0 && !known.some((own) => isSameNovel(own, copy)),
+  }
+}
