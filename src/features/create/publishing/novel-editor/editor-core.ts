@@ -43,7 +43,7 @@ export function createEditorCore(visit: EditorVisit) {
   function takeCopy(draft: NovelDraft): void {
     const copy = detailsOf(draft)
     if (known.isForeign(copy)) return void (story.hasConflict = true)
-    known.settle(copy)
+    known.take(copy)
     story.revision = draft.metadataRevision
   }
 

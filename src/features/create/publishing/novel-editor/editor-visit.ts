@@ -3,30 +3,25 @@ import { onHide, onShow, onUnload } from '@/platform/page-host'
 
 export type EditorVisit = ReturnType<typeof useEditorVisit>
 
-/**
- * Tells whether a late answer still concerns the page: it is in front, and has been since the question was asked. The
- * phone's own picker covers the page as well. What is picked there was asked for here.
- */
-export function useEditorVisit(isPicking: () => boolean) {
+export function useEditorVisit() {
   let isShown = false
-  let epoch = 0
+  let visits = 0
 
-  onShow(() => void (isShown = true))
-  onHide(() => {
-    isShown = false
-    if (!isPicking()) epoch += 1
+  const end = (): void => void (isShown = false)
+  onShow(() => {
+    isShown = true
+    visits += 1
   })
-  onUnload(() => {
-    isShown = false
-    epoch += 1
-  })
+  onHide(end)
+  onUnload(end)
 
   return {
-    capture(): () => boolean {
-      const own = epoch
-      const isSamePerson = captureSessionCurrency()
-      return () => isShown && own === epoch && isSamePerson()
-    },
     isShown: () => isShown,
+    /** Call it before waiting. The result tells whether the page has been in front ever since, for the same person. */
+    capture(): () => boolean {
+      const own = visits
+      const isSamePerson = captureSessionCurrency()
+      return () => isShown && own === visits && isSamePerson()
+    },
   }
 }

@@ -29,13 +29,20 @@ export type KnownDetails = ReturnType<typeof createKnownDetails>
  * and with a save whose answer was lost.
  */
 export function createKnownDetails() {
-  /** As the server last had them, and then whatever was sent there since and may have arrived. */
-  let known: readonly NovelDetails[] = []
+  let read: NovelDetails | undefined
+  /** May or may not have arrived. */
+  let sent: readonly NovelDetails[] = []
 
   return {
-    /** The server has exactly these now. */
-    settle: (details: NovelDetails): void => void (known = [details]),
-    send: (details: NovelDetails): void => void (known = [...known, details]),
-    isForeign: (copy: NovelDetails): boolean => known.length > 0 && !known.some((own) => isSameNovel(own, copy)),
+    /** The server had these a moment ago. */
+    take: (copy: NovelDetails): void => void (read = copy),
+    send: (details: NovelDetails): void => void (sent = [...sent, details]),
+    /** The server has confirmed these. */
+    settle(details: NovelDetails): void {
+      read = details
+      sent = []
+    },
+    isForeign: (copy: NovelDetails): boolean =>
+      read !== undefined && ![read, ...sent].some((own) => isSameNovel(own, copy)),
   }
 }

@@ -1,0 +1,218 @@
+import { shallowReactive } from 'vue'
+import { showScopedToast } from '@/components/toast/scoped-toast'
+import { getAccountState } from '@/features/account/account-state'
+import type { useImagePicker } from '@/features/images/use-image-picker'
+import { normalizeCoverSource } from '@/lib/cover-credit'
+import { httpUrlOrNull } from '@/lib/http-url'
+import { settleWithin } from '@/lib/settle-within'
+import { showToast } from '@/platform/messages'
+import { preloadPicture } from '@/platform/preload-picture'
+import { randomBase36 } from '@/platform/random'
+import type { NovelDraft } from '../../stories/novel/novel-draft'
+import { clearCoverPending, saveCoverPending, type CoverPendingScope } from '../covers/cover-pending'
+import { checkCoverPending, settlePendingCover } from '../covers/cover-recovery'
+import { generateWorkCover } from '../covers/generate-work-cover'
+import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
+import { confirmWorkCover, discardWorkCover, uploadWorkCover, type WorkCoverOwner } from '../covers/work-cover'
+import type { EditorCore } from './editor-core'
+
+type IsCurrent = () => boolean
+type CoverWork = NonNullable<EditorCore['work']['cover']>
+
+const CHANGED_ELSEWHERE = '作品资料已在其他位置更新，请重新进入页面核对后保存'
+const UNREADABLE = '暂时无法查看封面结果，请检查网络后再查看'
+const NO_CANDIDATE = { candidateUrl: '', candidateMediaId: '' }
+const PICTURE_LIMIT_MS = 10_000
+
+interface Decision {
+  action: string
+  done: string
+  failed: string
+  lastAction?: 'ai'
+}
+
+export type EditorCover = ReturnType<typeof createEditorCover>
+
+/** The story's cover, and the ways to another one. At most one of them is under way. */
+export function createEditorCover(core: EditorCore, picker: Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'>) {
+  const { visit, story, work, isBusy, mayEdit, noteChange, readStory } = core
+  const cover = shallowReactive({
+    ...{ url: '', source: '' as 'ai' | 'upload' | '', mediaId: '', ...NO_CANDIDATE },
+    /** What has replaced it on this page. */
+    lastAction: null as 'ai' | 'upload' | null,
+  })
+  let turn = 0
+  /** The server may have another cover than the page shows. */
+  let isOutdated = false
+
+  const owner = () => ({ realm: 'novel' as const, assetId: story.novelId })
+  const scope = (): CoverPendingScope => ({ ...owner(), accountId: getAccountState().getAccountId() ?? '' })
+  const mayAct = (): boolean => !isBusy.value && !story.hasConflict && mayEdit()
+
+  /** Does the work, and says at its end what it gives. */
+  async function run(kind: CoverWork, doWork: (isCurrent: IsCurrent) => Promise<string>): Promise<void> {
+    const isCurrent = visit.capture()
+    const hadConflict = story.hasConflict
+    const own = (turn += 1)
+    work.cover = kind
+    let notice = ''
+    try {
+      notice = await doWork(isCurrent)
+    } finally {
+      if (own === turn) work.cover = null
+    }
+    if (isCurrent()) showScopedToast(story.hasConflict && !hadConflict ? CHANGED_ELSEWHERE : notice, isCurrent)
+    // The page was left and is back already. What was made meanwhile appears by itself.
+    else if (visit.isShown()) await refreshCoverResult(visit.capture())
+  }
+
+  /** Gives false when the story can't be read. */
+  async function refreshCoverResult(isCurrent: IsCurrent): Promise<boolean> {
+    const record = await readStory(isCurrent)
+    if (!record) return true
+    isOutdated = !record.ok
+    if (record.ok) await takeCover(record.data.draft, isCurrent)
+    return record.ok
+  }
+
+  async function takeCover(draft: NovelDraft, isCurrent: IsCurrent): Promise<void> {
+    const own = turn
+    const url = httpUrlOrNull(draft.coverUrl)
+    // The cover that is there stays until the next one can be seen.
+    if (url && cover.url && url !== cover.url) await loadPicture(url)
+    if (!isCurrent() || own !== turn) return
+    if (url) Object.assign(cover, { url, source: normalizeCoverSource(draft.coverSource) })
+    cover.mediaId = draft.coverMediaId ?? ''
+    cover.candidateUrl = draft.coverCandidateUrl ?? ''
+    cover.candidateMediaId = draft.coverCandidateMediaId ?? ''
+  }
+
+  /** An earlier generation whose answer was lost is looked for first. Gives whether the action may go on. */
+  async function resolvePendingCover(action?: string): Promise<boolean> {
+    let mayGoOn = false
+    await run('generating', async (isCurrent) => {
+      const settled = await settlePendingCover(scope(), { forCover: !action, isCurrent })
+      const { state, message, cancelled } = settled.recovery
+      const hasEnded = state === 'succeeded' || state === 'failed'
+      if (!isCurrent() || cancelled) return ''
+      if ((hasEnded || isOutdated) && !(await refreshCoverResult(isCurrent))) return UNREADABLE
+      mayGoOn = settled.mayGoOn && isCurrent()
+      if (state === 'succeeded') return action ? `封面结果已恢复，请核对后再次点击${action}` : ''
+      return mayGoOn ? '' : message
+    })
+    return mayGoOn
+  }
+
+  const upload = (filePath: string): Promise<void> =>
+    run('uploading', async (isCurrent) => {
+      const previousCoverMediaId = cover.mediaId
+      const result = await uploadWorkCover({ ...owner(), filePath, previousCoverMediaId })
+      noteChange()
+      if (!isCurrent()) return ''
+      if (result.ok) {
+        const { mediaId } = result.data
+        Object.assign(cover, { ...NO_CANDIDATE, url: filePath, source: 'upload', mediaId, lastAction: 'upload' })
+        showToast({ text: '封面已上传' })
+      }
+      // Also after a failure: only the answer may have been lost.
+      const isRead = await refreshCoverResult(isCurrent)
+      if (result.ok) return isRead ? '' : UNREADABLE
+      if (cover.mediaId === previousCoverMediaId) return '封面上传未完成，请检查网络后重试'
+      cover.lastAction = 'upload'
+      return '封面已上传'
+    })
+
+  async function draw(isCurrent: IsCurrent): Promise<string> {
+    const own = scope()
+    const idempotencyKey = `novel-cover-${Date.now().toString(36)}-${randomBase36(11)}`
+    const result = await generateWorkCover({
+      ...owner(),
+      idempotencyKey,
+      beforeRequest(request) {
+        if (!visit.isShown()) throw new Error('The page was left')
+        const baseline = { baselineCandidateId: cover.candidateMediaId, baselineMediaId: cover.mediaId }
+        saveCoverPending(own, { ...baseline, idempotencyKey, request })
+      },
+    }).catch(() => null)
+    const failure = result && !result.ok && mapCoverGenerationFailure({ ...result, code: result.serverCode })
+    if (!failure || !failure.outcomeUnknown) clearCoverPending(own, idempotencyKey)
+    noteChange()
+    if (!result) return '未开始生成封面，请检查浏览器存储设置后重试'
+    if (!result.ok || !isCurrent()) return failure ? failure.message : ''
+    const { candidateUrl, coverUrl, candidateMediaId, mediaId } = result.data
+    cover.candidateUrl = candidateUrl ?? coverUrl
+    cover.candidateMediaId = candidateMediaId ?? mediaId
+    showToast({ text: 'AI 封面候选已生成，请确认后替换当前封面' })
+    return (await refreshCoverResult(isCurrent)) ? '' : UNREADABLE
+  }
+
+  async function decide(
+    send: (order: WorkCoverOwner & { candidateMediaId: string }) => Promise<{ ok: boolean }>,
+    { action, done, failed, lastAction = cover.lastAction }: Decision,
+  ): Promise<void> {
+    if (!mayAct() || !(await resolvePendingCover(action)) || !mayAct()) return
+    const { candidateMediaId } = cover
+    if (!candidateMediaId) return
+    await run('deciding', async (isCurrent) => {
+      const { ok } = await send({ ...owner(), candidateMediaId })
+      noteChange()
+      if (!ok || !isCurrent()) return failed
+      Object.assign(cover, { ...NO_CANDIDATE, lastAction })
+      showToast({ text: done })
+      return (await refreshCoverResult(isCurrent)) ? '' : UNREADABLE
+    })
+  }
+
+  return {
+    ...{ cover, takeCover, resolvePendingCover },
+
+    async uploadEditorCover(): Promise<void> {
+      if (!mayAct() || !(await resolvePendingCover('上传封面')) || !mayAct()) return
+      picker.chooseUploadImage({
+        purpose: 'novel-cover',
+        // The phone's own picker hides the page. Whoever confirms the picture is back.
+        success: (path) => void (mayAct() && upload(path)),
+        fail: ({ errMsg }) => {
+          if (!/cancel/i.test(errMsg)) showScopedToast('无法打开相册或相机，请稍后重试', visit.isShown)
+        },
+      })
+    },
+
+    async generateEditorCover(): Promise<void> {
+      if (mayAct() && (await resolvePendingCover()) && mayAct()) await run('generating', draw)
+    },
+
+    confirmEditorCover: (): Promise<void> =>
+      decide(confirmWorkCover, {
+        ...{ action: '确认封面', done: '封面候选已确认并替换当前封面', failed: '封面确认未完成，请稍后重试' },
+        lastAction: 'ai',
+      }),
+    discardEditorCover: (): Promise<void> =>
+      decide(discardWorkCover, {
+        ...{ action: '放弃封面', done: '已放弃封面候选', failed: '暂时无法放弃封面候选，请稍后重试' },
+      }),
+
+    /** A cover that was asked for on an earlier visit may be there by now. */
+    async findEarlierCover(): Promise<void> {
+      const isCurrent = visit.capture()
+      const { state, message } = await checkCoverPending(scope())
+      if (!isCurrent()) return
+      if (state === 'succeeded') await refreshCoverResult(isCurrent)
+      if (state === 'failed') showScopedToast(message, isCurrent)
+    },
+
+    /** The page was left: what is being drawn goes on, but nobody waits for it. */
+    stopWaiting(): void {
+      if (work.cover !== 'generating') return
+      turn += 1
+      work.cover = null
+    },
+  }
+}
+
+const loadPicture = (url: string): Promise<unknown> =>
+  settleWithin(
+    new Promise((resolve) => preloadPicture(url, resolve)),
+    PICTURE_LIMIT_MS,
+    () => new Error('No picture in time'),
+  ).catch(() => undefined)

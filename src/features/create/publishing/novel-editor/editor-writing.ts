@@ -1,0 +1,93 @@
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { showToast } from '@/platform/messages'
+import type { EditorCore } from './editor-core'
+import type { EditorCover } from './editor-cover'
+import { openPublishedNovel } from './editor-standing'
+import { updateNovelEditorDraft } from './novel-editor-draft'
+import { publishNovel, type PublishOutcome } from './publish-novel'
+import { writeDetails } from './write-details'
+
+/** How the editor's changes reach the server. */
+export interface EditorServer {
+  writeDetails: typeof writeDetails
+  publishNovel: typeof publishNovel
+}
+
+export const REAL_SERVER: EditorServer = { writeDetails, publishNovel }
+
+const CONFLICT = '版本冲突，请刷新后重试'
+
+/** Saves and publishes. Both go on when the page is left: whoever comes back finds what became of them. */
+export function createEditorWriting(
+  core: EditorCore,
+  { cover, resolvePendingCover }: Pick<EditorCover, 'cover' | 'resolvePendingCover'>,
+  { server, refresh }: { server: () => EditorServer; refresh: () => Promise<void> },
+) {
+  const { visit, story, standing, work, known, gate, isBusy, mayEdit, noteChange } = core
+
+  const notify = (text: string): void => void (visit.isShown() && showToast({ text }))
+
+  /** Nothing when somebody else has signed in meanwhile. */
+  async function hold<T>(kind: 'saving' | 'publishing', write: () => Promise<T>): Promise<T | undefined> {
+    const isSamePerson = captureSessionCurrency()
+    work.writing = kind
+    try {
+      const outcome = await write()
+      return isSamePerson() ? outcome : undefined
+    } finally {
+      work.writing = null
+      noteChange()
+    }
+  }
+
+  async function saveNovelMetadata(): Promise<void> {
+    if (isBusy.value || story.hasConflict || !mayEdit()) return
+    const { novelId, revision, details } = story
+    const outcome = await hold('saving', () => server().writeDetails({ novelId, revision, details }, known))
+    if (!outcome) return
+    if (outcome.kind === 'failed') return notify(saveFailureText(outcome.message))
+    story.revision = outcome.revision
+    story.hasConflict = outcome.kind === 'conflict'
+    updateNovelEditorDraft({ serverVersion: outcome.revision })
+    notify(story.hasConflict ? CONFLICT : '已保存')
+  }
+
+  const mayPublish = (): boolean =>
+    !isBusy.value && !story.hasConflict && !gate.value.publishBlocked && !cover.candidateUrl
+
+  async function publish(): Promise<void> {
+    if (!mayPublish() || !(await resolvePendingCover('发布')) || !mayPublish()) return
+    const { novelId, details } = story
+    const outcome = await hold('publishing', () => server().publishNovel({ novelId, details }, known))
+    if (outcome) await applyPublishing(outcome)
+  }
+
+  async function applyPublishing(outcome: PublishOutcome): Promise<void> {
+    switch (outcome.kind) {
+      case 'submitted':
+        Object.assign(standing, { isInReview: true, isReviewKnown: true })
+        notify('已提交审核')
+        break
+      case 'published':
+        if (!outcome.releaseId) notify('发布结果已确认，但发布详情暂不可用')
+        else if (visit.isShown()) return openPublishedNovel(outcome.releaseId)
+        break
+      case 'private':
+        notify('已设为仅自己可见')
+        break
+      case 'conflict':
+        story.hasConflict = true
+        notify(CONFLICT)
+        break
+      case 'failed':
+        notify(outcome.message)
+    }
+    if (visit.isShown()) await refresh()
+  }
+
+  return { saveNovelMetadata, publishNovel: publish }
+}
+
+/** Other messages than those that ask for something are of no use to the creator. */
+const saveFailureText = (message: string): string =>
+  message.includes('请') ? message : '保存失败，请稍后重试'
