@@ -1,4 +1,9 @@
-import type { novelProgressSchema } from '@/features/create/stories/novel/novel-records'
+import * as v from 'valibot'
+import type {
+  novelMetaSchema,
+  novelProgressSchema,
+  novelPublicationSchema,
+} from '@/features/create/stories/novel/novel-records'
 import { Refusal, success, type Reply } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, type CreationCall } from '../creation-call'
@@ -27,8 +32,47 @@ function describeProgress({ assetId, title, chapters, release, metadataRevision 
   }
 }
 
+const describeMeta = ({ assetId, title, authorName, tags, ...manuscript }: Manuscript) => ({
+  ...{ novelId: assetId, title, authorName, tags, serverVersion: manuscript.metadataRevision },
+  ...{ published: manuscript.release?.isOnline === true, releasePreset: manuscript.releasePreset },
+  visibility: manuscript.releasePreset === 'private' ? 'private_draft' : 'public_candidate',
+})
+
+const changeSchema = v.object({
+  expectedRevision: v.number(),
+  patch: v.object({
+    title: v.string(),
+    authorName: v.string(),
+    tags: v.array(v.string()),
+    intro: v.optional(v.string()),
+    release_preset: v.picklist(['public', 'friends', 'private']),
+  }),
+})
+
+/** Whoever starts from older details would undo what was changed since. */
+function changeDetails(manuscript: Manuscript, { body }: CreationCall): Response {
+  const change = v.safeParse(changeSchema, body)
+  if (!change.success) throw new Refusal(400, 'validation_error', change.issues[0].message)
+  const { expectedRevision, patch } = change.output
+  if (expectedRevision !== manuscript.metadataRevision) throw new Refusal(409, 'version_conflict')
+  if (manuscript.reviewState === 'reviewing') throw new Refusal(409, 'submission_open')
+  const { release_preset: releasePreset, ...details } = patch
+  const metadataRevision = expectedRevision + 1
+  Object.assign(manuscript, { ...details, releasePreset, metadataRevision })
+  return success({ revision: metadataRevision })
+}
+
 export const novelDetailRoutes: Routes = {
   'GET /api/v1/novels/:novelId/progress': inNovel((manuscript) =>
     success<Reply<typeof novelProgressSchema>>(describeProgress(manuscript)),
   ),
+  'GET /api/v1/novels/:novelId/meta': inNovel((manuscript) =>
+    success<Reply<typeof novelMetaSchema>>(describeMeta(manuscript)),
+  ),
+  'GET /api/v1/novels/:novelId/publication': inNovel(({ release }) =>
+    success<Reply<typeof novelPublicationSchema>>(
+      release?.isOnline ? { state: 'published', releaseId: release.releaseId } : { state: 'pending' },
+    ),
+  ),
+  'PATCH /api/v1/novels/:novelId/metadata': inNovel(changeDetails),
 }

@@ -28,13 +28,16 @@ interface Decision {
   action: string
   done: string
   failed: string
-  lastAction?: 'ai'
+  lastAction?: 'ai' | 'upload' | null
 }
 
 export type EditorCover = ReturnType<typeof createEditorCover>
 
 /** The story's cover, and the ways to another one. At most one of them is under way. */
-export function createEditorCover(core: EditorCore, picker: Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'>) {
+export function createEditorCover(
+  core: EditorCore,
+  picker: Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'>,
+) {
   const { visit, story, work, isBusy, mayEdit, noteChange, readStory } = core
   const cover = shallowReactive({
     ...{ url: '', source: '' as 'ai' | 'upload' | '', mediaId: '', ...NO_CANDIDATE },

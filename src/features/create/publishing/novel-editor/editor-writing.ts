@@ -89,5 +89,4 @@ export function createEditorWriting(
 }
 
 /** Other messages than those that ask for something are of no use to the creator. */
-const saveFailureText = (message: string): string =>
-  message.includes('请') ? message : '保存失败，请稍后重试'
+const saveFailureText = (message: string): string => (message.includes('请') ? message : '保存失败，请稍后重试')

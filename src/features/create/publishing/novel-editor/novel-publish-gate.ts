@@ -1,4 +1,4 @@
-const TITLE_LENGTH = { least: 2, most: 14 }
+export const TITLE_LENGTH = { least: 2, most: 14 }
 
 interface Gate {
   kind: 'published' | 'state_unavailable' | 'reviewing' | 'profile_incomplete' | 'body_incomplete' | 'ready'

@@ -20,7 +20,10 @@ export type PublishOutcome =
 
 const PUBLISH_FAILED = '发布失败'
 
-const failed = (message: string): PublishOutcome => ({ kind: 'failed', message: chineseTextOr(message, PUBLISH_FAILED) })
+const failed = (message: string): PublishOutcome => ({
+  kind: 'failed',
+  message: chineseTextOr(message, PUBLISH_FAILED),
+})
 
 /**
  * Saves the details and hands the story in. What is already published or in review is told, and not sent again. Never
@@ -74,8 +77,8 @@ async function refusalOf(error: unknown, novelId: string): Promise<PublishOutcom
 
 async function findPublished(novelId: string): Promise<PublishOutcome | null> {
   const publication = await fetchNovelPublication(novelId)
-  const isPublished = publication.ok && publication.data.state === 'published'
-  return isPublished ? { kind: 'published', releaseId: publication.data.releaseId } : null
+  if (!publication.ok || publication.data.state !== 'published') return null
+  return { kind: 'published', releaseId: publication.data.releaseId }
 }
 
 async function findSubmitted(novelId: string): Promise<PublishOutcome | null> {

@@ -60,7 +60,12 @@ export function useNovelEditor() {
   onLoad((options) => {
     const read = (key: string): string => options[key]?.trim() ?? ''
     const visualSeed = read('visualSeed') === '1'
-    Object.assign(query, { novelId: read('novelId'), outlineId: read('outlineId'), storyId: read('storyId'), visualSeed })
+    Object.assign(query, {
+      novelId: read('novelId'),
+      outlineId: read('outlineId'),
+      storyId: read('storyId'),
+      visualSeed,
+    })
     if (visualSeed) server = SAMPLE_SERVER
     if (read('conflict') === '1') server = withConflict(server)
     isAllowed.value = requireConsumerSession(withQuery(NOVEL_EDITOR, options))

@@ -1,0 +1,21 @@
+import { shallowRef, type Ref } from 'vue'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { onLoad } from '@/platform/page-host'
+
+/** What somebody is called who has chosen no pen name: as remembered from the sign-in, then as the server has it. */
+export function useDefaultNickname(): Readonly<Ref<string>> {
+  const nickname = shallowRef('')
+
+  onLoad(async () => {
+    const identity = getConsumerLoginIdentity()
+    if (!identity) return
+    nickname.value = identity.defaultNickname?.trim() ?? ''
+    const isCurrent = captureSessionCurrency()
+    const profile = await fetchConsumerIdentity(getConsumerApiClient(), identity)
+    if (profile.ok && isCurrent()) nickname.value = profile.data.defaultNickname.trim() || nickname.value
+  })
+  return nickname
+}
