@@ -58,7 +58,9 @@ const REVIEW_TAKES_MS = 20_000
 /** A story that is under review already is told again. */
 function submit(manuscript: Manuscript, expectedDraftSequence: unknown, pace: number) {
   if (expectedDraftSequence !== manuscript.draftSequence) throw new Refusal(409, 'version_conflict')
-  if (!manuscript.confirmedAt) throw new Refusal(422, 'story_not_confirmed', '请先采用一个故事版本')
+  // Stories from before there were versions to adopt are published as they are.
+  const isAdopted = manuscript.confirmedAt || manuscript.sourceKind === 'upload'
+  if (!isAdopted) throw new Refusal(422, 'story_not_confirmed', '请先采用一个故事版本')
   if (manuscript.reviewState !== 'reviewing') {
     manuscript.submission = { submissionId: randomUUID(), decidedAtMs: Date.now() + REVIEW_TAKES_MS * pace }
     manuscript.reviewState = 'reviewing'
