@@ -177,8 +177,17 @@ export async function settlePendingCover(
     : result('not_found', UNREPEATABLE)
   if (!isLive()) return { mayGoOn: false, recovery }
   const isLost = recovery.state === 'not_found'
-  if (forCover && isLost && !recovery.canRetry) dropCoverPending(scope)
+  if (forCover && isLost && !recovery.canRetry) tryToDrop(scope)
   return { mayGoOn: recovery.state === 'none' || (isLost && !forCover), recovery }
+}
+
+/** Storage that can't be read may refuse this as well. */
+function tryToDrop(scope: CoverPendingScope): void {
+  try {
+    dropCoverPending(scope)
+  } catch {
+    // The next tap finds the note again, and says so again.
+  }
 }
 
 function isReadable(scope: CoverPendingScope): boolean {

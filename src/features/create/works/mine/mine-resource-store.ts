@@ -65,7 +65,8 @@ export function createMineResourceStore(options: MineResourceStoreOptions) {
       kind === 'novels'
         ? await readPages(dataOf('novels')?.cursors.length ?? 0, (cursor) => load('novels', signal, cursor))
         : await load(kind, signal)
-    if (!isCurrent()) throw new Error('会话已结束')
+    // Whoever has given it up may know that the answer is already old: it must not be kept on the phone either.
+    if (!isCurrent() || signal.aborted) throw new Error('会话已结束')
     return keep(kind, data)
   }
 

@@ -122,6 +122,19 @@ it('reads a list again at once when something of it has changed', async () => {
   expect(asked).toEqual(['profile', 'novels first', 'novels first'])
 })
 
+it('keeps no list that was being read when something of it changed', async () => {
+  const resources = open()
+  void resources.ensure('novels')
+  await pass(1)
+  resources.invalidate(['novels'])
+  await pass(20)
+  server.hasFailed = true
+  const next = open()
+  void next.ensure('novels')
+  await pass(20)
+  expect(titles(next)).toBeUndefined()
+})
+
 it('gives up a tab that is left, without calling it a failure', async () => {
   const resources = open()
   resources.show()

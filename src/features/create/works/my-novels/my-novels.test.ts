@@ -49,6 +49,7 @@ it('shows the finished promo video of the version that readers have', () => {
   expect(promoOfWork(work, [older, promo('p2'), finished])).toBe(finished)
   expect(promoOfWork(work, [older, promo('p2')])?.assetId).toBe('p2')
   expect(promoOfWork(work, [older])).toBeUndefined()
+  expect(promoOfWork({ publishedVersionId: null }, [promo('p4', { novelVersionId: null })])).toBeUndefined()
   const texts = describePromo(promo('p', { vodState: 'transcoding', reviewStatus: 'pending' }))
   expect(texts).toMatchObject({ review: '审核中', video: '转码中…' })
 })

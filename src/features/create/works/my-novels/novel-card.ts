@@ -40,7 +40,8 @@ export function promoOfWork(
   { publishedVersionId }: Pick<WorkItem, 'publishedVersionId'>,
   promos: readonly CreatorPromoSummary[],
 ): CreatorPromoSummary | undefined {
-  const own = promos.filter(({ novelVersionId }) => (novelVersionId ?? '') === (publishedVersionId ?? ''))
+  if (!publishedVersionId) return undefined
+  const own = promos.filter(({ novelVersionId }) => novelVersionId === publishedVersionId)
   return own.find(({ finalCutState, finalCutMediaId }) => finalCutState === 'confirmed' && finalCutMediaId) ?? own[0]
 }
 
