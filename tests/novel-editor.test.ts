@@ -104,5 +104,5 @@ it('shows a cover that was drawn while its story got a title', async () => {
   await editor.tap('生成封面')
   await changeTitle(editor, '算盘')
   await editor.page.getByRole('button', { name: 'AI 推荐' }).waitFor()
-  await editor.page.getByAltText('封面候选').waitFor()
+  await expect.poll(() => editor.page.getByAltText('封面候选').isVisible()).toBe(true)
 })

@@ -37,7 +37,13 @@ export function createEditorCore(visit: EditorVisit) {
   const known = createKnownDetails()
   let changes = 0
 
-  const gate = computed(() => novelPublishGate({ ...standing, title: story.details.title }))
+  const gate = computed(() => {
+    const { isPublished, isReviewKnown, isInReview, isProgressKnown, chapterCount, wordCount } = standing
+    const { title } = story.details
+    return novelPublishGate({
+      ...{ title, isPublished, isReviewKnown, isInReview, isProgressKnown, chapterCount, wordCount },
+    })
+  })
   const isBusy = computed(() => work.loading === 'running' || work.writing !== null || work.cover !== null)
 
   function takeCopy(draft: NovelDraft): void {
