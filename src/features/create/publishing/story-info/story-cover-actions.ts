@@ -1,8 +1,10 @@
 import { getAccountState } from '@/features/account/account-state'
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import type { useImagePicker } from '@/features/images/use-image-picker'
+import { settleWithin } from '@/lib/settle-within'
 import { showToast } from '@/platform/messages'
 import { fetchModelQuote, modelBillingHeaders, type ModelQuote } from '../../billing/model-quote'
+import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
 import type { CoverCandidate } from '../../stories/inbox/inbox-records'
 import { newStoryRequestKey } from '../../stories/inbox/story-inbox-api'
 import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
@@ -25,6 +27,8 @@ interface CoverParts {
 }
 
 const CHECK_TIMEOUT_MS = 5000
+/** A connection can be dead without saying so. From then on the page can be used while the cover is waited for. */
+const PATIENCE_MS = 30_000
 const NOT_BEGUN = '未开始生成封面，请检查网络和浏览器存储设置后重试'
 
 /** Proposes another cover: the story gets it when it is saved. */
@@ -52,7 +56,8 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   function propose(candidate: CoverCandidate, usual: { url: string | null; source: string }): void {
     const { candidateMediaId, coverUrl, coverSource, metadataRevision } = candidate
     state.candidate = { mediaId: candidateMediaId, url: coverUrl ?? usual.url, source: coverSource ?? usual.source }
-    state.revision = metadataRevision
+    // The story may have been saved while the cover was drawn.
+    state.revision = Math.max(state.revision, metadataRevision)
   }
 
   /** Shows a cover that has come without its answer. */
@@ -120,10 +125,20 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     } catch {
       return core.notify(NOT_BEGUN)
     }
-    const result = await store.generateCandidate({
+    const drawn = store.generateCandidate({
       ...{ assetId: route.assetId, expectedRevision: revision, idempotencyKey },
       billingHeaders: { ...billingHeaders, 'X-Story-Source-Version': sourceVersion },
     })
+    const isTaken = drawn.then((result) => takeDrawn(result, { own, idempotencyKey, isCurrent }))
+    await settleWithin(isTaken, PATIENCE_MS, () => new Error('The cover takes its time')).catch(() => {
+      if (isCurrent()) core.notify('原请求仍在处理中，请稍后查看')
+    })
+  }
+
+  async function takeDrawn(
+    result: StoryInboxResult<CoverCandidate>,
+    { own, idempotencyKey, isCurrent }: { own: CoverPendingScope; idempotencyKey: string; isCurrent: () => boolean },
+  ): Promise<void> {
     const failure = result.ok ? undefined : mapCoverGenerationFailure(result)
     if (!failure?.outcomeUnknown) clearCoverPending(own, idempotencyKey)
     if (!isCurrent()) return

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
@@ -201,4 +201,25 @@ it('says that no texts can be thought of now, and gives up without a word when t
   expect(form().titleGenerating).toBe(false)
   await asking
   expect([toast(), form().titleSuggestions]).toEqual([undefined, []])
+})
+
+it('lets the creator go on when a cover takes long, and shows it when it is there', async () => {
+  const { page, form } = await open()
+  const path = '/api/v1/novels/novel-sample-adopted/story-info/cover-candidates:generate'
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await phone.call('/dev/faults', { path, does: 'answer-late', delayMs: 600, times: 1 })
+  void page.cover.drawCover()
+  await vi.waitFor(() => expect(page.points.message.value).toBeTruthy())
+  page.points.finish(true)
+  await vi.waitFor(() => expect(phone.sent.some((sent) => sent.path === path)).toBe(true), { interval: 1 })
+  expect(form().candidateBusy).toBe(true)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(form().candidateBusy).toBe(false)
+  page.edit({ title: '车票的另一半' })
+  await page.save()
+  expect(toast()).toBe('故事信息已保存')
+  vi.useRealTimers()
+  await vi.waitFor(() => expect(toast()).toBe('封面候选已准备'), { timeout: 3000 })
+  expect(form()).toMatchObject({ title: '车票的另一半', coverSource: 'ai' })
 })
