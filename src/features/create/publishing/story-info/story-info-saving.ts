@@ -88,6 +88,13 @@ export function createStorySaving(
     if (!isCurrent()) return
     if (!draft.ok) return core.notify('暂时无法同步，请稍后重试')
     if (!areSame({ ...draft.data, intro: '' }, { ...state.form, intro: '' })) return void (await reading.catchUp())
+    const { coverCandidateMediaId: proposed } = draft.data
+    if (proposed && proposed !== state.cover.mediaId) {
+      // A cover that was paid for has come without its answer. In review it could no longer be taken.
+      const isShown = await reading.catchUp()
+      if (isCurrent()) core.notify(isShown ? '封面结果已恢复，请核对后再次点击提交审核' : '暂时无法同步，请稍后重试')
+      return
+    }
     try {
       await submitStoryForReview(route.assetId, draft.data.draftSequence)
       if (!isCurrent()) return

@@ -129,6 +129,26 @@ it('finds out whether a submission without an answer has arrived', async () => {
   expect(form().reviewState).toBe('reviewing')
 })
 
+it('shows a paid cover that came while the app was hidden before the story goes to review', async () => {
+  const { page, form, hide, show } = await open()
+  const before = form().coverUrl
+  await phone.call('/dev/interviewer', { pace: 0.1 })
+  const drawing = page.cover.drawCover()
+  await vi.waitFor(() => expect(page.points.message.value).toBeDefined())
+  page.points.finish(true)
+  await vi.waitFor(() => expect(phone.sent.some(({ path }) => path.endsWith('cover-candidates:generate'))).toBe(true))
+  hide()
+  show()
+  await drawing
+  await page.submit()
+  expect([toast(), form().reviewState]).toEqual(['封面结果已恢复，请核对后再次点击提交审核', 'unsubmitted'])
+  const drawn = form().coverUrl
+  expect(drawn).not.toBe(before)
+  await page.submit()
+  expect(form()).toMatchObject({ reviewState: 'reviewing', coverUrl: drawn })
+  expect(savesSent().at(-1)).toHaveProperty('coverCandidateId')
+})
+
 it('offers the nickname as author only where nobody has written one', async () => {
   const { page, form } = await open('rejected')
   page.editAuthor('')
