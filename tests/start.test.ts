@@ -135,6 +135,14 @@ it('leaves the window empty that phones make for an ad', async () => {
   expect(await page.locator('#app > *').count()).toBe(0)
 })
 
+/** Notes every page that stands in the document, however shortly. */
+const NOTE_PAGES = `
+  window.shownPages = new Set()
+  new MutationObserver(() => {
+    for (const page of document.querySelectorAll('[data-route]')) shownPages.add(page.dataset.route)
+  }).observe(document, { subtree: true, childList: true })
+`
+
 it('has a page for every route', async () => {
   const { page } = await openApp({ path: '/pages/common/not-found' })
   await page.getByRole('heading', { name: '页面不存在' }).first().waitFor()
@@ -143,11 +151,14 @@ it('has a page for every route', async () => {
   const passing =
     /\/(home-ad-carrier|ai-consent|register|register-success|video-detail|share-landing|reader|novel-reader)$/
   const routes = Object.keys(PAGE_TABLE).filter((route) => !passing.test(route))
+  // Most of them lead guests on to the sign-in at once.
+  await page.evaluate(NOTE_PAGES)
   const missing: string[] = []
   for (const route of routes) {
     await page.evaluate((path) => (location.hash = path), `/${route}?gate=1&redirect=%2Fpages%2Fme%2Fmine-home`)
-    const shown = page.locator(`[data-route="${route}"]`)
-    await shown.waitFor({ state: 'attached', timeout: 3000 }).catch(() => missing.push(route))
+    await page
+      .waitForFunction(`shownPages.has('${route}')`, undefined, { timeout: 3000 })
+      .catch(() => missing.push(route))
   }
   expect(missing).toEqual([])
 })

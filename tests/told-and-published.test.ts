@@ -36,7 +36,7 @@ it('leads from the last word of a talk to a published story that a friend opens 
   const named = (name: string) => published.page.getByRole('button', { name, exact: true })
   await card.tap()
   await named('提交审核并发布').tap()
-  await published.page.getByText('审核中').first().waitFor()
+  await published.page.getByText('已提交审核，通过后自动发布').waitFor()
   await published.page.goBack()
   await published.page.getByText('已发布').waitFor({ timeout: 30_000 })
   await card.tap()

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { decode } from '@/lib/decode'
@@ -97,15 +97,13 @@ it('opens the card when a link names both, and leads an adopted story to its det
   answers['/api/v1/novels/n1/confirmation'] = () => ({
     data: { assetId: 'n1', state: 'confirmed', metadataRevision: 1 },
   })
+  const details = 'navigate /pages/create/story-info-editor?assetId=n1&storyId=s1'
   page.goOn()
+  await vi.waitFor(() => expect(app.opened).toEqual([details]))
   await settle()
   answers['/api/v1/novels/n1/confirmation'] = () => ({ status: 500, error: 'boom' })
   page.goOn()
-  await settle()
-  expect(app.opened).toEqual([
-    'navigate /pages/create/story-info-editor?assetId=n1&storyId=s1',
-    'navigate /pages/create/my-stories?assetId=n1',
-  ])
+  await vi.waitFor(() => expect(app.opened).toEqual([details, 'navigate /pages/create/my-stories?assetId=n1']))
 })
 
 it.each([

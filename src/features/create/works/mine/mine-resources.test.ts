@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { createPageCache, type PageCache } from '@/platform/page-cache'
 import { storage } from '@/platform/storage'
@@ -221,6 +222,7 @@ it('belongs to one sign-in, and takes its copies with it', async () => {
   expect(app.sent).toHaveLength(2)
   const copies = () => storage.keys().filter((key) => key.includes('me.mineResource'))
   await vi.waitFor(() => expect(copies()).toHaveLength(1))
+  getConsumerSession().clearSession({ notify: false })
   getAccountState().logout()
   await vi.waitFor(() => expect(copies()).toEqual([]))
   expect(getMineResources()).toBeNull()
