@@ -121,6 +121,7 @@ export function createStoryReading(core: StoryInfoCore, { api, onDropped, onSync
     const newest = { ...valuesOf(draft.data), authorName: draft.data.authorName || core.suggestedAuthor }
     const { values, hasOverlap } = rebaseValues(state.form, base, newest)
     state.form = values
+    if (draft.data.authorName) core.suggestedAuthor = ''
     take(draft.data, confirmation.data, coverUrl)
     onSynced()
     if (hasOverlap) core.notify('故事资料已在其他位置更新，你的修改已保留，请核对后保存')

@@ -57,7 +57,8 @@ export function createStorySaving(
     state.revision = confirmation.metadataRevision
     reading.takeReview(confirmation)
     if (!coverCandidateId || coverCandidateId !== state.candidate.mediaId) return
-    state.cover = state.candidate
+    // Not every server says where the new cover lies. It is read with the story next time.
+    state.cover = { ...state.candidate, url: state.candidate.url ?? state.cover.url }
     state.candidate = NO_COVER
   }
 

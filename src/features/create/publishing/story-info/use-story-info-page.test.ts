@@ -29,8 +29,8 @@ async function open(name = 'adopted', query: Record<string, string> = {}) {
 }
 
 /** The same story on another phone of its teller. */
-async function editElsewhere(changes: object) {
-  const draft = await fetchNovelDraft('novel-sample-adopted')
+async function editElsewhere(changes: object, name = 'adopted') {
+  const draft = await fetchNovelDraft(`novel-sample-${name}`)
   if (!draft.ok) throw new Error(draft.message)
   const { title, authorName, tags, intro, assetId, metadataRevision } = draft.data
   const values = { title, authorName, tags, intro, ...changes }
@@ -155,6 +155,17 @@ it('offers the nickname as author only where nobody has written one', async () =
   await vi.waitFor(() => expect(phone.sent.some(({ path }) => path.startsWith('/api/v1/profiles/'))).toBe(true))
   await new Promise((resolve) => setTimeout(resolve))
   expect(form().authorName).toBe('')
+})
+
+it('takes over every author that is written elsewhere in place of the nickname', async () => {
+  const { form, hide, show } = await open('rejected')
+  await vi.waitFor(() => expect(form().authorName).toBe('贺青山'))
+  for (const authorName of ['雪夜', '后山']) {
+    hide()
+    await editElsewhere({ authorName }, 'rejected')
+    show()
+    await vi.waitFor(() => expect(form().authorName).toBe(authorName))
+  }
 })
 
 it('shows what has gone offline, and offers no more than another try where there is nothing', async () => {

@@ -126,7 +126,7 @@ export function useStoryInfoPage() {
     const { form, candidate, saved, isLoading } = state
     const shownCover = candidate.url ? candidate : state.cover
     return {
-      ...{ ...form, authorNameHint: author.hint.value, loading: isLoading },
+      ...{ ...form, authorNameHint: form.authorName ? '' : author.hint.value, loading: isLoading },
       loadError: saved || isLoading ? '' : '故事信息暂时不可用',
       ...{ coverUrl: shownCover.url ?? '', coverSource: shownCover.source ?? '', candidateBusy: state.isCoverBusy },
       ...{ saving: state.isSaving, submitting: state.isSubmitting },
