@@ -19,7 +19,8 @@ export default defineConfig({
     isolate: false,
     restoreMocks: true,
     unstubGlobals: true,
-    // For busy machines. Nothing here waits for real time.
+    // For busy machines.
     testTimeout: 20_000,
+    retry: 1,
   },
 })

@@ -213,6 +213,7 @@ it('keeps one note for each work, and leaves those of others alone', async () =>
   expect(() => saveCoverPending(scope, { ...note, idempotencyKey: 'k2' })).toThrow('cover_result_unknown')
   clearCoverPending(scope, 'k2')
   expect(readCoverPending(scope)).toEqual(note)
+  signInAs('mei')
   getAccountState().login('mei')
   expect(await settle()).toMatchObject({ mayGoOn: false })
   expect((await checkCoverPending(scope)).state).toBe('unknown')

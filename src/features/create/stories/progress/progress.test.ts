@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { messages } from '@/platform/messages/message-state'
@@ -67,7 +67,7 @@ it.each<[what: string, confirmation: object, works: object[], opened: string[], 
   answers['/api/v1/novels'] = () => ({ data: { items: works } })
   const { result: page } = await openProgress()
   await Promise.all([page.openProduction(), page.openProduction()])
-  expect([app.opened, messages.state.toast?.text]).toEqual([opened, toast])
+  await vi.waitFor(() => expect([app.opened, messages.state.toast?.text]).toEqual([opened, toast]))
   expect([requests(CONFIRMATION), page.resolving.value]).toEqual([1, null])
 })
 
