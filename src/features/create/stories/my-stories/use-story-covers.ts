@@ -18,7 +18,10 @@ export function coverAddressOf({ coverMediaId, coverRef, coverUrl }: InboxStory)
     : { mediaId: identity, url: coverUrl }
 }
 
-/** Finds the cover of every listed story, on this phone first. A list that is read again asks for nothing twice. */
+/**
+ * Finds the cover of every listed story, on this phone first; empty when it is nowhere. A list that is read again asks for
+ * nothing twice.
+ */
 export function useStoryCovers(stories: () => readonly InboxStory[]) {
   const covers = shallowRef<Readonly<Record<string, string>>>({})
   /** What was looked for last, by asset id. */
@@ -32,7 +35,7 @@ export function useStoryCovers(stories: () => readonly InboxStory[]) {
     if (sought.get(assetId) !== key) return
     // It is looked for again with the next news of the story.
     if (!src) sought.delete(assetId)
-    else covers.value = { ...covers.value, [assetId]: src }
+    covers.value = { ...covers.value, [assetId]: src ?? '' }
   }
 
   watch(
