@@ -56,7 +56,6 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
     resumingId.value = undefined
     if (!isCurrent()) return
     if (result.ok) {
-      requestIds.delete(key)
       if (paid) removePointsContinuation(storage, accountId(), paid)
       showToast({ text: '已受理继续创作，请查看最新进度' })
     } else if (result.billingRequired) missing.value = { task, requestId, shortfall: result.billingRequired }

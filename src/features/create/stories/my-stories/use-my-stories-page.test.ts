@@ -78,6 +78,17 @@ it('does so, too, when the list can be read only later', async () => {
   await vi.waitFor(() => expect(haltedTask(page)).toBeUndefined())
 })
 
+it('lets a task go on once, also when its card is older than its answer', async () => {
+  const page = await open()
+  await teller.call('/dev/interviewer', { points: 300 })
+  const task = haltedTask(page)
+  if (!task) throw new Error('No task waits for points')
+  await page.result.resume.resume(task)
+  await page.result.resume.resume(task)
+  expect(resumeRequests()).toHaveLength(2)
+  expect(new Set(resumeRequests()).size).toBe(1)
+})
+
 it('keeps the stories and the missing points of one person from the next', async () => {
   const page = await open()
   const task = haltedTask(page)
