@@ -58,6 +58,9 @@ it('follows a story until it is written, and asks for nothing once the page is l
   scenarios.leave()
   await vi.advanceTimersByTimeAsync(10_000)
   expect(tester.sent).toHaveLength(countAsked)
+  expect([scenarios.isAllowed.value, phase()]).toEqual([true, 'done'])
+  scenarios.refuse()
+  expect(scenarios.isAllowed.value).toBe(false)
 })
 
 it('selects a batch no longer that the server has forgotten', async () => {

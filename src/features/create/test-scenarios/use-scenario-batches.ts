@@ -26,6 +26,7 @@ const messageOf = (failure: unknown, fallback: string): string =>
 export function useScenarioBatches() {
   /** Empty while the page may show nothing. */
   const ownerId = shallowRef('')
+  const isShown = shallowRef(false)
   const isEnabled = shallowRef(false)
   const isBusy = shallowRef(false)
   const error = shallowRef('')
@@ -62,7 +63,7 @@ export function useScenarioBatches() {
   }
   usePolling({
     pauseMs: POLL_PAUSE_MS,
-    isNeeded: () => ownerId.value !== '' && isEnabled.value && batches.value.some(({ phase }) => phase === 'running'),
+    isNeeded: () => isShown.value && isEnabled.value && batches.value.some(({ phase }) => phase === 'running'),
     read: load,
   })
 
@@ -91,18 +92,26 @@ export function useScenarioBatches() {
     }
   }
 
+  /** What is listed stays in sight while the page moves away. */
   function leave(): void {
     visit += 1
-    ownerId.value = ''
-    isBusy.value = false
+    isShown.value = false
   }
 
   return {
     ...{ isEnabled, isBusy, error, batches, selectedId, isSelectionListed, select, leave },
     isAllowed: computed(() => ownerId.value !== ''),
+    refuse(): void {
+      leave()
+      ownerId.value = ''
+    },
     show(): void {
       leave()
-      ownerId.value = readUserId()
+      isBusy.value = false
+      const userId = readUserId()
+      if (userId !== ownerId.value) all.value = []
+      ownerId.value = userId
+      isShown.value = true
       selectedId.value = readScenarioSelection(ownerId.value)?.batchId ?? ''
       void run(load)
     },
