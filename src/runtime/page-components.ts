@@ -11,6 +11,8 @@ const loaders = Object.fromEntries(
   Object.entries(modules).map(([file, load]) => [file.slice('../'.length, -'.vue'.length), load]),
 )
 
+export const hasPage = (route: string): boolean => route in loaders
+
 export function pageLoader(route: string): (() => Promise<PageModule>) | undefined {
   if (!(route in PAGE_TABLE)) return undefined
   return loaders[route] ?? loaders['pages/common/not-found']
