@@ -5,6 +5,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import type { FeedItem } from '@/features/consume/content/feed-item'
 import { useHomeFeedPage, type HomeFeedPageSetup } from '@/features/consume/use-home-feed-page'
+import { getHomeFeedStore } from '@/features/consume/home/feed/home-feed-store'
 import { takeHomeTabIntent } from '@/features/consume/home/feed/home-tab-intent'
 import type { NetworkType } from '@/platform/network'
 import { messages } from '@/platform/messages/message-state'
@@ -132,6 +133,8 @@ export function openFeedApp() {
     },
     close(): void {
       app.close()
+      // Other pages take a work's card from what the feed showed last.
+      getHomeFeedStore().applyFeedError('', { useDemoSeed: false })
       Object.assign(minorMode.state, createMinorModeState().state)
       messages.hideToast()
     },
