@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { requirementAgeStage } from '../requirement-rules'
 import {
   areUnique,
   count,
@@ -135,11 +136,6 @@ const workspaceFields = v.object({
 })
 type Fields = v.InferOutput<typeof workspaceFields>
 
-const ageOf = ({ constraints }: PromoRequirement): string => {
-  const valueOf = (key: string) => constraints.find((constraint) => constraint.key === key)?.value.trim()
-  return valueOf('age_stage') || valueOf('age') || ''
-}
-
 /** A choice for one requirement can stand for another of the same figure, and of the same age. */
 function areLinked({ requirements }: Fields): boolean {
   const byId = new Map(requirements.map((requirement) => [requirement.requirement_id, requirement]))
@@ -149,7 +145,8 @@ function areLinked({ requirements }: Fields): boolean {
     const linked = byId.get(linkedId)
     if (!linked || linked.entity_ref !== entity || linked.kind !== kind) return false
     if (linked.confirmation_requirement_id !== linkedId) return false
-    return kind !== 'character_look' || (ageOf(linked) !== '' && ageOf(linked) === ageOf(requirement))
+    const age = requirementAgeStage(linked)
+    return kind !== 'character_look' || (age !== null && age === requirementAgeStage(requirement))
   })
 }
 
