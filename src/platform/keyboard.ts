@@ -1,7 +1,9 @@
+import { onBrowserKeyboard } from './browser-keyboard'
 import { shellModule } from './shell'
 
-/** Reports the soft keyboard's height in px, 0 when it is closed. A browser reports none. */
+/** Reports the soft keyboard's height in px, 0 when it is closed. Browsers that shrink their window for it report none. */
 export function onKeyboardHeight(listener: (height: number) => void): () => void {
+  if (!__PHONE__) return onBrowserKeyboard(listener)
   return shellModule('keyboard')?.onHeight(listener) ?? (() => undefined)
 }
 

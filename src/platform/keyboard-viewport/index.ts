@@ -1,5 +1,6 @@
 import { computed, inject, nextTick, onBeforeUnmount, onMounted, onUpdated, provide, watch } from 'vue'
 import type { CSSProperties, InjectionKey, Ref } from 'vue'
+import { isIosBrowser } from '@/platform/browser-keyboard'
 import { focusedTextField, hideKeyboard, onKeyboardHeight } from '@/platform/keyboard'
 import { pageEvents } from '@/platform/page-host/host'
 import { pageElement } from '@/platform/page-host/page-element'
@@ -67,7 +68,7 @@ export function useKeyboardPreserveClasses(): Readonly<Ref<Record<string, boolea
 /** Lives as long as the component that is being set up. */
 function createKeyboardViewport(measureRoot?: ViewportDevice['measureRoot']): KeyboardViewport & ViewportEvents {
   const viewport = createKeyboardViewportState({
-    isIos: isIosPhone(),
+    isIos: __PHONE__ ? isIosPhone() : isIosBrowser(),
     readWindowSize,
     readSafeBottom: readSafeAreaBottom,
     hideKeyboard,

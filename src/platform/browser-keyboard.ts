@@ -1,0 +1,31 @@
+/** A smaller difference is a bar of the browser. */
+const SMALLEST_KEYBOARD_PX = 80
+
+/** An iPad calls itself a Mac, but no Mac has a touch screen. */
+export const isIosBrowser = (): boolean =>
+  /iPhone|iPad|iPod/.test(navigator.userAgent) ||
+  (navigator.userAgent.includes('Macintosh') && navigator.maxTouchPoints > 1)
+
+/**
+ * On an iPhone the browser lays the keyboard over the page, which is never told: only the part of it that can be seen grows
+ * smaller. Elsewhere the window itself does, and nothing is reported here.
+ */
+export function onBrowserKeyboard(listener: (height: number) => void): () => void {
+  const view = window.visualViewport
+  if (!view || !isIosBrowser()) return () => undefined
+
+  const follow = (): void => {
+    // Two fingers that enlarge the page hide a part of it, too.
+    const hidden = Math.round(document.documentElement.clientHeight - view.height * view.scale)
+    const height = hidden > SMALLEST_KEYBOARD_PX ? hidden : 0
+    listener(height)
+    // The browser has moved the whole page up to show the text field. The page makes room for it by itself.
+    if (height > 0 && view.scale === 1 && view.offsetTop > 0) window.scrollTo(0, 0)
+  }
+  view.addEventListener('resize', follow)
+  view.addEventListener('scroll', follow)
+  return () => {
+    view.removeEventListener('resize', follow)
+    view.removeEventListener('scroll', follow)
+  }
+}
