@@ -31,6 +31,17 @@ export async function readPictureInfo(path: string): Promise<{ width: number; he
   return { width: picture.naturalWidth, height: picture.naturalHeight }
 }
 
+/** Fails when the picture can't be shown. Nothing of it stays in memory. */
+export async function checkPicture(path: string): Promise<void> {
+  const picture = new Image()
+  picture.src = path
+  try {
+    await picture.decode()
+  } finally {
+    picture.removeAttribute('src')
+  }
+}
+
 /** A browser's picker takes any file, whatever it is asked for. What is no picture is left out. */
 export async function choosePicturesInBrowser({ count, sources }: PictureChoice): Promise<ChosenPicture[]> {
   const input = document.createElement('input')
