@@ -81,7 +81,7 @@ export function promoRequirementRows({ requirements, items }: PromoCreationRecor
   const wanted = requirements?.bindings ?? items.map(({ item_ref, subject }) => ({ item_ref, ...subject }))
   const counts = { character: 0, prop: 0, scene: 0 }
   return wanted.map((binding) => {
-    const kind = binding.kind === 'prop' || binding.kind === 'scene' ? binding.kind : 'character'
+    const kind = binding.kind === 'prop' || binding.kind === 'scene' ? binding.kind : ('character' as const)
     const summary =
       'requirement_id' in binding
         ? requirements?.summary?.find((entry) => entry.requirement_id === binding.requirement_id)
