@@ -1,9 +1,12 @@
+import { existsSync } from 'node:fs'
 import type { Locator } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
 
 const OWNER = 'heqingshan'
 const APPROVED = 'finished-well-water-asset'
+/** A control appears together with its page. */
+const PREMIERE = existsSync('src/pages/launch/conference-apply.vue') ? ['申请首映礼'] : []
 const pathOf = (dramaId: string) => `/pages/me/drama-publish-detail?dramaId=${dramaId}`
 
 /** What its owner may tap. */
@@ -22,12 +25,12 @@ it('shows for each status what may be done, and nothing else', async () => {
     ['finished-red-lantern-asset', '待发布', ['播放', '编辑']],
     ['finished-last-lesson-asset', '审核中', ['播放']],
     ['finished-night-market-asset', '审核未通过', ['播放', '编辑']],
-    [APPROVED, '审核通过', ['播放', '正式发布', '申请首映礼']],
+    [APPROVED, '审核通过', ['播放', '正式发布', ...PREMIERE]],
     ['finished-new-year-train-asset', '已设置发布', ['播放']],
     ['drama-ferryman-asset', '已发布 · 公开发布', ['分享视频', '播放', '下架作品', '编辑']],
     ['finished-plum-rain-asset', '已下架修改已通过，待重新发布', ['播放', '编辑', '重新发布']],
     ['finished-old-photo-asset', '已下架', ['播放']],
-    ['finished-paper-boat-asset', '审核通过', ['播放', '正式发布', '申请首映礼']],
+    ['finished-paper-boat-asset', '审核通过', ['播放', '正式发布', ...PREMIERE]],
   ]
   for (const [dramaId, status, actions] of rows) {
     await page.evaluate((path) => window.location.assign(`#${path}`), pathOf(dramaId))

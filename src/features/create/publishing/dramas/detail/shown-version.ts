@@ -13,15 +13,15 @@ export interface ShownVersion {
 
 export function shownVersionOf(drama: DramaWorkDetail): ShownVersion {
   const version = drama.publication?.online ?? drama.publication?.currentApproved
-  const { coverMediaId, coverUrl, coverSource, tags, publishedAt } = version ?? drama
+  const { coverMediaId, coverUrl, coverSource, tags } = version ?? drama
   return {
     title: (version ?? drama).title?.trim() || '未命名视频',
-    synopsis: (version ? version.intro : drama.description)?.trim() ?? '',
+    synopsis: (version?.intro ?? drama.description).trim(),
     coverMediaId: coverMediaId ?? undefined,
     coverUrl: coverUrl ?? undefined,
     coverSource: coverSource ?? undefined,
     tags: [...new Set(tags.map((tag) => tag.trim()))].filter(Boolean),
-    year: yearOf(publishedAt),
+    year: yearOf(version?.publishedAt ?? drama.publishedAt),
   }
 }
 

@@ -158,14 +158,22 @@ it('shows nothing of it to whoever signs in next, and does not lock it for them'
 })
 
 it('keeps showing a drama through a bad connection, but not to somebody who may not see it', async () => {
+  const expiresAt = new Date(Date.now() + 300_000).toISOString()
+  const sources = [{ protocol: 'mp4', url: 'https://media.test/1.mp4' }]
+  app.server.answers[`GET ${DRAMA}/episodes/e1/preview`] = () => ({
+    data: { assetId: 'd1', episodeId: 'e1', mediaId: 'm1', generation: 1, expiresAt, sources },
+  })
   const page = await open()
+  page.result.watchDrama()
+  await pass()
   app.server.answers[`GET ${DRAMA}`] = () => ({ status: 500, error: 'boom' })
   void page.refresh()
   await pass()
-  expect(page.seen()[0]).toBe('approved')
+  expect([page.seen()[0], page.result.preview.descriptor.value?.episodeId]).toEqual(['approved', 'e1'])
   app.server.answers[`GET ${DRAMA}`] = () => ({ status: 403, error: 'forbidden' })
   void page.refresh()
   await pass()
   expect([page.seen()[0], page.owned.statusMessage.value]).toEqual([undefined, '视频资料暂不可用'])
+  expect(page.result.takeBack('user')).toBe(false)
   expect((await open({})).owned.statusMessage.value).toBe('缺少视频标识')
 })

@@ -2,6 +2,7 @@ import { readonly, ref, shallowRef, type Ref } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import type { PublicContentCard } from '@/features/consume/content/public-content-card'
 import { fetchReleaseConsumption } from '@/features/consume/content/release-consumption'
+import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide } from '@/platform/page-host'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { dramaPublishStatus } from '../drama-publish-status'
@@ -14,7 +15,12 @@ export function useDramaSharing(drama: Readonly<Ref<DramaWorkDetail | null>>, vi
   /** Grows with each way back that the open panel takes. */
   const backRequest = ref(0)
 
-  const close = (): void => void (isOpen.value = false)
+  const requests = createLatestRequestRunner()
+
+  function close(): void {
+    requests.abort()
+    isOpen.value = false
+  }
   onHide(close)
 
   async function share(): Promise<void> {
@@ -22,8 +28,8 @@ export function useDramaSharing(drama: Readonly<Ref<DramaWorkDetail | null>>, vi
     const releaseId = shared?.publication?.online?.releaseId
     if (!shared || !releaseId || !dramaPublishStatus(shared).canShare) return
     const isVisit = visit.capture()
-    const release = await fetchReleaseConsumption(releaseId)
-    if (!isVisit() || drama.value?.assetId !== shared.assetId) return
+    const { current, value: release } = await requests.run(() => fetchReleaseConsumption(releaseId))
+    if (!current || !isVisit() || drama.value?.assetId !== shared.assetId) return
     const found = release.ok ? release.data.card : undefined
     if (found?.releaseId !== releaseId || found.contentKind !== 'drama') {
       return showScopedToast('这部视频暂不可分享，请刷新详情后重试', isVisit)

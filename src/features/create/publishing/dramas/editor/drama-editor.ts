@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, type ComputedRef } from 'vue'
+import { computed, onScopeDispose, readonly, ref, type ComputedRef } from 'vue'
 import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import type { DramaWorkDetail } from '../../../works/work-lists'
@@ -45,10 +45,11 @@ export function useDramaEditor(assetId: string) {
   const synopsis = createEditorSynopsis(core)
 
   const isSameSession = captureSessionCurrency()
-  let isOpen = true
+  /** Until somebody else signs in. */
+  const isOpen = ref(true)
   const stopListening = subscribeSessionChanges(() => {
-    if (isSameSession() || !isOpen) return
-    isOpen = false
+    if (isSameSession() || !isOpen.value) return
+    isOpen.value = false
     synopsis.forget()
     picker.cancel()
     core.end('登录状态已变化，请从我的视频重新进入')
@@ -80,7 +81,6 @@ export function useDramaEditor(assetId: string) {
     },
     /** There is nothing to open. */
     fail: (message: string): void => core.end(message),
-    /** Until somebody else signs in. */
-    isOpen: (): boolean => isOpen,
+    isOpen: readonly(isOpen),
   }
 }

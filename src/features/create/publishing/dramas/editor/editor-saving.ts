@@ -88,8 +88,9 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
     return itemCount < 1 ? '至少需要一个已就绪的分集才能提审' : undefined
   }
 
-  async function handIn({ assetId, draftSequence }: DramaWorkDetail): Promise<void> {
-    const fields = { draftSequence, submissionId: state.drama && submissionIdOf(state.drama) }
+  async function handIn(drama: DramaWorkDetail): Promise<void> {
+    const { assetId, draftSequence } = drama
+    const fields = { draftSequence, submissionId: submissionIdOf(drama) }
     const isCurrent = core.capture()
     const sent = await send('submit', fields, () =>
       submitDramaForReview({ assetId, expectedDraftSequence: draftSequence }),
@@ -124,8 +125,9 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
       alone('提交审核', async (drama) => {
         const problem = findProblem(drama)
         if (problem) return core.notify(problem)
-        if (!(await store(drama))) return
-        if (needsReview(drama)) await handIn(drama)
+        if (!(await store(drama)) || !state.drama) return
+        // As it was read after the save, which may have begun another draft.
+        if (needsReview(drama)) await handIn(state.drama)
         else core.notify('已设为仅自己可见')
       }),
   }

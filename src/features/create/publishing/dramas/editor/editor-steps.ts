@@ -18,7 +18,7 @@ let issued = 0
 
 export function findStepTicket({ stepTicket = '', dramaId }: Readonly<Record<string, string>>): StepTicket | undefined {
   const ticket = tickets.get(stepTicket)
-  return ticket && ticket.editor.assetId === dramaId && ticket.editor.isOpen() ? ticket : undefined
+  return ticket && ticket.editor.assetId === dramaId && ticket.editor.isOpen.value ? ticket : undefined
 }
 
 /** The ways between the steps, each of which is a page on top of the one before. */

@@ -155,6 +155,22 @@ it('leaves alone who may see a drama that was published', async () => {
   expect(patch).toEqual({ title, summary: drama.metadata.summary })
 })
 
+it('hands in the draft that the save of a published drama has begun', async () => {
+  const online = { online: approvedVersion, currentApproved: approvedVersion }
+  Object.assign(drama, { publication: samplePublication('published', { ...online, may: ['canEdit', 'canSubmit'] }) })
+  const save = app.server.answers[`PATCH ${DRAMA}/metadata`]!
+  app.server.answers[`PATCH ${DRAMA}/metadata`] = (call) => {
+    const reply = save(call)
+    drama = { ...drama, draftSequence: 3 }
+    return reply
+  }
+  const { editor, run } = await open()
+  editor.type({ title, description })
+  await run(editor.saving.submit)
+  const submission = app.server.calls.find(({ path }) => path === `${DRAMA}/submit`)
+  expect(submission?.body).toEqual({ expected_draft_sequence: 3 })
+})
+
 it('does not store a stand-in for a name that is missing', async () => {
   Object.assign(drama, { metadata: { title: '', summary: '', tags: [] } })
   const { editor } = await open()
@@ -196,8 +212,9 @@ it('works on one text in all steps, until somebody else signs in', async () => {
   expect(second.editor.view.value).toMatchObject({
     ...{ drama: null, title: '', message: '登录状态已变化，请从我的视频重新进入' },
   })
+  expect(first.result.retryLabel.value).toBe('返回')
   const late = await open({ dramaId: 'd1', stepTicket: 'old' })
-  expect([late.editor.view.value.message, late.result.retryLabel]).toEqual([
+  expect([late.editor.view.value.message, late.result.retryLabel.value]).toEqual([
     '本次编辑已经结束，请返回后重新进入',
     '返回',
   ])

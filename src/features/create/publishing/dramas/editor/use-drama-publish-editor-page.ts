@@ -1,3 +1,4 @@
+import { computed } from 'vue'
 import { usePage } from '@/platform/page-host'
 import { useAdmission } from '@/features/account/use-admission'
 import { useDramaEditor } from './drama-editor'
@@ -19,11 +20,14 @@ export function useDramaPublishEditorPage() {
     else editor.fail('缺少视频标识')
   })
 
+  const isOver = computed(() => isExpired || !editor.isOpen.value)
+
   return {
     ...{ isAllowed, editor, step, steps, isFirst: !ticket },
-    retryLabel: isExpired ? '返回' : '重试',
+    /** Nothing can be read again once the editing has ended. */
+    retryLabel: computed(() => (isOver.value ? '返回' : '重试')),
     retry(): void {
-      if (isExpired) steps.back()
+      if (isOver.value) steps.back()
       else if (editor.assetId) void editor.open()
     },
     takeBack(): boolean {

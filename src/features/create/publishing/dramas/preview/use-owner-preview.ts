@@ -1,4 +1,4 @@
-import { readonly, ref, shallowRef, type Ref } from 'vue'
+import { readonly, ref, shallowRef, watch, type Ref } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide, onUnload } from '@/platform/page-host'
@@ -20,6 +20,10 @@ export function useOwnerPreview(drama: Readonly<Ref<DramaWorkDetail | null>>, vi
   }
   onHide(close)
   onUnload(close)
+  // Whoever may not see the drama any more doesn't watch it either.
+  watch(drama, (shown) => {
+    if (!shown) close()
+  })
 
   async function open(index: number): Promise<void> {
     const { assetId, episodeIds } = drama.value ?? {}
