@@ -53,7 +53,13 @@ const objectConfirmation = v.pipe(
     kind: v.literal('object'),
     imageFingerprint: sha256,
     sourceImage: optional(mediaRef),
-    query: optional(v.looseObject({ requirement_id: id })),
+    query: optional(
+      v.looseObject({
+        requirement_id: id,
+        library_version: optional(versionRef),
+        source_result: optional(sourceResult),
+      }),
+    ),
   }),
   v.check((confirmation) => isOfItself(confirmation)),
   v.check((confirmation) => {

@@ -15,6 +15,7 @@ import type { PromoUseIntent } from './recovery-record'
 import { ask, type WorkbenchCore } from './workbench-core'
 
 type Intent<Action extends PromoWorkbenchIntent['action']> = Extract<PromoWorkbenchIntent, { action: Action }>
+type GenerationRef = Pick<PromoOperation, 'operation_key' | 'requirement_id'>
 const AGAIN: Sending = { isFresh: false, wasMissing: true }
 
 const isNotFound = (error: unknown): boolean => (error as { status?: number }).status === 404
@@ -162,7 +163,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     }
   }
 
-  async function retryPending(intent: PromoWorkbenchIntent, operation: PromoOperation, mayResend: boolean) {
+  async function retryPending(intent: PromoWorkbenchIntent, operation: GenerationRef, mayResend: boolean) {
     const isOwn = intent.command.operation_key === operation.operation_key
     if (!isOwn || (intent.action !== 'generate' && intent.action !== 'resume')) {
       throw new PromoWorkbenchError('请先核对上一项操作结果', 'pending')
@@ -206,7 +207,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
       journal.section(!isReading, () => recoverPending(isReading, isCurrent)),
 
     retryGeneration: (
-      operation: PromoOperation,
+      operation: GenerationRef,
       isCurrent: () => boolean = () => false,
     ): Promise<PromoOperation | null> =>
       journal.section(true, async () => {

@@ -75,13 +75,12 @@ export const sameTileMedia = (one: TileMedia, other: TileMedia): boolean =>
   one.media.length === other.media.length &&
   one.media.every((medium, at) => isSameMedium(medium, other.media[at]))
 
+/** Takes over what was read already of the same pictures. */
+export const fillTileImages = (tile: PromoAssetTile, known: PromoAssetTile): PromoAssetTile =>
+  sameTileMedia(tile, known)
+    ? { ...tile, thumbnail: tile.thumbnail || known.thumbnail, displayImage: tile.displayImage || known.displayImage }
+    : tile
+
 /** Keeps pictures that were read already when a list is built anew. */
-export function carryTileImages(tile: PromoAssetTile, earlier: PromoAssetTile | null | undefined): PromoAssetTile {
-  if (!earlier || !sameTileMedia(tile, earlier)) return tile
-  if (!isSameVersion(tileLibraryVersion(tile), tileLibraryVersion(earlier))) return tile
-  return {
-    ...tile,
-    thumbnail: tile.thumbnail || earlier.thumbnail,
-    displayImage: tile.displayImage || earlier.displayImage,
-  }
-}
+export const carryTileImages = (tile: PromoAssetTile, earlier: PromoAssetTile | null | undefined): PromoAssetTile =>
+  earlier && isSameVersion(tileLibraryVersion(tile), tileLibraryVersion(earlier)) ? fillTileImages(tile, earlier) : tile
