@@ -1,5 +1,6 @@
-import { nextTick } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { refusal } from '../../workbench/controller/test-workbench'
+import { operation } from '../../workbench/tiles/test-stage'
 import { openAssets, urlOf } from './test-assets'
 
 let stop = (): void => {}
@@ -13,35 +14,123 @@ afterEach(() => {
 async function open(...args: Parameters<typeof openAssets>) {
   const opened = await openAssets(...args)
   stop = opened.stop
-  const [umbrella, lamp] = opened.requirements
-  const tile = (at = 0) => {
-    const found = opened.assets.tiles[at]
-    if (!found) throw new Error('no such tile')
-    return found
+  const { assets } = opened
+  const seeImages = () => assets.preview?.images.forEach(({ key }) => assets.imageLoaded(key))
+  const openTile = async (at = 0) => {
+    const tile = assets.tiles[at]
+    if (tile) await assets.open(tile)
   }
-  return { ...opened, umbrella, lamp, tile }
+  return { ...opened, openTile, seeImages }
 }
 
 it('shows the tiles of the asset on the screen, and no other', async () => {
-  const { assets, page, lamp, tile } = await open()
+  const { assets, page, requirements, openTile } = await open()
   expect(assets.tiles.map(({ key }) => key)).toEqual(['library-umbrella-a', 'library-umbrella-b'])
-  void assets.open(tile())
-  page.requirement = lamp ?? null
+  void openTile()
+  page.requirement = requirements[1] ?? null
   expect([assets.preview, assets.tiles[0]?.key]).toEqual([null, 'library-lamp-a'])
 })
 
 it('lets a candidate be confirmed once it was seen, and keeps it as the choice', async () => {
-  const { assets, page, tile, workbench } = await open()
-  await assets.open(tile())
+  const { assets, page, workbench, openTile, seeImages } = await open()
+  await openTile()
   expect(assets.preview).toMatchObject({ phase: 'ready', readOnly: false, definition: '一把旧伞' })
-  const [image] = assets.preview?.images ?? []
-  expect(assets.imageReady).toBe(false)
-  assets.imageLoaded(image?.key ?? '')
-  expect(assets.imageReady).toBe(true)
   await assets.confirm()
-  expect(assets.preview).toBeNull()
-  expect(page.stagedTile).toMatchObject({ key: 'library-umbrella-a' })
+  expect(workbench.localConfirmations()).toEqual([])
+  seeImages()
+  await assets.confirm()
+  expect([assets.preview, page.stagedTile?.key]).toEqual([null, 'library-umbrella-a'])
   expect(workbench.localConfirmations()).toMatchObject([{ kind: 'object', view: { view_ref: 'view-umbrella-a' } }])
-  await assets.open(tile())
+  await openTile()
   expect(assets.preview).toMatchObject({ adopted: true, readOnly: true })
+})
+
+it('shows what was chosen again after a restart', async () => {
+  const first = await open()
+  await first.openTile()
+  first.seeImages()
+  await first.assets.confirm()
+  first.stop()
+
+  const { assets, page, workbench, requirements } = await open({}, { phone: first.phone })
+  const [choice] = workbench.localConfirmations()
+  if (choice?.kind !== 'object') throw new Error('no choice')
+  page.requirement = requirements[1] ?? null
+  const restored = await assets.restoreConfirmationTile(choice, () => true)
+  expect(restored).toMatchObject({ key: 'library-umbrella-a', origin: 'restored', thumbnail: urlOf('view-umbrella-a') })
+  expect(await assets.restoreConfirmationTile(choice, () => false)).toBeNull()
+})
+
+it('says so when a choice was made elsewhere, while a candidate is prepared again', async () => {
+  const refused = { prepareSnapshot: refusal(422), preparationSnapshot: refusal(422) }
+  const { assets, server, openTile, heard } = await open(refused)
+  await openTile()
+  expect(assets.preview?.phase).toBe('failed')
+  server.prepareSnapshot = refusal(409, 'promo_preparation_changed')
+  await assets.recoverView()
+  expect([assets.preview?.phase, assets.error]).toEqual(['failed', '资产选择已变化，请核对后重试'])
+  expect(heard.progress).toHaveBeenCalledOnce()
+})
+
+const input = (more: object = {}) => ({ draft: {}, current: () => true, ...more })
+const inState = (state: string, issue: string | null = null, more: object = {}) =>
+  operation('key-1', [], { state, run: { id: 'run', revision: 1, state, issue_code: issue }, ...more })
+const drawn = operation('key-1', ['front'])
+
+it('makes the first picture of an asset its choice', async () => {
+  const { assets, server, page, workbench, sentTo } = await open({
+    ...{ generate: inState('running'), generation: inState('running') },
+  })
+  const form = input()
+  const made = assets.generate(' 一把旧伞 ', null, true, undefined, form)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([assets.generationPhase(form.draft), assets.busy]).toEqual(['generating', true])
+  server.generation = drawn
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(await made).toBe(true)
+  expect(sentTo('generate')).toMatchObject([{ requirement_id: 'umbrella', description: '一把旧伞' }])
+  expect(page.stagedTile).toMatchObject({ key: 'result-key-1-set-key-1-front' })
+  expect(workbench.localConfirmations()).toHaveLength(1)
+})
+
+it('leaves a picture to the asset when its form is closed, and holds up nothing', async () => {
+  let isOpen = true
+  const { assets, page, heard } = await open({ generate: inState('running'), generation: inState('running') })
+  const form = input({ current: () => isOpen })
+  const made = assets.generate('一把旧伞', null, true, undefined, form)
+  await vi.advanceTimersByTimeAsync(3100)
+  isOpen = false
+  assets.dismissGeneration(form.draft)
+  expect(await made).toBe(false)
+  expect([assets.busy, assets.activeGeneration?.state, page.stagedTile]).toEqual([false, 'running', null])
+  expect(heard.published).toHaveBeenCalledWith('running', true)
+})
+
+it('finds out about a picture whose answer was lost, and never orders it twice', async () => {
+  const { assets, server, sentTo } = await open()
+  const form = input()
+  const made = assets.generate('一把旧伞', null, true, undefined, form)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(assets.generationPhase(form.draft)).toBe('checking')
+  server.generation = drawn
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(await made).toBe(true)
+  expect(sentTo('generate')).toHaveLength(1)
+})
+
+it.each([
+  ['生成未完成，请检查后重试', 'retry', inState('blocked', 'image_provider_failed')],
+  ['生成未完成，请检查后重试', 'idle', inState('cancelled', 'processing_cancelled')],
+  ['生成已暂停，请稍后重试', 'retry', inState('blocked', 'out_of_paper')],
+  ['生成结果待核查，请稍后重试', 'retry', inState('unknown', 'image_manual_review')],
+  ['暂未取得生成结果，请稍后重试', 'retry', inState('preparing', null, { run: null })],
+  ['生成还在进行，可稍后继续查看', 'retry', inState('running')],
+])('says "%s", and leaves the generation at "%s"', async (text, phase, state) => {
+  const { assets, said } = await open({ generate: state, generation: state })
+  const form = input()
+  const made = assets.generate('一把旧伞', null, true, undefined, form)
+  await vi.advanceTimersByTimeAsync(303_000)
+  expect(await made).toBe(false)
+  expect(assets.generationPhase(form.draft)).toBe(phase)
+  expect(said).toEqual([text])
 })

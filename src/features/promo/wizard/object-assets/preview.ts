@@ -69,7 +69,8 @@ export function createAssetPreview(options: PromoAssetWorkbenchOptions, core: As
 
   function reconcile(context: PromoPreparationContext): void {
     const { preview } = assets
-    if (!preview || preview.phase === 'waiting' || retrying === epoch) return
+    // What an earlier visit has prepared isn't among the candidates.
+    if (!preview || preview.tile.frozenView || preview.phase === 'waiting' || retrying === epoch) return
     if (context.displayState.state === 'failed') {
       const hasImages = preview.images.length > 0
       change({ view: null, phase: hasImages ? 'ready' : 'failed', readOnly: hasImages, canModify: false })

@@ -1,8 +1,9 @@
-import { effectScope, nextTick, shallowReactive } from 'vue'
+import { effectScope, nextTick, shallowReactive, watch } from 'vue'
 import { vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import { createPhone, openWorkbench } from '../../workbench/controller/test-workbench'
-import { digest, useView, version } from '../../workbench/records/test-records'
+import { digest, useView } from '../../workbench/records/test-records'
 import type { PromoWorkspace } from '../../workbench/records/workspace'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import { upsertOperation } from '../../workbench/tiles/generations'
@@ -40,14 +41,15 @@ interface Page {
   preparedVersion: number
 }
 
-export const prop = (id: string): PromoStageRequirement => stageItem(id, { native: native(id, 'prop') })
+export const prop = (id: string): PromoStageRequirement => stageItem(id, { native: native(id, 'prop', { constraints: [] }) })
 
 /** The asset stage with an umbrella and a lamp, and the page around it. */
 export async function openAssets(answers: object = {}, { phone = createPhone(), more = {} } = {}) {
   showPictures()
   const state = stateOf({ umbrella: {}, lamp: {} }, more)
   const requirements = ['umbrella', 'lamp'].map(prop)
-  const opened = openWorkbench({ ...library, workspace: () => page.workspace, ...answers }, phone)
+  const server: Record<string, unknown> = { ...library, workspace: () => page.workspace, ...answers }
+  const opened = openWorkbench(server, phone)
   const workbench = opened.workbench as PromoAssetWorkbenchApi
   const page = shallowReactive<Page>({
     ...{ requirement: requirements[0] ?? null, workspace: state.workspace, isActive: true },
@@ -69,7 +71,15 @@ export async function openAssets(answers: object = {}, { phone = createPhone(), 
   observe(state.workspace)
   const heard = { changed: vi.fn(), progress: vi.fn(), confirmed: vi.fn(), invalidated: vi.fn(), published: vi.fn() }
 
+  const said: string[] = []
   const scope = effectScope()
+  scope.run(() =>
+    watch(
+      () => messages.state.toast?.text,
+      (text) => text && said.push(text),
+      { flush: 'sync' },
+    ),
+  )
   const assets = scope.run(() =>
     usePromoAssetWorkbench({
       controller: () => workbench,
@@ -98,7 +108,5 @@ export async function openAssets(answers: object = {}, { phone = createPhone(), 
   if (!assets) throw new Error('no controller')
   await preparation.prepareDisplay()
   await nextTick()
-  return { ...opened, assets, page, preparation, heard, observe, requirements, stop: () => scope.stop() }
+  return { ...opened, server, assets, page, preparation, heard, said, observe, requirements, stop: () => scope.stop() }
 }
-
-export { version }
