@@ -2,10 +2,14 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { assetUse, completedUse, refusal } from '../../workbench/controller/test-workbench'
 import { digest, version } from '../../workbench/records/test-records'
 import { operation } from '../../workbench/tiles/test-stage'
+import { ShownPicture } from '../preparation/test-preparation'
 import { openAssets } from './test-assets'
 
 let stop = (): void => {}
-beforeEach(() => void vi.useFakeTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('Image', ShownPicture)
+})
 afterEach(() => {
   stop()
   vi.useRealTimers()
@@ -38,7 +42,7 @@ it.each([
 })
 
 it('asks the server ever less often while it fails, until it knows what became of the choice', async () => {
-  const { assets, server, page, observe, heard, sentTo } = await open(
+  const { assets, server, page, observe, asked, sentTo } = await open(
     { uses: refusal(500) },
     { operations: [used(['a'], { use_state: 'pending' })] },
   )
@@ -47,7 +51,7 @@ it('asks the server ever less often while it fails, until it knows what became o
   server.uses = { items: [completedUse({ operation_key: 'draw', binding_revision: 2 })] }
   await vi.advanceTimersByTimeAsync(30_000)
   expect(assets.confirmed).toMatchObject({ key: 'result-draw-set-draw-a', selection: { binding_revision: 2 } })
-  expect([heard.confirmed, heard.progress].map((call) => call.mock.calls.length)).toEqual([1, 1])
+  expect(asked).toEqual(['confirmed', 'progress'])
 
   const { coverage } = page.workspace
   const [umbrella, lamp] = coverage.items
@@ -76,17 +80,16 @@ it('has the first picture used by itself where nothing was chosen before, and sa
 const useCommand = { operation_key: 'use', view_ref: 'view-1', view_digest: digest('c') }
 
 it('reads the page anew after it has settled an earlier choice, and not before', async () => {
-  const { assets, server, workbench, heard } = await open({}, { capabilities: {} })
+  const { assets, server, workbench, asked } = await open({}, { capabilities: {} })
   await workbench.confirmUse(useCommand).catch(() => undefined)
   expect([assets.pending, assets.retryUnverifiedUse]).toEqual([true, false])
   await assets.checkPending()
   expect([assets.pending, assets.retryUnverifiedUse]).toEqual([true, true])
 
-  heard.changed.mockImplementation(() => expect(assets.busy).toBe(false))
   server.use = completedUse({ library_version: version('lib') })
   await assets.recover()
   expect([assets.pending, assets.retryUnverifiedUse, assets.confirmationState]).toEqual([false, false, 'completed'])
-  expect(heard.changed).toHaveBeenCalledOnce()
+  expect(asked).toEqual(['confirmed', 'changed'])
 })
 
 it('says when a choice takes long, or waits for something', async () => {

@@ -1,10 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { refusal } from '../../workbench/controller/test-workbench'
 import { operation } from '../../workbench/tiles/test-stage'
+import { ShownPicture } from '../preparation/test-preparation'
 import { openAssets, urlOf } from './test-assets'
 
 let stop = (): void => {}
-beforeEach(() => void vi.useFakeTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('Image', ShownPicture)
+})
 afterEach(() => {
   stop()
   vi.useRealTimers()
@@ -63,13 +67,13 @@ it('shows what was chosen again after a restart', async () => {
 
 it('says so when a choice was made elsewhere, while a candidate is prepared again', async () => {
   const refused = { prepareSnapshot: refusal(422), preparationSnapshot: refusal(422) }
-  const { assets, server, openTile, heard } = await open(refused)
+  const { assets, server, openTile, asked } = await open(refused)
   await openTile()
   expect(assets.preview?.phase).toBe('failed')
   server.prepareSnapshot = refusal(409, 'promo_preparation_changed')
   await assets.recoverView()
   expect([assets.preview?.phase, assets.error]).toEqual(['failed', '资产选择已变化，请核对后重试'])
-  expect(heard.progress).toHaveBeenCalledOnce()
+  expect(asked).toEqual(['progress'])
 })
 
 const input = (more: object = {}) => ({ draft: {}, current: () => true, ...more })
@@ -95,7 +99,7 @@ it('makes the first picture of an asset its choice', async () => {
 
 it('leaves a picture to the asset when its form is closed, and holds up nothing', async () => {
   let isOpen = true
-  const { assets, page, heard } = await open({ generate: inState('running'), generation: inState('running') })
+  const { assets, page, asked } = await open({ generate: inState('running'), generation: inState('running') })
   const form = input({ current: () => isOpen })
   const made = assets.generate('一把旧伞', null, true, undefined, form)
   await vi.advanceTimersByTimeAsync(3100)
@@ -103,7 +107,7 @@ it('leaves a picture to the asset when its form is closed, and holds up nothing'
   assets.dismissGeneration(form.draft)
   expect(await made).toBe(false)
   expect([assets.busy, assets.activeGeneration?.state, page.stagedTile]).toEqual([false, 'running', null])
-  expect(heard.published).toHaveBeenCalledWith('running', true)
+  expect(asked).toEqual(['publish running and read'])
 })
 
 it('finds out about a picture whose answer was lost, and never orders it twice', async () => {

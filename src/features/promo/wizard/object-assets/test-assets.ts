@@ -1,5 +1,4 @@
 import { effectScope, nextTick, shallowReactive, watch } from 'vue'
-import { vi } from 'vitest'
 import { messages } from '@/platform/messages/message-state'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import { createPhone, openWorkbench } from '../../workbench/controller/test-workbench'
@@ -10,7 +9,7 @@ import { upsertOperation } from '../../workbench/tiles/generations'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import { native, stageItem } from '../../workbench/tiles/test-stage'
 import { createPromoAssetPreparation } from '../preparation/create-asset-preparation'
-import { libraryPage, preparedItem, showPictures, stateOf } from '../preparation/test-preparation'
+import { libraryPage, preparedItem, stateOf } from '../preparation/test-preparation'
 import { usePromoAssetWorkbench } from './use-promo-asset-workbench'
 
 const picture = (of: string, sha256 = digest('b')) => ({
@@ -41,11 +40,11 @@ interface Page {
   preparedVersion: number
 }
 
-export const prop = (id: string): PromoStageRequirement => stageItem(id, { native: native(id, 'prop', { constraints: [] }) })
+export const prop = (id: string): PromoStageRequirement =>
+  stageItem(id, { native: native(id, 'prop', { constraints: [] }) })
 
 /** The asset stage with an umbrella and a lamp, and the page around it. */
 export async function openAssets(answers: object = {}, { phone = createPhone(), more = {} } = {}) {
-  showPictures()
   const state = stateOf({ umbrella: {}, lamp: {} }, more)
   const requirements = ['umbrella', 'lamp'].map(prop)
   const server: Record<string, unknown> = { ...library, workspace: () => page.workspace, ...answers }
@@ -59,7 +58,7 @@ export async function openAssets(answers: object = {}, { phone = createPhone(), 
     api: workbench,
     current: () => true,
     changed: () => void (page.preparedVersion += 1),
-    invalidated: vi.fn(),
+    invalidated: () => undefined,
     reviewImage: async () => '',
     characterImage: async () => '',
   })
@@ -69,7 +68,8 @@ export async function openAssets(answers: object = {}, { phone = createPhone(), 
     preparation.observe({ ...state, requirements, workspace })
   }
   observe(state.workspace)
-  const heard = { changed: vi.fn(), progress: vi.fn(), confirmed: vi.fn(), invalidated: vi.fn(), published: vi.fn() }
+  /** What the page was asked for. */
+  const asked: string[] = []
 
   const said: string[] = []
   const scope = effectScope()
@@ -98,15 +98,18 @@ export async function openAssets(answers: object = {}, { phone = createPhone(), 
       ...{ canAcceptReview: () => true, reviewAllowed: () => true },
       ...{ feedback: async () => true, characterFeedback: async () => true },
       publishGeneration(operation, mustReadAgain) {
-        heard.published(operation.state, mustReadAgain)
+        asked.push(`publish ${operation.state}${mustReadAgain ? ' and read' : ''}`)
         observe({ ...page.workspace, operations: upsertOperation(page.workspace.operations, operation) })
       },
-      ...{ confirmed: heard.confirmed, handedOff: vi.fn(), invalidated: heard.invalidated },
-      ...{ changed: async () => heard.changed(), progress: async () => heard.progress() },
+      confirmed: () => void asked.push('confirmed'),
+      handedOff: () => void asked.push('handed off'),
+      invalidated: () => void asked.push('invalidated'),
+      changed: async () => void asked.push(assets?.busy ? 'changed, too early' : 'changed'),
+      progress: async () => void asked.push('progress'),
     }),
   )
   if (!assets) throw new Error('no controller')
   await preparation.prepareDisplay()
   await nextTick()
-  return { ...opened, server, assets, page, preparation, heard, said, observe, requirements, stop: () => scope.stop() }
+  return { ...opened, server, assets, page, preparation, asked, said, observe, requirements, stop: () => scope.stop() }
 }

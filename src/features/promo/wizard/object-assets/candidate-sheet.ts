@@ -1,0 +1,90 @@
+import type { PromoAssetUse } from '../../workbench/records/asset-use'
+import { areImagesUsable, type PromoCandidatePreview } from './candidate-preview'
+
+export interface CandidateSheetFacts {
+  preview: PromoCandidatePreview
+  /** The page or the controller is at work. */
+  busy?: boolean
+  /** Something else must end before a candidate can be confirmed. */
+  pending?: boolean
+  /** What is pending is the drawing of this very candidate. */
+  generationPending?: boolean
+  /** The pictures were seen, and can be confirmed. */
+  imageReady?: boolean
+  /** It can be confirmed though it is still being prepared. */
+  canCheckImage?: boolean
+  /** A choice of another picture is on its way. */
+  anotherUsePending?: boolean
+  /** So is the choice of a person. */
+  personConfirmationPending?: boolean
+  confirmationState?: 'idle' | PromoAssetUse['state']
+  /** It has taken long already. */
+  confirmationSlow?: boolean
+  /** Nobody knows what became of a choice, so it can be asked for again. */
+  retryUnverifiedUse?: boolean
+  confirmLabel?: string
+  error?: string
+}
+
+export interface CandidateAction {
+  label: string
+  /** What a press is meant for. */
+  intent: 'confirm' | 'recover' | 'recoverView'
+  isLoading: boolean
+  isDisabled: boolean
+}
+
+export const isPreparing = ({ preview, canCheckImage }: CandidateSheetFacts): boolean =>
+  preview.phase === 'loading' && !canCheckImage
+
+const GENERATION_LABELS: Readonly<Record<string, string>> = { preparing: '继续生成', unknown: '重试', blocked: '重试' }
+
+/** The one button of the sheet. Null when there is nothing to do but look. */
+export function candidateAction(facts: CandidateSheetFacts): CandidateAction | null {
+  const { preview, busy: isBusy = false, pending: isPending = false } = facts
+  const { phase, tile, readOnly, adopted } = preview
+  if (phase === 'waiting' && tile.generation) {
+    const label = GENERATION_LABELS[tile.generation.state] ?? '刷新进度'
+    const isDisabled = isBusy || (isPending && !facts.generationPending)
+    return { label, intent: 'confirm', isLoading: isBusy, isDisabled }
+  }
+  if (phase === 'waiting' || (readOnly && !adopted)) return null
+
+  const isBlocked = facts.confirmationState === 'blocked'
+  if (isPending && (facts.retryUnverifiedUse || (facts.anotherUsePending && isBlocked))) {
+    return { label: isBusy ? '确认中…' : '重试确认', intent: 'recover', isLoading: isBusy, isDisabled: isBusy }
+  }
+  const isWaiting = facts.anotherUsePending || isPreparing(facts)
+  const isLoading = isBusy || isWaiting || (isPending && !facts.confirmationSlow && !isBlocked)
+  if (!isPending && (phase === 'pending' || phase === 'failed')) {
+    return { label: '重新准备', intent: 'recoverView', isLoading, isDisabled: isBusy }
+  }
+  const isHeldUp = isBusy || isPending || facts.personConfirmationPending === true
+  const isReady = phase === 'ready' ? facts.imageReady : facts.canCheckImage
+  return { label: confirmLabel(facts), intent: 'confirm', isLoading, isDisabled: isHeldUp || !isReady }
+}
+
+function confirmLabel(facts: CandidateSheetFacts): string {
+  if (facts.anotherUsePending || facts.personConfirmationPending) return '上一项确认中…'
+  return isPreparing(facts) ? '准备中…' : (facts.confirmLabel ?? '确认使用')
+}
+
+/** Another picture can be drawn after this one. */
+export function canModify({ preview, imageReady, personConfirmationPending }: CandidateSheetFacts): boolean {
+  const isOpen = !preview.readOnly || (preview.adopted && imageReady === true)
+  return (
+    !personConfirmationPending && isOpen && preview.canModify && preview.phase === 'ready' && areImagesUsable(preview)
+  )
+}
+
+/** That something is under way is said by the button already. */
+const SAID_BY_BUTTON = '正在同步处理进度，请稍候…'
+
+export function statusMessage({ preview, error }: CandidateSheetFacts): string {
+  const message = error || preview.message
+  return message === SAID_BY_BUTTON ? '' : message
+}
+
+/** Without the line that only machines read. */
+export const readableDefinition = (definition: string): string =>
+  definition.replace(/^(?:prop:[ \t]*prop|scene:[ \t]*(?:background|scene))\.\d+[ \t]*(?:\r?\n|$)/, '')
