@@ -63,6 +63,10 @@ it.each([
   { path: '/pages/me/drama-publish-detail?dramaId=drama-ferryman-asset', as: 'heqingshan' },
   { path: '/pages/me/drama-publish-editor?dramaId=finished-night-market-asset', as: 'heqingshan' },
   { path: '/pages/me/drama-asset-detail?novelId=novel-sample-published', as: 'heqingshan' },
+  { path: '/pages/h5/h5-invite?interviewId=interview-umbrella', as: 'linwan' },
+  { path: '/pages/create/interview-summary?interviewId=interview-umbrella', as: 'linwan' },
+  { path: '/pages/create/interview?interviewId=interview-umbrella', as: 'linwan' },
+  { path: '/pages/me/my-interviews?tab=ongoing', as: 'linwan' },
 ])('finds nothing serious on $path', async ({ path, as }) => {
   const { page } = await openApp({ path, as })
   await page.locator(`[data-route="${path.slice(1).split('?')[0]}"]`).waitFor()

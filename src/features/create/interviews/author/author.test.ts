@@ -145,6 +145,15 @@ it('sorts interviews by their state, and knows none for an unheard-of tab', () =
   expect(listed).toEqual([['open'], ['closed'], []])
 })
 
+it.each(BREAKS)('tells that there was no list (%s), and reads it again', async (_name, fault) => {
+  await order({ path: INTERVIEWS, times: 1, ...fault })
+  const { interviews, isLoading, failure, load } = openPageSetup(useOwnInterviews).result
+  await vi.waitFor(() => expect(isLoading.value).toBe(false))
+  expect([interviews.value, failure.value]).toEqual([null, '请稍后重试'])
+  await load()
+  expect([interviews.value?.length, failure.value]).toEqual([3, ''])
+})
+
 it('keeps the list when a newer one is lost, and shows it to nobody else', async () => {
   const page = openPageSetup(useOwnInterviews)
   const { interviews, isLoading, failure, load } = page.result
