@@ -76,20 +76,19 @@ export function createWorkbenchJournal(productionId: string, { key, check, resto
     recoveryListeners.tell(recoveryState())
   }
 
-  function confirmationSnapshot(): PromoConfirmationSnapshot | null {
-    assertCurrent()
+  /** Says nothing of another operation than the one under way, and nothing any more after a day. */
+  function lastConfirmation(): PromoConfirmationSnapshot | null {
     const { confirmation, pending } = record
     const age = Date.now() - (confirmation?.observedAt ?? 0)
     if (!confirmation || age < 0 || age > CONFIRMATION_LASTS_MS) return null
-    return !pending || isAbout(confirmation, pending) ? cloneJsonValue(confirmation) : null
+    return !pending || isAbout(confirmation, pending) ? confirmation : null
   }
 
   function recoveryState(): PromoRecoveryState {
-    const { pending, confirmation } = record
-    const isAboutPending = Boolean(pending && confirmation && isAbout(confirmation, pending))
+    const isPending = record.pending !== null
     return {
-      pending: pending !== null,
-      paused: isAboutPending && confirmation?.state === 'blocked',
+      pending: isPending,
+      paused: isPending && lastConfirmation()?.state === 'blocked',
       assetUses: cloneJsonValue([...assetUses()]),
     }
   }
@@ -136,7 +135,10 @@ export function createWorkbenchJournal(productionId: string, { key, check, resto
         // Next time, perhaps.
       }
     },
-    confirmationSnapshot,
+    confirmationSnapshot(): PromoConfirmationSnapshot | null {
+      assertCurrent()
+      return cloneJsonValue(lastConfirmation())
+    },
     subscribeRecovery(listener: (state: PromoRecoveryState) => void): () => void {
       assertCurrent()
       listener(recoveryState())
