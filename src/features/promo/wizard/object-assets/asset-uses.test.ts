@@ -67,13 +67,13 @@ it('has the first picture used by itself where nothing was chosen before, and sa
   const { assets, sentTo } = await open({ generate: running, generation: running }, { coverage })
   expect(assets.useOnCreate).toBe(true)
   const form = { draft: {}, current: () => true, useOnSuccess: true }
-  void assets.generate('一把旧伞', null, true, undefined, form)
+  void assets.generate('一把旧伞', { input: form })
   await vi.advanceTimersByTimeAsync(100)
   expect(sentTo('generate')).toMatchObject([{ use_on_success: true, expected_binding_revision: 0 }])
   expect(assets.useOnCreate).toBe(false)
   assets.dismissGeneration(form.draft)
   await vi.advanceTimersByTimeAsync(0)
-  expect(await assets.generate('红伞', null, true, undefined, { ...form, draft: {} })).toBe(false)
+  expect(await assets.generate('红伞', { input: { ...form, draft: {} } })).toBe(false)
   expect([assets.error, sentTo('generate').length]).toEqual(['该项资产已变化，请重新核对后创建', 1])
 })
 

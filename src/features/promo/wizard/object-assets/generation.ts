@@ -22,6 +22,14 @@ import type { PromoGenerationInput, PromoGenerationRun } from './generation-run'
 import { createGenerationRuns, type GenerationScene } from './generation-runs'
 import type { AssetPreview } from './preview'
 
+export interface PromoGenerationWish {
+  /** The candidate that somebody looks at. */
+  tile?: PromoAssetTile | null
+  photo?: PromoGenerationPhoto
+  /** What is drawn needs it; a remark about the story's own candidate doesn't. */
+  input?: PromoGenerationInput
+}
+
 interface GenerationParts {
   tiles: CandidateTiles
   preview: AssetPreview
@@ -137,13 +145,7 @@ export function createAssetGeneration(
     setRun: runs.set,
 
     /** True once the results are among the candidates, or the server has taken what was said about one. */
-    async generate(
-      description: string,
-      tile: PromoAssetTile | null = null,
-      mustRemember = true,
-      photo?: PromoGenerationPhoto,
-      input?: PromoGenerationInput,
-    ): Promise<boolean> {
+    async generate(description: string, { tile = null, photo, input }: PromoGenerationWish): Promise<boolean> {
       if (input && assets.run?.draft === input.draft) return resume(input)
       const text = description.trim()
       const [workbench, requirement] = [options.controller(), options.requirement()]
@@ -153,7 +155,7 @@ export function createAssetGeneration(
         core.say('功能升级中')
         return false
       }
-      if (!input || (mustRemember && !remember(workbench, requirement.id, text))) return false
+      if (!input || !remember(workbench, requirement.id, text)) return false
       const refused = refusal(requirement, tile, input)
       if (refused) {
         assets.error = refused

@@ -86,7 +86,7 @@ it('makes the first picture of an asset its choice', async () => {
     ...{ generate: inState('running'), generation: inState('running') },
   })
   const form = input()
-  const made = assets.generate(' 一把旧伞 ', null, true, undefined, form)
+  const made = assets.generate(' 一把旧伞 ', { input: form })
   await vi.advanceTimersByTimeAsync(3000)
   expect([assets.generationPhase(form.draft), assets.busy]).toEqual(['generating', true])
   server.generation = drawn
@@ -101,7 +101,7 @@ it('leaves a picture to the asset when its form is closed, and holds up nothing'
   let isOpen = true
   const { assets, page, asked } = await open({ generate: inState('running'), generation: inState('running') })
   const form = input({ current: () => isOpen })
-  const made = assets.generate('一把旧伞', null, true, undefined, form)
+  const made = assets.generate('一把旧伞', { input: form })
   await vi.advanceTimersByTimeAsync(3100)
   isOpen = false
   assets.dismissGeneration(form.draft)
@@ -113,7 +113,7 @@ it('leaves a picture to the asset when its form is closed, and holds up nothing'
 it('finds out about a picture whose answer was lost, and never orders it twice', async () => {
   const { assets, server, sentTo } = await open()
   const form = input()
-  const made = assets.generate('一把旧伞', null, true, undefined, form)
+  const made = assets.generate('一把旧伞', { input: form })
   await vi.advanceTimersByTimeAsync(3000)
   expect(assets.generationPhase(form.draft)).toBe('checking')
   server.generation = drawn
@@ -132,7 +132,7 @@ it.each([
 ])('says "%s", and leaves the generation at "%s"', async (text, phase, state) => {
   const { assets, said } = await open({ generate: state, generation: state })
   const form = input()
-  const made = assets.generate('一把旧伞', null, true, undefined, form)
+  const made = assets.generate('一把旧伞', { input: form })
   await vi.advanceTimersByTimeAsync(303_000)
   expect(await made).toBe(false)
   expect(assets.generationPhase(form.draft)).toBe(phase)
