@@ -15,6 +15,7 @@ export default defineConfig({
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   test: {
     include: ['{src,service,dev,tools}/**/*.test.ts'],
+    setupFiles: ['tests/support/fresh-start.ts'],
     environment: 'happy-dom',
     isolate: false,
     restoreMocks: true,

@@ -1,0 +1,31 @@
+import { afterAll, beforeAll, vi } from 'vitest'
+
+// The files that a worker runs share one window and one set of modules. Each finds them as if the app had just been
+// installed, whatever the file before it left open. The local service's tests have no window.
+if (typeof window !== 'undefined') {
+  const { enableAutoUnmount } = await import('@vue/test-utils')
+  const { getConsumerSession } = await import('@/api/consumer-auth')
+  const { getAccountState } = await import('@/features/account/account-state')
+  const { messages } = await import('@/platform/messages/message-state')
+  const { builtPages } = await import('@/lib/routes/built-pages')
+  const shared = globalThis as { unmountAll?: () => void }
+  if (!shared.unmountAll) enableAutoUnmount((unmountAll) => (shared.unmountAll = unmountAll))
+
+  beforeAll(() => {
+    getConsumerSession().clearSession({ notify: false })
+    getAccountState().logout()
+    messages.hideToast()
+    builtPages.has = () => true
+    window.localStorage.clear()
+  })
+
+  afterAll(() => {
+    vi.useRealTimers()
+    // Vue complains of those that a test has closed itself.
+    const warn = vi.spyOn(console, 'warn').mockReturnValue()
+    shared.unmountAll?.()
+    warn.mockRestore()
+    delete window.tavloShell
+    document.body.replaceChildren()
+  })
+}
