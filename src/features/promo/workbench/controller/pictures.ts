@@ -13,7 +13,13 @@ type Candidate = PromoOperation['candidates'][number]
 const orderOf = (size: PromoPictureSize): PromoRenditionOrder | undefined =>
   size === 'preview' ? 'preview' : size ? 'thumbnail' : undefined
 
-const sourceOf = ({ operation_key }: PromoOperation, { candidate_set_ref, candidate_key }: Candidate) => ({
+/** Persons are drawn by operations of their own kind. */
+type Drawing = Pick<PromoOperation, 'operation_key' | 'requirement_id'>
+
+const sourceOf = (
+  { operation_key }: Pick<Drawing, 'operation_key'>,
+  { candidate_set_ref, candidate_key }: Candidate,
+) => ({
   operation_key,
   candidate_set_ref,
   candidate_key,
@@ -47,7 +53,7 @@ export function createPictureReads(core: WorkbenchCore) {
     }
   }
 
-  const resultImage = (requirementId: string, operation: PromoOperation, candidate: Candidate) => {
+  const resultImage = (requirementId: string, operation: Drawing, candidate: Candidate) => {
     const query = { requirement_id: requirementId, source_result: sourceOf(operation, candidate) }
     return (rendition?: PromoRenditionOrder) => api.resultImage({ ...query, ...(rendition && { rendition }) })
   }
@@ -83,12 +89,12 @@ export function createPictureReads(core: WorkbenchCore) {
 
     resultImage: (
       requirementId: string,
-      operation: PromoOperation,
+      operation: Drawing,
       candidate: Candidate,
       size: PromoPictureSize = false,
     ): Promise<string> => fetchPicture(resultImage(requirementId, operation, candidate), candidate.outputs.image, size),
 
-    resultCover(operation: PromoOperation, candidate: Candidate, mustBeSmall = false): Promise<string> {
+    resultCover(operation: Drawing, candidate: Candidate, mustBeSmall = false): Promise<string> {
       const { image } = candidate.outputs
       const { requirement_id: requirementId } = operation
       const request = (rendition?: PromoRenditionOrder): Promise<unknown> =>

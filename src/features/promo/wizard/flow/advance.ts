@@ -1,0 +1,114 @@
+import { showToast } from '@/platform/messages'
+import type { PromoWorkspace } from '../../workbench/records/workspace'
+import { toPromoWorkbenchError } from '../../workbench/workbench-error'
+import type { FlowCore, FlowOf } from './flow-core'
+import type { FlowStaging } from './staged-choices'
+import { handoffOf, hasVideoBegun, isVideoRequested, videoFactsOf, type VideoFacts } from './video-facts'
+
+interface AdvanceParts {
+  core: FlowCore
+  flow: FlowOf<'stage' | 'isPreparingAssets' | 'language' | 'handoffPhase' | 'workbenchError'>
+  staging: FlowStaging
+  applyWorkspace(workspace: PromoWorkspace): void
+  /** Sheets, forms and taps that are still on their way belong to the assets. */
+  closeAll(): void
+  forgetBindings(): void
+  /** Something is still being done about the assets. */
+  isAtWork(): boolean
+  noteFailure(error: unknown): void
+  settled(): void
+}
+
+export type FlowAdvance = ReturnType<typeof createFlowAdvance>
+
+/** The passage from the assets to the video. */
+export function createFlowAdvance({ core, flow, staging, ...parts }: AdvanceParts) {
+  /** The creator has to look at something before anything goes on by itself. */
+  let needsReview = false
+  let lastHandoffRef = ''
+
+  function goToVideo(facts: VideoFacts, isPreparing = false): void {
+    flow.handoffPhase = 'idle'
+    if (flow.hasBackedToIntro) return
+    flow.isPreparingAssets = isPreparing
+    const { video_start_request: request, capabilities } = facts
+    if (request && isVideoRequested(facts)) flow.language = request.language
+    if (capabilities.automatic_asset_handoff) lastHandoffRef = handoffOf(facts)?.ref ?? lastHandoffRef
+    parts.forgetBindings()
+    parts.closeAll()
+    flow.stage = hasVideoBegun(facts) ? 'generation' : 'language'
+    parts.settled()
+  }
+
+  function mayAdvance({ capabilities, video_generation: video, ...workspace }: PromoWorkspace): boolean {
+    const handoff = workspace.coverage.state === 'ready' ? workspace.coverage.handoff : null
+    const startsByItself = capabilities.automatic_asset_handoff === true && video.state !== 'unknown'
+    const isDue = startsByItself || hasVideoBegun({ ...workspace, capabilities, video_generation: video })
+    return isDue && handoff !== null && handoff.ref !== lastHandoffRef
+  }
+
+  return {
+    goToVideo,
+    needsReview: (): boolean => needsReview,
+    noteReview: (isNeeded: boolean): void => void (needsReview = isNeeded),
+
+    /** Called whenever something has changed that may have held it up. */
+    advanceByItself(): void {
+      const { workspace, workbench } = flow
+      if (!workspace || !workbench || !flow.isActive || flow.stage !== 'assets') return
+      const isHeldUp = needsReview || flow.resume || flow.hasBackedToIntro || flow.isRecovering
+      if (isHeldUp || flow.handoffPhase !== 'idle' || staging.staged.choices.length > 0) return
+      if (workspace.asset_confirmation_pending || workbench.pendingAssetSnapshot() || workbench.pending()) return
+      if (!parts.isAtWork() && mayAdvance(workspace)) goToVideo(workspace)
+    },
+
+    /** The server has taken the assets, or says that it hasn't. */
+    async finishHandoff(): Promise<void> {
+      const { workbench } = flow
+      if (!workbench || !flow.production) return
+      const isCurrent = core.capture('workbench', 'productionId')
+      const wasChecking = flow.handoffPhase !== 'idle'
+      if (wasChecking) flow.handoffPhase = 'checking'
+      try {
+        const workspace = await workbench.workspace(true)
+        if (!isCurrent()) return
+        parts.applyWorkspace(workspace)
+        const isOpen = workbench.pending() !== null || workbench.pendingAssetSnapshot() !== undefined
+        const isTaken = handoffOf(workspace) !== null && !isOpen && !workspace.asset_confirmation_pending
+        if (isTaken) {
+          staging.clear()
+          goToVideo(workspace)
+        } else if (wasChecking && !isOpen) {
+          flow.handoffPhase = 'idle'
+          showToast({ text: '资产状态已变化，请核对后重新确认' })
+        }
+      } catch (error) {
+        if (!isCurrent()) return
+        const { kind, message } = toPromoWorkbenchError(error)
+        if (kind === 'forbidden') parts.noteFailure(error)
+        else flow.workbenchError = message
+      }
+    },
+
+    /** What the language screen shows of the way to the video. */
+    languageFacts() {
+      const { workspace } = flow
+      const facts = videoFactsOf(flow)
+      const canStartNow =
+        flow.isPreparingAssets &&
+        workspace?.capabilities.video_start_after_assets === true &&
+        workspace.asset_confirmation_scope !== undefined
+      const isRequested = isVideoRequested(facts)
+      return {
+        ...{ canStartNow, isRequested },
+        isRequestBlocked: facts?.video_start_request?.state === 'blocked',
+        isLocked: isRequested || (!canStartNow && (flow.isPreparingAssets || !handoffOf(facts))),
+      }
+    },
+
+    reset(): void {
+      needsReview = false
+      lastHandoffRef = ''
+    },
+  }
+}

@@ -1,0 +1,55 @@
+import * as v from 'valibot'
+import { decodePromoCreation, type PromoCreationRecord } from '../../creations/creation-record'
+import { promoPreparationStatus } from '../../creations/preparation'
+import { decodePromoWorkspace, type PromoWorkspace } from '../../workbench/records/workspace'
+import { isRoundTimedOut } from './billing-texts'
+import type { FlowRecord } from './flow-core'
+
+const tab = v.picklist([0, 1, 2])
+const pageSchema = v.object({
+  production: v.unknown(),
+  workspace: v.record(v.string(), v.unknown()),
+  tab,
+  itemRef: v.nullable(v.string()),
+  furthestTab: tab,
+})
+
+/** The assets as they were last seen on this phone, shown until the server has answered. */
+export interface PromoAssetPage {
+  production: PromoCreationRecord
+  workspace: PromoWorkspace
+  tab: number
+  itemRef: string | null
+  furthestTab: number
+}
+
+/** Null when it was never written, or can't be read any more. */
+export function readAssetPage(stored: unknown): PromoAssetPage | null {
+  const page = v.safeParse(pageSchema, stored)
+  if (!page.success) return null
+  try {
+    return {
+      ...page.output,
+      production: decodePromoCreation(page.output.production),
+      // What was being drawn then is of no interest any more.
+      workspace: decodePromoWorkspace({ ...page.output.workspace, operations: [] }),
+    }
+  } catch {
+    return null
+  }
+}
+
+/** Undefined as long as the last one holds, null when there is nothing to come back to. */
+export function assetPageOf(flow: Readonly<FlowRecord>): object | null | undefined {
+  const { production, workspace, stage, tab: shownTab, itemRef, furthestTab } = flow
+  if (!production) return undefined
+  const isPast = production.final_delivery !== undefined || stage === 'language' || stage === 'generation'
+  if (isPast || promoPreparationStatus(production) !== 'ready' || isRoundTimedOut(production)) return null
+  if (!flow.isPresented || stage === 'unplaced' || !workspace) return undefined
+  const { requirements, coverage, selected_assets, capabilities, catalog_revision } = workspace
+  return {
+    production,
+    workspace: { requirements, coverage, selected_assets, capabilities, ...(catalog_revision && { catalog_revision }) },
+    ...{ tab: shownTab, itemRef, furthestTab },
+  }
+}

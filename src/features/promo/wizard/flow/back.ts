@@ -1,0 +1,60 @@
+import { isRoundTimedOut } from './billing-texts'
+import type { FlowParts } from './flow-parts'
+import { chooseBack, type BackFacts, type BackStep } from './screen-choice'
+
+/** Sheets that have an editor of their own, which goes first. */
+export interface OpenSheet {
+  /** True when there was one. */
+  dismissEditor(): boolean
+}
+
+/** What the way back does, wherever the creator is. */
+export function createFlowBack(parts: FlowParts): () => void {
+  const { core, sheets, points, facts } = parts
+  const { flow } = core
+
+  const read = (): BackFacts => ({
+    isConfirmingStart: points.shown.confirmation !== null,
+    isShortOfPoints: points.shown.shortfall !== null,
+    isTimedOut: isRoundTimedOut(flow.production),
+    hasDelivery: flow.production?.final_delivery !== undefined,
+    isStartingVideo: parts.video.isStarting(),
+    isAskingForPictures: parts.form.isAskingForPictures(),
+    ...{ stage: flow.stage, isPersonOpen: facts.isPersonOpen, isCandidateOpen: facts.isCandidateOpen },
+    ...{ overlay: sheets.overlay, isFormOpen: sheets.isFormOpen, hasBackedToIntro: flow.hasBackedToIntro },
+    hasNoAssets: flow.workspace?.capabilities.automatic_object_assets === true && facts.visible.length === 0,
+    ...{ isInteractive: facts.isInteractive, isBusy: facts.isBusy, isRecovering: flow.isRecovering },
+    hasProduction: flow.production !== null,
+  })
+
+  function returnToAssets(): void {
+    flow.stage = 'assets'
+    if (flow.resume) void parts.entry.read({ isSilent: true, isFresh: true })
+  }
+
+  function returnToPrevious(): void {
+    if (!parts.navigation.returnToVisited() && !flow.creationId) flow.hasBackedToIntro = true
+  }
+
+  const STEPS: Readonly<Record<BackStep, () => void>> = {
+    'close-start': points.closeConfirmation,
+    'close-shortfall': points.closeShortfall,
+    leave: () => void parts.exit.leave(),
+    stay: () => undefined,
+    'close-consent': () => parts.form.closeConsent(),
+    'close-person': () => parts.form.closePerson(),
+    'close-candidate': () => parts.form.closeCandidate(),
+    'close-exit': () => void (sheets.overlay = ''),
+    'to-assets': returnToAssets,
+    'close-form': () => parts.form.close(),
+    'ask-to-exit': () => parts.exit.ask(),
+    'close-overlay': () => parts.form.closeCreateSheet(),
+    'previous-asset': returnToPrevious,
+  }
+
+  return () => {
+    const step = chooseBack(read())
+    if (step !== 'stay') parts.navigation.dropTaps()
+    STEPS[step]()
+  }
+}

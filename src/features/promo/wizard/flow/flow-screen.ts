@@ -1,0 +1,64 @@
+import { computed, proxyRefs } from 'vue'
+import { promoPreparationStatus } from '../../creations/preparation'
+import { objectAssetProgress } from '../../workbench/tiles/object-asset-progress'
+import { billingStatusText, describeStart, isRoundTimedOut } from './billing-texts'
+import type { FlowParts } from './flow-parts'
+import { describePreparing } from './preparation-view'
+import { chooseScreen } from './screen-choice'
+import { videoFactsOf } from './video-facts'
+
+export type FlowScreenView = ReturnType<typeof createFlowScreen>
+
+/** What the page shows, and what it says there. */
+export function createFlowScreen(parts: FlowParts) {
+  const { core, sheets, points, facts } = parts
+  const { flow } = core
+
+  const screen = computed(() =>
+    chooseScreen({
+      ...{ hasProduction: flow.production !== null, isEntering: flow.isEntering, stage: flow.stage },
+      isReady: flow.production !== null && promoPreparationStatus(flow.production) === 'ready',
+      ...{ delivery: flow.production?.final_delivery?.state, isTimedOut: isRoundTimedOut(flow.production) },
+      ...{ isRecovering: flow.isRecovering, hasBackedToIntro: flow.hasBackedToIntro, isPresented: flow.isPresented },
+      isFormOpen: sheets.isFormOpen && facts.current !== null,
+    }),
+  )
+
+  /** Props and scenes that nobody has to choose. */
+  const objects = computed(() => {
+    const progress = objectAssetProgress(flow.workspace, flow.production?.first_assets)
+    if (!progress) return null
+    const { ready, total, stalled: isStalled } = progress
+    const text = `正在准备道具和场景图片（${ready}/${total}）`
+    return { text: isStalled ? '部分道具或场景图片暂未准备好，可稍后查看进度' : text, isStalled }
+  })
+
+  const hasFailed = (): boolean =>
+    [flow.pageError, flow.loadError, flow.workbenchError, parts.persons.entryError].some(Boolean) ||
+    flow.hasFailed ||
+    parts.displays.displays.hasFailed
+  const isAtWork = (): boolean =>
+    [parts.production.isRunning, parts.entry.isReading, parts.uses.isChecking, parts.displays.isPreparing].some((is) =>
+      is(),
+    ) ||
+    parts.objects.busy ||
+    parts.review.isActing()
+  const canReload = (): boolean =>
+    flow.isRecovering ? (parts.recovery.runner.value?.retryable ?? false) : hasFailed() && !isAtWork()
+
+  return proxyRefs({
+    screen,
+    objects,
+    preparing: computed(() =>
+      describePreparing({
+        ...{ production: flow.production, isRunning: parts.production.isRunning(), hasFailed: flow.hasFailed },
+        ...{ isPreparationPending: flow.isPreparationPending, isWorkbenchPending: facts.hasOpenOperation },
+        ...{ pageError: flow.pageError, isEntering: flow.isEntering, isRecovering: flow.isRecovering },
+        ...{ canReload: canReload(), objects: objects.value },
+      }),
+    ),
+    video: computed(() => videoFactsOf(flow)),
+    pointsStatus: computed(() => billingStatusText(flow.production)),
+    confirmation: computed(() => points.shown.confirmation && describeStart(points.shown.confirmation)),
+  })
+}

@@ -1,0 +1,102 @@
+import { areFirstAssetsPending } from './first-assets'
+import { promoPreparationStatus } from '../../creations/preparation'
+import type { FlowBase } from './flow-base'
+import type { AssetFacts } from './asset-facts'
+import type { AssetSide } from './asset-side'
+import type { PreparationAction } from './preparation-view'
+
+export type FlowProductionSteps = ReturnType<typeof createProductionSteps>
+
+/** What a creator, or time, asks of a production that exists. */
+export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; assets: AssetSide }) {
+  const { core, production, entry, review } = parts
+  const { flow } = core
+  const { run } = production
+
+  const hasOpenOperation = (): boolean => parts.facts.hasOpenOperation
+
+  async function refresh({ isSilent = false } = {}): Promise<void> {
+    if (!isSilent) flow.workbenchError = ''
+    if (flow.stage === 'generation') {
+      await run(
+        async (client) => {
+          await parts.workspace.reload()
+          return client.refresh()
+        },
+        { isSilent },
+      )
+      return
+    }
+    const outcome = await run((client) => client.refresh(), { isSilent })
+    if (outcome === 'done') await entry.read({ isSilent, isFresh: !isSilent })
+  }
+
+  async function prepare(step: 'requestAdmission' | 'retryAdmission' | 'retryPreparation'): Promise<void> {
+    if (hasOpenOperation() || (step === 'requestAdmission' && flow.isPreparationPending)) return
+    const outcome = await run((client) => client[step]())
+    if (outcome === 'done') await entry.read({ isSilent: true })
+  }
+
+  /** Finds out what became of the last step, whoever has taken it. */
+  async function settle(): Promise<void> {
+    if (await parts.assets.settlePersons()) return
+    if (review.review.isPending) {
+      if (await review.recover()) await entry.read({ isSilent: true })
+      return
+    }
+    const { workbench } = flow
+    if (workbench && hasOpenOperation()) {
+      const isChoice = ['select', 'use', 'handoff'].includes(workbench.pending()?.action ?? '')
+      if (!isChoice || flow.production) return parts.objects.recover()
+      return parts.recovery.enter()
+    }
+    await run((client) => client.recover(), { restores: true })
+  }
+
+  /** The one button of the screen that waits for the production. */
+  async function settlePreparation(): Promise<void> {
+    const { client } = flow
+    if (client?.preparationRetryAllowed()) return prepare('retryPreparation')
+    const mayAdmit = flow.production?.can_request_admission && client?.admissionRetryAllowed()
+    return mayAdmit ? prepare('retryAdmission') : settle()
+  }
+
+  async function resumePoints(): Promise<void> {
+    const billing = flow.production?.point_billing
+    if (billing?.state !== 'timed_out') return
+    const outcome = await run((client) => client.resumePoints(), { requiredPoints: billing.released_points })
+    if (outcome !== 'done') return
+    if (flow.stage === 'generation') await parts.workspace.reload()
+    else await entry.read({ isSilent: true, isFresh: true })
+  }
+
+  /** Nobody could see the assets: everything is read again. */
+  async function reload(): Promise<void> {
+    if (flow.handoffPhase === 'checking') return
+    if (flow.isRecovering) return parts.recovery.retry()
+    if (!flow.client?.snapshot()) return parts.start.start()
+    if (entry.isReading() || parts.objects.busy || parts.displays.isPreparing()) return
+    entry.forgetFailures()
+    await parts.displays.reload(() => entry.read({ isSilent: true, isFresh: true }))
+  }
+
+  const ACTIONS: Readonly<Record<PreparationAction | 'reload', () => Promise<void>>> = {
+    refresh,
+    settle: settlePreparation,
+    admission: () => prepare('requestAdmission'),
+    'retry-preparation': () => prepare('retryPreparation'),
+    reload,
+  }
+
+  return {
+    ...{ refresh, settle, resumePoints, reload, hasOpenOperation },
+    act: (action: keyof typeof ACTIONS): Promise<void> => ACTIONS[action](),
+    /** The production itself may have changed, and not only its assets. */
+    mustReadProduction(): boolean {
+      const deadline = flow.production?.point_billing?.deadline
+      const isOver = typeof deadline === 'number' && deadline * 1000 <= Date.now()
+      const isReady = flow.production && promoPreparationStatus(flow.production) === 'ready'
+      return !isReady || areFirstAssetsPending(flow.production?.first_assets) || isOver
+    },
+  }
+}

@@ -1,0 +1,86 @@
+import { watch } from 'vue'
+import { settlePlace } from '../asset-stage/steps'
+import { assetPageOf } from './asset-page'
+import type { FlowParts } from './flow-parts'
+
+/** Whatever follows by itself when something has changed. Each reaction asks for itself whether its moment has come. */
+export function followFlow(parts: FlowParts): void {
+  const { core, facts, displays, staging, polling } = parts
+  const { flow } = core
+
+  watch(
+    () => [flow.production?.id ?? '', flow.ownerId] as const,
+    ([productionId]) => parts.review.bind(productionId),
+  )
+
+  /** An asset that isn't there any more, or one that a link asked for. */
+  function settleSelection(): void {
+    // Before the assets are known, the characters are missing among them.
+    if (!flow.workspace) return
+    const { opening, review } = parts
+    const wanted = review.review.items.find((request) => request.request_ref === opening.characterRequestRef)
+    const wish = { requirementId: wanted?.requirement_id, characters: opening.wantsCharacters }
+    const { place, fulfills } = settlePlace(facts.visible, flow, wish)
+    if (fulfills) parts.opening = { ...opening, characterRequestRef: '', wantsCharacters: false }
+    if (place.itemRef !== flow.itemRef && place.itemRef !== null) {
+      parts.navigation.select({ ...place, itemRef: place.itemRef })
+    }
+  }
+  watch(() => [facts.visible, parts.review.review.items], settleSelection)
+
+  watch(
+    () => [
+      ...[flow.workspace, flow.stage, flow.isActive, flow.production, facts.visible, facts.charactersPreparing],
+      ...[parts.entry.isReading(), parts.uses.isRestored(), parts.review.review.items, displays.displays.preparation],
+      ...[parts.persons.entryReady, parts.persons.formGenerating],
+    ],
+    () => void displays.prepare(),
+    { flush: 'post' },
+  )
+  watch(
+    () => [
+      ...[flow.workspace, flow.isActive, flow.stage, flow.handoffPhase, flow.hasBackedToIntro, flow.isRecovering],
+      ...[staging.staged.choices, parts.entry.isReading(), facts.isRestoring, facts.hasOpenOperation, facts.isBlocked],
+      ...[parts.objects.hasCardWork, parts.persons.generationReadback, parts.sheets.isFormOpen],
+    ],
+    () => parts.advance.advanceByItself(),
+    { flush: 'post' },
+  )
+  watch(
+    () => [flow.isActive, flow.isPresented, facts.current, staging.staged.choices, parts.objects.tiles],
+    () => void staging.restorePictures(facts.current),
+    { flush: 'post' },
+  )
+
+  let kept = ''
+  watch(
+    () => [
+      ...[flow.production, flow.workspace, flow.isPresented, flow.stage, flow.tab, flow.itemRef, flow.furthestTab],
+    ],
+    () => {
+      const page = assetPageOf(flow)
+      const text = JSON.stringify(page)
+      if (page === undefined || text === kept) return
+      kept = text
+      flow.workbench?.rememberAssetPage(page)
+    },
+    { flush: 'post' },
+  )
+
+  watch(
+    () => facts.isInteractive,
+    (isInteractive) => isInteractive || parts.navigation.dropTaps(),
+    { flush: 'sync' },
+  )
+  watch(
+    () => [parts.objects.pending, flow.isPreparationPending, flow.handoffPhase, flow.workbench, facts.isStillDrawn],
+    () => polling.settled(),
+  )
+  watch(
+    () => flow.isActive && flow.isPresented && facts.current?.kind === 'character' && facts.firstAsset,
+    (asset) => {
+      const mayBeThere = asset && (asset.state === 'ready' || asset.state === 'needs_attention')
+      if (mayBeThere && asset.operation_key) void parts.persons.loadInitialCandidate(asset.operation_key)
+    },
+  )
+}

@@ -1,0 +1,176 @@
+import { shallowReactive, shallowRef } from 'vue'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import type { PromoCreationRecord } from '../../creations/creation-record'
+import { promoPreparationStatus } from '../../creations/preparation'
+import {
+  createPromoPreparationClient,
+  type PromoPreparationClient,
+} from '../../creations/preparation-client/create-preparation-client'
+import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
+import type { PromoWorkspace } from '../../workbench/records/workspace'
+import { codeOf, isForbidden } from './failures'
+import type { FlowCore, FlowOf } from './flow-core'
+import type { FlowProduction } from './production'
+import type { FlowUses } from './uses-check'
+import { stageOf } from './video-facts'
+
+type Own = 'client' | 'production' | 'workspace' | 'isRecovering' | 'stage' | 'itemRef' | 'comment'
+type Errors = 'pageError' | 'workbenchError' | 'loadError'
+
+interface RecoveryParts {
+  core: FlowCore
+  /** The production that the workbench belongs to. */
+  boundId(): string
+  flow: FlowOf<Own | Errors>
+  production: Pick<FlowProduction, 'apply' | 'drop'>
+  uses: FlowUses
+  invalidate(): void
+  noteFailure(error: unknown): void
+  applyWorkspace(workspace: PromoWorkspace): void
+  closeAll(): void
+  stopPolls(): void
+  refreshCharacterReview(): void
+  settled(): void
+}
+
+/** Checks what is open, and can be asked to do so again. */
+export interface RecoveryRunner {
+  readonly retryable: boolean
+  retry(): Promise<void>
+}
+
+/** The server no longer shows the story as it was, but it still says what became of a choice. */
+const SOURCE_CHANGED: readonly unknown[] = ['promo_review_source_forbidden', 'promo_review_source_changed']
+const ACCESS_CHANGED = 'promo_workbench_access_changed'
+
+export type FlowRecovery = ReturnType<typeof createFlowRecovery>
+
+/** Before a choice from an earlier visit is settled, nothing else of a production can be trusted. */
+export function createFlowRecovery({ core, flow, uses, production, ...parts }: RecoveryParts) {
+  /** A new `round` starts the checks over. */
+  const recovery = shallowReactive({ round: 0, isContinuing: false, error: '' })
+  const runner = shallowRef<RecoveryRunner | null>(null)
+
+  function enter(): void {
+    parts.stopPolls()
+    uses.stop()
+    flow.client?.dispose()
+    production.drop()
+    Object.assign(recovery, { round: recovery.round + 1, isContinuing: false, error: '' })
+    flow.client = null
+    flow.production = null
+    flow.workspace = null
+    flow.stage = 'unplaced'
+    flow.itemRef = null
+    flow.comment = ''
+    flow.pageError = ''
+    parts.closeAll()
+    flow.isRecovering = true
+  }
+
+  const hasOpenChoice = (workbench: PromoAssetWorkbenchApi): boolean =>
+    ['select', 'use', 'handoff'].includes(workbench.pending()?.action ?? '')
+
+  /** True when a choice is on its way, whose outcome the server still tells. */
+  async function canCheckFirst(error: unknown): Promise<boolean> {
+    const { workbench } = flow
+    const code = codeOf(error)
+    const isKnown = SOURCE_CHANGED.includes(code) || code === ACCESS_CHANGED
+    if (!workbench || !isKnown || getConsumerLoginIdentity()?.userId !== flow.ownerId) return false
+    try {
+      if (!workbench.pending() && code !== ACCESS_CHANGED) await workbench.restoreUses()
+      workbench.assertCurrent()
+      return flow.workbench === workbench && hasOpenChoice(workbench)
+    } catch {
+      return false
+    }
+  }
+
+  async function openClient(): Promise<{ client: PromoPreparationClient; creation: PromoCreationRecord | null }> {
+    const client = createPromoPreparationClient(flow.source, flow.ownerId, {
+      ...{ onInvalidated: parts.invalidate, onDenied: parts.noteFailure, productionId: parts.boundId() },
+    })
+    try {
+      return { client, creation: await client.enter() }
+    } catch (error) {
+      client.dispose()
+      throw error
+    }
+  }
+
+  function leave(client: PromoPreparationClient, creation: PromoCreationRecord, workspace: PromoWorkspace | null) {
+    flow.client = client
+    production.apply(creation, true)
+    flow.isRecovering = false
+    if (workspace) parts.applyWorkspace(workspace)
+    uses.noteRestored()
+    flow.workbenchError = ''
+    flow.loadError = ''
+    if (!workspace) return
+    flow.stage = stageOf(workspace)
+    if (!workspace.character_requests) parts.refreshCharacterReview()
+  }
+
+  const isPrepared = (creation: PromoCreationRecord): boolean =>
+    creation.requirements !== null &&
+    !['unavailable', 'blocked', 'preparing'].includes(promoPreparationStatus(creation))
+
+  async function goOn(workbench: PromoAssetWorkbenchApi, isCurrent: () => boolean): Promise<void> {
+    workbench.assertCurrent()
+    const { client, creation } = await openClient()
+    let isKept = false
+    try {
+      if (!creation || !isCurrent()) return
+      await workbench.restoreUses()
+      if (workbench.pending()) {
+        recovery.round += 1
+        return
+      }
+      const workspace = isPrepared(creation) ? await workbench.workspace(true) : null
+      if (!isCurrent()) return
+      if (workspace) stageOf(workspace)
+      isKept = true
+      leave(client, creation, workspace)
+    } finally {
+      if (!isKept) client.dispose()
+    }
+  }
+
+  return {
+    recovery: recovery as Readonly<typeof recovery>,
+    enter,
+    runner,
+    retry: async (): Promise<void> => runner.value?.retry(),
+
+    /** Access was refused: a choice that is on its way is settled first, otherwise the page gives up. */
+    async noteDenied(error: unknown): Promise<void> {
+      const isCurrent = core.capture('workbench')
+      const mustCheck = await canCheckFirst(error)
+      if (!isCurrent()) return
+      if (mustCheck) enter()
+      else parts.invalidate()
+    },
+
+    /** Nothing is pending any more. */
+    async resolve(): Promise<void> {
+      const { workbench } = flow
+      const mayGoOn = flow.isActive && flow.isRecovering && !recovery.isContinuing
+      if (!workbench || !mayGoOn || workbench.pending()) return
+      const isCurrent = core.capture('workbench')
+      recovery.isContinuing = true
+      recovery.error = ''
+      try {
+        await goOn(workbench, isCurrent)
+      } catch (error) {
+        if (!isCurrent()) return
+        const isKnown = SOURCE_CHANGED.includes(codeOf(error)) || codeOf(error) === ACCESS_CHANGED
+        if (isForbidden(error) && !isKnown) return parts.invalidate()
+        recovery.error = '暂未读取到最新制作状态，请稍后重试'
+      } finally {
+        if (flow.workbench === workbench) recovery.isContinuing = false
+        if (isCurrent()) parts.settled()
+      }
+    },
+    reset: (): void => void Object.assign(recovery, { isContinuing: false, error: '' }),
+  }
+}

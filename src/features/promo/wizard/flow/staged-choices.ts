@@ -1,0 +1,107 @@
+import { shallowReactive } from 'vue'
+import { localConfirmationKey, type PromoLocalConfirmation } from '../../workbench/commands/local-confirmation'
+import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
+import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
+import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
+import type { FlowCore, FlowOf } from './flow-core'
+
+export type StagedPerson = Extract<PromoLocalConfirmation, { kind: 'person' }>
+export type StagedAsset = Exclude<PromoLocalConfirmation, StagedPerson>
+/** By the requirement that they show. */
+type PersonImages = Readonly<Record<string, string>>
+
+interface StagedChoices {
+  choices: readonly PromoLocalConfirmation[]
+  /** By the key of the choice, as all that follows. */
+  tiles: ReadonlyMap<string, PromoAssetTile>
+  images: ReadonlyMap<string, PersonImages>
+}
+
+interface StagingParts {
+  core: FlowCore
+  flow: FlowOf<never>
+  restoreTile(choice: StagedAsset, isCurrent: () => boolean): Promise<PromoAssetTile | null>
+  restoreImages(choice: StagedPerson, isCurrent: () => boolean): Promise<PersonImages>
+  noteFailure(error: unknown): void
+}
+
+const isPerson = (choice: PromoLocalConfirmation): choice is StagedPerson => choice.kind === 'person'
+
+function withEntry<Value>(entries: ReadonlyMap<string, Value>, key: string, value: Value): ReadonlyMap<string, Value> {
+  return new Map([...entries, [key, value]])
+}
+
+export type FlowStaging = ReturnType<typeof createStagedChoices>
+
+/** What was chosen on this phone and goes to the server all at once. */
+export function createStagedChoices({ core, flow, noteFailure, ...parts }: StagingParts) {
+  const staged = shallowReactive<StagedChoices>({ choices: [], tiles: new Map(), images: new Map() })
+
+  function readAgain(): void {
+    staged.choices = flow.workbench?.localConfirmations() ?? []
+    const keys = new Set(staged.choices.map(({ operationKey }) => operationKey))
+    staged.tiles = new Map([...staged.tiles].filter(([key]) => keys.has(key)))
+    staged.images = new Map([...staged.images].filter(([key]) => keys.has(key)))
+  }
+
+  const personOf = (roleId: string): StagedPerson | undefined =>
+    staged.choices.filter(isPerson).find((choice) => choice.roleId === roleId)
+  const assetOf = (requirementId: string): StagedAsset | undefined =>
+    staged.choices
+      .filter((choice): choice is StagedAsset => !isPerson(choice))
+      .find((choice) => choice.requirementId === requirementId)
+  const choiceOf = ({ kind, entityRef, id }: PromoStageRequirement): PromoLocalConfirmation | undefined =>
+    kind === 'character' ? personOf(entityRef) : assetOf(id)
+
+  async function restorePicture(choice: PromoLocalConfirmation, isCurrent: () => boolean): Promise<void> {
+    const { operationKey: key } = choice
+    if (isPerson(choice)) {
+      if (staged.images.has(key)) return
+      const images = await parts.restoreImages(choice, isCurrent)
+      if (isCurrent() && Object.values(images).some(Boolean)) staged.images = withEntry(staged.images, key, images)
+    } else if (!staged.tiles.has(key)) {
+      const tile = await parts.restoreTile(choice, isCurrent)
+      if (isCurrent() && tile) staged.tiles = withEntry(staged.tiles, key, tile)
+    }
+  }
+
+  return {
+    staged: staged as Readonly<StagedChoices>,
+    readAgain,
+    personOf,
+    assetOf,
+    choiceOf,
+    stage(choice: PromoLocalConfirmation, tile?: PromoAssetTile): void {
+      const { workbench, workspace } = flow
+      if (!workbench) throw new PromoWorkbenchError('资产页面已变化，请重新打开后确认')
+      if (workspace?.asset_confirmation_pending) throw new PromoWorkbenchError('请先继续上一次的整套确认')
+      workbench.updateLocalConfirmation(choice)
+      readAgain()
+      if (tile) staged.tiles = withEntry(staged.tiles, choice.operationKey, tile)
+    },
+    /** After a restart, what was chosen for the asset on screen has no picture yet. */
+    async restorePictures(requirement: PromoStageRequirement | null): Promise<void> {
+      const choice = requirement && choiceOf(requirement)
+      if (!choice || !flow.isPresented || !flow.isActive) return
+      const isSameVisit = core.capture('workbench')
+      const key = localConfirmationKey(choice)
+      const isCurrent = (): boolean =>
+        isSameVisit() &&
+        staged.choices.some((one) => localConfirmationKey(one) === key && one.operationKey === choice.operationKey)
+      try {
+        await restorePicture(choice, isCurrent)
+      } catch (error) {
+        if (isCurrent() && toPromoWorkbenchError(error).kind === 'forbidden') noteFailure(error)
+      }
+    },
+    /** The names of those that the server wants to be looked at again. */
+    namesOf: (operationKeys: ReadonlySet<string>): string[] =>
+      staged.choices.filter(({ operationKey }) => operationKeys.has(operationKey)).map(({ name }) => name),
+    revisedRequirements: (): Set<string> =>
+      new Set(staged.choices.flatMap(({ bindingRevisions }) => Object.keys(bindingRevisions))),
+    clear(): void {
+      flow.workbench?.clearLocalConfirmations()
+      readAgain()
+    },
+  }
+}
