@@ -33,6 +33,9 @@ import { listeningRoutes } from './novels/listening'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { pointsRoutes } from './points'
 import { premiereRoutes } from './premieres'
+import { productionRoutes } from './promo/creation-routes'
+import { promoTools } from './promo/promo-tools'
+import { workbenchRoutes } from './promo/workbench-routes'
 import { readingProgressRoutes, readingProgressTools } from './reading-progress'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
@@ -82,6 +85,8 @@ const routeApp = createRouter({
   ...collectionRoutes,
   ...adRoutes,
   ...premiereRoutes,
+  ...productionRoutes,
+  ...workbenchRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,
@@ -98,6 +103,7 @@ const routeTools = createRouter({
   ...interviewerTools,
   ...dramaTools,
   ...voiceTools,
+  ...promoTools,
   ...faultRoutes,
 })
 

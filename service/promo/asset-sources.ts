@@ -1,0 +1,48 @@
+import * as v from 'valibot'
+import { sourceResult } from '@/features/promo/workbench/commands/intent'
+import { versionRef } from '@/features/promo/workbench/records/fields'
+import { Refusal } from '../replies'
+import { thingOf } from './generations'
+import { keepInLibrary, libraryOf } from './library'
+import type { ChosenAsset, Production, PromoWorld } from './promo-world'
+
+/** Where an asset comes from, as every wish names it. */
+const sourceSchema = v.looseObject({
+  requirement_id: v.string(),
+  source_result: v.nullish(sourceResult),
+  library_version: v.nullish(versionRef),
+})
+
+export const notAdmitted = (): Refusal => new Refusal(422, 'promo_workbench_not_admitted', '候选已变化')
+
+export function findAsset(promos: PromoWorld, production: Production, query: unknown): ChosenAsset {
+  const order = v.safeParse(sourceSchema, query)
+  const thing = order.success && thingOf(production, order.output.requirement_id)
+  if (!thing) throw notAdmitted()
+  const { source_result: result, library_version: version } = order.output
+  const picture = result && findResult(production, result)
+  if (picture) {
+    const { version: libraryVersion, media } = keepInLibrary(promos, production.ownerId, thing, picture)
+    return { origin: 'new_result', libraryVersion, media }
+  }
+  const kept = libraryOf(promos, production.ownerId).find((asset) => asset.version.ref === version?.ref)
+  if (!kept) throw notAdmitted()
+  return { origin: 'library', libraryVersion: kept.version, media: kept.media }
+}
+
+interface Result {
+  operation_key: string
+  candidate_key: string
+}
+
+/** The picture that a candidate shows. */
+export function findResult({ generations }: Production, { operation_key: key, candidate_key: candidate }: Result) {
+  const generation = generations.find(({ operationKey }) => operationKey === key)
+  return generation?.pictures[Number(candidate.replace('candidate-', '')) - 1]
+}
+
+/** A new choice replaces the one before, and counts as a new one also when it is the same. */
+export function bind(production: Production, requirementId: string, asset: ChosenAsset): void {
+  const revision = (production.bindings.get(requirementId)?.revision ?? 0) + 1
+  production.bindings.set(requirementId, { ...asset, revision })
+}

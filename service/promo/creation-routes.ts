@@ -1,0 +1,88 @@
+import { inCreation } from '../creation/creation-call'
+import { requirePoints } from '../creation/creation-points'
+import { creationOf } from '../creation/creation-world'
+import { addSampleChats } from '../creation/sample-chats'
+import { Refusal } from '../replies'
+import type { Routes } from '../router'
+import { describeCreation } from './creation-record'
+import { describeFilming, filmIdOf, stageOf } from './film-road'
+import { createProduction, describePolicy, inProduction, productionsOf, type ProductionCall } from './productions'
+import { now, promosIn } from './promo-world'
+
+const ROOT = '/api/v1/promo-creations'
+const ONE = `${ROOT}/:productionId`
+
+const answerRecord = ({ promos, production }: ProductionCall): Response =>
+  Response.json(describeCreation(promos, production))
+
+/** Whoever starts from an older record would undo what has changed since. */
+function requireRevision({ promos, production, body }: ProductionCall): void {
+  const { revision } = describeCreation(promos, production)
+  if (body.expected_revision !== revision) throw new Refusal(409, 'promo_review_revision_changed')
+}
+
+function answerProgress({ promos, production }: ProductionCall): Response {
+  const atMs = now(promos)
+  const stage = stageOf(production, atMs)
+  const isThere = stage === 'delivering' || stage === 'delivered'
+  return Response.json({
+    ...{ stage, handoff: production.video?.handoff, generation_progress: describeFilming(production, atMs) },
+    ...(isThere && { asset_id: filmIdOf(production) }),
+  })
+}
+
+export const productionRoutes: Routes = {
+  // Also for whoever isn't signed in.
+  [`GET ${ROOT}/points-policy`]: ({ world }) =>
+    Response.json(describePolicy(promosIn(creationOf(world, addSampleChats)))),
+  [`GET ${ROOT}`]: inCreation((call) => {
+    const isOpen = ({ state }: { state: string }): boolean => !['abandoned', 'failed'].includes(state)
+    const items = productionsOf(call).map((production) => describeCreation(promosIn(call.creation), production))
+    return Response.json({ items: call.url.searchParams.has('active_only') ? items.filter(isOpen) : items })
+  }),
+  [`POST ${ROOT}`]: inCreation((call) =>
+    Response.json(describeCreation(promosIn(call.creation), createProduction(call))),
+  ),
+  [`GET ${ROOT}/by-operation/:operationKey`]: inCreation((call) => {
+    const { operationKey } = call.params
+    const production = productionsOf(call).find((one) => one.operationKey === operationKey)
+    if (!production) throw new Refusal(404, 'promo_review_not_found')
+    return Response.json(describeCreation(promosIn(call.creation), production))
+  }),
+  [`GET ${ONE}`]: inProduction(answerRecord),
+  [`GET ${ONE}/progress`]: inProduction(answerProgress),
+
+  [`PUT ${ONE}/draft`]: inProduction((call) => {
+    requireRevision(call)
+    const { item_ref: item, comment } = call.body
+    call.production.draft = {
+      ...{ item_ref: typeof item === 'string' ? item : null, comment: typeof comment === 'string' ? comment : '' },
+      pending: null,
+    }
+    return answerRecord(call)
+  }),
+  [`GET ${ONE}/operations/:operationKey`]: inProduction(({ promos, production }) =>
+    Response.json({ applied: false, production: describeCreation(promos, production) }),
+  ),
+  [`POST ${ONE}/admission`]: inProduction((call) => {
+    call.production.admittedAtMs ??= now(call.promos)
+    return answerRecord(call)
+  }),
+  [`POST ${ONE}/preparation-retry`]: inProduction((call) => {
+    requireRevision(call)
+    if (call.production.halt === 'assembly') {
+      call.production.halt = undefined
+      call.production.admittedAtMs = now(call.promos)
+    }
+    return answerRecord(call)
+  }),
+  [`POST ${ONE}/points-resume`]: inProduction((call) => {
+    const { production, creation, body } = call
+    if (production.halt === 'timed_out' && body.round === production.billingRound) {
+      requirePoints(creation, { requiredPoints: 300, comparison: 'gte', mode: 'resume' })
+      production.halt = undefined
+      production.billingRound += 1
+    }
+    return answerRecord(call)
+  }),
+}

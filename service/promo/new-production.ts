@@ -1,0 +1,25 @@
+import { randomUUID } from 'node:crypto'
+import { castStory } from './casting'
+import { now, type Production, type PromoWorld } from './promo-world'
+
+const FULL_CAPABILITIES: Production['capabilities'] = {
+  ...{ confirm_new_and_save: true, confirm_character_age: true, asset_confirmation_snapshot: true },
+  ...{ automatic_asset_handoff: true, automatic_object_assets: false, generated_asset_auto_use: false },
+  ...{ video_start_after_assets: true, person_generation_start: true, person_numbered_names: true },
+}
+
+export function newProduction(
+  promos: PromoWorld,
+  facts: Pick<Production, 'ownerId' | 'workId' | 'versionId' | 'title'> & Partial<Production>,
+): Production {
+  const isOfStory = ({ ownerId, workId }: Production): boolean => ownerId === facts.ownerId && workId === facts.workId
+  return {
+    ...{ id: `promo-${randomUUID()}`, origin: 'create', operationKey: randomUUID() },
+    ...{ createdAt: new Date().toISOString(), sequence: promos.productions.filter(isOfStory).length + 1 },
+    ...{ admittedAtMs: now(promos), cast: castStory(facts.title), capabilities: FULL_CAPABILITIES, billingRound: 1 },
+    ...{ spentPoints: 0 },
+    ...{ draft: { item_ref: null, comment: '', pending: null }, bindings: new Map(), generations: [] },
+    ...{ views: new Map(), batches: new Map(), handoffs: [], revision: 0, toldDigest: '' },
+    ...facts,
+  }
+}

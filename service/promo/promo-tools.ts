@@ -1,0 +1,30 @@
+import * as v from 'valibot'
+import { creationOf } from '../creation/creation-world'
+import { addSampleChats } from '../creation/sample-chats'
+import { Refusal, success } from '../replies'
+import type { Routes } from '../router'
+import { promosIn, setPace } from './promo-world'
+
+const orderSchema = v.strictObject({
+  /** 1: a video takes two minutes; 0: everything is there at once. It counts for what is under way, too. */
+  pace: v.optional(v.pipe(v.number(), v.minValue(0))),
+  /** How many points one needs to begin; null asks for none. */
+  initialPoints: v.optional(v.nullable(v.number())),
+})
+
+export const promoTools: Routes = {
+  'GET /dev/promos': ({ world }) => {
+    const { pace, initialPoints, productions } = promosIn(creationOf(world, addSampleChats))
+    const listed = productions.map(({ id, title, ownerId, operationKey }) => ({ id, title, ownerId, operationKey }))
+    return success({ pace, initialPoints, productions: listed })
+  },
+  'POST /dev/promos': ({ world, body }) => {
+    const order = v.safeParse(orderSchema, body)
+    if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
+    const promos = promosIn(creationOf(world, addSampleChats))
+    const { pace, initialPoints } = order.output
+    if (pace !== undefined) setPace(promos, pace)
+    if (initialPoints !== undefined) promos.initialPoints = initialPoints
+    return success({})
+  },
+}

@@ -1,0 +1,135 @@
+import type { PromoAssetSnapshotCommand } from '@/features/promo/workbench/commands/local-confirmation'
+import type { DubLanguage } from '@/features/promo/workbench/dub-languages'
+import type { PromoUseView } from '@/features/promo/workbench/records/asset-use'
+import type { PromoMediaRef, PromoVersionRef } from '@/features/promo/workbench/records/fields'
+import type { PromoWorkspace } from '@/features/promo/workbench/records/workspace'
+import type { CreationWorld } from '../creation/creation-world'
+import type { Cast } from './casting'
+
+/** An asset that a requirement can have. */
+export interface ChosenAsset {
+  origin: 'library' | 'new_result'
+  libraryVersion: PromoVersionRef
+  media: PromoMediaRef[]
+}
+
+/** What a requirement has. */
+export interface Binding extends ChosenAsset {
+  revision: number
+}
+
+/** Pictures that are drawn for a prop or a scene. */
+export interface Generation {
+  operationKey: string
+  requirementId: string
+  description: string
+  creationMode: 'ai' | 'photo'
+  startedAtMs: number
+  /** Grows with everything that is drawn for the requirement. */
+  taskRevision: number
+  runRevision: number
+  pictures: string[]
+  isDoomed: boolean
+  isUsedOnSuccess: boolean
+}
+
+/** All that was confirmed at once. */
+export interface Batch {
+  command: PromoAssetSnapshotCommand
+  /** What was confirmed, by the requirements that get it. */
+  assets: [string, ChosenAsset][]
+  startedAtMs: number
+  outcome?: 'completed' | 'review_required'
+}
+
+export interface VideoStart {
+  handoff: PromoVersionRef
+  language: DubLanguage
+  startedAtMs: number
+}
+
+/** One attempt to make a promo video of a version of a story. All its times are those of `now`. */
+export interface Production {
+  id: string
+  ownerId: string
+  workId: string
+  versionId: string
+  origin: 'mine' | 'create'
+  title: string
+  /** The key under which it was created. */
+  operationKey: string
+  createdAt: string
+  /** Counts the productions of a story. */
+  sequence: number
+  /** It begins when its creator says so. */
+  admittedAtMs: number | null
+  cast: Cast
+  capabilities: PromoWorkspace['capabilities']
+  /** Something stands in the way of going on. */
+  halt?: 'assembly' | 'budget' | 'failed' | 'timed_out'
+  isAbandoned?: boolean
+  billingRound: number
+  /** What its work has cost so far. */
+  spentPoints: number
+  draft: { item_ref: string | null; comment: string; pending: null }
+  bindings: Map<string, Binding>
+  generations: Generation[]
+  /** What somebody has looked at, and the asset that is behind it. */
+  views: Map<string, { view: PromoUseView; asset: ChosenAsset }>
+  batches: Map<string, Batch>
+  handoffs: PromoVersionRef[]
+  /** Begins the video as soon as all assets are there. */
+  startRequest?: { operationKey: string; language: DubLanguage }
+  video?: VideoStart
+  /** Grows whenever the record reads differently. */
+  revision: number
+  toldDigest: string
+}
+
+/** Something that its owner can use again in every production. */
+export interface LibraryAsset {
+  id: string
+  kind: 'prop' | 'scene'
+  /** What it can stand for. */
+  theme: string
+  name: string
+  version: PromoVersionRef
+  media: PromoMediaRef[]
+  creationMode?: 'ai' | 'photo'
+}
+
+export interface PromoWorld {
+  /** How long work takes: 1 as a person would see it, 0 at once. */
+  pace: number
+  /** When the pace was set, in the world's time and in ours. */
+  paced: { atMs: number; realMs: number }
+  /** What a creator must have to begin. */
+  initialPoints: number | null
+  productions: Production[]
+  ownersWithSamples: Set<string>
+  library: Map<string, LibraryAsset[]>
+}
+
+interface WithPromos {
+  promos?: PromoWorld
+}
+
+export function promosIn(creation: CreationWorld): PromoWorld {
+  const holder: CreationWorld & WithPromos = creation
+  const start = Date.now()
+  return (holder.promos ??= {
+    ...{ pace: 1, paced: { atMs: start, realMs: start }, initialPoints: 1000 },
+    ...{ productions: [], ownersWithSamples: new Set(), library: new Map() },
+  })
+}
+
+const FASTEST = 1e-6
+
+/** The time in which everything is made. It runs faster when the pace is less than 1, also for what is under way. */
+export const now = ({ pace, paced }: PromoWorld): number =>
+  paced.atMs + (Date.now() - paced.realMs) / Math.max(FASTEST, pace)
+
+export function setPace(promos: PromoWorld, pace: number): void {
+  promos.paced = { atMs: now(promos), realMs: Date.now() }
+  promos.pace = pace
+}
