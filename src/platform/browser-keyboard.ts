@@ -1,5 +1,6 @@
 /** A smaller difference is a bar of the browser. */
 const SMALLEST_KEYBOARD_PX = 80
+const LEAST_ZOOM = 1.01
 
 /** An iPad calls itself a Mac, but no Mac has a touch screen. */
 export const isIosBrowser = (): boolean =>
@@ -17,10 +18,10 @@ export function onBrowserKeyboard(listener: (height: number) => void): () => voi
   const follow = (): void => {
     // Two fingers that enlarge the page hide a part of it, too.
     const hidden = Math.round(document.documentElement.clientHeight - view.height * view.scale)
-    const height = hidden > SMALLEST_KEYBOARD_PX ? hidden : 0
-    listener(height)
-    // The browser has moved the whole page up to show the text field. The page makes room for it by itself.
-    if (height > 0 && view.scale === 1 && view.offsetTop > 0) window.scrollTo(0, 0)
+    listener(hidden > SMALLEST_KEYBOARD_PX ? hidden : 0)
+    // The browser moves the whole page up to show a text field, and some leave it there. The page makes room by itself.
+    const isMoved = view.offsetTop > 0 || window.scrollY > 0
+    if (isMoved && view.scale < LEAST_ZOOM) window.scrollTo(0, 0)
   }
   view.addEventListener('resize', follow)
   view.addEventListener('scroll', follow)

@@ -67,9 +67,9 @@ export function useInvitePage() {
 
   async function load(): Promise<void> {
     if (view.value.phase === 'sending') return
-    isSignedIn.value = requireConsumerSession(currentRouteForRedirect(page))
-    if (!isSignedIn.value) return reset()
     reset()
+    isSignedIn.value = requireConsumerSession(currentRouteForRedirect(page))
+    if (!isSignedIn.value) return
     scope = captureInterviewScope()
     if (isSample) return change({ form: inviteFormOf(SAMPLE_INTERVIEW), phase: 'ready' })
     if (!interviewId) return change({ error: '缺少采访记录，无法发送邀请', label: '无法发送' })
