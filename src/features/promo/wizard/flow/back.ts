@@ -2,14 +2,8 @@ import { isRoundTimedOut } from './billing-texts'
 import type { FlowParts } from './flow-parts'
 import { chooseBack, type BackFacts, type BackStep } from './screen-choice'
 
-/** Sheets that have an editor of their own, which goes first. */
-export interface OpenSheet {
-  /** True when there was one. */
-  dismissEditor(): boolean
-}
-
-/** What the way back does, wherever the creator is. */
-export function createFlowBack(parts: FlowParts): () => void {
+/** What the way back does, wherever the creator is. An editor that lies over a sheet goes before the sheet does. */
+export function createFlowBack(parts: FlowParts, dismissEditor: () => boolean): () => void {
   const { core, sheets, points, facts } = parts
   const { flow } = core
 
@@ -19,7 +13,7 @@ export function createFlowBack(parts: FlowParts): () => void {
     isTimedOut: isRoundTimedOut(flow.production),
     hasDelivery: flow.production?.final_delivery !== undefined,
     isStartingVideo: parts.video.isStarting(),
-    isAskingForPictures: parts.form.isAskingForPictures(),
+    isAskingForPictures: parts.picker.state.value !== undefined,
     ...{ stage: flow.stage, isPersonOpen: facts.isPersonOpen, isCandidateOpen: facts.isCandidateOpen },
     ...{ overlay: sheets.overlay, isFormOpen: sheets.isFormOpen, hasBackedToIntro: flow.hasBackedToIntro },
     hasNoAssets: flow.workspace?.capabilities.automatic_object_assets === true && facts.visible.length === 0,
@@ -36,14 +30,14 @@ export function createFlowBack(parts: FlowParts): () => void {
     if (!parts.navigation.returnToVisited() && !flow.creationId) flow.hasBackedToIntro = true
   }
 
-  const STEPS: Readonly<Record<BackStep, () => void>> = {
+  const STEPS: Readonly<Record<BackStep, () => unknown>> = {
     'close-start': points.closeConfirmation,
     'close-shortfall': points.closeShortfall,
     leave: () => void parts.exit.leave(),
     stay: () => undefined,
-    'close-consent': () => parts.form.closeConsent(),
-    'close-person': () => parts.form.closePerson(),
-    'close-candidate': () => parts.form.closeCandidate(),
+    'close-consent': () => parts.picker.cancel(),
+    'close-person': () => dismissEditor() || parts.persons.close(),
+    'close-candidate': () => dismissEditor() || parts.regeneration.closeCandidate(),
     'close-exit': () => void (sheets.overlay = ''),
     'to-assets': returnToAssets,
     'close-form': () => parts.form.close(),

@@ -1,3 +1,4 @@
+import type { ImagePicker } from '@/features/images/use-image-picker'
 import type { StageNavigation } from '../asset-stage/stage-navigation'
 import type { PromoAssetWorkbench } from '../object-assets/use-promo-asset-workbench'
 import type { FlowAdvance } from './advance'
@@ -25,6 +26,8 @@ export interface FlowBase {
   core: FlowCore
   opening: PromoOpening
   sheets: FlowSheets
+  /** Asks for photos. */
+  picker: ImagePicker
 
   points: FlowPointsPart
   production: FlowProduction

@@ -6,12 +6,22 @@ import type { StagedPerson } from './staged-choices'
 type PersonsOfEntry = Extract<PromoEntrySnapshot, { persons: unknown }>
 type PersonsOfDisplay = Extract<PromoEntryContents, { kind: 'person' }>
 
+interface FlowPersonPreview {
+  readonly personId: string
+  readonly roleId: string
+  readonly name: string
+  readonly periods: readonly { id: string; label: string; required: boolean }[]
+}
+
 /** What the wizard asks of the persons who play in a video. */
 export interface FlowPersons {
   readonly coverage: StageCoverage
   readonly selectedPersons: Readonly<Record<string, unknown>>
   readonly selectedTiles: StageChoices
-  readonly preview: object | null
+  readonly preview: FlowPersonPreview | null
+  /** The one on the screen is the choice. */
+  readonly confirmedPreview: boolean
+  readonly error: string
   readonly entryError: string
   readonly initialCandidateWaiting: string
   readonly entryReady: boolean
@@ -22,6 +32,10 @@ export interface FlowPersons {
   readonly pending: boolean
   readonly formGenerating: boolean
   readonly generationReadback: boolean
+  /** What was asked for last, while nobody knows what became of it. */
+  readonly generationInput: { description: string; source_upload?: string } | null
+  readonly generationRecoveryLabel: string
+  readonly formGenerationStage: string
 
   beginEntry(): boolean
   prefetchEntryDisplay(isCurrent: () => boolean, roleId?: string): void
@@ -35,6 +49,17 @@ export interface FlowPersons {
   hasInitialCandidate(operationKey: string): boolean
   loadInitialCandidate(operationKey: string): Promise<unknown>
   restoreConfirmationImages(choice: StagedPerson, isCurrent: () => boolean): Promise<Readonly<Record<string, string>>>
+  prepareHistory(): Promise<unknown>
+  beginIndependentCreation(): Promise<boolean>
+  restartUnstartedCreation(isCurrent: () => boolean): Promise<boolean>
+  /** True when the person is being drawn, or is there already. */
+  prepareGenerate(
+    description: string,
+    photoKey?: string,
+    isCurrent?: () => boolean,
+    sharedRequirements?: string,
+    periodId?: string,
+  ): Promise<boolean>
   recover(isForced: boolean): Promise<unknown>
   recoverGeneration(): Promise<unknown>
   close(): void
@@ -54,7 +79,10 @@ export const NO_PERSONS: FlowPersons = {
     initialCandidateWaiting: '',
   },
   ...{ entryReady: true, restored: true, busy: false, resuming: false, restarting: false, pending: false },
-  ...{ formGenerating: false, generationReadback: false },
+  ...{ formGenerating: false, generationReadback: false, generationInput: null, generationRecoveryLabel: '' },
+  ...{ confirmedPreview: false, error: '', formGenerationStage: '', prepareHistory: async () => true },
+  ...{ beginIndependentCreation: async () => false, restartUnstartedCreation: async () => false },
+  prepareGenerate: async () => false,
   ...{ beginEntry: () => false, seedEntry: () => false, hasInitialCandidate: () => false },
   ...{ prefetchEntryDisplay: nothing, seedDisplay: nothing, preparePanels: nothing, close: nothing, reset: nothing },
   ...{

@@ -2,13 +2,22 @@ import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import type { FlowBase } from './flow-base'
 import type { FlowForm } from './asset-form'
 import type { FlowProductionSteps } from './production-steps'
+import type { PersonRuns } from './person-runs'
+import type { FlowRegeneration } from './regeneration'
 import { readOpening } from './opening'
 import { closeSheets } from './sheets'
 
 export type FlowLifecycle = ReturnType<typeof createFlowLifecycle>
 
 /** What the wizard does when its page comes, goes, or belongs to somebody else by now. */
-export function createFlowLifecycle(parts: FlowBase & { steps: FlowProductionSteps; form: FlowForm }) {
+export function createFlowLifecycle(
+  parts: FlowBase & {
+    steps: FlowProductionSteps
+    form: FlowForm
+    regeneration: FlowRegeneration
+    personRuns: PersonRuns
+  },
+) {
   const { core, sheets } = parts
   const { flow } = core
 
@@ -23,6 +32,8 @@ export function createFlowLifecycle(parts: FlowBase & { steps: FlowProductionSte
     parts.recovery.reset()
     parts.displays.reset()
     parts.navigation.forgetVisits()
+    parts.form.reset()
+    parts.personRuns.forget()
     closeSheets(sheets)
     flow.client?.dispose()
     parts.workspace.release()
@@ -74,7 +85,7 @@ export function createFlowLifecycle(parts: FlowBase & { steps: FlowProductionSte
     },
     hide(): void {
       parts.points.hide()
-      parts.form.hide()
+      parts.regeneration.hide()
       flow.handoffPhase = 'idle'
       core.leave()
       flow.workbench?.invalidateBindingReads()

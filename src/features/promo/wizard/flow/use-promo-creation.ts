@@ -1,8 +1,9 @@
-import { onScopeDispose } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
+import { useImagePicker } from '@/features/images/use-image-picker'
 import { onBackRequest, onHide, onLoad, onShow, onUnload } from '@/platform/page-host'
-import { toPromoWorkbenchError } from '../../workbench/workbench-error'
+import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
 import { createAssetFacts } from './asset-facts'
-import { createFlowForm } from './asset-form'
+import { createFlowForm, type PreparePhoto } from './asset-form'
 import { createAssetSide } from './asset-side'
 import { createFlowBack } from './back'
 import { createFlowExit } from './exit'
@@ -10,20 +11,27 @@ import { isForbidden } from './failures'
 import { createFlowCore } from './flow-core'
 import type { FlowParts } from './flow-parts'
 import { NO_PERSONS } from './flow-persons'
+import { createFormSubmission } from './form-submission'
 import { joinDisplays, joinNavigation, joinObjects } from './join-assets'
 import { joinPolling } from './join-polling'
 import { joinProduction, joinReading } from './join-production'
 import { joinVideo } from './join-video'
 import { createFlowLifecycle } from './lifecycle'
 import { readOpening } from './opening'
+import { createPersonRuns } from './person-runs'
 import { createProductionSteps } from './production-steps'
 import { followFlow } from './reactions'
+import { createRegeneration } from './regeneration'
 import { createFlowScreen } from './flow-screen'
 import { createFlowSheets } from './sheets'
 
 /** All parts of the wizard, joined. Those that begin to work at once come last. */
-function joinFlow(): FlowParts {
-  const parts = { core: createFlowCore(), opening: readOpening({}), sheets: createFlowSheets() } as FlowParts
+function joinFlow(preparePhoto: PreparePhoto): FlowParts {
+  const parts = {} as FlowParts
+  parts.core = createFlowCore()
+  parts.opening = readOpening({})
+  parts.sheets = createFlowSheets()
+  parts.picker = useImagePicker({ handleBack: false })
   const { flow } = parts.core
   parts.lifecycle = createFlowLifecycle(parts)
   parts.noteFailure = (error) => {
@@ -39,19 +47,26 @@ function joinFlow(): FlowParts {
   parts.steps = createProductionSteps(parts)
   parts.exit = createFlowExit(parts)
   parts.form = createFlowForm(parts)
+  parts.personRuns = createPersonRuns(parts)
   joinPolling(parts)
   joinNavigation(parts)
   parts.persons = NO_PERSONS
   joinObjects(parts)
+  parts.submission = createFormSubmission(parts, preparePhoto)
+  parts.regeneration = createRegeneration(parts)
   followFlow(parts)
   return parts
 }
 
 /** The page on which a story becomes a promo video. Call it in the page's setup. */
 export function usePromoCreation() {
-  const parts = joinFlow()
+  /** The sheet over the assets, which may have an editor open. */
+  const openSheet = shallowRef<{ dismissEditor(): boolean } | null>(null)
+  const parts = joinFlow(async () => {
+    throw new PromoWorkbenchError('无法读取照片，请重新选择', 'invalid')
+  })
   const { load, show, hide, reset } = parts.lifecycle
-  const back = createFlowBack(parts)
+  const back = createFlowBack(parts, () => openSheet.value?.dismissEditor() ?? false)
 
   onLoad(load)
   onShow(show)
@@ -63,5 +78,5 @@ export function usePromoCreation() {
     back()
     return true
   })
-  return { parts, back, view: createFlowScreen(parts) }
+  return { parts, back, openSheet, view: createFlowScreen(parts) }
 }
