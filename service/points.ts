@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type * as v from 'valibot'
 import type { welcomeRewardSchema } from '@/features/account/welcome-reward/welcome-reward-decode'
 import type { referralReceiptSchema } from '@/features/referral/referral-receipt'
+import type { PointsBalance } from '@/features/wallet/points-balance'
+import { inCreation } from './creation/creation-call'
 import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
 
@@ -10,6 +12,10 @@ type WelcomeReward = v.InferOutput<typeof welcomeRewardSchema>
 const RECEIPT_LIFE_MS = 7 * 24 * 3_600_000
 
 export const pointsRoutes: Routes = {
+  'GET /api/v1/points/balance': inCreation(({ creation: { points } }) =>
+    success<Omit<PointsBalance, 'sources'>>({ postedMinor: points, pendingMinor: 0, availableMinor: points }),
+  ),
+
   'POST /api/v1/points/rewards/referral-click': ({ world, body }) => {
     const inviter = [...world.accounts.values()].find(({ publicUserId }) => publicUserId === body.code)
     if (!inviter) throw new Refusal(404, 'not_found')
