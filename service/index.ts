@@ -33,7 +33,9 @@ import { listeningRoutes } from './novels/listening'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { pointsRoutes } from './points'
 import { premiereRoutes } from './premieres'
+import { personRoutes } from './promo/persons/person-routes'
 import { productionRoutes } from './promo/creation-routes'
+import { generationRoutes } from './promo/generation-routes'
 import { promoTools } from './promo/promo-tools'
 import { workbenchRoutes } from './promo/workbench-routes'
 import { readingProgressRoutes, readingProgressTools } from './reading-progress'
@@ -87,6 +89,8 @@ const routeApp = createRouter({
   ...premiereRoutes,
   ...productionRoutes,
   ...workbenchRoutes,
+  ...personRoutes,
+  ...generationRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,

@@ -2,8 +2,8 @@ import * as v from 'valibot'
 import { sourceResult } from '@/features/promo/workbench/commands/intent'
 import { versionRef } from '@/features/promo/workbench/records/fields'
 import { Refusal } from '../replies'
-import { thingOf } from './generations'
-import { keepInLibrary, libraryOf } from './library'
+import { thingOf } from './casting'
+import { assetOf, keepInLibrary, libraryOf } from './library'
 import type { ChosenAsset, Production, PromoWorld } from './promo-world'
 
 /** Where an asset comes from, as every wish names it. */
@@ -22,8 +22,8 @@ export function findAsset(promos: PromoWorld, production: Production, query: unk
   const { source_result: result, library_version: version } = order.output
   const picture = result && findResult(production, result)
   if (picture) {
-    const { version: libraryVersion, media } = keepInLibrary(promos, production.ownerId, thing, picture)
-    return { origin: 'new_result', libraryVersion, media }
+    const kept = assetOf(thing, picture)
+    return { origin: 'new_result', libraryVersion: kept.version, media: kept.media, kept }
   }
   const kept = libraryOf(promos, production.ownerId).find((asset) => asset.version.ref === version?.ref)
   if (!kept) throw notAdmitted()
@@ -36,13 +36,19 @@ interface Result {
 }
 
 /** The picture that a candidate shows. */
-export function findResult({ generations }: Production, { operation_key: key, candidate_key: candidate }: Result) {
-  const generation = generations.find(({ operationKey }) => operationKey === key)
-  return generation?.pictures[Number(candidate.replace('candidate-', '')) - 1]
+export function findResult(production: Production, { operation_key: key, candidate_key: candidate }: Result) {
+  const generation = production.generations.find(({ operationKey }) => operationKey === key)
+  const portraits = production.persons.generations.flatMap(({ jobs }) => jobs)
+  const pictures = generation?.pictures ?? portraits.flatMap((job) => (job.operationKey === key ? job.picture : []))
+  return pictures[Number(candidate.replace('candidate-', '')) - 1]
 }
 
+export const revisionOf = ({ bindings }: Production, requirementId: string): number =>
+  bindings.get(requirementId)?.revision ?? 0
+
 /** A new choice replaces the one before, and counts as a new one also when it is the same. */
-export function bind(production: Production, requirementId: string, asset: ChosenAsset): void {
-  const revision = (production.bindings.get(requirementId)?.revision ?? 0) + 1
+export function bind(promos: PromoWorld, production: Production, requirementId: string, asset: ChosenAsset): void {
+  if (asset.kept) keepInLibrary(promos, production.ownerId, asset.kept)
+  const revision = revisionOf(production, requirementId) + 1
   production.bindings.set(requirementId, { ...asset, revision })
 }

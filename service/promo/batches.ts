@@ -3,9 +3,11 @@ import type { PromoAssetSnapshotCommand } from '@/features/promo/workbench/comma
 import type { PromoAssetSnapshotReply } from '@/features/promo/workbench/controller/batch'
 import { hashOf } from '../creation/stories/story-world'
 import { Refusal } from '../replies'
-import { bind, findAsset, notAdmitted } from './asset-sources'
+import { bind, findAsset, notAdmitted, revisionOf } from './asset-sources'
 import { needsOf } from './casting'
 import { versionOf } from './library'
+import { viewOfChoice } from './persons/person-choices'
+import { confirmAtOnce } from './persons/role-uses'
 import { now, type Batch, type ChosenAsset, type Production, type PromoWorld } from './promo-world'
 
 const BATCH_MS = 6000
@@ -21,7 +23,7 @@ const seenSchema = v.object({ view: v.object({ view_ref: v.string() }) })
 
 /** The very assets that were seen, by the requirements that get them. */
 function assetsOf(promos: PromoWorld, production: Production, choice: Choice): [string, ChosenAsset][] {
-  if (choice.kind === 'person') throw notAdmitted()
+  if (choice.kind === 'person') return []
   const seen = v.safeParse(seenSchema, choice)
   const asset = seen.success
     ? production.views.get(seen.output.view.view_ref)?.asset
@@ -29,9 +31,6 @@ function assetsOf(promos: PromoWorld, production: Production, choice: Choice): [
   if (!asset) throw notAdmitted()
   return [[choice.requirement_id, asset]]
 }
-
-const revisionOf = ({ bindings }: Production, requirementId: string): number =>
-  bindings.get(requirementId)?.revision ?? 0
 
 /** The same command goes on with the same batch. Another one has to wait for it. */
 export function startBatch(promos: PromoWorld, production: Production, command: PromoAssetSnapshotCommand): Batch {
@@ -42,7 +41,16 @@ export function startBatch(promos: PromoWorld, production: Production, command: 
   if (production.video) throw new Refusal(409, 'promo_workbench_video_started')
   const isStale = Object.entries(command.binding_revisions).some(([id, seen]) => revisionOf(production, id) !== seen)
   const assets = command.choices.flatMap((choice) => assetsOf(promos, production, choice))
-  const batch: Batch = { command, assets, startedAtMs: now(promos), ...(isStale && { outcome: 'review_required' }) }
+  const persons = command.choices
+    .filter(({ kind }) => kind === 'person')
+    .map((choice) => ({ operationKey: choice.operation_key, viewRef: viewOfChoice(promos, production, choice) }))
+  const batch: Batch = {
+    command,
+    assets,
+    persons,
+    startedAtMs: now(promos),
+    ...(isStale && { outcome: 'review_required' }),
+  }
   production.batches.set(command.operation_key, batch)
   return batch
 }
@@ -53,14 +61,24 @@ const isComplete = ({ cast, bindings }: Production): boolean =>
 export function settleBatches(promos: PromoWorld, production: Production): void {
   const batch = runningBatch(production)
   if (!batch || now(promos) < batch.startedAtMs + BATCH_MS) return
-  for (const [requirementId, asset] of batch.assets) bind(production, requirementId, asset)
+  for (const person of batch.persons) confirmAtOnce(promos, production, person)
+  for (const [requirementId, asset] of batch.assets) bind(promos, production, requirementId, asset)
   batch.outcome = isComplete(production) ? 'completed' : 'review_required'
-  if (batch.outcome === 'completed') handOver(production, batch.assets.length > 0)
+  if (batch.outcome === 'completed') handOver(production)
 }
 
 /** What hasn't changed since it was handed over still counts. */
-function handOver({ id, handoffs }: Production, hasChanged: boolean): void {
-  if (hasChanged || handoffs.length === 0) handoffs.push(versionOf(`handoff-${id}-${handoffs.length + 1}`))
+function handOver(production: Production): void {
+  const { id, handoffs, bindings } = production
+  const choices = [...bindings.values()].reduce((sum, { revision }) => sum + revision, 0)
+  if (choices !== production.handedOverChoices) handoffs.push(versionOf(`handoff-${id}-${handoffs.length + 1}`))
+  production.handedOverChoices = choices
+}
+
+/** Where assets are chosen one by one, they are handed over as soon as all are there. */
+export function settleHandoff(production: Production): void {
+  const isBatched = production.capabilities.asset_confirmation_snapshot === true
+  if (!isBatched && !production.video && isComplete(production)) handOver(production)
 }
 
 const targetOf = (choice: Choice): string => (choice.kind === 'person' ? choice.role_id : choice.requirement_id)

@@ -25,6 +25,9 @@ export interface Cast {
   things: readonly Thing[]
 }
 
+export const thingOf = ({ cast }: { cast: Cast }, requirementId: unknown): Thing | undefined =>
+  cast.things.find((thing) => thing.requirementId === requirementId)
+
 const LEADS = ['林晚秋', '沈砚', '青禾', '老周']
 const OTHERS = ['小满', '阿诺', '顾云', '我']
 

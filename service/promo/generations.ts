@@ -3,14 +3,16 @@ import type { Thing } from './casting'
 import { mediumOf } from './pictures/pictures'
 import { picturesOf } from './pictures/themes'
 import type { Generation, Production } from './promo-world'
+import { describeUse } from './uses'
 
 const QUEUED_MS = 1500
 const DRAWN_MS = 8000
 
 export const isDrawn = ({ startedAtMs }: Generation, atMs: number): boolean => atMs >= startedAtMs + DRAWN_MS
 
-export const thingOf = ({ cast }: Production, requirementId: string): Thing | undefined =>
-  cast.things.find((thing) => thing.requirementId === requirementId)
+/** It has come to nothing, and can be resumed. */
+export const isStopped = (generation: Generation, atMs: number): boolean =>
+  generation.isDoomed && isDrawn(generation, atMs)
 
 /** Draws something that nobody has seen yet; when all has been seen, a picture comes again as a new file. */
 export function drawThing(
@@ -24,7 +26,7 @@ export function drawThing(
   const drawn = earlier.reduce((sum, { pictures }) => sum + pictures.length, 0)
   const generation: Generation = {
     ...{ requirementId: thing.requirementId, description: thing.definition, creationMode: 'ai' },
-    ...{ taskRevision: earlier.length + 1, runRevision: 1, isDoomed: false, isUsedOnSuccess: false },
+    ...{ taskRevision: earlier.length + 1, runs: 1, isDoomed: false, isUsedOnSuccess: false },
     pictures: Array.from({ length: candidates }, (_, index) => {
       const number = drawn + index
       return `${pool[number % pool.length]}.${thing.requirementId}-${number + 1}`
@@ -45,14 +47,14 @@ function stateOf(generation: Generation, atMs: number): { state: PromoOperation[
 }
 
 export function describeGeneration(production: Production, generation: Generation, atMs: number): PromoOperation {
-  const { operationKey, requirementId, description, creationMode, isUsedOnSuccess, runRevision } = generation
+  const { operationKey, requirementId, description, creationMode, isUsedOnSuccess, runs } = generation
   const { state, run } = stateOf(generation, atMs)
-  const revision = runRevision * 3 + ['queued', 'running'].indexOf(run)
+  const revision = runs * 4 + ['queued', 'running', 'completed', 'blocked'].indexOf(run)
   const isFinished = state === 'awaiting_confirmation'
-  const isBound = (production.bindings.get(requirementId)?.revision ?? 0) > 0
+  const use = production.uses.get(operationKey)
   return {
     ...{ operation_key: operationKey, requirement_id: requirementId, description, creation_mode: creationMode, state },
-    ...(isUsedOnSuccess && { use_on_success: true, use_state: isBound ? 'completed' : 'pending' }),
+    ...(isUsedOnSuccess && { use_on_success: true, use_state: use ? describeUse(production, use).state : 'pending' }),
     task: { id: `task-${requirementId}`, revision: generation.taskRevision, selection_revision: 0 },
     run: {
       ...{ id: `run-${operationKey}`.slice(0, 96), revision, state: run },

@@ -26,15 +26,24 @@ export function libraryOf({ library }: PromoWorld, ownerId: string): LibraryAsse
   return libraryOf({ library } as PromoWorld, ownerId)
 }
 
-/** What was drawn for a video stays for the next one. */
-export function keepInLibrary(promos: PromoWorld, ownerId: string, thing: Thing, picture: string): LibraryAsset {
+/** What was drawn, as it will stand in the library. */
+export const assetOf = ({ kind, theme, name }: Thing, picture: string): LibraryAsset => ({
+  ...{
+    id: `drawn-${picture}`,
+    kind,
+    theme,
+    name,
+    version: versionOf(`library-${picture}`),
+    media: [mediumOf(picture)],
+  },
+})
+
+/** What was used in a video stays for the next one. */
+export function keepInLibrary(promos: PromoWorld, ownerId: string, asset: LibraryAsset): void {
   const library = libraryOf(promos, ownerId)
-  const version = versionOf(`library-${picture}`)
-  const known = library.find((asset) => asset.version.ref === version.ref)
-  const { kind, theme, name } = thing
-  const kept = known ?? { id: `drawn-${picture}`, kind, theme, name, version, media: [mediumOf(picture)] }
-  if (!known) library.unshift(kept)
-  return kept
+  if (library.some(({ id }) => id === asset.id)) return
+  library.unshift(asset)
+  promos.libraryChanges += 1
 }
 
 export function describeCandidates(

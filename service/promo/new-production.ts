@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { castStory } from './casting'
+import { newProductionPersons } from './persons/person-state'
 import { now, type Production, type PromoWorld } from './promo-world'
 
 const FULL_CAPABILITIES: Production['capabilities'] = {
@@ -19,7 +20,16 @@ export function newProduction(
     ...{ admittedAtMs: now(promos), cast: castStory(facts.title), capabilities: FULL_CAPABILITIES, billingRound: 1 },
     ...{ spentPoints: 0 },
     ...{ draft: { item_ref: null, comment: '', pending: null }, bindings: new Map(), generations: [] },
-    ...{ views: new Map(), batches: new Map(), handoffs: [], revision: 0, toldDigest: '' },
+    ...{
+      views: new Map(),
+      uses: new Map(),
+      batches: new Map(),
+      photos: new Set(),
+      persons: newProductionPersons(),
+      handoffs: [],
+      handedOverChoices: 0,
+    },
+    ...{ revision: 0, toldDigest: '' },
     ...facts,
   }
 }

@@ -5,11 +5,12 @@ import { describeVersions } from '../creation/stories/inbox'
 import { manuscriptsOf } from '../creation/stories/manuscripts'
 import { Refusal } from '../replies'
 import type { Handler } from '../router'
+import { thingOf } from './casting'
 import { newProduction } from './new-production'
 import { libraryOf } from './library'
-import { promosIn, type LibraryAsset, type Production, type PromoWorld } from './promo-world'
+import { now, promosIn, type LibraryAsset, type Production, type PromoWorld } from './promo-world'
 import { addSampleProductions, type Source } from './samples'
-import { settle } from './settle'
+import { isPrepared, settle } from './settle'
 
 /** What somebody has told and adopted, and the stories that they have in the catalogue. */
 export function sourcesOf({ creation, account }: Pick<CreationCall, 'creation' | 'account'>): Source[] {
@@ -78,8 +79,18 @@ export const inProduction = (handler: Handler<ProductionCall>) =>
 
 /** What their owner has that would do for a requirement. */
 export function candidatesFor({ promos, production }: ProductionCall, requirementId: unknown): LibraryAsset[] {
-  const thing = production.cast.things.find((one) => one.requirementId === requirementId)
+  const thing = thingOf(production, requirementId)
   return libraryOf(promos, production.ownerId).filter(
     ({ kind, theme }) => kind === thing?.kind && theme === thing.theme,
   )
 }
+
+export const ROOT = '/api/v2/promo-creations/:productionId/asset-workbench'
+export const missing = (): Refusal => new Refusal(404, 'promo_workbench_not_found')
+
+/** For its assets. There are none before it is known what the story needs. */
+export const inWorkbench = (handler: Handler<ProductionCall>) =>
+  inProduction((call) => {
+    if (!isPrepared(call.production, now(call.promos))) throw missing()
+    return handler(call)
+  })

@@ -1,3 +1,4 @@
+import type { PersonRecord } from '@/features/promo/characters/person-records'
 import type { PromoAssetSnapshotCommand } from '@/features/promo/workbench/commands/local-confirmation'
 import type { DubLanguage } from '@/features/promo/workbench/dub-languages'
 import type { PromoUseView } from '@/features/promo/workbench/records/asset-use'
@@ -5,12 +6,15 @@ import type { PromoMediaRef, PromoVersionRef } from '@/features/promo/workbench/
 import type { PromoWorkspace } from '@/features/promo/workbench/records/workspace'
 import type { CreationWorld } from '../creation/creation-world'
 import type { Cast } from './casting'
+import type { ProductionPersons } from './persons/person-state'
 
 /** An asset that a requirement can have. */
 export interface ChosenAsset {
   origin: 'library' | 'new_result'
   libraryVersion: PromoVersionRef
   media: PromoMediaRef[]
+  /** What its owner keeps of it once it is used. */
+  kept?: LibraryAsset
 }
 
 /** What a requirement has. */
@@ -27,10 +31,21 @@ export interface Generation {
   startedAtMs: number
   /** Grows with everything that is drawn for the requirement. */
   taskRevision: number
-  runRevision: number
+  /** How often it was begun, and the key of the last time. */
+  runs: number
+  resumeKey?: string
   pictures: string[]
   isDoomed: boolean
   isUsedOnSuccess: boolean
+}
+
+/** Something that was looked at and is taken for its requirement. */
+export interface AssetUse {
+  operationKey: string
+  viewRef: string
+  startedAtMs: number
+  /** "unbound": something else was chosen meanwhile. */
+  outcome?: { revision: number } | 'unbound'
 }
 
 /** All that was confirmed at once. */
@@ -38,6 +53,8 @@ export interface Batch {
   command: PromoAssetSnapshotCommand
   /** What was confirmed, by the requirements that get it. */
   assets: [string, ChosenAsset][]
+  /** Who was chosen for the roles, as views of them. */
+  persons: { operationKey: string; viewRef: string }[]
   startedAtMs: number
   outcome?: 'completed' | 'review_required'
 }
@@ -76,8 +93,14 @@ export interface Production {
   generations: Generation[]
   /** What somebody has looked at, and the asset that is behind it. */
   views: Map<string, { view: PromoUseView; asset: ChosenAsset }>
+  uses: Map<string, AssetUse>
   batches: Map<string, Batch>
+  persons: ProductionPersons
+  /** By the keys under which they came. */
+  photos: Set<string>
   handoffs: PromoVersionRef[]
+  /** How many choices there had been when they were handed over last. */
+  handedOverChoices: number
   /** Begins the video as soon as all assets are there. */
   startRequest?: { operationKey: string; language: DubLanguage }
   video?: VideoStart
@@ -108,6 +131,9 @@ export interface PromoWorld {
   productions: Production[]
   ownersWithSamples: Set<string>
   library: Map<string, LibraryAsset[]>
+  persons: Map<string, PersonRecord[]>
+  /** How often somebody's library has changed. */
+  libraryChanges: number
 }
 
 interface WithPromos {
@@ -119,7 +145,7 @@ export function promosIn(creation: CreationWorld): PromoWorld {
   const start = Date.now()
   return (holder.promos ??= {
     ...{ pace: 1, paced: { atMs: start, realMs: start }, initialPoints: 1000 },
-    ...{ productions: [], ownersWithSamples: new Set(), library: new Map() },
+    ...{ productions: [], ownersWithSamples: new Set(), library: new Map(), persons: new Map(), libraryChanges: 0 },
   })
 }
 

@@ -1,9 +1,23 @@
 // @vitest-environment node
 import { createHash, randomUUID } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
 import { beforeEach, expect, it } from 'vitest'
 import { decodePromoCreation } from '@/features/promo/creations/creation-record'
+import { libraryPersonCoversGeneration } from '@/features/promo/characters/generated-persons'
+import {
+  decodePerson,
+  decodePersonPage,
+  decodePersonPreparation,
+  decodePersonUse,
+  decodePersonUses,
+  decodePersonUseView,
+  type PersonRecord,
+} from '@/features/promo/characters/person-records'
+import { isRoleBindingCurrent } from '@/features/promo/characters/role-binding'
 import { createPromoAssetWorkbenchEndpoints } from '@/features/promo/workbench/api/endpoints'
 import { createPromoProductionWorkbench } from '@/features/promo/workbench/controller/create-production-workbench'
+import type { PromoVersionRef } from '@/features/promo/workbench/records/fields'
+import { decodePromoGenerationProgress } from '@/features/promo/workbench/records/generation-progress'
 import {
   decodePromoImagePayload,
   decodePromoPreview,
@@ -39,6 +53,15 @@ async function signIn(name: string): Promise<void> {
 
 const create = async (operationKey: string = randomUUID()) =>
   decodePromoCreation(await ask(ROOT, { ...SOURCE, ...POLICY, operation_key: operationKey }))
+
+/** A production whose story has been read; from then on work takes as long as is said. */
+async function prepare(pace = 0) {
+  const { id } = await create()
+  await ask('/dev/promos', { pace: 0 })
+  await pause(2)
+  await ask('/dev/promos', { pace })
+  return id
+}
 const read = async (id: string) => decodePromoCreation(await ask(`${ROOT}/${id}`))
 
 /** The app's own workbench, which checks every record. */
@@ -64,7 +87,8 @@ it('creates one production for one key, and tells after a while what its story n
   const first = await create('key')
   expect(first).toMatchObject({ requirements: null, assembly: { state: 'preparing' } })
   expect((await create('key')).id).toBe(first.id)
-  await ask('/dev/promos', { pace: 0.0001 })
+  await ask('/dev/promos', { pace: 0 })
+  await pause(2)
   const prepared = await read(first.id)
   expect(prepared.revision).toBeGreaterThan(first.revision)
   expect(prepared.requirements?.bindings.map(({ kind }) => kind)).toEqual(
@@ -75,8 +99,7 @@ it('creates one production for one key, and tells after a while what its story n
 })
 
 it('shows candidates whose pictures are what their names say, in each size', async () => {
-  const { id } = await create()
-  await ask('/dev/promos', { pace: 0.0001 })
+  const id = await prepare()
   const { api, workbench } = openWorkbench(id)
   const { requirements } = decodePromoWorkspace(await api.workspace())
   for (const { requirement_id } of requirements.filter(({ kind }) => kind === 'prop' || kind === 'scene')) {
@@ -93,4 +116,122 @@ it('shows candidates whose pictures are what their names say, in each size', asy
       decodePromoThumbnail(await api.candidateImage({ ...order, rendition: 'thumbnail' }), medium, true)
     }
   }
+})
+
+it('draws what is described, once for each key and price, and goes on after a failure', async () => {
+  const id = await prepare()
+  const { workbench } = openWorkbench(id)
+  await workbench.workspace()
+  const points = async () => ((await ask('/api/v1/points/balance')) as { availableMinor: number }).availableMinor
+  const before = await points()
+  const order = { operation_key: 'draw', requirement_id: 'prop-1', description: '一把红伞，画失败的' }
+  await workbench.generate(order)
+  await ask(`/api/v2/promo-creations/${id}/asset-workbench/generations`, order)
+  expect(await points()).toBe(before - 20)
+  await pause(2)
+  const failed = await workbench.generation('draw', 'prop-1')
+  expect(failed).toMatchObject({ state: 'blocked', run: { issue_code: 'image_provider_failed' } })
+  await workbench.retryGeneration({ operation_key: 'draw', requirement_id: 'prop-1' }, () => true)
+  await pause(2)
+  expect((await workbench.generation('draw', 'prop-1')).candidates).toHaveLength(2)
+})
+
+/** Stages somebody who is in the library, as the person sheet does. */
+const stagePerson = (person: PersonRecord, role: string, looks: readonly string[]) => ({
+  ...{ kind: 'person' as const, operationKey: `person-${role}`, roleId: role, personId: person.person_id },
+  ...{ name: person.display_name, imageFingerprint: 'a'.repeat(64), garmentRevisions: {} },
+  bindingRevisions: Object.fromEntries([`${role}-identity`, ...looks].map((id) => [id, 0])),
+  snapshotSource: {
+    ...{ kind: 'library', person_id: person.person_id, display_name: person.display_name },
+    periods: person.periods.map(({ library_version: source_library, media: _media, ...period }) => ({
+      ...{ ...period, source: { source_library } },
+    })),
+  },
+})
+
+it('leads from the first choice to a film that can be played', async () => {
+  const id = await prepare(0.0005)
+  const { api, workbench } = openWorkbench(id)
+  const entry = await workbench.entrySnapshot({ kind: 'person' })
+  if (entry?.schema_version !== 'promo-workbench-entry.v2') throw new Error('There are no assets')
+  const workbenchPath = `/api/v2/promo-creations/${id}/asset-workbench`
+  const { items: persons } = decodePersonPage(await ask(`${workbenchPath}/persons?limit=4`))
+  const [somebody] = persons
+  if (!somebody) throw new Error('Nobody is in the library')
+  workbench.updateLocalConfirmation(stagePerson(somebody, 'role-1', ['role-1-young', 'role-1-old']))
+  workbench.updateLocalConfirmation(stagePerson(somebody, 'role-2', ['role-2-young']))
+  for (const requirement_id of ['prop-1', 'prop-2', 'scene-1', 'scene-2']) {
+    const { items } = await workbench.candidates(requirement_id)
+    const query = {
+      requirement_id,
+      expected_binding_revision: 0,
+      library_version: items[0]?.library_version ?? undefined,
+    }
+    const { view } = (await workbench.prepareSnapshot([query])).items[0] ?? {}
+    if (!view?.view_digest) throw new Error('There is no view')
+    workbench.updateLocalConfirmation({
+      ...{ kind: 'object', operationKey: `choose-${requirement_id}`, requirementId: requirement_id, name: '旧物' },
+      ...{ tileKey: 'tile', bindingRevisions: { [requirement_id]: 0 }, imageFingerprint: 'a'.repeat(64) },
+      view: { view_ref: view.view_ref, view_digest: view.view_digest },
+    })
+  }
+  let batch = await workbench.confirmAssetSnapshot(entry.workspace)
+  expect(batch.state).toBe('pending')
+  while (batch.state === 'pending') batch = await pause(2).then(() => workbench.confirmAssetSnapshot(entry.workspace))
+  const { coverage } = await workbench.workspace()
+  expect([batch.state, coverage.state, coverage.handoff]).toEqual(['completed', 'ready', batch.handoff])
+  workbench.finishAssetSnapshot(batch)
+  const { items: uses } = decodePersonUses(await ask(`${workbenchPath}/person-entry`))
+  const chosen = await workbench.workspace()
+  expect(uses.map((use) => isRoleBindingCurrent(use, chosen))).toEqual([true, true])
+
+  const { handoff } = batch
+  if (!handoff) throw new Error('There is no handoff')
+  await workbench.startVideo({ handoff, language: 'cantonese' })
+  await api.startVideo({ handoff, language: 'mandarin' })
+  const stages = new Set<string>()
+  while (!stages.has('delivered')) {
+    const { stage, handoff: sent, generation_progress: progress } = (await ask(`${ROOT}/${id}/progress`)) as Progress
+    if (progress) decodePromoGenerationProgress(progress, sent)
+    await workbench.workspace()
+    stages.add(stage)
+    await pause(1)
+  }
+  expect([...stages]).toEqual(expect.arrayContaining(['generating', 'editing', 'delivered']))
+  expect((await read(id)).final_delivery).toMatchObject({ state: 'stored' })
+})
+
+interface Progress {
+  stage: string
+  handoff?: PromoVersionRef
+  generation_progress?: object
+}
+
+it('keeps somebody who was drawn once they have a role, with the very pictures that were drawn', async () => {
+  const id = await prepare()
+  const path = `/api/v2/promo-creations/${id}/asset-workbench`
+  const start = {
+    operation_key: 'draw',
+    description: '短发',
+    role_id: 'role-1',
+    display_name: '外婆',
+    numbered_name: true,
+  }
+  decodePersonUse(await ask(`${path}/person-generations`, start))
+  await pause(2)
+  const drawn = decodePersonUse(await ask(`${path}/person-uses/draw`))
+  const preparation = decodePersonPreparation(await ask(`${path}/person-preparations/${drawn.preparation_ref}`))
+  expect(preparation.missing_periods).toEqual([])
+  const order = { operation_key: 'look', preparation_ref: preparation.preparation_ref }
+  const view = decodePersonUseView(await ask(`${path}/person-use-views`, order))
+  expect(view.periods.map(({ label }) => label)).toEqual(['青年', '老年'])
+  const choice = { operation_key: 'use', view_ref: view.view_ref, view_digest: view.view_digest }
+  await ask(`${path}/person-uses`, choice)
+  await pause(2)
+  const use = decodePersonUse(await ask(`${path}/person-uses/use`))
+  expect(isRoleBindingCurrent(use, decodePromoWorkspace(await ask(path)))).toBe(true)
+  const person = decodePerson(await ask(`${path}/persons/${drawn.person_id}`))
+  expect(libraryPersonCoversGeneration(person, drawn)).toBe(true)
+  const cover = (await ask(String(person.display_path))) as { rendition: string }
+  expect(cover.rendition).toBe('thumbnail.v1')
 })

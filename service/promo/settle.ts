@@ -1,9 +1,11 @@
 import type { CreationWorld } from '../creation/creation-world'
-import { bind, findAsset } from './asset-sources'
-import { settleBatches } from './batches'
-import { describeGeneration, drawThing, isDrawn } from './generations'
+import { settleBatches, settleHandoff } from './batches'
+import { describeGeneration, drawThing } from './generations'
+import { settleRoleUses } from './persons/role-uses'
 import { now, promosIn, type Production } from './promo-world'
+import { settleUses, startUse } from './uses'
 import { startVideo } from './video-start'
+import { prepareView } from './views'
 
 const PREPARING_MS = 6000
 /** The first pictures come one after the other. */
@@ -28,14 +30,21 @@ export function settle(creation: CreationWorld, production: Production): void {
     }
   }
   for (const generation of production.generations) {
-    const { isUsedOnSuccess, requirementId, isDoomed } = generation
-    if (!isUsedOnSuccess || isDoomed || !isDrawn(generation, atMs) || production.bindings.has(requirementId)) continue
-    const { operation_key, candidates } = describeGeneration(production, generation, atMs)
-    const [first] = candidates
-    const source_result = { operation_key, ...first }
-    bind(production, requirementId, findAsset(promos, production, { requirement_id: requirementId, source_result }))
+    const { isUsedOnSuccess, operationKey, requirementId: requirement_id } = generation
+    const [first] = isUsedOnSuccess ? describeGeneration(production, generation, atMs).candidates : []
+    if (!first || production.uses.has(operationKey)) continue
+    const source_result = { ...first, operation_key: operationKey }
+    const { view_ref } = prepareView(promos, production, {
+      requirement_id,
+      expected_binding_revision: 0,
+      source_result,
+    })
+    startUse(promos, production, operationKey, view_ref)
   }
+  settleUses(promos, production)
+  settleRoleUses(promos, production)
   settleBatches(promos, production)
+  settleHandoff(production)
   const [handoff] = production.handoffs.slice(-1)
   if (production.startRequest && handoff && !production.video) {
     startVideo(creation, production, { handoff, language: production.startRequest.language })

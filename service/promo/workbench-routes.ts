@@ -3,28 +3,17 @@ import { DUB_LANGUAGES } from '@/features/promo/workbench/dub-languages'
 import { validatePromoAssetSnapshot } from '@/features/promo/workbench/commands/local-confirmation'
 import { isObjectRecord } from '@/lib/object-record'
 import { Refusal } from '../replies'
-import type { Handler, Routes } from '../router'
+import type { Routes } from '../router'
 import { findResult, notAdmitted } from './asset-sources'
 import { describeBatch, runningBatch, scopeOf, startBatch } from './batches'
 import { answerEntry } from './entry'
 import { describeCandidates } from './library'
 import { answerPicture } from './pictures/pictures'
-import { candidatesFor, inProduction, type ProductionCall } from './productions'
-import { now } from './promo-world'
-import { isPrepared } from './settle'
+import { candidatesFor, inWorkbench, missing, ROOT, type ProductionCall } from './productions'
+import { describeUse, describeUses, startUse } from './uses'
 import { startVideo } from './video-start'
 import { describeSnapshot, prepareView } from './views'
 import { describeWorkspace } from './workspace'
-
-const ROOT = '/api/v2/promo-creations/:productionId/asset-workbench'
-const missing = (): Refusal => new Refusal(404, 'promo_workbench_not_found')
-
-/** There is nothing to work on before it is known what the story needs. */
-const inWorkbench = (handler: Handler<ProductionCall>) =>
-  inProduction((call) => {
-    if (!isPrepared(call.production, now(call.promos))) throw missing()
-    return handler(call)
-  })
 
 const itemsOf = ({ body }: ProductionCall): Record<string, unknown>[] =>
   Array.isArray(body.items) ? body.items.filter(isObjectRecord) : []
@@ -78,6 +67,12 @@ function answerStartRequest(call: ProductionCall): Response {
   return Response.json({ operation_key: operationKey, language, state: 'pending' })
 }
 
+function answerUse({ production, params }: ProductionCall): Response {
+  const use = production.uses.get(params.operationKey ?? '')
+  if (!use) throw missing()
+  return Response.json(describeUse(production, use))
+}
+
 export const workbenchRoutes: Routes = {
   [`GET ${ROOT}`]: inWorkbench(({ promos, production }) => Response.json(describeWorkspace(promos, production))),
   [`GET ${ROOT}/entry`]: inWorkbench(answerEntry),
@@ -110,6 +105,9 @@ export const workbenchRoutes: Routes = {
     for (const item of items) prepareView(call.promos, call.production, item)
     return Response.json(describeSnapshot(call.production, items))
   }),
+  [`POST ${ROOT}/use-views`]: inWorkbench(({ promos, production, body }) =>
+    Response.json(prepareView(promos, production, body)),
+  ),
   [`GET ${ROOT}/use-views/:viewRef`]: inWorkbench(({ production, params }) => {
     const seen = production.views.get(params.viewRef ?? '')
     if (!seen) throw missing()
@@ -121,6 +119,14 @@ export const workbenchRoutes: Routes = {
     if (!medium) throw missing()
     return answerPicture(medium.media_version_ref, url.searchParams.get('rendition'))
   }),
+
+  [`POST ${ROOT}/uses`]: inWorkbench(({ promos, production, body }) => {
+    const use = startUse(promos, production, String(body.operation_key), String(body.view_ref))
+    return Response.json(describeUse(production, use))
+  }),
+  [`GET ${ROOT}/uses`]: inWorkbench(({ production }) => Response.json({ items: describeUses(production) })),
+  [`GET ${ROOT}/uses/:operationKey`]: inWorkbench(answerUse),
+  [`POST ${ROOT}/uses/:operationKey/recover`]: inWorkbench(answerUse),
 
   [`POST ${ROOT}/asset-confirmation-snapshots`]: inWorkbench(answerBatch),
   [`GET ${ROOT}/asset-confirmation-snapshots/current`]: inWorkbench(({ production }) =>

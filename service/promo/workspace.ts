@@ -3,7 +3,6 @@ import { runningBatch, scopeOf } from './batches'
 import { needsOf } from './casting'
 import { describeFilming } from './film-road'
 import { describeGeneration } from './generations'
-import { libraryOf } from './library'
 import { now, type Production, type PromoWorld } from './promo-world'
 
 /** All that a production needs, what it has of it, and how its video is getting on. */
@@ -29,7 +28,7 @@ export function describeWorkspace(promos: PromoWorld, production: Production): P
       ...{ requirement_id, binding_revision: revision, library_version: libraryVersion, media },
     })),
     // It changes with the library alone: each change has all lists read anew.
-    catalog_revision: String(libraryOf(promos, production.ownerId).length),
+    catalog_revision: String(promos.libraryChanges),
     ...{ character_requests: [], handoff_input: null, handoff_recovery: null },
     asset_confirmation_scope: scopeOf(production),
     asset_confirmation_pending: batch?.command.operation_key,
