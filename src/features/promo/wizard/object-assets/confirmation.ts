@@ -9,11 +9,13 @@ import type { CandidateTiles } from './candidate-tiles'
 import { isAwaited } from './follow-generation'
 import type { GeneratedCandidates } from './generated-candidates'
 import type { AssetPreview } from './preview'
+import type { PreviewFlags } from './preview-flags'
 import { stageCandidate } from './staging'
 
 interface ConfirmationParts {
   tiles: CandidateTiles
   preview: AssetPreview
+  flags: PreviewFlags
   cards: AssetCards
   prepareCandidates: GeneratedCandidates['prepare']
 }
@@ -25,7 +27,7 @@ const hasCandidates = ({ state, candidates }: PromoOperation): boolean =>
 export function createAssetConfirmation(
   options: PromoAssetWorkbenchOptions,
   core: AssetsCore,
-  { tiles, preview, cards, prepareCandidates }: ConfirmationParts,
+  { tiles, preview, flags, cards, prepareCandidates }: ConfirmationParts,
 ) {
   const { assets } = core
 
@@ -38,7 +40,7 @@ export function createAssetConfirmation(
   }
 
   function stage(shown: PromoCandidatePreview): void {
-    if (!preview.isReady() && !preview.canCheck()) return
+    if (!flags.isReady() && !flags.canCheck()) return
     try {
       stageCandidate(options, shown, tiles.bindingRevision())
       preview.close()
@@ -88,7 +90,7 @@ export function createAssetConfirmation(
       if (!shown || isBusy || (isPending && !isGenerationPending())) return
       if (options.characterPending() || options.restoring() || cards.current.value) return
       if (shown.adopted) {
-        if (preview.isReady()) preview.close()
+        if (flags.isReady()) preview.close()
       } else if (shown.phase === 'waiting') await checkGeneration(shown)
       else if (!shown.readOnly) stage(shown)
     },

@@ -7,8 +7,6 @@ import type { PromoConfirmationPanel, PromoPreparationContext } from '../prepara
 import type { AssetsCore, AssetsOf } from './assets-core'
 import type { PromoAssetWorkbenchOptions } from './asset-options'
 import {
-  areImagesUsable,
-  hasSeenImage,
   previewOfListed,
   previewOfOther,
   previewOfStaged,
@@ -193,29 +191,6 @@ export function createAssetPreview(options: PromoAssetWorkbenchOptions, core: As
       const isStuck = !preview.readOnly && (preview.phase === 'failed' || preview.phase === 'pending')
       if (!isStuck || retrying === epoch || isBusy || core.isHeldUp() || workbench.pending()) return
       await prepareAgain(prepared, preview)
-    },
-
-    /** What is seen is what will be confirmed. */
-    isReady(): boolean {
-      const { preview } = assets
-      if (preview?.phase !== 'ready' || !areImagesUsable(preview)) return false
-      const { tile, view, requirement, readOnly, adopted, dependencyPending } = preview
-      if (adopted) return tiles.countsAs(tile, tiles.chosenTile()) && hasSeenImage(preview)
-      if (readOnly || (view?.save_to_personal_library && !tiles.canSave())) return false
-      const { review } = tile
-      if (review && !view && !dependencyPending && (requirement.native || !options.canAcceptReview(review)))
-        return false
-      const kind = view?.subject?.kind ?? review?.subject.kind
-      return hasSeenImage(preview) || kind === 'character_identity'
-    },
-    /** The sheet has the pictures, though the preparation isn't done. */
-    canCheck(): boolean {
-      const { preview } = assets
-      if (!preview || preview.readOnly || preview.phase !== 'loading') return false
-      const { view, images } = preview
-      const isWhole = view?.state === 'ready' && view.subject_digest !== null
-      if (!isWhole || (view.save_to_personal_library && !tiles.canSave())) return false
-      return images.length > 0 && images.every(({ loaded, error, url }) => loaded && !error && url)
     },
   }
 }

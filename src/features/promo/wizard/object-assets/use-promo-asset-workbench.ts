@@ -11,6 +11,7 @@ import { createAssetConfirmation } from './confirmation'
 import { followPage } from './follow-page'
 import { createAssetGeneration } from './generation'
 import { createAssetPreview } from './preview'
+import { createPreviewFlags } from './preview-flags'
 import { createAssetRecovery } from './recovery'
 import { restoreConfirmedTile } from './restored-tile'
 import { createUseViewPreview } from './use-view'
@@ -30,11 +31,12 @@ export function usePromoAssetWorkbench(options: PromoAssetWorkbenchOptions) {
   const { assets } = core
   const tiles = createCandidateTiles(options, core, { reconcilePreview: (context) => preview.reconcile(context) })
   const preview = createAssetPreview(options, core, tiles)
+  const flags = createPreviewFlags(options, core, tiles)
   const cards = createAssetCards(options, core, tiles)
   const hasCardState = (): boolean => cards.current.value !== null
   const generation = createAssetGeneration(options, core, { tiles, preview, hasCardState })
   const { prepareCandidates } = generation
-  const confirmation = createAssetConfirmation(options, core, { tiles, preview, cards, prepareCandidates })
+  const confirmation = createAssetConfirmation(options, core, { tiles, preview, flags, cards, prepareCandidates })
   const uses = createAssetUses(options, core, { tiles, preview, cards })
   const recovery = createAssetRecovery(options, core, preview, createUseViewPreview(options, core, preview))
   const drafts = createAssetDrafts(options, core)
@@ -52,8 +54,8 @@ export function usePromoAssetWorkbench(options: PromoAssetWorkbenchOptions) {
     rememberForm: drafts.rememberForm,
 
     preview: shown.preview,
-    imageReady: computed(preview.isReady),
-    canCheckImage: computed(preview.canCheck),
+    imageReady: computed(flags.isReady),
+    canCheckImage: computed(flags.canCheck),
     anotherUsePending: computed(confirmation.isAnotherUsePending),
     ...{ open: preview.open, close: preview.close, imageLoaded: preview.imageLoaded, recoverView: preview.recoverView },
     confirm: confirmation.confirm,
