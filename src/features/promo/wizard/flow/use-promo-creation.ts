@@ -19,6 +19,7 @@ import { joinVideo } from './join-video'
 import { createFlowLifecycle } from './lifecycle'
 import { readOpening } from './opening'
 import { createPersonRuns } from './person-runs'
+import { createPictures } from './picture-viewer'
 import { createProductionSteps } from './production-steps'
 import { followFlow } from './reactions'
 import { createRegeneration } from './regeneration'
@@ -58,6 +59,8 @@ function joinFlow(preparePhoto: PreparePhoto): FlowParts {
   return parts
 }
 
+export type PromoCreation = ReturnType<typeof usePromoCreation>
+
 /** The page on which a story becomes a promo video. Call it in the page's setup. */
 export function usePromoCreation() {
   /** The sheet over the assets, which may have an editor open. */
@@ -66,7 +69,9 @@ export function usePromoCreation() {
     throw new PromoWorkbenchError('无法读取照片，请重新选择', 'invalid')
   })
   const { load, show, hide, reset } = parts.lifecycle
-  const back = createFlowBack(parts, () => openSheet.value?.dismissEditor() ?? false)
+  const viewer = createPictures()
+  const leadBack = createFlowBack(parts, () => openSheet.value?.dismissEditor() ?? false)
+  const back = (): void => (viewer.pictures.value ? viewer.close() : leadBack())
 
   onLoad(load)
   onShow(show)
@@ -78,5 +83,5 @@ export function usePromoCreation() {
     back()
     return true
   })
-  return { parts, back, openSheet, view: createFlowScreen(parts) }
+  return { parts, back, openSheet, viewer, view: createFlowScreen(parts) }
 }

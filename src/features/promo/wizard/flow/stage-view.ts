@@ -1,0 +1,61 @@
+import { computed, proxyRefs } from 'vue'
+import { promoObjectImageNames } from '../asset-stage/image-names'
+import { previousPlace } from '../asset-stage/steps'
+import type { FlowParts } from './flow-parts'
+
+/** What the screen of the assets shows. */
+export function createStageView(parts: FlowParts) {
+  const { core, sheets, facts, objects, persons, displays } = parts
+  const { flow } = core
+
+  const isOperationPending = (): boolean =>
+    flow.isPreparationPending || facts.hasOpenOperation || parts.review.isActing()
+  const heldAction = (): string | undefined => flow.workbench?.pending()?.action
+  /** A drawing was ordered, and nobody knows whether the server has it. */
+  const isDrawingHeld = (): boolean =>
+    objects.pending && objects.recoveryPaused && ['generate', 'resume'].includes(heldAction() ?? '')
+
+  function recoverLabel(): string | undefined {
+    if (persons.generationReadback) return persons.resuming ? '核对中…' : persons.generationRecoveryLabel
+    return isDrawingHeld() ? '继续生成' : undefined
+  }
+
+  function statusText(): string {
+    const known = [flow.pageError, objects.error, flow.workbenchError].find(Boolean)
+    if (known) return known
+    if (parts.entry.isReading() && !flow.workspace) return '正在读取已有资产…'
+    return flow.production?.requirements ? '' : '正在等待故事资产需求，可保存后稍后继续'
+  }
+
+  return proxyRefs({
+    assets: computed(() => ({
+      title: flow.production?.title ?? '',
+      ...{ tab: flow.tab, itemRef: flow.itemRef, furthestTab: flow.furthestTab, requirements: facts.visible },
+      known: flow.production?.requirements != null,
+      ...{ charactersPreparing: facts.charactersPreparing, coverage: facts.coverage, choices: facts.choices },
+      ...{ confirmedRoles: facts.confirmedRoles, defaultChoice: facts.defaultChoice },
+      defaultStatus: facts.defaultStatus,
+      choice: (facts.current && facts.choices[facts.current.id]) ?? null,
+      ...{ tiles: objects.tiles, listState: objects.listState, more: objects.cursor !== null },
+      ...{ moreState: objects.moreState, cardConfirmation: objects.cardState, confirmingChoice: objects.cardChoice },
+      objectImageNames: promoObjectImageNames(facts.items, flow.workspace?.operations ?? []),
+      activeGeneration: objects.activeGeneration,
+    })),
+    activity: computed(() => ({
+      ...{ busy: facts.isBusy, handoffPhase: flow.handoffPhase, nextDisabled: facts.nextDisabled },
+      previousAvailable: previousPlace(facts.visible, flow) !== null,
+      operationPending: isOperationPending(),
+      pending: isOperationPending() || facts.isRestoring,
+      usePending: facts.hasOpenOperation && heldAction() === 'use',
+      ...{ personPending: persons.pending, personGenerationRecovery: persons.generationReadback },
+      paused: objects.recoveryPaused || objects.retryUnverifiedUse || isDrawingHeld(),
+      recoverLabel: recoverLabel(),
+      ...{ previewOpen: facts.isCandidateOpen, backgroundGenerating: sheets.isCandidateInBackground },
+      ...{ loading: parts.entry.isReading() && !flow.workspace, status: statusText() },
+      loadError: flow.loadError || (flow.stage === 'unplaced' && flow.hasFailed ? flow.pageError : ''),
+      feedbackKey: sheets.confirmations,
+      automaticObjectAssets: flow.workspace?.capabilities.automatic_object_assets === true,
+    })),
+    isPreparing: computed(() => displays.isPreparing()),
+  })
+}
