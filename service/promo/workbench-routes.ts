@@ -73,7 +73,12 @@ function answerUse({ production, params }: ProductionCall): Response {
   return Response.json(describeUse(production, use))
 }
 
+const CHARACTER_REQUESTS = ROOT.replace('asset-workbench', 'character-assets/requests')
+
 export const workbenchRoutes: Routes = {
+  // Nobody is asked about a single look here: people are chosen from the library.
+  [`GET ${CHARACTER_REQUESTS}`]: inWorkbench(() => Response.json({ items: [] })),
+
   [`GET ${ROOT}`]: inWorkbench(({ promos, production }) => Response.json(describeWorkspace(promos, production))),
   [`GET ${ROOT}/entry`]: inWorkbench(answerEntry),
 

@@ -1,30 +1,14 @@
 import { shallowReactive } from 'vue'
 import type { PromoCharacterRequest } from '../../workbench/records/character-request'
+import type { PromoCharacterReviewApi } from '../preparation/character-review-api'
 import type { BusyFlag, FlowCore, FlowOf } from './flow-core'
-
-type PreparedLook = NonNullable<PromoCharacterRequest['current']>
-
-/** How the looks of one production are read and judged. What is sent is written down first. */
-export interface CharacterReviewApi {
-  check(): void
-  restore(): void
-  pending(): object | null
-  retryReady(): boolean
-  list(): Promise<readonly PromoCharacterRequest[]>
-  image(requestRef: string, look: PreparedLook, role: string): Promise<string>
-  act(requestRef: string, look: PreparedLook, action: 'accepted' | 'feedback', comment?: string): Promise<unknown>
-  recover(): Promise<unknown>
-  retry(): Promise<unknown>
-  dispose(): void
-}
 
 interface ReviewParts {
   core: FlowCore
   flow: FlowOf<never>
   /** The production is ready, and nothing has to be checked first. */
   isOpen(): boolean
-  /** Without it there are only the looks that come with the assets. */
-  createApi?(productionId: string, ownerId: string): CharacterReviewApi
+  createApi(productionId: string, ownerId: string): PromoCharacterReviewApi
 }
 
 interface CharacterReview {
@@ -43,7 +27,7 @@ export type FlowCharacterReview = ReturnType<typeof createCharacterReview>
 export function createCharacterReview({ core, flow, isOpen, createApi }: ReviewParts) {
   const review = shallowReactive<CharacterReview>({ ...NOTHING })
   const acting: BusyFlag = core.createBusyFlag()
-  let api: CharacterReviewApi | null = null
+  let api: PromoCharacterReviewApi | null = null
   let catalogRead: { isCurrent(): boolean; done: Promise<void> } | undefined
 
   function noteState(): void {
@@ -62,7 +46,7 @@ export function createCharacterReview({ core, flow, isOpen, createApi }: ReviewP
     review.error = ''
   }
 
-  async function readCatalog(known: CharacterReviewApi, isCurrent: () => boolean): Promise<void> {
+  async function readCatalog(known: PromoCharacterReviewApi, isCurrent: () => boolean): Promise<void> {
     try {
       const items = await known.list()
       if (isCurrent()) take(items)
@@ -82,7 +66,7 @@ export function createCharacterReview({ core, flow, isOpen, createApi }: ReviewP
   }
 
   /** Gives false when nobody knows whether it has reached the server. */
-  async function act(step: (known: CharacterReviewApi) => Promise<unknown>, failure: string): Promise<boolean> {
+  async function act(step: (known: PromoCharacterReviewApi) => Promise<unknown>, failure: string): Promise<boolean> {
     if (!api || acting.isOn()) return false
     const isCurrent = capture()
     const end = acting.begin()
@@ -112,7 +96,7 @@ export function createCharacterReview({ core, flow, isOpen, createApi }: ReviewP
       api = null
       acting.drop()
       Object.assign(review, NOTHING)
-      if (!productionId || !flow.ownerId || !createApi) return
+      if (!productionId || !flow.ownerId) return
       api = createApi(productionId, flow.ownerId)
       try {
         api.restore()

@@ -9,6 +9,7 @@ import {
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import { createStageNavigation } from '../asset-stage/stage-navigation'
 import { usePromoAssetWorkbench } from '../object-assets/use-promo-asset-workbench'
+import { createPromoCharacterReviewApi } from '../preparation/character-review-api'
 import { createPromoAssetPreparation } from '../preparation/create-asset-preparation'
 import { createFlowBindings } from './bindings'
 import { createCharacterReview } from './character-review'
@@ -26,7 +27,10 @@ export function joinDisplays(parts: FlowParts): void {
   const { flow } = core
 
   parts.bindings = createFlowBindings({ flow, isAllBound: () => parts.facts.isAllBound })
-  parts.review = createCharacterReview({ core, flow, isOpen: () => flow.isActive && isReady(parts) })
+  parts.review = createCharacterReview({
+    ...{ core, flow, isOpen: () => flow.isActive && isReady(parts) },
+    createApi: (productionId, ownerId) => createPromoCharacterReviewApi(productionId, ownerId, invalidate),
+  })
 
   /** A picture that the story itself has brought. */
   async function readReviewImage(...[item, medium, size]: Parameters<NonNullable<typeof flow.client>['image']>) {
