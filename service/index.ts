@@ -35,6 +35,7 @@ import { pointsRoutes } from './points'
 import { premiereRoutes } from './premieres'
 import { personRoutes } from './promo/persons/person-routes'
 import { productionRoutes } from './promo/creation-routes'
+import { filmRoutes } from './promo/films/film-routes'
 import { generationRoutes } from './promo/generation-routes'
 import { promoTools } from './promo/promo-tools'
 import { workbenchRoutes } from './promo/workbench-routes'
@@ -74,6 +75,7 @@ const routeApp = createRouter({
   ...listeningRoutes,
   ...chatRoutes,
   ...storyTalkRoutes,
+  ...filmRoutes,
   ...storyRoutes,
   ...ownInterviewRoutes,
   ...guestAnswerRoutes,

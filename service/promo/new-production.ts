@@ -17,7 +17,12 @@ export function newProduction(
   return {
     ...{ id: `promo-${randomUUID()}`, origin: 'create', operationKey: randomUUID() },
     ...{ createdAt: new Date().toISOString(), sequence: promos.productions.filter(isOfStory).length + 1 },
-    ...{ admittedAtMs: now(promos), cast: castStory(facts.title), capabilities: FULL_CAPABILITIES, billingRound: 1 },
+    ...{
+      admittedAtMs: now(promos),
+      cast: castStory(facts.title),
+      capabilities: { ...FULL_CAPABILITIES, ...promos.capabilities },
+      billingRound: 1,
+    },
     ...{ spentPoints: 0 },
     ...{ draft: { item_ref: null, comment: '', pending: null }, bindings: new Map(), generations: [] },
     ...{

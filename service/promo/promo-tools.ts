@@ -5,11 +5,18 @@ import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
 import { promosIn, setPace } from './promo-world'
 
+const CAPABILITIES = [
+  ...['asset_confirmation_snapshot', 'automatic_asset_handoff', 'automatic_object_assets', 'generated_asset_auto_use'],
+  ...['video_start_after_assets', 'person_generation_start', 'person_numbered_names'],
+] as const
+
 const orderSchema = v.strictObject({
   /** 1: a video takes two minutes; 0: everything is there at once. It counts for what is under way, too. */
   pace: v.optional(v.pipe(v.number(), v.minValue(0))),
   /** How many points one needs to begin; null asks for none. */
   initialPoints: v.optional(v.nullable(v.number())),
+  /** What productions that are begun from now on can do: `{"automatic_object_assets": true}`. */
+  capabilities: v.optional(v.partial(v.object(v.entriesFromList(CAPABILITIES, v.boolean())))),
 })
 
 export const promoTools: Routes = {
@@ -22,7 +29,8 @@ export const promoTools: Routes = {
     const order = v.safeParse(orderSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
     const promos = promosIn(creationOf(world, addSampleChats))
-    const { pace, initialPoints } = order.output
+    const { pace, initialPoints, capabilities = {} } = order.output
+    Object.assign(promos.capabilities, capabilities)
     if (pace !== undefined) setPace(promos, pace)
     if (initialPoints !== undefined) promos.initialPoints = initialPoints
     return success({})

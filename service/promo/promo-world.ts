@@ -6,6 +6,7 @@ import type { PromoMediaRef, PromoVersionRef } from '@/features/promo/workbench/
 import type { PromoWorkspace } from '@/features/promo/workbench/records/workspace'
 import type { CreationWorld } from '../creation/creation-world'
 import type { Cast } from './casting'
+import type { Film } from './films/film-record'
 import type { ProductionPersons } from './persons/person-state'
 
 /** An asset that a requirement can have. */
@@ -85,6 +86,8 @@ export interface Production {
   /** Something stands in the way of going on. */
   halt?: 'assembly' | 'budget' | 'failed' | 'timed_out'
   isAbandoned?: boolean
+  /** Its film can't be played at first. */
+  brokenCodings?: number
   billingRound: number
   /** What its work has cost so far. */
   spentPoints: number
@@ -128,10 +131,14 @@ export interface PromoWorld {
   paced: { atMs: number; realMs: number }
   /** What a creator must have to begin. */
   initialPoints: number | null
+  /** What differs in productions that are begun from now on. */
+  capabilities: Partial<PromoWorkspace['capabilities']>
   productions: Production[]
   ownersWithSamples: Set<string>
   library: Map<string, LibraryAsset[]>
   persons: Map<string, PersonRecord[]>
+  /** Promo videos by their owners; null where one was deleted. */
+  films: Map<string, Map<string, Film | null>>
   /** How often somebody's library has changed. */
   libraryChanges: number
 }
@@ -144,8 +151,15 @@ export function promosIn(creation: CreationWorld): PromoWorld {
   const holder: CreationWorld & WithPromos = creation
   const start = Date.now()
   return (holder.promos ??= {
-    ...{ pace: 1, paced: { atMs: start, realMs: start }, initialPoints: 1000 },
-    ...{ productions: [], ownersWithSamples: new Set(), library: new Map(), persons: new Map(), libraryChanges: 0 },
+    ...{ pace: 1, paced: { atMs: start, realMs: start }, initialPoints: 1000, capabilities: {} },
+    ...{
+      productions: [],
+      ownersWithSamples: new Set(),
+      library: new Map(),
+      persons: new Map(),
+      films: new Map(),
+      libraryChanges: 0,
+    },
   })
 }
 

@@ -14,6 +14,7 @@ import {
   type PersonRecord,
 } from '@/features/promo/characters/person-records'
 import { isRoleBindingCurrent } from '@/features/promo/characters/role-binding'
+import { promoPreparationStatus } from '@/features/promo/creations/preparation'
 import { createPromoAssetWorkbenchEndpoints } from '@/features/promo/workbench/api/endpoints'
 import { createPromoProductionWorkbench } from '@/features/promo/workbench/controller/create-production-workbench'
 import type { PromoVersionRef } from '@/features/promo/workbench/records/fields'
@@ -39,6 +40,7 @@ async function ask(path: string, body?: unknown, method = body === undefined ? '
   const headers = { 'x-service-world': world, Authorization: `Bearer ${token}`, ...type }
   const request = { method, headers, body: text }
   const reply = await answer(new Request(`http://localhost${path}`, request), { isLocal: true })
+  if (reply.status === 204) return null
   const record = (await reply.json()) as { data?: unknown; error?: { code: string } }
   if (!reply.ok)
     throw Object.assign(new Error(record.error?.code), { status: reply.status, serverCode: record.error?.code })
@@ -198,7 +200,27 @@ it('leads from the first choice to a film that can be played', async () => {
     await pause(1)
   }
   expect([...stages]).toEqual(expect.arrayContaining(['generating', 'editing', 'delivered']))
-  expect((await read(id)).final_delivery).toMatchObject({ state: 'stored' })
+  const { final_delivery: delivery } = await read(id)
+  expect(delivery?.state).toBe('stored')
+  await ask('/dev/promos', { pace: 0 })
+  await pause(2)
+  const film = `/api/v1/promo-videos/${delivery?.asset_id}`
+  const { draftSequence, assetUrl } = (await ask(film)) as { draftSequence: number; assetUrl: string }
+  const { pathname, search } = new URL(assetUrl)
+  const video = await answer(new Request(`http://localhost/media${pathname}${search}`), { isLocal: true })
+  expect(video.headers.get('content-type')).toBe('video/mp4')
+  await ask(`${film}/submit`, { expectedDraftSequence: draftSequence, declaredAiUsage: 'yes' })
+  await pause(2)
+  expect(await ask(film)).toMatchObject({ reviewStatus: 'published', published: true })
+})
+
+it('lists no production whose film was deleted', async () => {
+  await signIn('heqingshan')
+  const { items } = (await ask(ROOT)) as { items: { id: string; final_delivery?: { asset_id: string } }[] }
+  const delivered = items.find((item) => item.final_delivery)
+  await ask(`/api/v1/promo-videos/${delivered?.final_delivery?.asset_id}`, undefined, 'DELETE')
+  const { items: rest } = (await ask(ROOT)) as { items: { id: string }[] }
+  expect(rest.map(({ id }) => id)).not.toContain(delivered?.id)
 })
 
 interface Progress {
@@ -234,4 +256,20 @@ it('keeps somebody who was drawn once they have a role, with the very pictures t
   expect(libraryPersonCoversGeneration(person, drawn)).toBe(true)
   const cover = (await ask(String(person.display_path))) as { rendition: string }
   expect(cover.rendition).toBe('thumbnail.v1')
+})
+
+it('has a production in every state, each of which the app can read', async () => {
+  await signIn('heqingshan')
+  const { items } = (await ask(ROOT)) as { items: { id: string }[] }
+  const states = new Set<string>()
+  for (const item of items) {
+    const creation = decodePromoCreation(item)
+    const { stage, handoff, generation_progress: progress } = (await ask(`${ROOT}/${item.id}/progress`)) as Progress
+    if (progress) decodePromoGenerationProgress(progress, handoff)
+    if (creation.requirements) await openWorkbench(item.id).workbench.entrySnapshot(undefined, 'resume')
+    for (const state of [promoPreparationStatus(creation), creation.point_billing?.state ?? '', stage])
+      states.add(state)
+  }
+  const expected = ['preparing', 'ready', 'unknown', 'timed_out', 'generating', 'blocked', 'failed', 'delivered']
+  expect([...states]).toEqual(expect.arrayContaining(expected))
 })

@@ -8,8 +8,9 @@ import { startVideo } from './video-start'
 import { prepareView } from './views'
 
 const PREPARING_MS = 6000
-/** The first pictures come one after the other. */
+/** The first pictures come one after the other, slowly where they are also chosen. */
 const BETWEEN_FIRST_MS = 2500
+const BETWEEN_CHOSEN_MS = 15_000
 
 /** When it is known what the story needs. */
 export function preparedAtMs({ admittedAtMs, halt }: Production): number {
@@ -24,9 +25,11 @@ export function settle(creation: CreationWorld, production: Production): void {
   const atMs = now(promos)
   if (!isPrepared(production, atMs) || production.isAbandoned) return
   if (production.generations.length === 0) {
+    const isUsedOnSuccess = production.capabilities.automatic_object_assets === true
     for (const [index, thing] of production.cast.things.entries()) {
-      const startedAtMs = preparedAtMs(production) + index * BETWEEN_FIRST_MS
-      drawThing(production, thing, { operationKey: firstKeyOf(production, thing.requirementId), startedAtMs })
+      const startedAtMs = preparedAtMs(production) + index * (isUsedOnSuccess ? BETWEEN_CHOSEN_MS : BETWEEN_FIRST_MS)
+      const operationKey = firstKeyOf(production, thing.requirementId)
+      drawThing(production, thing, { operationKey, startedAtMs, isUsedOnSuccess })
     }
   }
   for (const generation of production.generations) {

@@ -60,7 +60,7 @@ function hasDrawing(call: CreationCall): boolean {
   return coversOf(call.creation).drawings.has(drawingName(call, key))
 }
 
-async function receivePicture({ request, creation }: CreationCall): Promise<Cover> {
+export async function receivePicture({ request, creation }: CreationCall): Promise<Cover> {
   const file = (await request.formData().catch(() => null))?.get('file')
   if (!(file instanceof File)) throw new Refusal(400, 'invalid_media')
   const bytes = new Uint8Array(await file.arrayBuffer())

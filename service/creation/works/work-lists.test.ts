@@ -2,6 +2,7 @@
 import { expect, it } from 'vitest'
 import { decodePromoVideoList, decodeReleasesList, decodeWorksList } from '@/features/create/works/work-lists'
 import { findSamplePerson } from '../../people'
+import { filmRoutes } from '../../promo/films/film-routes'
 import { createRouter } from '../../router'
 import { openSession } from '../../sessions'
 import { createWorld } from '../../world'
@@ -12,7 +13,7 @@ const userId = findSamplePerson('heqingshan')?.userId ?? ''
 function signIn() {
   const world = createWorld()
   const { accessToken } = openSession(world, userId)
-  const route = createRouter(workListRoutes)
+  const route = createRouter({ ...workListRoutes, ...filmRoutes })
   return async (path: string): Promise<unknown> => {
     const request = new Request(`http://localhost/api/v1/${path}`, {
       headers: { Authorization: `Bearer ${accessToken}` },

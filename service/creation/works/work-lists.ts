@@ -1,4 +1,4 @@
-import { Refusal, success } from '../../replies'
+import { success } from '../../replies'
 import type { Routes } from '../../router'
 import { dramas } from '../../catalogue/dramas'
 import { ownerIdOf } from '../../catalogue/works'
@@ -6,11 +6,9 @@ import { inCreation, type CreationCall } from '../creation-call'
 import { dramasOf } from '../dramas/dramas'
 import { describeDramaRelease, dramaAssetIdOf } from '../dramas/finished-drama'
 import { manuscriptsOf } from '../stories/manuscripts'
-import { describePromo, promosOf, summarizePromo } from './promos'
 import { describeMineStory, describeStoryRelease, describeStoryWork } from './story-works'
 
 const storiesFor = ({ creation, account }: CreationCall) => manuscriptsOf(creation, account.userId)
-const promosFor = (call: CreationCall) => promosOf(call.account.userId, storiesFor(call))
 
 function answerMineStories(call: CreationCall): Response {
   const { searchParams } = call.url
@@ -54,14 +52,5 @@ export const workListRoutes: Routes = {
     })
   }),
   'GET /api/v1/creator/mine-stories': inCreation(answerMineStories),
-  'GET /api/v1/creator/promo-summaries': inCreation((call) => success({ items: promosFor(call).map(summarizePromo) })),
-  'GET /api/v1/promo-videos': inCreation((call) =>
-    success({ items: promosFor(call).map((promo) => describePromo(promo, call.account.userId)) }),
-  ),
-  'GET /api/v1/promo-videos/:promoId': inCreation((call) => {
-    const promo = promosFor(call).find(({ assetId }) => assetId === decodeURIComponent(call.params.promoId ?? ''))
-    if (!promo) throw new Refusal(404, 'asset_not_found')
-    return success(describePromo(promo, call.account.userId))
-  }),
   'GET /api/v1/premieres': inCreation(answerPremieres),
 }

@@ -1,0 +1,23 @@
+import type { Promo } from '../../creation/works/promos'
+
+interface Cover {
+  mediaId: string
+  url: string
+  label: string
+}
+
+/** A promo video in its maker's hands. */
+export interface Film extends Promo {
+  novelTitle: string
+  covers: { current: Cover; original: Cover }
+  /** Since when it is made ready to be played; the samples are as they are. */
+  coding?: { startedAtMs: number; isDoomed: boolean }
+  /** How often that was begun, and under which keys. */
+  attempts: number
+  retryKeys: Set<string>
+  submission?: { id: string; decidedAtMs: number }
+  reviewReason: string | null
+  /** The sample film that stands for it. */
+  playableId: string
+  seconds: number
+}

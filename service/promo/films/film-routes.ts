@@ -1,0 +1,98 @@
+import { describeCard } from '../../catalogue/cards'
+import { works } from '../../catalogue/works'
+import { receivePicture } from '../../creation/covers/cover-routes'
+import { inCreation, type CreationCall } from '../../creation/creation-call'
+import { describePromo, summarizePromo } from '../../creation/works/promos'
+import { ADDRESS_MS, signMediaAddress } from '../../media-addresses'
+import { Refusal, success } from '../../replies'
+import type { Handler, Routes } from '../../router'
+import { promosIn } from '../promo-world'
+import { retryCoding, submit } from './film'
+import type { Film } from './film-record'
+import { deleteFilm, filmsOf } from './films'
+
+const ROOT = '/api/v1/promo-videos'
+const ONE = `${ROOT}/:filmId`
+
+type FilmCall = CreationCall & { film: Film }
+
+const inFilm = (handler: Handler<FilmCall>) =>
+  inCreation((call) => {
+    const filmId = decodeURIComponent(call.params.filmId ?? '')
+    const film = filmsOf(call).find(({ assetId }) => assetId === filmId)
+    if (!film) throw new Refusal(404, 'asset_not_found')
+    return handler({ ...call, film })
+  })
+
+/** Readers have the story, or only its teller has. */
+function describeOriginal({ world }: CreationCall, { novelVersionId }: Film) {
+  const releaseId = novelVersionId?.replace(/-v\d+$/, '')
+  const story = works.find((work) => work.kind === 'novel' && work.releaseId === releaseId)
+  const told = releaseId && !story ? world.findToldStory(releaseId) : undefined
+  const work = story?.kind === 'novel' ? story : told
+  return work && { state: 'ready', card: describeCard(world, work), chapterCount: work.chapterCount }
+}
+
+function describeFilm(call: FilmCall) {
+  const { film, account } = call
+  const { covers, vodState, playableId, novelVersionId, novelTitle } = film
+  const workId = novelVersionId?.replace(/-v\d+$/, '') ?? ''
+  return {
+    ...describePromo(film, account.userId),
+    ...{ coverMediaId: covers.current.mediaId, coverUrl: covers.current.url, coverLabel: covers.current.label },
+    ...{ originalCoverMediaId: covers.original.mediaId, originalCoverUrl: covers.original.url, novelVersionId },
+    originalStory: describeOriginal(call, film) ?? {
+      state: 'private',
+      preview: { assetId: workId, title: novelTitle || film.title },
+    },
+    ...{ reviewReason: film.reviewReason, parameters: { starring: film.starringMode } },
+    ...{ finalCutDurationSeconds: film.seconds, mediaGeneration: 1, vodAttempt: film.attempts },
+    assetUrl: vodState === 'ready' ? signMediaAddress(`/videos/${playableId}/720p.mp4`, Date.now() + ADDRESS_MS) : null,
+    ...{ declaredAiUsage: 'yes', showAiLabel: true },
+  }
+}
+
+const answerFilm = (call: FilmCall): Response => success(describeFilm(call))
+
+function changeCover({ film }: FilmCall, cover: Film['covers']['current']): Response {
+  film.covers.current = cover
+  film.draftSequence += 1
+  return success({ mediaId: cover.mediaId, coverLabel: cover.label, coverUrl: cover.url })
+}
+
+function answerSubmission({ creation, film, body }: FilmCall): Response {
+  const promos = promosIn(creation)
+  if (!film.submission) {
+    if (body.expectedDraftSequence !== film.draftSequence) throw new Refusal(409, 'version_conflict')
+    const isReady = film.vodState === 'ready' && ['draft', 'rejected'].includes(film.reviewStatus)
+    if (!isReady) throw new Refusal(409, 'promo_not_publishable')
+  }
+  return success({ submissionId: submit(promos, film).id, state: 'pending' })
+}
+
+export const filmRoutes: Routes = {
+  [`GET ${ROOT}`]: inCreation((call) =>
+    success({ items: filmsOf(call).map((film) => describePromo(film, call.account.userId)) }),
+  ),
+  'GET /api/v1/creator/promo-summaries': inCreation((call) => success({ items: filmsOf(call).map(summarizePromo) })),
+  [`GET ${ONE}`]: inFilm(answerFilm),
+  [`POST ${ONE}/vod:refresh`]: inFilm(answerFilm),
+  [`POST ${ONE}/vod:retry`]: inFilm((call) => {
+    const key = call.request.headers.get('idempotency-key')
+    if (!key) throw new Refusal(400, 'idempotency_key_required')
+    retryCoding(promosIn(call.creation), call.film, key)
+    const film = filmsOf(call).find(({ assetId }) => assetId === call.film.assetId)
+    return success({ vodState: film?.vodState })
+  }),
+  [`POST ${ONE}/cover`]: inFilm(async (call) => {
+    const { mediaId, url } = await receivePicture(call)
+    return changeCover(call, { mediaId, url, label: '上传图片' })
+  }),
+  [`POST ${ONE}/cover:restore`]: inFilm((call) => changeCover(call, call.film.covers.original)),
+  [`POST ${ONE}/submit`]: inFilm(answerSubmission),
+  [`DELETE ${ONE}`]: inFilm((call) => {
+    if (!['draft', 'rejected'].includes(call.film.reviewStatus)) throw new Refusal(409, 'promo_delete_locked')
+    deleteFilm(call, call.film)
+    return new Response(null, { status: 204 })
+  }),
+}

@@ -1,0 +1,67 @@
+import { stillAddress } from '../../catalogue/cards'
+import { promoVideos } from '../../catalogue/promo-videos'
+import type { CreationCall } from '../../creation/creation-call'
+import { manuscriptsOf } from '../../creation/stories/manuscripts'
+import { promosOf, type Promo } from '../../creation/works/promos'
+import { deliveredAtMs, filmIdOf, stageOf } from '../film-road'
+import { productionsOf } from '../productions'
+import { now, promosIn, type Production } from '../promo-world'
+import { settleReview, vodStateOf } from './film'
+import type { Film } from './film-record'
+
+const FIRST_SECONDS = 36
+const [firstVideo] = promoVideos
+
+function filmOf(promo: Promo, facts: Partial<Film> = {}): Film {
+  const listed = promoVideos.find(({ releaseId }) => releaseId === promo.releaseId) ?? firstVideo
+  const cover = { mediaId: promo.cover, url: stillAddress(promo.cover), label: 'AI 封面' }
+  return {
+    ...{ ...promo, novelTitle: '', covers: { current: cover, original: cover }, attempts: 1, retryKeys: new Set() },
+    reviewReason: promo.reviewStatus === 'rejected' ? '画面里有未授权的标识，请更换后再提交' : null,
+    ...{ playableId: `${listed?.releaseId}-preview`, seconds: FIRST_SECONDS, ...facts },
+  }
+}
+
+/** A production ends in a video, which then has a life of its own. */
+function deliver(production: Production): Film {
+  const { title, versionId, cast, brokenCodings = 0 } = production
+  const assetId = filmIdOf(production)
+  const cover = `${['rain', 'lanterns', 'train', 'snow'][cast.roles[0]!.name.length % 4]}-cover-1`
+  const facts = { vodState: 'none', finalCutState: 'unconfirmed', finalCutMediaId: null, releaseId: null } as const
+  const promo: Promo = {
+    ...{ assetId, novelVersionId: versionId, draftSequence: 1, title: title.slice(0, 14), intro: '', cover },
+    ...{ ...facts, reviewStatus: 'draft', starringMode: 'ai' },
+  }
+  const coding = { startedAtMs: deliveredAtMs(production), isDoomed: brokenCodings > 0 }
+  return filmOf(promo, { coding, novelTitle: title })
+}
+
+/** All of somebody's promo videos as they stand by now. */
+export function filmsOf(call: CreationCall): Film[] {
+  const { creation, account } = call
+  const promos = promosIn(creation)
+  const known = promos.films.get(account.userId) ?? new Map<string, Film | null>()
+  promos.films.set(account.userId, known)
+  for (const production of productionsOf(call)) {
+    const isThere = ['delivering', 'delivered'].includes(stageOf(production, now(promos)))
+    if (isThere && !known.has(filmIdOf(production))) known.set(filmIdOf(production), deliver(production))
+  }
+  for (const promo of promosOf(account.userId, manuscriptsOf(creation, account.userId))) {
+    if (!known.has(promo.assetId)) known.set(promo.assetId, filmOf(promo))
+  }
+  const films = [...known.values()].filter((film) => film !== null)
+  for (const film of films) {
+    settleReview(promos, film)
+    const isCut = film.coding && film.coding.startedAtMs <= now(promos)
+    if (isCut) Object.assign(film, { finalCutState: 'confirmed', finalCutMediaId: `${film.assetId}-cut` })
+    film.vodState = vodStateOf(film, now(promos))
+  }
+  return films
+}
+
+/** Its production goes with it. */
+export function deleteFilm({ creation, account }: CreationCall, { assetId }: Film): void {
+  const promos = promosIn(creation)
+  promos.films.get(account.userId)?.set(assetId, null)
+  promos.productions = promos.productions.filter((production) => filmIdOf(production) !== assetId)
+}
