@@ -1,0 +1,46 @@
+import { readonly, shallowRef } from 'vue'
+import { detailPromoCreationRoute } from '@/features/consume/detail/work-routes'
+import { goBack, onLoad, redirectPage, relaunchPage } from '@/platform/page-host'
+
+type Query = Readonly<Record<string, string | undefined>>
+
+function targetOf({ workId, novelId, novelVersionId, source }: Query): string {
+  return detailPromoCreationRoute({
+    workId: workId?.trim() || novelId?.trim() || '',
+    versionId: novelVersionId?.trim() ?? '',
+    origin: source?.trim() === 'create' ? 'create' : 'mine',
+  })
+}
+
+/** Pages of earlier ways to a promo video lead to the one of today, with the story that they were opened for. */
+export function createLegacyPromoRedirect() {
+  const failed = shallowRef(false)
+  let target = ''
+
+  async function retry(): Promise<void> {
+    if (!target) return
+    failed.value = false
+    const outcome = await redirectPage(target)
+    // Whoever refuses a page on purpose says why, and opens it later.
+    failed.value = !outcome.ok && outcome.reason !== 'intercepted'
+  }
+
+  return {
+    failed: readonly(failed),
+    redirect(query: Query = {}): Promise<void> {
+      target = targetOf(query)
+      return retry()
+    },
+    retry,
+    async back(): Promise<void> {
+      const outcome = await goBack()
+      if (!outcome.ok && outcome.reason === 'failed') await relaunchPage('/pages/me/mine-home', { tab: 'novels' })
+    },
+  }
+}
+
+export function useLegacyPromoRedirect() {
+  const redirect = createLegacyPromoRedirect()
+  onLoad((query) => void redirect.redirect(query))
+  return redirect
+}
