@@ -288,6 +288,7 @@ function keepProgress(row: PromoProductionRow, known: PromoProductionRow | undef
   return {
     ...row,
     ...{ progress, statusLabel, ...(finalAssetId && { finalAssetId }) },
+    ...(progress.stage === 'failed' && { state: 'failed' }),
     ...(isPromoStageFinal(progress.stage) && { canContinue: false, needsProgress: false }),
   }
 }

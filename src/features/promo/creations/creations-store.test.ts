@@ -44,9 +44,13 @@ it('follows what is being made, three at once, until it is done', async () => {
   expect(list()[3]).toMatchObject({ state: 'failed', canContinue: false, statusLabel: '生成失败' })
   await vi.advanceTimersByTimeAsync(15_000)
   expect(readProgress.mock.calls.slice(4).map(([id]) => id)).toEqual(['a', 'b', 'c'])
+  const again = store.load({ refresh: true })
+  await vi.advanceTimersByTimeAsync(30)
+  await again
+  expect(list()[3]).toMatchObject({ state: 'failed', canContinue: false, statusLabel: '生成失败' })
   store.pause()
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(readProgress).toHaveBeenCalledTimes(7)
+  expect(readProgress).toHaveBeenCalledTimes(10)
 })
 
 it('never lets a video on its way fall back, and forgets a production that was taken away', async () => {

@@ -2,7 +2,6 @@ import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeContentCardState, type ContentCardState } from '@/features/consume/content/public-content-card'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
-import { chineseTextOr } from '@/lib/chinese-text'
 import { isObjectRecord } from '@/lib/object-record'
 
 const VOD_STATES = ['none', 'uploaded', 'registered', 'transcoding', 'ready', 'failed'] as const
@@ -88,9 +87,10 @@ export function isPromoFixtureQuery(query: PromoFixtureQuery): boolean {
 
 const videoPath = (assetId: string): string => `/api/v1/promo-videos/${encodeURIComponent(assetId)}`
 
+/** For whoever looks into it: screens have words of their own. */
 function failed(error: unknown, fallback: string): { ok: false; kind: string; message: string } {
   const kind = error instanceof ApiClientError ? error.code : 'network'
-  return { ok: false, kind, message: chineseTextOr(error instanceof Error ? error.message : '', fallback) }
+  return { ok: false, kind, message: error instanceof Error ? error.message : fallback }
 }
 
 /** A promo video as its maker sees it. */

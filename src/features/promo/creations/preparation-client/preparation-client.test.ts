@@ -63,6 +63,13 @@ it('creates a production once, though the answer was lost and the app started an
   expect(sentTo('POST ')).toHaveLength(2)
 })
 
+it('begins nothing in the place of notes that it cannot read', async () => {
+  await enterOpen()
+  for (const key of storage.keys()) storage.set(key, 'torn')
+  await expect(open().enter()).rejects.toThrow('本机制作恢复信息暂不可读')
+  expect(sentTo('POST ')).toEqual([])
+})
+
 it('starts anew when the last production has ended, unless that very one is wanted', async () => {
   answers = { 'GET ': [{ body: { items: [creation()] } }], 'GET /creation': [{ body: creation() }] }
   await open().enter()

@@ -1,14 +1,16 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { storage } from '@/platform/storage'
 import { WORKBENCH_ID_PATTERN } from '../../workbench/records/fields'
-import { PromoServiceError } from '../promo-service-error'
+import { invalidPromoData, PromoServiceError } from '../promo-service-error'
 import type { PromoPreparationRecord, WantedRecord } from './recovery-record'
 
 type Stored = Record<string, unknown>
 
-const readStored = (key: string): Stored | undefined => {
-  const value = storage.get(key)
-  return isObjectRecord(value) ? value : undefined
+/** A record that can't be read may name a production, so nothing is begun in its place. */
+function readStored(key: string): Stored | undefined {
+  const value = storage.get(key) ?? ''
+  if (value !== '' && !isObjectRecord(value)) throw invalidPromoData()
+  return value || undefined
 }
 
 /**
@@ -28,7 +30,7 @@ export function createRecoveryStorage(
     return storage
       .keys()
       .filter((key) => key.startsWith(pointerKey) && WORKBENCH_ID_PATTERN.test(key.slice(pointerKey.length)))
-      .map((key) => ({ key, record: readStored(key) }))
+      .map((key) => ({ key, record: storage.get<Stored>(key) }))
       .find(({ key, record }) => record?.createKey === createKey && key === keyOf(String(record?.productionId)))?.record
   }
 
