@@ -1,15 +1,17 @@
 import * as v from 'valibot'
-import { sourceResult } from '@/features/promo/workbench/commands/intent'
+import { sourceResult, sourceReview } from '@/features/promo/workbench/commands/intent'
 import { versionRef } from '@/features/promo/workbench/records/fields'
 import { Refusal } from '../replies'
 import { thingOf } from './casting'
 import { assetOf, keepInLibrary, libraryOf } from './library'
 import type { ChosenAsset, Production, PromoWorld } from './promo-world'
+import { findReview } from './reviews'
 
 /** Where an asset comes from, as every wish names it. */
 const sourceSchema = v.looseObject({
   requirement_id: v.string(),
   source_result: v.nullish(sourceResult),
+  source_review: v.nullish(sourceReview),
   library_version: v.nullish(versionRef),
 })
 
@@ -19,8 +21,9 @@ export function findAsset(promos: PromoWorld, production: Production, query: unk
   const order = v.safeParse(sourceSchema, query)
   const thing = order.success && thingOf(production, order.output.requirement_id)
   if (!thing) throw notAdmitted()
-  const { source_result: result, library_version: version } = order.output
-  const picture = result && findResult(production, result)
+  const { source_result: result, source_review: reviewed, library_version: version } = order.output
+  const proposed = reviewed && findReview(promos, production, reviewed)?.picture
+  const picture = result ? findResult(production, result) : proposed
   if (picture) {
     const kept = assetOf(thing, picture)
     return { origin: 'new_result', libraryVersion: kept.version, media: kept.media, kept }

@@ -92,5 +92,7 @@ export function describeBatch(promos: PromoWorld, production: Production, batch:
     state: outcome === 'review_required' ? outcome : ('completed' as const),
   }))
   const [handoff] = production.handoffs.slice(-1)
-  return { operation_key, state: outcome, items, ...(outcome === 'completed' && { handoff }) }
+  const isAlone = outcome === 'pending' && promos.hasBackgroundBatches
+  const more = { ...(outcome === 'completed' && { handoff }), ...(isAlone && { background_pending: true }) }
+  return { operation_key, state: outcome, items, ...more }
 }

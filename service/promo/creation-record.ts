@@ -4,6 +4,7 @@ import { needsOf } from './casting'
 import { describeDelivery } from './film-road'
 import { describeGeneration } from './generations'
 import { now, type Production, type PromoWorld } from './promo-world'
+import { describeReviews } from './reviews'
 import { firstKeyOf, isPrepared } from './settle'
 
 const RELEASED_POINTS = 300
@@ -16,19 +17,22 @@ interface Listed {
 
 /** Its revision grows whenever it reads differently from the last time. */
 export function describeCreation(promos: PromoWorld, production: Production): PromoCreationRecord & Listed {
-  const record = describeNow(production, now(promos))
+  const record = { ...describeNow(production, now(promos)), items: describeItems(promos, production) }
   const digest = hashOf(record)
   if (digest !== production.toldDigest) production.revision += 1
   production.toldDigest = digest
   return { ...record, revision: production.revision }
 }
 
-function describeNow(production: Production, atMs: number): PromoCreationRecord & Listed {
+const describeItems = (promos: PromoWorld, production: Production): PromoCreationRecord['items'] =>
+  isPrepared(production, now(promos)) ? describeReviews(promos, production) : []
+
+function describeNow(production: Production, atMs: number): Omit<PromoCreationRecord, 'items'> & Listed {
   const { id, ownerId, workId, versionId, origin, title, draft, halt, handoffs, admittedAtMs } = production
   const hasNeeds = isPrepared(production, atMs)
   return {
     ...{ id, owner_id: ownerId, work_id: workId, version_id: versionId, origin, title, revision: 0 },
-    ...{ state: stateOf(production, hasNeeds), draft, items: [] },
+    ...{ state: stateOf(production, hasNeeds), draft },
     requirements: hasNeeds ? describeNeeds(production) : null,
     assembly: admittedAtMs === null ? null : describeAssembly(production, hasNeeds),
     first_assets: admittedAtMs === null ? undefined : describeFirstAssets(production, atMs),

@@ -1,13 +1,17 @@
+import { decodePromoDraft } from '@/features/promo/creations/creation-record'
 import { inCreation } from '../creation/creation-call'
 import { requirePoints } from '../creation/creation-points'
 import { creationOf } from '../creation/creation-world'
 import { addSampleChats } from '../creation/sample-chats'
 import { Refusal } from '../replies'
 import type { Routes } from '../router'
+import { decoded } from './checked'
 import { describeCreation } from './creation-record'
 import { describeFilming, filmIdOf, stageOf } from './film-road'
+import { answerPicture } from './pictures/pictures'
 import { createProduction, describePolicy, inProduction, productionsOf, type ProductionCall } from './productions'
 import { now, promosIn } from './promo-world'
+import { findReview, takeEvent } from './reviews'
 
 const ROOT = '/api/v1/promo-creations'
 const ONE = `${ROOT}/:productionId`
@@ -54,16 +58,28 @@ export const productionRoutes: Routes = {
 
   [`PUT ${ONE}/draft`]: inProduction((call) => {
     requireRevision(call)
-    const { item_ref: item, comment } = call.body
-    call.production.draft = {
-      ...{ item_ref: typeof item === 'string' ? item : null, comment: typeof comment === 'string' ? comment : '' },
-      pending: null,
-    }
+    call.production.draft = decoded(decodePromoDraft, call.body)
     return answerRecord(call)
   }),
-  [`GET ${ONE}/operations/:operationKey`]: inProduction(({ promos, production }) =>
-    Response.json({ applied: false, production: describeCreation(promos, production) }),
+  [`GET ${ONE}/operations/:operationKey`]: inProduction(({ promos, production, params }) => {
+    const applied = production.events.has(params.operationKey ?? '')
+    return Response.json({ applied, production: describeCreation(promos, production) })
+  }),
+  [`POST ${ONE}/events`]: inProduction(({ promos, production, body }) => {
+    takeEvent(promos, production, body)
+    return Response.json({ production: describeCreation(promos, production) })
+  }),
+  [`GET ${ONE}/items/:item_ref/media/:role`]: inProduction(({ promos, production, params, url }) => {
+    const found = findReview(promos, production, { ...params, ...Object.fromEntries(url.searchParams) })
+    if (!found) throw new Refusal(404, 'promo_review_media_missing')
+    return answerPicture(found.picture, url.searchParams.get('rendition'))
+  }),
+
+  /** No look of a character waits to be judged. */
+  'GET /api/v2/promo-creations/:productionId/character-assets/requests': inProduction(() =>
+    Response.json({ items: [] }),
   ),
+
   [`POST ${ONE}/admission`]: inProduction((call) => {
     call.production.admittedAtMs ??= now(call.promos)
     return answerRecord(call)

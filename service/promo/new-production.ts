@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { castStory } from './casting'
+import { castStory, type Cast } from './casting'
 import { newProductionPersons } from './persons/person-state'
 import { now, type Production, type PromoWorld } from './promo-world'
+import type { Review } from './review-record'
 
 const FULL_CAPABILITIES: Production['capabilities'] = {
   ...{ confirm_new_and_save: true, confirm_character_age: true, asset_confirmation_snapshot: true },
@@ -9,17 +10,24 @@ const FULL_CAPABILITIES: Production['capabilities'] = {
   ...{ video_start_after_assets: true, person_generation_start: true, person_numbered_names: true },
 }
 
+/** The story proposes one thing itself. */
+export const openReviews = ({ things }: Cast): Review[] =>
+  things.filter(({ requirementId }) => requirementId === 'prop-2').map((thing) => ({ thing, number: 1 }))
+
 export function newProduction(
   promos: PromoWorld,
   facts: Pick<Production, 'ownerId' | 'workId' | 'versionId' | 'title'> & Partial<Production>,
 ): Production {
   const isOfStory = ({ ownerId, workId }: Production): boolean => ownerId === facts.ownerId && workId === facts.workId
+  const cast = castStory(facts.title)
   return {
     ...{ id: `promo-${randomUUID()}`, origin: 'create', operationKey: randomUUID() },
     ...{ createdAt: new Date().toISOString(), sequence: promos.productions.filter(isOfStory).length + 1 },
     ...{
       admittedAtMs: now(promos),
-      cast: castStory(facts.title),
+      cast,
+      reviews: promos.hasReviews ? openReviews(cast) : [],
+      events: new Set(),
       capabilities: { ...FULL_CAPABILITIES, ...promos.capabilities },
       billingRound: 1,
     },

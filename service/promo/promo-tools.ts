@@ -15,6 +15,12 @@ const orderSchema = v.strictObject({
   pace: v.optional(v.pipe(v.number(), v.minValue(0))),
   /** How many points one needs to begin; null asks for none. */
   initialPoints: v.optional(v.nullable(v.number())),
+  /** Productions that are begun from now on propose a candidate of their own. */
+  hasReviews: v.optional(v.boolean()),
+  /** How long the server looks at a candidate before it can be confirmed. */
+  viewSeconds: v.optional(v.number()),
+  /** The confirmation of a batch goes on by itself, while its creator chooses a language. */
+  hasBackgroundBatches: v.optional(v.boolean()),
   /** What productions that are begun from now on can do: `{"automatic_object_assets": true}`. */
   capabilities: v.optional(v.partial(v.object(v.entriesFromList(CAPABILITIES, v.boolean())))),
 })
@@ -29,10 +35,10 @@ export const promoTools: Routes = {
     const order = v.safeParse(orderSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
     const promos = promosIn(creationOf(world, addSampleChats))
-    const { pace, initialPoints, capabilities = {} } = order.output
+    const { pace, capabilities, ...switches } = order.output
     Object.assign(promos.capabilities, capabilities)
     if (pace !== undefined) setPace(promos, pace)
-    if (initialPoints !== undefined) promos.initialPoints = initialPoints
+    Object.assign(promos, switches)
     return success({})
   },
 }

@@ -1,4 +1,5 @@
 import type { PersonRecord } from '@/features/promo/characters/person-records'
+import type { PromoDraft } from '@/features/promo/creations/creation-record'
 import type { PromoAssetSnapshotCommand } from '@/features/promo/workbench/commands/local-confirmation'
 import type { DubLanguage } from '@/features/promo/workbench/dub-languages'
 import type { PromoUseView } from '@/features/promo/workbench/records/asset-use'
@@ -8,6 +9,7 @@ import type { CreationWorld } from '../creation/creation-world'
 import type { Cast } from './casting'
 import type { Film } from './films/film-record'
 import type { ProductionPersons } from './persons/person-state'
+import type { Review } from './review-record'
 
 /** An asset that a requirement can have. */
 export interface ChosenAsset {
@@ -91,11 +93,14 @@ export interface Production {
   billingRound: number
   /** What its work has cost so far. */
   spentPoints: number
-  draft: { item_ref: string | null; comment: string; pending: null }
+  draft: PromoDraft
+  reviews: Review[]
+  /** What was said of them, by the keys under which it came. */
+  events: Set<string>
   bindings: Map<string, Binding>
   generations: Generation[]
   /** What somebody has looked at, and the asset that is behind it. */
-  views: Map<string, { view: PromoUseView; asset: ChosenAsset }>
+  views: Map<string, { view: PromoUseView; asset: ChosenAsset; readyAtMs: number }>
   uses: Map<string, AssetUse>
   batches: Map<string, Batch>
   persons: ProductionPersons
@@ -131,6 +136,12 @@ export interface PromoWorld {
   paced: { atMs: number; realMs: number }
   /** What a creator must have to begin. */
   initialPoints: number | null
+  /** Productions that are begun from now on have candidates of the story itself. */
+  hasReviews: boolean
+  /** How long a view takes that nobody has asked for yet. */
+  viewSeconds: number
+  /** Batches go on while their creator chooses a language. */
+  hasBackgroundBatches: boolean
   /** What differs in productions that are begun from now on. */
   capabilities: Partial<PromoWorkspace['capabilities']>
   productions: Production[]
@@ -151,7 +162,15 @@ export function promosIn(creation: CreationWorld): PromoWorld {
   const holder: CreationWorld & WithPromos = creation
   const start = Date.now()
   return (holder.promos ??= {
-    ...{ pace: 1, paced: { atMs: start, realMs: start }, initialPoints: 1000, capabilities: {} },
+    ...{
+      pace: 1,
+      paced: { atMs: start, realMs: start },
+      initialPoints: 1000,
+      hasReviews: false,
+      viewSeconds: 0,
+      hasBackgroundBatches: false,
+      capabilities: {},
+    },
     ...{
       productions: [],
       ownersWithSamples: new Set(),

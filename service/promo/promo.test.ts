@@ -273,3 +273,21 @@ it('has a production in every state, each of which the app can read', async () =
   const expected = ['preparing', 'ready', 'unknown', 'timed_out', 'generating', 'blocked', 'failed', 'delivered']
   expect([...states]).toEqual(expect.arrayContaining(expected))
 })
+
+it('brings another candidate to whoever says what is wrong with the first', async () => {
+  await signIn('heqingshan')
+  const path = `${ROOT}/promo-sample-reviewing`
+  const { items, revision } = decodePromoCreation(await ask(path))
+  const [item] = items
+  if (!item) throw new Error('Nothing is proposed')
+  const { item_ref, package_ref, subject_digest } = item
+  const event = { operation_key: 'say', action: 'feedback', item_ref, package_ref, subject_digest, comment: '再旧一点' }
+  const draft = { expected_revision: revision, item_ref, comment: '再旧一点', pending: event }
+  expect(decodePromoCreation(await ask(`${path}/draft`, draft, 'PUT')).draft.pending).toMatchObject(event)
+  await ask(`${path}/events`, event)
+  expect(await ask(`${path}/operations/say`)).toMatchObject({ applied: true })
+  await ask('/dev/promos', { pace: 0 })
+  await pause(2)
+  const [next] = decodePromoCreation(await ask(path)).items
+  expect([next?.state, next?.subject_digest === subject_digest]).toEqual(['waiting', false])
+})

@@ -1,7 +1,7 @@
 import { sampleTeller } from '../creation/stories/sample-manuscripts'
 import { needsOf } from './casting'
 import { libraryOf, versionOf } from './library'
-import { newProduction } from './new-production'
+import { newProduction, openReviews } from './new-production'
 import { now, type Production, type PromoWorld } from './promo-world'
 
 /** A version of a story, of which a video can be made. */
@@ -43,6 +43,11 @@ const STATES: Record<string, State> = {
   },
   confirming: (production, promos) => {
     production.admittedAtMs = now(promos) - 60 * SECOND_MS
+  },
+  /** One of its things is proposed by the story itself. */
+  reviewing: (production, promos) => {
+    production.admittedAtMs = now(promos) - 60 * SECOND_MS
+    production.reviews = openReviews(production.cast)
   },
   /** Its things and places are chosen for its creator, one after the other. */
   automatic: (production) => {

@@ -4,7 +4,7 @@ import { hashOf } from '../creation/stories/story-world'
 import { findAsset, notAdmitted } from './asset-sources'
 import { scopeOf } from './batches'
 import { needsOf } from './casting'
-import type { ChosenAsset, Production, PromoWorld } from './promo-world'
+import { now, type ChosenAsset, type Production, type PromoWorld } from './promo-world'
 
 type Query = Record<string, unknown>
 
@@ -35,19 +35,30 @@ function describeView(production: Production, query: Query, asset: ChosenAsset):
 export function prepareView(promos: PromoWorld, production: Production, query: Query): PromoUseView {
   const asset = findAsset(promos, production, query)
   const view = describeView(production, query, asset)
-  production.views.set(view.view_ref, { view, asset })
-  return view
+  const known = production.views.get(view.view_ref)
+  const readyAtMs = known?.readyAtMs ?? now(promos) + promos.viewSeconds * 1000
+  production.views.set(view.view_ref, { view, asset, readyAtMs })
+  return findView(promos, production, view.view_ref) ?? view
 }
 
-const findPrepared = ({ views }: Production, query: Query): PromoUseView | undefined =>
-  views.get(`view-${keyOf(query).slice(0, 40)}`)?.view
+/** As far as it is made. */
+export function findView(promos: PromoWorld, { views }: Production, viewRef: string): PromoUseView | undefined {
+  const known = views.get(viewRef)
+  if (!known || now(promos) >= known.readyAtMs) return known?.view
+  const nothing = { view_digest: null, subject: null, subject_digest: null }
+  return { ...known.view, ...nothing, state: 'pending', phase: 'preparing' }
+}
 
 /** One answer for each candidate, in their order. What nobody has prepared is missing. */
-export function describeSnapshot(production: Production, queries: readonly Query[]): PromoPreparationSnapshot {
+export function describeSnapshot(
+  promos: PromoWorld,
+  production: Production,
+  queries: readonly Query[],
+): PromoPreparationSnapshot {
   return {
     ...{ scope_revision: scopeOf(production), revision: hashOf([...production.bindings]) },
     items: queries.map((query) => {
-      const view = findPrepared(production, query) ?? null
+      const view = findView(promos, production, `view-${keyOf(query).slice(0, 40)}`) ?? null
       return { candidate_key: keyOf(query), state: view?.state ?? 'missing', view, issue_code: null }
     }),
   }

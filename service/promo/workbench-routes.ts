@@ -6,13 +6,14 @@ import { Refusal } from '../replies'
 import type { Routes } from '../router'
 import { findResult, notAdmitted } from './asset-sources'
 import { describeBatch, runningBatch, scopeOf, startBatch } from './batches'
+import { decoded } from './checked'
 import { answerEntry } from './entry'
 import { describeCandidates } from './library'
 import { answerPicture } from './pictures/pictures'
 import { candidatesFor, inWorkbench, missing, ROOT, type ProductionCall } from './productions'
 import { describeUse, describeUses, startUse } from './uses'
 import { startVideo } from './video-start'
-import { describeSnapshot, prepareView } from './views'
+import { describeSnapshot, findView, prepareView } from './views'
 import { describeWorkspace } from './workspace'
 
 const itemsOf = ({ body }: ProductionCall): Record<string, unknown>[] =>
@@ -38,7 +39,7 @@ function answerResultPicture({ production, body }: ProductionCall): Response {
 }
 
 function answerBatch(call: ProductionCall): Response {
-  const batch = startBatch(call.promos, call.production, validatePromoAssetSnapshot(call.body))
+  const batch = startBatch(call.promos, call.production, decoded(validatePromoAssetSnapshot, call.body))
   return Response.json(describeBatch(call.promos, call.production, batch))
 }
 
@@ -65,6 +66,12 @@ function answerStartRequest(call: ProductionCall): Response {
   production.startRequest ??= { operationKey: `start-${production.id}`, language: languageOf(call) }
   const { operationKey, language } = production.startRequest
   return Response.json({ operation_key: operationKey, language, state: 'pending' })
+}
+
+function answerView({ promos, production, params }: ProductionCall): Response {
+  const view = findView(promos, production, params.viewRef ?? '')
+  if (!view) throw missing()
+  return Response.json(view)
 }
 
 function answerUse({ production, params }: ProductionCall): Response {
@@ -103,21 +110,18 @@ export const workbenchRoutes: Routes = {
   ),
 
   [`POST ${ROOT}/preparation-snapshots/query`]: inWorkbench((call) =>
-    Response.json(describeSnapshot(call.production, itemsOf(call))),
+    Response.json(describeSnapshot(call.promos, call.production, itemsOf(call))),
   ),
   [`POST ${ROOT}/preparation-snapshots/prepare`]: inWorkbench((call) => {
     const items = itemsOf(call)
     for (const item of items) prepareView(call.promos, call.production, item)
-    return Response.json(describeSnapshot(call.production, items))
+    return Response.json(describeSnapshot(call.promos, call.production, items))
   }),
   [`POST ${ROOT}/use-views`]: inWorkbench(({ promos, production, body }) =>
     Response.json(prepareView(promos, production, body)),
   ),
-  [`GET ${ROOT}/use-views/:viewRef`]: inWorkbench(({ production, params }) => {
-    const seen = production.views.get(params.viewRef ?? '')
-    if (!seen) throw missing()
-    return Response.json(seen.view)
-  }),
+  [`GET ${ROOT}/use-views/:viewRef`]: inWorkbench(answerView),
+  [`POST ${ROOT}/use-views/:viewRef/recover`]: inWorkbench(answerView),
   [`GET ${ROOT}/use-views/:viewRef/media/:role`]: inWorkbench(({ production, params, url }) => {
     const { asset } = production.views.get(params.viewRef ?? '') ?? {}
     const medium = asset?.media.find(({ role }) => role === params.role)

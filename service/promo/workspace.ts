@@ -32,7 +32,7 @@ export function describeWorkspace(promos: PromoWorld, production: Production): P
     ...{ character_requests: [], handoff_input: null, handoff_recovery: null },
     asset_confirmation_scope: scopeOf(production),
     asset_confirmation_pending: batch?.command.operation_key,
-    asset_confirmation_background_pending: undefined,
+    asset_confirmation_background_pending: batch && promos.hasBackgroundBatches ? true : undefined,
     video_prompts: undefined,
     video_generation: { state: filming ? 'started' : 'not_started' },
     generation_progress: filming,
