@@ -38,6 +38,8 @@ interface InspectionParts {
   previewImages(urls: readonly string[], current: string): void
 }
 
+export type StageInspection = ReturnType<typeof createStageInspection>
+
 /** Opens what the creator taps on: a person, a candidate, or a picture in full. */
 export function createStageInspection({ navigation, persons, ...parts }: InspectionParts) {
   async function showPortrait(item: PromoStageRequirement): Promise<void> {

@@ -1,4 +1,5 @@
 import type { ImagePicker } from '@/features/images/use-image-picker'
+import type { StageInspection } from '../asset-stage/stage-inspection'
 import type { StageNavigation } from '../asset-stage/stage-navigation'
 import type { PromoAssetWorkbench } from '../object-assets/use-promo-asset-workbench'
 import type { FlowAdvance } from './advance'
@@ -10,6 +11,7 @@ import type { FlowEntry } from './entry'
 import type { FlowCore } from './flow-core'
 import type { FlowPersons } from './flow-persons'
 import type { PromoOpening } from './opening'
+import type { FlowPictures } from './picture-viewer'
 import type { FlowPointsPart } from './points'
 import type { FlowPolling } from './polling'
 import type { FlowProduction } from './production'
@@ -28,6 +30,8 @@ export interface FlowBase {
   sheets: FlowSheets
   /** Asks for photos. */
   picker: ImagePicker
+  /** Shows pictures in full. */
+  pictures: FlowPictures
 
   points: FlowPointsPart
   production: FlowProduction
@@ -41,6 +45,7 @@ export interface FlowBase {
   review: FlowCharacterReview
   displays: FlowDisplays
   navigation: StageNavigation
+  inspection: StageInspection
   objects: PromoAssetWorkbench
   persons: FlowPersons
 

@@ -1,6 +1,7 @@
 import type { StageCoverage } from '../asset-stage/coverage'
 import type { StageChoices } from '../asset-stage/shown-choices'
 import type { PromoEntryContents, PromoEntrySnapshot } from '../../workbench/controller/entry-snapshot'
+import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import type { StagedPerson } from './staged-choices'
 
 type PersonsOfEntry = Extract<PromoEntrySnapshot, { persons: unknown }>
@@ -60,6 +61,12 @@ export interface FlowPersons {
     sharedRequirements?: string,
     periodId?: string,
   ): Promise<boolean>
+  /** Empty when it can't be read. */
+  confirmedOriginalImage(item: PromoStageRequirement, isCurrent: () => boolean): Promise<string>
+  inspectSelected(age: string): void
+  openLibraryItem(personId: string): unknown
+  /** Reads the library anew, or more of it. */
+  refresh(isMore?: boolean): Promise<unknown>
   recover(isForced: boolean): Promise<unknown>
   recoverGeneration(): Promise<unknown>
   close(): void
@@ -83,6 +90,12 @@ export const NO_PERSONS: FlowPersons = {
   ...{ confirmedPreview: false, error: '', formGenerationStage: '', prepareHistory: async () => true },
   ...{ beginIndependentCreation: async () => false, restartUnstartedCreation: async () => false },
   prepareGenerate: async () => false,
+  ...{
+    confirmedOriginalImage: async () => '',
+    inspectSelected: nothing,
+    openLibraryItem: nothing,
+    refresh: async () => true,
+  },
   ...{ beginEntry: () => false, seedEntry: () => false, hasInitialCandidate: () => false },
   ...{ prefetchEntryDisplay: nothing, seedDisplay: nothing, preparePanels: nothing, close: nothing, reset: nothing },
   ...{

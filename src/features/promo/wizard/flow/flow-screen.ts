@@ -1,5 +1,6 @@
 import { computed, proxyRefs } from 'vue'
 import { promoPreparationStatus } from '../../creations/preparation'
+import { DUB_LANGUAGES } from '../../workbench/dub-languages'
 import { objectAssetProgress } from '../../workbench/tiles/object-asset-progress'
 import { billingStatusText, describeStart, isRoundTimedOut } from './billing-texts'
 import type { FlowParts } from './flow-parts'
@@ -57,6 +58,20 @@ export function createFlowScreen(parts: FlowParts) {
         ...{ canReload: canReload(), objects: objects.value },
       }),
     ),
+    dubbing: computed(() => {
+      const { canStartNow, isRequested, isRequestBlocked, isLocked } = parts.advance.languageFacts()
+      const isStarting = parts.video.isStarting()
+      return {
+        ...{ language: flow.language, busy: facts.isBlocked || isStarting, active: flow.isActive },
+        languageLocked: parts.video.order.value !== undefined || isRequested,
+        ...{ submitDisabled: isLocked, preparingAssets: flow.isPreparingAssets, canStartWhilePreparing: canStartNow },
+        ...{ videoRequested: isRequested, videoRequestBlocked: isRequestBlocked },
+      }
+    }),
+    chooseLanguage(id: string): void {
+      const language = DUB_LANGUAGES.find((one) => one === id)
+      if (language) flow.language = language
+    },
     video: computed(() => videoFactsOf(flow)),
     pointsStatus: computed(() => billingStatusText(flow.production)),
     confirmation: computed(() => points.shown.confirmation && describeStart(points.shown.confirmation)),

@@ -7,6 +7,7 @@ import {
   promoRequirementRows,
 } from '../../creations/preparation'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
+import { createStageInspection } from '../asset-stage/stage-inspection'
 import { createStageNavigation } from '../asset-stage/stage-navigation'
 import { usePromoAssetWorkbench } from '../object-assets/use-promo-asset-workbench'
 import { createPromoCharacterReviewApi } from '../preparation/character-review-api'
@@ -156,5 +157,34 @@ export function joinObjects(parts: FlowParts): void {
     changed: () => parts.entry.read({ isSilent: true, isFresh: true }),
     progress: () => parts.workspace.reload(),
     invalidated: noteFailure,
+  })
+}
+
+/** What opens when somebody taps on an asset. */
+export function joinInspection(parts: FlowParts): void {
+  const { sheets, facts, persons, objects, staging, pictures } = parts
+  parts.inspection = createStageInspection({
+    navigation: parts.navigation,
+    isUsable: () => facts.isInteractive && !facts.isBusy,
+    selected: () => facts.current,
+    choiceOf: (item) => facts.choices[item.id] ?? null,
+    defaultChoice: () => facts.defaultChoice,
+    display(requirementId) {
+      const item = facts.items.find(({ id }) => id === requirementId) ?? null
+      const context = parts.displays.contextOf(item)
+      const isSettled = context?.displayState.state === 'ready' && !objects.pending
+      return context && { ...context, isSettled }
+    },
+    persons: {
+      originalImage: (item, isCurrent) => persons.confirmedOriginalImage(item, isCurrent),
+      stagedId: (roleId) => staging.personOf(roleId)?.personId,
+      hasSelected: (roleId) => roleId in persons.selectedPersons,
+      inspectSelected: (age) => persons.inspectSelected(age),
+      open: (personId) => void persons.openLibraryItem(personId),
+      showPreview: () => void (sheets.isPersonHidden = false),
+    },
+    openTile: (tile) => void objects.open(tile),
+    openCreateSheet: () => void parts.form.create(),
+    previewImages: pictures.open,
   })
 }

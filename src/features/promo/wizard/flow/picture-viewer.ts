@@ -4,11 +4,11 @@ export type FlowPictures = ReturnType<typeof createPictures>
 
 /** The pictures that are looked at in full. */
 export function createPictures() {
-  const pictures = shallowRef<{ urls: readonly string[]; current?: string }>()
+  const shown = shallowRef<{ urls: readonly string[]; current?: string }>()
   return {
-    pictures,
+    shown,
     open: (urls: readonly string[], current?: string): void =>
-      void (pictures.value = { urls, ...(current && { current }) }),
-    close: (): void => void (pictures.value = undefined),
+      void (shown.value = { urls, ...(current && { current }) }),
+    close: (): void => void (shown.value = undefined),
   }
 }

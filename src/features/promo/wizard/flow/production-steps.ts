@@ -80,6 +80,19 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
     await parts.displays.reload(() => entry.read({ isSilent: true, isFresh: true }))
   }
 
+  /** Somebody looks after what is shown. */
+  async function lookAgain(): Promise<void> {
+    if (flow.handoffPhase === 'checking') return
+    const { current, firstAsset } = parts.facts
+    if (current?.kind === 'character') {
+      const key = firstAsset?.operation_key
+      await Promise.all([parts.persons.refresh(), key && parts.persons.loadInitialCandidate(key)])
+      return
+    }
+    await refresh()
+    await parts.objects.refresh(false, true)
+  }
+
   const ACTIONS: Readonly<Record<PreparationAction | 'reload', () => Promise<void>>> = {
     refresh,
     settle: settlePreparation,
@@ -89,7 +102,7 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
   }
 
   return {
-    ...{ refresh, settle, resumePoints, reload, hasOpenOperation },
+    ...{ refresh, settle, resumePoints, reload, lookAgain, hasOpenOperation },
     act: (action: keyof typeof ACTIONS): Promise<void> => ACTIONS[action](),
     /** The production itself may have changed, and not only its assets. */
     mustReadProduction(): boolean {

@@ -1,11 +1,12 @@
-import { computed, proxyRefs } from 'vue'
+import { computed } from 'vue'
 import { promoObjectImageNames } from '../asset-stage/image-names'
+import type { StageFacts } from '../asset-stage/stage-facts'
 import { previousPlace } from '../asset-stage/steps'
 import type { FlowParts } from './flow-parts'
 
 /** What the screen of the assets shows. */
-export function createStageView(parts: FlowParts) {
-  const { core, sheets, facts, objects, persons, displays } = parts
+export function createStageView(parts: FlowParts, objectStatus: () => string) {
+  const { core, sheets, facts, objects, persons } = parts
   const { flow } = core
 
   const isOperationPending = (): boolean =>
@@ -27,35 +28,35 @@ export function createStageView(parts: FlowParts) {
     return flow.production?.requirements ? '' : '正在等待故事资产需求，可保存后稍后继续'
   }
 
-  return proxyRefs({
-    assets: computed(() => ({
-      title: flow.production?.title ?? '',
-      ...{ tab: flow.tab, itemRef: flow.itemRef, furthestTab: flow.furthestTab, requirements: facts.visible },
-      known: flow.production?.requirements != null,
-      ...{ charactersPreparing: facts.charactersPreparing, coverage: facts.coverage, choices: facts.choices },
-      ...{ confirmedRoles: facts.confirmedRoles, defaultChoice: facts.defaultChoice },
-      defaultStatus: facts.defaultStatus,
-      choice: (facts.current && facts.choices[facts.current.id]) ?? null,
-      ...{ tiles: objects.tiles, listState: objects.listState, more: objects.cursor !== null },
-      ...{ moreState: objects.moreState, cardConfirmation: objects.cardState, confirmingChoice: objects.cardChoice },
-      objectImageNames: promoObjectImageNames(facts.items, flow.workspace?.operations ?? []),
-      activeGeneration: objects.activeGeneration,
-    })),
-    activity: computed(() => ({
-      ...{ busy: facts.isBusy, handoffPhase: flow.handoffPhase, nextDisabled: facts.nextDisabled },
-      previousAvailable: previousPlace(facts.visible, flow) !== null,
-      operationPending: isOperationPending(),
-      pending: isOperationPending() || facts.isRestoring,
-      usePending: facts.hasOpenOperation && heldAction() === 'use',
-      ...{ personPending: persons.pending, personGenerationRecovery: persons.generationReadback },
-      paused: objects.recoveryPaused || objects.retryUnverifiedUse || isDrawingHeld(),
-      recoverLabel: recoverLabel(),
-      ...{ previewOpen: facts.isCandidateOpen, backgroundGenerating: sheets.isCandidateInBackground },
-      ...{ loading: parts.entry.isReading() && !flow.workspace, status: statusText() },
-      loadError: flow.loadError || (flow.stage === 'unplaced' && flow.hasFailed ? flow.pageError : ''),
-      feedbackKey: sheets.confirmations,
-      automaticObjectAssets: flow.workspace?.capabilities.automatic_object_assets === true,
-    })),
-    isPreparing: computed(() => displays.isPreparing()),
-  })
+  return computed((): StageFacts => ({
+    title: flow.production?.title ?? '',
+    ...{ tab: flow.tab, itemRef: flow.itemRef, furthestTab: flow.furthestTab, requirements: facts.visible },
+    known: flow.production?.requirements != null,
+    ...{ charactersPreparing: facts.charactersPreparing, coverage: facts.coverage, choices: facts.choices },
+    ...{ confirmedRoles: facts.confirmedRoles, defaultChoice: facts.defaultChoice, defaultStatus: facts.defaultStatus },
+    choice: (facts.current && facts.choices[facts.current.id]) ?? null,
+
+    ...{ tiles: objects.tiles, listState: objects.listState, more: objects.cursor !== null },
+    ...{ moreState: objects.moreState, activeGeneration: objects.activeGeneration },
+    ...{ cardConfirmation: objects.cardState, confirmingChoice: objects.cardChoice },
+    objectImageNames: promoObjectImageNames(facts.items, flow.workspace?.operations ?? []),
+    ...{ backgroundGenerating: sheets.isCandidateInBackground, feedbackKey: sheets.confirmations },
+    automaticObjectAssets: flow.workspace?.capabilities.automatic_object_assets === true,
+    objectPreparationStatus: objectStatus(),
+
+    ...{ busy: facts.isBusy, handoffPhase: flow.handoffPhase, nextDisabled: facts.nextDisabled },
+    previousAvailable: previousPlace(facts.visible, flow) !== null,
+    operationPending: isOperationPending(),
+    pending: isOperationPending() || facts.isRestoring,
+    usePending: facts.hasOpenOperation && heldAction() === 'use',
+    ...{ personPending: persons.pending, personGenerationRecovery: persons.generationReadback },
+    paused: objects.recoveryPaused || objects.retryUnverifiedUse || isDrawingHeld(),
+    ...withLabel(recoverLabel()),
+    previewOpen: facts.isCandidateOpen,
+
+    ...{ loading: parts.entry.isReading() && !flow.workspace, status: statusText() },
+    loadError: flow.loadError || (flow.stage === 'unplaced' && flow.hasFailed ? flow.pageError : ''),
+  }))
 }
+
+const withLabel = (label: string | undefined) => (label === undefined ? {} : { recoverLabel: label })

@@ -12,7 +12,7 @@ import { createFlowCore } from './flow-core'
 import type { FlowParts } from './flow-parts'
 import { NO_PERSONS } from './flow-persons'
 import { createFormSubmission } from './form-submission'
-import { joinDisplays, joinNavigation, joinObjects } from './join-assets'
+import { joinDisplays, joinInspection, joinNavigation, joinObjects } from './join-assets'
 import { joinPolling } from './join-polling'
 import { joinProduction, joinReading } from './join-production'
 import { joinVideo } from './join-video'
@@ -25,6 +25,7 @@ import { followFlow } from './reactions'
 import { createRegeneration } from './regeneration'
 import { createFlowScreen } from './flow-screen'
 import { createFlowSheets } from './sheets'
+import { createStageView } from './stage-view'
 
 /** All parts of the wizard, joined. Those that begin to work at once come last. */
 function joinFlow(preparePhoto: PreparePhoto): FlowParts {
@@ -33,6 +34,7 @@ function joinFlow(preparePhoto: PreparePhoto): FlowParts {
   parts.opening = readOpening({})
   parts.sheets = createFlowSheets()
   parts.picker = useImagePicker({ handleBack: false })
+  parts.pictures = createPictures()
   const { flow } = parts.core
   parts.lifecycle = createFlowLifecycle(parts)
   parts.noteFailure = (error) => {
@@ -53,6 +55,7 @@ function joinFlow(preparePhoto: PreparePhoto): FlowParts {
   joinNavigation(parts)
   parts.persons = NO_PERSONS
   joinObjects(parts)
+  joinInspection(parts)
   parts.submission = createFormSubmission(parts, preparePhoto)
   parts.regeneration = createRegeneration(parts)
   followFlow(parts)
@@ -69,9 +72,8 @@ export function usePromoCreation() {
     throw new PromoWorkbenchError('无法读取照片，请重新选择', 'invalid')
   })
   const { load, show, hide, reset } = parts.lifecycle
-  const viewer = createPictures()
   const leadBack = createFlowBack(parts, () => openSheet.value?.dismissEditor() ?? false)
-  const back = (): void => (viewer.pictures.value ? viewer.close() : leadBack())
+  const back = (): void => (parts.pictures.shown.value ? parts.pictures.close() : leadBack())
 
   onLoad(load)
   onShow(show)
@@ -83,5 +85,6 @@ export function usePromoCreation() {
     back()
     return true
   })
-  return { parts, back, openSheet, viewer, view: createFlowScreen(parts) }
+  const view = createFlowScreen(parts)
+  return { parts, back, openSheet, view, stage: createStageView(parts, () => view.objects?.text ?? '') }
 }

@@ -49,7 +49,7 @@ export function selectedAssetTile(
   })
 }
 
-const GENERIC_NAME = /^(?:character|background|scene|prop)\.\d+$/
+export const GENERIC_NAME = /^(?:character|background|scene|prop)\.\d+$/
 
 export const libraryTiles = (
   candidates: readonly PromoLibraryCandidate[],
