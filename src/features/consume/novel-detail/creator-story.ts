@@ -16,8 +16,8 @@ const loadInbox = async (): Promise<StoryInboxStore> =>
 /** The shown story as its teller knows it; nothing for everybody else. */
 export function useCreatorStory(shown: () => ShownRelease | null) {
   const inbox = shallowRef<StoryInboxState>()
-  const session = shallowRef(readSession())
-  const removers = [subscribeSessionChanges(() => (session.value = readSession()))]
+  const session = shallowRef(readCreatorSession())
+  const removers = [subscribeSessionChanges(() => (session.value = readCreatorSession()))]
   onScopeDispose(() => removers.forEach((remove) => remove()))
 
   /** Names the teller's visit to the story; empty for everybody else. */
@@ -61,7 +61,7 @@ export function useCreatorStory(shown: () => ShownRelease | null) {
   return story
 }
 
-function readSession() {
+export function readCreatorSession() {
   const account = getAccountState()
   const accountId = account.getMode() === 'authenticated' ? account.getAccountId() : null
   return { accountId, generation: account.getSessionGeneration() }

@@ -137,7 +137,7 @@ it.each([
   await import('@/features/create/stories/inbox/story-inbox-store')
   app.signIn(account)
   const { result } = open()
-  await vi.waitFor(() => expect(result.isCreator.value).toBe(isCreator))
+  await vi.waitFor(() => expect(result.creatorStory.value !== undefined).toBe(isCreator))
   await pass()
   const asked = app.server.calls.filter(({ path }) => path.endsWith('/story-inbox'))
   expect(asked.map(({ query }) => query.cursor ?? '')).toEqual(cursors)
@@ -145,7 +145,7 @@ it.each([
   await result.edit()
   expect(opening).toHaveBeenCalledTimes(isCreator ? 1 : 0)
   app.signIn('ben')
-  expect(result.isCreator.value).toBe(false)
+  expect(result.creatorStory.value).toBeUndefined()
 })
 
 it('opens the comment of a notice once the story is there, and not again', async () => {

@@ -105,7 +105,7 @@ export function useNovelDetailPage() {
     ...{ isShareOpen, isCommentsOpen, shareBackRequest, commentsBackRequest },
     isLoading: detail.isLoading,
     creatorEdition: detail.creatorEdition,
-    isCreator: computed(() => creatorStory.value !== undefined),
+    creatorStory,
     ...{ read, edit },
     takeBack,
     goBack: () => void goBackOrSwitchTab(HOME),
