@@ -1,4 +1,4 @@
-import { runningBatch, scopeOf } from './batches'
+import { scopeOf } from './batches'
 import { describeCandidates } from './library'
 import { describePersonEntry, describePersons } from './persons/person-routes'
 import { candidatesFor, type ProductionCall } from './productions'
@@ -11,8 +11,7 @@ export function answerEntry(call: ProductionCall): Response {
   const workspace = describeWorkspace(promos, production)
   const common = { scope_revision: scopeOf(production), uses: { items: describeUses(production) } }
   const { coverage, capabilities, video_generation, generation_progress, video_start } = workspace
-  const canGoOn = production.video !== undefined || capabilities.automatic_asset_handoff === true
-  if (url.searchParams.get('view') === 'resume' && coverage.handoff && canGoOn && !runningBatch(production)) {
+  if (url.searchParams.get('view') === 'resume' && coverage.handoff) {
     const resume = { coverage, capabilities, video_generation, generation_progress, video_start }
     return Response.json({ ...common, schema_version: 'promo-workbench-resume.v1', resume })
   }

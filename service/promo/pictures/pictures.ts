@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import type { PromoRendition } from '@/features/promo/workbench/records/image-payload'
 import type { PromoMediaRef } from '@/features/promo/workbench/records/fields'
 import { readStill } from '../../films/films'
@@ -9,9 +11,12 @@ import { Refusal } from '../../replies'
 const ENDINGS = { preview: '-preview', thumbnail: '-thumbnail' } as const
 type Order = keyof typeof ENDINGS
 
+// A `new URL()` would be rewritten to a web address in tests that pose a browser.
+const FILES = join(dirname(fileURLToPath(import.meta.url)), 'files')
+
 function readFile(name: string): Buffer | undefined {
   try {
-    return readFileSync(new URL(`./files/${name}.webp`, import.meta.url))
+    return readFileSync(join(FILES, `${name}.webp`))
   } catch {
     return undefined
   }

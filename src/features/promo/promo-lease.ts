@@ -26,6 +26,9 @@ export function capturePromoLease(ownerId: string) {
     isSameService,
     isSameOwner,
     isLive: (): boolean => isSameService() && isSameOwner(),
+    /** Where the phone keeps something for this person alone. */
+    storageKey: (area: string, creationId: string): string =>
+      [area, scope.lane, scope.origin, ownerId, creationId].map(encodeURIComponent).join(':'),
     /** Hears once of the end, and never after it was let go. Gives the way to let go. */
     onEnd(listener: () => void): () => void {
       const removers: (() => void)[] = []

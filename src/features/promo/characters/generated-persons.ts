@@ -1,13 +1,7 @@
+import type { PromoMediaRef } from '../workbench/records/fields'
 import { isPromoRunStopped } from '../workbench/run-states'
 import { mediaRole } from './person-media'
-import type {
-  GenerationCandidate,
-  PersonGenerationJob,
-  PersonPeriod,
-  PersonRecord,
-  PersonUse,
-  PromoMediaRef,
-} from './person-records'
+import type { GenerationCandidate, PersonGenerationJob, PersonPeriod, PersonRecord, PersonUse } from './person-records'
 
 /** One picture of a person that was drawn. */
 export interface GeneratedPortrait {

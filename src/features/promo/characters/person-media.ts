@@ -1,6 +1,6 @@
 import { settleWithin } from '@/lib/settle-within'
 import { checkPicture } from '@/platform/pictures'
-import type { PromoMediaRef } from './person-records'
+import type { PromoMediaRef } from '../workbench/records/fields'
 
 const DECODE_LIMIT_MS = 15_000
 

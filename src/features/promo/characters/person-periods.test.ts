@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { digestJson } from '../workbench/run-states'
-import { ageStageOf, cleanAssetName, findPeriodByLabel, personPeriodTitle, previewPeriodId } from './person-periods'
+import { ageStageOf, findPeriodByLabel, personPeriodTitle, previewPeriodId } from './person-periods'
 import { period } from './test-persons'
 
 it.each([
@@ -23,18 +23,6 @@ it('serves an age by the period that is called so, and else by one of the same a
   expect(previewPeriodId('青年', like)).toBe(digestJson(['person-period', '青年']))
   expect(previewPeriodId('青年', periods[2])).toBe(periods[2]?.period_id)
   expect(findPeriodByLabel(periods, '二十岁')).toBeUndefined()
-})
-
-it.each([
-  ['道具：木剑（左起第二把）', 'prop', '木剑'],
-  ['道具木剑', 'prop', '道具木剑'],
-  ['（1998年）', 'prop', '道具'],
-  ['木剑（1998年冬）(旧)', 'prop', '木剑（1998年冬）(旧)'],
-  ['围巾（与女儿同款）', 'prop', '围巾'],
-  ['场景 · 老屋 | 夜', 'scene', '老屋·夜'],
-  ['  ', 'character', '人物'],
-] as const)('calls "%s" as people would', (name, kind, clean) => {
-  expect(cleanAssetName(name, kind)).toBe(clean)
 })
 
 it('names a character with their age', () => {

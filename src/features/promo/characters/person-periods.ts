@@ -1,5 +1,7 @@
-import { digestJson } from '../workbench/run-states'
 import type { PromoRequirement } from '../workbench/records/workspace'
+import { isSeparatelyFulfilled, isVisuallyPlanned, requirementAgeStage } from '../workbench/requirement-rules'
+import { digestJson } from '../workbench/run-states'
+import { cleanAssetName } from '../workbench/tiles/asset-names'
 
 const AGE_STAGE = /(?:^|[\s（(·，,:：/])(幼年|少年|青年|中年|老年)(?:时期|阶段|期)?(?=$|[\s（）()·，,:：/])/
 
@@ -26,47 +28,8 @@ export function previewPeriodId(label: string, period?: { period_id: string; lab
   return period.label === label ? period.period_id : digestJson(['person-period', label])
 }
 
-export type AssetKind = 'character' | 'prop' | 'scene'
-
-const KIND_PREFIX = { prop: /^(?:关键道具|道具)\s*[·•|：:]\s*/, scene: /^场景\s*[·•|：:]\s*/ }
-const KIND_NAME = { prop: '道具', scene: '场景' }
-const BRACKETED = /[（(]([^（）()]*)[）)]/g
-/** Where something stands in the picture, or when: of use to whoever draws it, not to whoever reads its name. */
-const DRAWING_NOTE = /^(?:左起|从左|贯穿|与.+同款|\d{4}年(?:$|[，,\s]))/s
-
-/** A name as people read it. */
-export function cleanAssetName(name: string, kind: AssetKind): string {
-  if (kind === 'character') return name.trim() || '人物'
-  return (
-    name
-      .trim()
-      .replace(KIND_PREFIX[kind], '')
-      .replace(BRACKETED, (part, content: string) => (DRAWING_NOTE.test(content.trim()) ? '' : part))
-      .split(/\s*[·•|]\s*/)
-      .filter((piece) => piece.trim())
-      .join('·')
-      .trim() || KIND_NAME[kind]
-  )
-}
-
 export const personPeriodTitle = (characterName: string, ageStage: string): string =>
   `${cleanAssetName(characterName, 'character')}（${periodStageLabel(ageStage)}）`
-
-export function requirementAgeStage(requirement: PromoRequirement | null | undefined): string | null {
-  const valueOf = (key: string) => requirement?.constraints.find((constraint) => constraint.key === key)?.value.trim()
-  return valueOf('age_stage') || valueOf('age') || null
-}
-
-export const isSeparatelyFulfilled = ({ fulfillment_mode: mode }: PromoRequirement): boolean =>
-  mode !== 'excluded' && mode !== 'embedded_in'
-
-/** Whether it needs a look of its own. */
-export const isVisuallyPlanned = ({ constraints }: PromoRequirement): boolean =>
-  constraints.some(({ key }) => key === 'planned_anchor_prompt') ||
-  !constraints.some(
-    ({ key, origin, value }) =>
-      key === 'planned_visual_confirmation' && origin === 'visual_derivation' && value === 'unspecified',
-  )
 
 /** What a role needs a person's pictures for. */
 export const looksOfRole = (requirements: readonly PromoRequirement[], roleId: string): PromoRequirement[] =>

@@ -21,13 +21,6 @@ const mediaRef = record({
 })
 const sourceResult = record({ operation_key: v.string(), candidate_set_ref: v.string(), candidate_key: v.string() })
 
-/** One saved version of an asset, or of a person in one age. */
-export type LibraryVersionRef = v.InferOutput<typeof versionRef>
-/** One stored picture. */
-export type PromoMediaRef = v.InferOutput<typeof mediaRef>
-/** One picture that was drawn. */
-export type SourceResultRef = v.InferOutput<typeof sourceResult>
-
 const periodSchema = record({
   period_id: id,
   /** As the story names the age, such as "青年时期". */

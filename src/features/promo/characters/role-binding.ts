@@ -5,8 +5,8 @@ import type {
   PromoSelectedAsset,
   PromoWorkspace,
 } from '../workbench/records/workspace'
+import { isSeparatelyFulfilled } from '../workbench/requirement-rules'
 import { mediaVersionIdentity, sortedMediaIdentities } from './person-media'
-import { isSeparatelyFulfilled } from './person-periods'
 import type { PersonRoleReceipt, PersonUse, PersonViewPeriod, RoleBinding } from './person-records'
 
 /**

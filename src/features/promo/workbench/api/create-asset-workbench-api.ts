@@ -19,12 +19,12 @@ export function createPromoAssetWorkbenchApi(
   onFailure: (error: unknown) => void = onInactive,
 ) {
   const lease = capturePromoLease(ownerId)
-  const { lane, origin } = lease.scope
+  const { origin } = lease.scope
   const cache = getPromoCache(ownerId)
   let isActive = true
 
-  const keyOf = (area: string): string => [area, lane, origin, ownerId, creationId].map(encodeURIComponent).join(':')
-  const [workbenchKey, inputKey] = [keyOf('lumo-promo-workbench-v1'), keyOf('lumo-promo-input-v1')]
+  const workbenchKey = lease.storageKey('lumo-promo-workbench-v1', creationId)
+  const inputKey = lease.storageKey('lumo-promo-input-v1', creationId)
   const pageKey = `${inputKey}:asset-page`
 
   function check(): void {

@@ -1,0 +1,57 @@
+import { computed, ref, shallowRef } from 'vue'
+import { toPromoWorkbenchError } from '../workbench/workbench-error'
+import { isForbidden } from './person-failures'
+import type { PersonSheetAction } from './person-library-types'
+
+export type PersonActivity = ReturnType<typeof createPersonActivity>
+
+/** What the creator waits for, and what they are told when it goes wrong. */
+export function createPersonActivity(invalidate: (failure: unknown) => void) {
+  /** Names what is under way; 0 when nothing is. */
+  const attempt = ref(0)
+  let attempts = 0
+  const resuming = ref(false)
+  const restarting = ref(false)
+  const recoverable = ref(false)
+  const error = ref('')
+  const action = shallowRef<PersonSheetAction | null>(null)
+
+  /** True when there is nothing left to tell, because all persons are gone. */
+  function revoke(failure: unknown): boolean {
+    if (!isForbidden(failure)) return false
+    invalidate(failure)
+    return true
+  }
+
+  return {
+    busy: computed(() => attempt.value !== 0),
+    ...{ resuming, restarting, recoverable, error, action },
+    /** Gives the way to end it, which does nothing once something else has begun. */
+    begin(): () => void {
+      const own = (attempts += 1)
+      attempt.value = own
+      error.value = ''
+      return () => {
+        if (attempt.value === own) attempt.value = 0
+      }
+    },
+    revoke,
+    report(failure: unknown): void {
+      if (!revoke(failure)) error.value = toPromoWorkbenchError(failure).message
+    },
+    dropAction(own: PersonSheetAction | null): void {
+      if (action.value === own) action.value = null
+    },
+    stop(): void {
+      attempt.value = 0
+      resuming.value = false
+      restarting.value = false
+    },
+    reset(): void {
+      attempt.value = 0
+      action.value = null
+      error.value = ''
+      for (const flag of [resuming, restarting, recoverable]) flag.value = false
+    },
+  }
+}

@@ -1,0 +1,68 @@
+import { shallowRef } from 'vue'
+import type { PersonWorkbenchClient } from './person-client'
+import { operationKeyOf, readStoredOperation, type PendingOf, type PendingPersonOperation } from './person-operations'
+
+type Storage = Pick<PersonWorkbenchClient, 'restore' | 'remember' | 'restoreArchives' | 'archive'>
+type ArchivedOperation = PendingOf<'generate'> | PendingOf<'confirm'>
+
+export type PersonJournal = ReturnType<typeof createPersonJournal>
+
+/**
+ * The one thing that is under way, written down before it is sent, and what the creator has left behind while the server still
+ * worked on it.
+ */
+export function createPersonJournal(storage: () => Storage | null) {
+  const pending = shallowRef<PendingPersonOperation | null>(null)
+  const archives = shallowRef<readonly PendingPersonOperation[]>([])
+  /** Left behind, and never begun by the server. */
+  const lost = new Set<string>()
+
+  /** Throws when the phone can't keep it. Then it must not be sent. */
+  function write(operation: PendingPersonOperation | null): void {
+    storage()?.remember(operation)
+    pending.value = operation
+  }
+
+  function isArchived(operation: PendingPersonOperation): operation is ArchivedOperation {
+    return (operation.kind === 'generate' || operation.kind === 'confirm') && !lost.has(operationKeyOf(operation))
+  }
+
+  return {
+    pending,
+    archives,
+    write,
+    /** Only while it is still this one. */
+    settle(operation: PendingPersonOperation | null): void {
+      if (operation && pending.value === operation) write(null)
+    },
+    restore(): void {
+      pending.value = readStoredOperation(storage()?.restore())
+      archives.value = (storage()?.restoreArchives() ?? []).flatMap((stored) => readStoredOperation(stored) ?? [])
+    },
+    /** Makes room for something else. The server goes on with it. */
+    archivePending(): void {
+      const operation = pending.value
+      if (!operation) return
+      storage()?.archive(operation)
+      const isOther = (one: PendingPersonOperation): boolean =>
+        one.kind !== operation.kind || operationKeyOf(one) !== operationKeyOf(operation)
+      archives.value = [...archives.value.filter(isOther), operation]
+      write(null)
+    },
+    /** What was left behind and may still be under way, unless one knows better. */
+    openArchives: (isSettled: (operationKey: string) => boolean): ArchivedOperation[] =>
+      archives.value.filter(isArchived).filter((operation) => !isSettled(operationKeyOf(operation))),
+    markLost: (operationKey: string): void => void lost.add(operationKey),
+    findConfirmation(operationKey: string): PendingOf<'confirm'> | undefined {
+      const known = [pending.value, ...archives.value]
+      return known.find(
+        (one): one is PendingOf<'confirm'> => one?.kind === 'confirm' && one.body.operation_key === operationKey,
+      )
+    },
+    reset(): void {
+      pending.value = null
+      archives.value = []
+      lost.clear()
+    },
+  }
+}

@@ -1,0 +1,78 @@
+import { computed } from 'vue'
+import { personGenerationOutcome } from './generated-persons'
+import type { GeneratingPerson } from './library-items'
+import type { PersonGenerationRequest } from './person-operations'
+import type { PersonParts } from './person-parts'
+import { isRoleSeen } from './person-periods'
+import { isPaused } from './person-recovery'
+import { characterName } from './person-strip'
+import { isUseSettled } from './role-binding'
+
+/** What the wizard shows of persons, as it follows from everything else. */
+export function createPersonMembers(parts: PersonParts) {
+  const { context, activity, journal, uses, selections, previews, roleThumbnails, generation } = parts
+
+  const action = computed((): 'confirm' | 'complete' | undefined => {
+    if (activity.action.value) return activity.action.value.kind
+    const pending = journal.pending.value
+    const shown = previews.preview.value
+    const isOfShown = pending?.kind === 'confirm' && pending.person === shown?.personId && pending.role === shown.roleId
+    return isOfShown ? 'confirm' : undefined
+  })
+  const generationInput = computed((): PersonGenerationRequest | null => generation.input())
+  const isReadback = computed(() => journal.pending.value?.kind === 'generate' && generationInput.value !== null)
+
+  const generatingPeople = computed((): GeneratingPerson[] => {
+    const workspace = context.workspace()
+    return uses.uses.value
+      .filter(
+        (use) =>
+          use.kind === 'person-generation' &&
+          use.state === 'pending' &&
+          personGenerationOutcome(use) === null &&
+          isRoleSeen(workspace?.requirements ?? [], use.role_id),
+      )
+      .map((use) => ({
+        key: use.operation_key,
+        name: characterName(use, workspace) ?? (use.display_name.trim() || '人物'),
+      }))
+      .reverse()
+  })
+
+  return {
+    action,
+    generatingPeople,
+    generationInput,
+    generationReadback: isReadback,
+    generationRecoveryLabel: computed(() => {
+      const use = uses.find(generationInput.value?.operation_key ?? '')
+      return isReadback.value && use && isPaused(use) ? '继续生成' : '重试'
+    }),
+    pending: computed(parts.isPending),
+    recoverable: computed(() => activity.recoverable.value || previews.preview.value?.operation?.state === 'blocked'),
+    confirmedPreview: computed(parts.isConfirmed),
+    confirmationPending: computed((): boolean => {
+      if (journal.pending.value?.kind === 'confirm') return true
+      const own = activity.action.value
+      const isConfirming =
+        own?.kind === 'confirm' && (activity.busy.value || parts.needsRefresh(uses.find(own.operation)))
+      const operation = previews.preview.value?.operation
+      return isConfirming || (operation?.kind === 'person-role' && !isUseSettled(operation))
+    }),
+    selected: computed(parts.selectedPerson),
+    selectedPersons: computed((): Readonly<Record<string, string>> =>
+      Object.fromEntries(
+        Object.entries(selections.selections.value).map(([roleId, { receipt }]) => [roleId, receipt.person_id]),
+      ),
+    ),
+    selectedTiles: computed(roleThumbnails.tiles),
+    /** The requirements that have somebody. */
+    coverage: computed((): Readonly<Record<string, 'registered_bindable'>> =>
+      Object.fromEntries(
+        Object.values(selections.selections.value)
+          .flatMap(({ receipt }) => Object.keys(receipt.bindings))
+          .map((requirementId) => [requirementId, 'registered_bindable'] as const),
+      ),
+    ),
+  }
+}

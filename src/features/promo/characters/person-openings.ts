@@ -1,0 +1,274 @@
+import { isInactiveRead } from './inactive-read'
+import type { PersonActivity } from './person-activity'
+import type { PersonCatalogue } from './person-catalogue'
+import type { IsCurrent, PersonCurrency } from './person-currency'
+import { shownImage } from './person-images'
+import type { PersonJournal } from './person-journal'
+import type { PersonLibraryContext, PersonPreview, PersonPreviewPeriod } from './person-library-types'
+import { operationKeyOf, type PendingOf } from './person-operations'
+import type { PersonPreviews } from './person-preview'
+import { preparationRefOf, type PersonReads } from './person-reads'
+import type { PersonRecord, PersonUse } from './person-records'
+import type { PersonStrip } from './person-strip'
+import type { PersonUses } from './person-uses'
+import { confirmSourceViewRef, withoutBindingState } from './role-binding'
+import { isSameSelection, type RoleSelections } from './role-selections'
+
+interface OpeningOptions {
+  context: Pick<PersonLibraryContext, 'role' | 'entryPresented' | 'formOpen' | 'previewHidden'>
+  currency: PersonCurrency
+  activity: PersonActivity
+  journal: PersonJournal
+  uses: PersonUses
+  selections: RoleSelections
+  catalogue: PersonCatalogue
+  strip: PersonStrip
+  reads: PersonReads
+  previews: PersonPreviews
+  libraryThumbnail(personId: string): string | undefined
+  drawnThumbnail(personId: string): string | undefined
+  selectedThumbnail(label: string): string | undefined
+  /** Sends again what was interrupted. */
+  resume(): Promise<unknown>
+}
+
+type Subject = Pick<PersonPreview, 'personId' | 'name'> & Partial<PersonPreview>
+
+export type PersonOpenings = ReturnType<typeof createPersonOpenings>
+
+/** Every way in which somebody comes into the sheet. Only the last one that was asked for shows up. */
+export function createPersonOpenings(options: OpeningOptions) {
+  const { context, currency, activity, journal, uses, selections, catalogue, strip, reads, previews } = options
+  /** Somebody was opened by the creator, not by a recovery. */
+  let isOpen = false
+
+  function close(): void {
+    currency.end('preview')
+    isOpen = false
+    activity.action.value = null
+    activity.error.value = ''
+    previews.set(null)
+  }
+
+  /** The small picture that is known already, until the others are there. */
+  function coverPeriod(personId: string, url: string | undefined, label?: string): PersonPreviewPeriod[] {
+    if (!url) return []
+    const id = `cover-${personId}`
+    const shown = label ?? previews.labelsOf(context.role()?.entityRef ?? '')[0] ?? '人物封面'
+    return [{ id, label: shown, required: false, definition: '', state: 'ready', images: [shownImage(id, url)] }]
+  }
+
+  /** The library may change while it is read, which is no failure: then the person is read again. */
+  async function readInto(isCurrent: IsCurrent, read: () => Promise<void>): Promise<void> {
+    while (isCurrent()) {
+      try {
+        return await read()
+      } catch (failure) {
+        if (!isCurrent()) return
+        if (isInactiveRead(failure)) continue
+        previews.markReadFailed()
+        activity.report(failure)
+        return
+      }
+    }
+  }
+
+  /** Shows what is known of somebody at once, and all the rest when it was read. */
+  async function show(subject: Subject, read: (isCurrent: IsCurrent) => Promise<void>): Promise<void> {
+    const role = context.role()
+    if (!currency.client() || !role) return
+    close()
+    isOpen = true
+    const isCurrent = currency.capture('active', 'preview', 'role')
+    previews.set({ roleId: role.entityRef, periods: [], loading: true, message: '', ...subject })
+    await readInto(isCurrent, () => read(isCurrent))
+  }
+
+  const open = (person: PersonRecord, isFresh = false): Promise<void> => {
+    const { person_id: personId, display_name: name } = person
+    const periods = coverPeriod(personId, options.libraryThumbnail(personId))
+    return show({ personId, name, periods }, async (isCurrent) => {
+      const read = isFresh ? currency.client()?.api.person(personId) : reads.person(person)
+      if (read) await previews.showLibraryPerson(await read, isCurrent)
+    })
+  }
+
+  /** Somebody who was drawn and confirmed before, and whom the pages of the library haven't shown yet. */
+  const openSaved = (personId: string, name: string, generation: PersonUse): Promise<void> =>
+    show({ personId, name }, async (isCurrent) => {
+      const person = await reads.savedPerson(personId, generation)
+      if (!isCurrent()) return
+      catalogue.add(person)
+      await previews.showLibraryPerson(person, isCurrent)
+    })
+
+  /** What is still to be done with this very person goes on; anything else gives way. */
+  function makeWay(generation: PersonUse, roleId: string): 'goes-on' | 'free' | 'taken' {
+    const pending = journal.pending.value
+    if (!pending) return 'free'
+    if (pending.kind === 'confirm') {
+      activity.error.value = '上次人物选择仍在处理中，请稍后重试'
+      return 'taken'
+    }
+    const isOfPerson =
+      pending.kind === 'view'
+        ? pending.role === roleId && pending.person === generation.person_id
+        : pending.kind === 'prepare' &&
+          !pending.next &&
+          pending.body.role_id === roleId &&
+          pending.body.source_preparation_ref === preparationRefOf(generation)
+    if (isOfPerson) return 'goes-on'
+    if (pending.kind === 'generate' && operationKeyOf(pending) === generation.operation_key) return 'free'
+    try {
+      journal.archivePending()
+      return 'free'
+    } catch (failure) {
+      activity.report(failure)
+      return 'taken'
+    }
+  }
+
+  async function openGeneration(generation: PersonUse, initialPeriod?: string): Promise<void> {
+    const { person_id: personId, operation_key: sourceGeneration } = generation
+    const role = context.role()
+    if (!currency.client() || !role || !personId || generation.state !== 'completed') return
+    const way = makeWay(generation, role.entityRef)
+    if (way === 'taken') return
+    const subject: Subject = {
+      ...{ personId, name: generation.display_name.trim() || '人物', sourceGeneration, initialPeriod },
+      periods: coverPeriod(personId, options.drawnThumbnail(personId)),
+      operation: generation.role_id === role.entityRef ? withoutBindingState(generation) : undefined,
+    }
+    await show(subject, async (isCurrent) => {
+      if (way === 'goes-on') return void (await options.resume())
+      const preparation = await reads.preparation(generation)
+      const base = previews.preview.value
+      if (base && isCurrent()) await previews.showPreparedPeriods(preparation, generation, base, isCurrent)
+    })
+  }
+
+  /** Exactly what was about to be confirmed. */
+  async function openConfirmationSource(confirmation: PendingOf<'confirm'>): Promise<void> {
+    const { body, role, person: personId, generation: sourceGeneration } = confirmation
+    if (context.role()?.entityRef !== role) return
+    const operation = uses.find(body.operation_key)
+    const name = strip.find(personId)?.display_name ?? '人物'
+    await show({ personId, name, sourceGeneration, operation }, async (isCurrent) => {
+      const viewRef = confirmSourceViewRef(body)
+      const view = await reads.view(viewRef)
+      const isSame =
+        'source_view_ref' in body
+          ? view.composition_revision === body.composition_revision
+          : view.view_digest === body.view_digest
+      if (view.view_ref !== viewRef || !isSame) throw new Error('person view has changed')
+      const base = previews.preview.value
+      if (base) await previews.showUseView(view, base, isCurrent)
+      if (isCurrent()) previews.update({ operation: uses.find(body.operation_key) ?? operation })
+    })
+  }
+
+  function pendingConfirmationOf(personId: string): PendingOf<'confirm'> | undefined {
+    const pending = journal.pending.value
+    const isOfPerson =
+      pending?.kind === 'confirm' && pending.person === personId && pending.role === context.role()?.entityRef
+    return isOfPerson ? pending : undefined
+  }
+
+  /** A person whose drawing has failed must not hold up everybody else. */
+  function leaveFailedGeneration(): boolean {
+    const pending = journal.pending.value
+    if (pending?.kind !== 'generate' || !uses.hasFailed(operationKeyOf(pending))) return true
+    try {
+      journal.archivePending()
+      return true
+    } catch (failure) {
+      activity.report(failure)
+      return false
+    }
+  }
+
+  async function openLibraryItem(personId: string): Promise<void> {
+    const confirmation = pendingConfirmationOf(personId)
+    if (confirmation) return openConfirmationSource(confirmation)
+    const item = strip.find(personId)
+    const person = catalogue.find(personId)
+    const generation = uses.generationOf(personId)
+    const isSaved = item?.source === 'library' || (generation && selections.isConfirmed(generation.operation_key))
+    if (!isSaved) return generation && openGeneration(generation)
+    if (!leaveFailedGeneration()) return
+    if (item?.source === 'library' && person) return open(person)
+    if (generation) return openSaved(personId, item?.display_name ?? '人物', generation)
+  }
+
+  async function inspectSelected(label: string): Promise<void> {
+    const role = context.role()
+    const selection = selections.of(role?.entityRef)
+    if (!role || !selection) return
+    const { use, receipt } = selection
+    const personId = receipt.person_id
+    const stillPlays = (): boolean => isSameSelection(selections.of(role.entityRef), selection)
+    const subject: Subject = {
+      ...{ personId, name: catalogue.find(personId)?.display_name ?? role.name, readOnly: true, initialPeriod: label },
+      periods: coverPeriod(personId, options.selectedThumbnail(label), label),
+    }
+    let isOwn: IsCurrent = () => false
+    await show(subject, async (isCurrent) => {
+      isOwn = isCurrent
+      const isPresented = context.entryPresented()
+      try {
+        const view = await reads.view(use.view_ref, isPresented ? 'selected' : 'foreground', isPresented)
+        const base = previews.preview.value
+        if (base) await previews.showUseView(view, base, isCurrent, stillPlays)
+      } catch (failure) {
+        if (stillPlays()) throw failure
+      }
+    })
+    if (isOwn() && !stillPlays()) close()
+  }
+
+  /** The same view once more, with whatever couldn't be read. */
+  async function reloadView(shown: PersonPreview, viewRef: string): Promise<void> {
+    activity.error.value = ''
+    previews.update({ loading: true, message: shown.readOnly ? '' : '请查看完整人物内容后确认使用' })
+    const isCurrent = currency.capture('active', 'preview', 'role')
+    await readInto(isCurrent, async () => {
+      const view = await reads.view(viewRef)
+      const base = previews.preview.value
+      if (base) await previews.showUseView(view, base, isCurrent)
+    })
+  }
+
+  return {
+    ...{ close, open, openLibraryItem, openGeneration, openConfirmationSource, inspectSelected },
+    /** The person in the sheet was drawn, or got the ages that were missing. */
+    async refreshFrom(generation: PersonUse): Promise<void> {
+      const isCovered = context.formOpen() || context.previewHidden()
+      const isView = journal.pending.value?.kind === 'view' || previews.preview.value?.view !== undefined
+      if (!isOpen || isCovered || isView) return
+      const isCurrent = currency.capture('active', 'preview')
+      await readInto(isCurrent, async () => {
+        const preparation = await reads.preparation(generation)
+        const shown = previews.preview.value
+        if (!shown || !isCurrent()) return
+        const base = { ...shown, person: undefined, sourceGeneration: generation.operation_key }
+        await previews.showPreparedPeriods(preparation, generation, base, isCurrent)
+        if (isCurrent()) previews.update({ message: '请查看完整人物内容后确认使用' })
+      })
+    },
+    async reload(): Promise<void> {
+      const shown = previews.preview.value
+      if (!shown) return
+      const pending = journal.pending.value
+      const confirmation = pendingConfirmationOf(shown.personId)
+      if (shown.readOnly && shown.initialPeriod) return inspectSelected(shown.initialPeriod)
+      if (confirmation) return openConfirmationSource(confirmation)
+      const waitsForView = pending?.kind === 'view' || (pending?.kind === 'prepare' && !pending.next)
+      if (shown.readFailed && shown.sourceGeneration && waitsForView) return void (await options.resume())
+      if (shown.view) return reloadView(shown, shown.view.view_ref)
+      const generation = shown.sourceGeneration && uses.findGeneration(shown.sourceGeneration)
+      if (generation) return openGeneration(generation)
+      const person = shown.person ?? catalogue.find(shown.personId)
+      if (person) await open(person, shown.readFailed)
+    },
+  }
+}

@@ -1,0 +1,205 @@
+import { ref } from 'vue'
+import { inactiveRead } from './inactive-read'
+import type { PersonLibraryItem } from './library-items'
+import type { PersonCatalogue } from './person-catalogue'
+import type { PersonWorkbenchClient } from './person-client'
+import type { PersonCovers } from './person-covers'
+import type { IsCurrent, PersonCurrency } from './person-currency'
+import { checkGenerationCursor, type PersonEntry } from './person-entry'
+import type { PersonEntrySummary } from './person-records'
+import { STRIP_STEP, type PersonStrip } from './person-strip'
+import type { PersonUses } from './person-uses'
+import { createSharedTask } from './shared-task'
+
+interface LoadingOptions {
+  currency: PersonCurrency
+  entry: PersonEntry
+  catalogue: PersonCatalogue
+  covers: PersonCovers
+  uses: PersonUses
+  strip: PersonStrip
+  revoke(failure: unknown): boolean
+  applySummary(summary: PersonEntrySummary): void
+  /** The small pictures of whoever has the role on the screen. */
+  loadRoleThumbnails(isCurrent: IsCurrent): Promise<void>
+  /** Reads ahead what the sheets of the persons show. */
+  warmUp(): void
+}
+
+export type StripLoading = ReturnType<typeof createStripLoading>
+
+/** Fills the row of persons. Each part of it is shown only when its faces are there. */
+export function createStripLoading(options: LoadingOptions) {
+  const { currency, entry, catalogue, covers, uses, strip, revoke } = options
+  /** All faces are there that will be seen first. */
+  const ready = ref(false)
+  const error = ref('')
+  const moreState = ref<'loading' | 'failed' | null>(null)
+  const preparation = createSharedTask<void>()
+  const refreshing = createSharedTask<void>()
+  let isOpened = false
+  let isReadingPage = false
+
+  async function readPage(isMore: boolean): Promise<void> {
+    const client = currency.client()
+    const cursor = catalogue.cursor.value
+    if (!client || isReadingPage || (isMore && cursor === null)) return
+    const isCurrent = currency.capture('active')
+    isReadingPage = true
+    covers.forgiveFailures()
+    covers.loadDrawn(() => strip.shown.value)
+    try {
+      const query = { limit: STRIP_STEP, ...(isMore && cursor !== null && { cursor }) }
+      const page = (isMore ? null : entry.takePage()) ?? (await client.api.persons(query))
+      if (!isCurrent()) return
+      if (isMore && page.next_cursor === cursor) throw new Error('人物分页暂未更新')
+      catalogue.merge(page, !isMore)
+      error.value = ''
+      if (!isMore && moreState.value === 'failed') moreState.value = null
+    } catch (failure) {
+      if (!isCurrent() || revoke(failure)) return
+      if (isMore) moreState.value = 'failed'
+      else if (!catalogue.ready.value) error.value = '人物库暂未读取，请重新加载'
+    } finally {
+      if (isCurrent()) isReadingPage = false
+    }
+  }
+
+  /** The first page, and what was done with persons. The wizard may have asked for both already. */
+  async function openCatalogue(client: PersonWorkbenchClient, isCurrent: IsCurrent): Promise<void> {
+    const { api } = client
+    const known = entry.takeDisplay()
+    const readPersons = () => api.persons({ limit: STRIP_STEP })
+    const isHistoryKnown = entry.isSummaryApplied() || uses.restored.value
+    const readSummary = () => (isHistoryKnown ? null : entry.readSummary(api))
+    const [page, summary] = await Promise.all([
+      known ? known.catalogue.catch(readPersons) : (entry.takePage() ?? readPersons()),
+      known ? known.summary.catch(readSummary) : readSummary(),
+    ])
+    if (!isCurrent()) throw inactiveRead()
+    client.check()
+    if (summary) options.applySummary(summary)
+    catalogue.open(page)
+    isOpened = true
+  }
+
+  /** Reads so many persons, and their faces together. */
+  async function fill(size: number, isCurrent: IsCurrent): Promise<void> {
+    const asked = new Map<string, Promise<void>>()
+    const wanted = (): PersonLibraryItem[] => strip.entries.value.slice(0, size)
+    const askForCovers = (): void => {
+      for (const item of wanted()) {
+        const key = covers.keyOf(item)
+        if (!covers.isSettled(item) && !asked.has(key)) asked.set(key, covers.loadOrFail(item, key, isCurrent))
+      }
+    }
+    askForCovers()
+    while (wanted().length < size && catalogue.cursor.value !== null) {
+      const { value: cursor } = catalogue.cursor
+      await readPage(true)
+      if (!isCurrent()) return
+      if (catalogue.cursor.value === cursor || moreState.value === 'failed') throw new Error('更多人物暂未读取')
+      askForCovers()
+    }
+    await Promise.all(asked.values())
+  }
+
+  async function prepare(size: number): Promise<void> {
+    const client = currency.client()
+    if (!client) return
+    const isCurrent = currency.capture('active')
+    const isSameRole = currency.capture('active', 'role')
+    error.value = ''
+    try {
+      client.check()
+      if (!isOpened) await openCatalogue(client, isSameRole)
+      await Promise.all([options.loadRoleThumbnails(isSameRole), fill(size, isCurrent)])
+      // Somebody else may have got the role meanwhile.
+      await options.loadRoleThumbnails(isSameRole)
+      if (!isSameRole()) return
+      if (!strip.entries.value.slice(0, size).every(covers.isSettled)) throw new Error('人物封面暂未读取')
+      client.check()
+      ready.value = true
+    } catch (failure) {
+      if (isCurrent() && !revoke(failure)) error.value = '人物资产暂未准备好，可重试'
+    }
+  }
+  const prepareDisplay = (size = strip.size.value): Promise<void> => preparation.run(() => prepare(size))
+
+  async function readOlderGenerations(isCurrent: IsCurrent): Promise<void> {
+    const client = currency.client()
+    const cursor = entry.generationCursor.value
+    if (!client || !cursor) return
+    const older = await client.api.entry(cursor)
+    if (!isCurrent()) return
+    const next = checkGenerationCursor(older)
+    if (next === cursor) throw new Error('更多人物暂未读取')
+    uses.addOlderGenerations(older.items)
+    entry.generationCursor.value = next
+  }
+
+  async function showMore(): Promise<void> {
+    if (!currency.client() || moreState.value === 'loading') return
+    const isCurrent = currency.capture('active')
+    const size = strip.size.value + STRIP_STEP
+    const hasHidden = (): boolean => strip.entries.value.length > strip.size.value
+    moreState.value = 'loading'
+    try {
+      await readOlderGenerations(isCurrent)
+      await refreshing.running()
+      if (!isCurrent()) return
+      if (!hasHidden()) await readPage(true)
+      if (!isCurrent() || !hasHidden()) return
+      ready.value = false
+      await prepareDisplay(size)
+      if (!isCurrent()) return
+      if (!ready.value) throw new Error('更多人物暂未读取')
+      strip.size.value = size
+      options.warmUp()
+    } catch (failure) {
+      if (isCurrent() && !revoke(failure)) moreState.value = 'failed'
+    } finally {
+      if (isCurrent() && moreState.value === 'loading') moreState.value = null
+    }
+  }
+
+  async function readAnew(): Promise<void> {
+    const isCurrent = currency.capture('active')
+    const hadFailed = catalogue.ready.value && error.value !== ''
+    if (!catalogue.ready.value) error.value = ''
+    await readPage(false)
+    if (!hadFailed || !isCurrent()) return
+    isOpened = false
+    await prepareDisplay()
+  }
+
+  /** Nothing that is on its way is waited for any more. */
+  function stop(): void {
+    moreState.value = null
+    isReadingPage = false
+    refreshing.forget()
+  }
+
+  return {
+    ...{ ready, error, moreState, prepareDisplay, stop },
+    refresh: async (isMore = false): Promise<void> => {
+      if (isMore) return showMore()
+      if (currency.client()) await refreshing.run(readAnew)
+    },
+    /** The wizard needs nothing read ahead. */
+    isUnderWay: (): boolean => isOpened || preparation.running() !== undefined,
+    startAnew(): void {
+      stop()
+      preparation.forget()
+      isOpened = false
+      ready.value = false
+    },
+    reset(): void {
+      stop()
+      preparation.forget()
+      isOpened = false
+      ready.value = false
+      error.value = ''
+    },
+  }
+}
