@@ -83,6 +83,7 @@ export function createFlowForm(parts: FormParts) {
       const isTapCurrent = parts.navigation.captureTap()
       const isCurrent = (): boolean => isTapCurrent() && facts.current?.itemRef === current.itemRef
       if (current.kind !== 'character') {
+        sheets.isCandidateInBackground = false
         if (parts.objects.activeGeneration) return parts.objects.openActiveGeneration()
         parts.persons.close()
       } else if (!(await beginPerson(isCurrent))) return

@@ -183,7 +183,10 @@ export function joinInspection(parts: FlowParts): void {
       open: (personId) => void persons.openLibraryItem(personId),
       showPreview: () => void (sheets.isPersonHidden = false),
     },
-    openTile: (tile) => void objects.open(tile),
+    openTile(tile) {
+      parts.regeneration.endUnseen()
+      void objects.open(tile)
+    },
     openCreateSheet: () => void parts.form.create(),
     previewImages: pictures.open,
   })

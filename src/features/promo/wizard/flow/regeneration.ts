@@ -29,12 +29,17 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
   function forgetWish(): void {
     if (wish.value) objects.dismissGeneration(wish.value)
     wish.value = undefined
+    sheets.isCandidateInBackground = false
   }
 
   function closeCandidate(): void {
     forgetWish()
-    sheets.isCandidateInBackground = false
     objects.close()
+  }
+
+  /** What is drawn unseen is left to its asset, which shows how far it is. */
+  function endUnseen(): void {
+    if (sheets.isCandidateInBackground) closeCandidate()
   }
 
   function wishFor(tileKey: string, text: string, mode: CandidateWish['mode']): CandidateWish {
@@ -56,10 +61,14 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     const own = wishFor(tile.key, text, mode)
     wish.value = own
     const isCurrent = (): boolean => own.isSameVisit() && wish.value === own && objects.preview?.tile.key === tile.key
-    const input = { draft: own, current: isCurrent, redraw: mode === 'redraw' }
+    const unseen = (): boolean => sheets.isCandidateInBackground
+    const input = { draft: own, current: isCurrent, unseen, redraw: mode === 'redraw' }
     const isDone = await objects.generate(text, { tile, input })
-    if (!isCurrent() || (!isDone && !sheets.isCandidateInBackground)) return
-    if (!sheets.isCandidateInBackground) done()
+    if (wish.value !== own) return
+    // Another asset is on the screen by now.
+    if (!isCurrent()) return forgetWish()
+    if (!isDone && !unseen()) return
+    if (!unseen()) done()
     closeCandidate()
   }
 
@@ -111,8 +120,9 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
         await persons.prepareGenerate(current.description.trim() || current.name, undefined, undefined, '')
       }
     },
+    endUnseen,
     hide(): void {
-      if (sheets.isCandidateInBackground) closeCandidate()
+      endUnseen()
       personName.value = ''
     },
   }

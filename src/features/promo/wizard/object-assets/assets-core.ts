@@ -62,6 +62,8 @@ export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
   let isMounted = true
   /** Grows when another asset comes on the screen, or the page goes. */
   let scope = 0
+  /** What is under way, and holds up everything else. */
+  let holder: object | undefined
   let lastWarning = ''
 
   /** Call it before waiting. The result tells whether the answer still belongs to what is on the screen. */
@@ -83,6 +85,11 @@ export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
     const { kind, message } = toPromoWorkbenchError(failure)
     if (kind === 'forbidden') options.invalidated(failure)
     else assets.error = message
+  }
+
+  function release(): void {
+    holder = undefined
+    assets.isBusy = false
   }
 
   function warnOfInputs(): void {
@@ -114,6 +121,8 @@ export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
     ): Promise<T | undefined> {
       if (!isMounted || assets.isBusy || !options.active() || options.characterPending()) return undefined
       const isCurrent = capture()
+      const own = {}
+      holder = own
       assets.isBusy = true
       assets.error = ''
       try {
@@ -123,12 +132,13 @@ export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
         if (isCurrent()) onFailure(failure)
         return undefined
       } finally {
-        if (isCurrent()) {
-          assets.isBusy = false
-          warnOfInputs()
-        }
+        if (holder === own) release()
+        if (isCurrent()) warnOfInputs()
       }
     },
+
+    /** What is under way goes on, and holds up nothing any more. */
+    release,
 
     /** Nothing new may begin before what is open has been settled. */
     isHeldUp: (): boolean => assets.isPending || options.characterPending() || options.restoring(),
@@ -136,7 +146,7 @@ export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
     /** Whatever was under way no longer counts. */
     renew(): void {
       scope += 1
-      assets.isBusy = false
+      release()
       assets.error = ''
     },
     end(): void {

@@ -6,6 +6,8 @@ export interface PromoGenerationInput {
   current(): boolean
   /** The first result becomes the choice by itself. */
   useOnSuccess?: boolean
+  /** Its creator has closed it, and goes on with something else while the picture is drawn. */
+  unseen?(): boolean
   /** From the description alone, not after the picture that is looked at. */
   redraw?: boolean
 }

@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { PromoOperation } from '../../workbench/records/operation'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
@@ -65,8 +65,21 @@ export function createGenerationRuns(
     ): Promise<boolean> {
       const isCurrent = () => isOnScreen() && input.current() && assets.run === run
       let newest = first
+      let isWaitedFor = true
+      /** From now on the asset shows that it is being drawn, and nothing is held up. */
+      const stepAside = (): void => {
+        if (!isWaitedFor || !newest || !input.unseen?.() || !isCurrent()) return
+        isWaitedFor = false
+        core.release()
+        options.publishGeneration(newest, true)
+      }
+      const stopWatching = watch(() => input.unseen?.(), stepAside, { flush: 'sync' })
       const followed: Followed = {
-        ...{ workbench, run, isCurrent, pause },
+        ...{ workbench, run, isCurrent },
+        pause(ms) {
+          stepAside()
+          return pause(ms)
+        },
         drop: () => void (isCurrent() && set(null)),
         observed: (operation) => void (newest = operation),
       }
@@ -77,6 +90,7 @@ export function createGenerationRuns(
         set(null)
         return true
       } finally {
+        stopWatching()
         if (isCurrent()) run.phase = 'retry'
         // The form was closed meanwhile: the asset itself now shows that it is being drawn.
         else if (newest && !run.tileKey && !input.current() && isOnScreen()) options.publishGeneration(newest, true)

@@ -96,7 +96,8 @@ export function createAssetGeneration(
     const { task, active: running } = await readEarlierWork({ workbench, requirement, tile }, options.workspace())
     if (!isWanted()) return false
     if (running) {
-      if (input.useOnSuccess) throw new PromoWorkbenchError('该项已有生成任务，请先查看生成进度')
+      const isOther = tile !== null && running.description !== text
+      if (input.useOnSuccess || isOther) throw new PromoWorkbenchError('该项已有生成任务，请先查看生成进度')
       return runs.follow(scene, runs.begin(scene, running.operation_key, tile, 'checking'), null, 'replay')
     }
     const order = buildGenerationOrder({

@@ -1,3 +1,4 @@
+import { ref } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { refusal } from '../../workbench/controller/test-workbench'
 import { operation } from '../../workbench/tiles/test-stage'
@@ -108,6 +109,28 @@ it('leaves a picture to the asset when its form is closed, and holds up nothing'
   expect(await made).toBe(false)
   expect([assets.busy, assets.activeGeneration?.state, page.stagedTile]).toEqual([false, 'running', null])
   expect(asked).toEqual(['publish running and read'])
+})
+
+it('draws after a candidate unseen, while its creator goes on with something else', async () => {
+  const first = operation('first', ['a'])
+  const next = (state: string, candidates: string[] = []) =>
+    operation('key-1', candidates, { state, description: '红伞', task: first.task })
+  const { assets, server, openTile, asked } = await open(
+    { generate: next('running'), generation: next('running') },
+    { more: { operations: [first] } },
+  )
+  await openTile()
+  const tile = assets.preview?.tile
+  const isClosed = ref(false)
+  const unseen = assets.generate('红伞', { tile, input: input({ unseen: () => isClosed.value }) })
+  await vi.advanceTimersByTimeAsync(100)
+  expect(assets.busy).toBe(true)
+  isClosed.value = true
+  expect([assets.busy, assets.activeGeneration?.state, asked]).toEqual([false, 'running', ['publish running and read']])
+  expect(await assets.generate('绿伞', { tile, input: input() })).toBe(false)
+  server.generation = next('awaiting_confirmation', ['b'])
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([await unseen, assets.tiles[0]?.key]).toEqual([true, 'result-key-1-set-key-1-b'])
 })
 
 it('finds out about a picture whose answer was lost, and never orders it twice', async () => {
