@@ -16,3 +16,4 @@ render lumo-logo 256 256 lumo-logo.png
 render welcome-coin 240 240 registration-welcome/coin.png
 render empty-seat 400 320 points-center/empty.png
 render empty-story 400 320 mine-ui/empty/story.png 4096 # else its pale edge gets dark specks
+render empty-drama 400 320 mine-ui/empty/drama.png 4096

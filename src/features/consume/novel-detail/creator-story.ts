@@ -16,8 +16,8 @@ const loadInbox = async (): Promise<StoryInboxStore> =>
 /** The shown story as its teller knows it; nothing for everybody else. */
 export function useCreatorStory(shown: () => ShownRelease | null) {
   const inbox = shallowRef<StoryInboxState>()
-  const session = shallowRef(readCreatorSession())
-  const removers = [subscribeSessionChanges(() => (session.value = readCreatorSession()))]
+  const session = shallowRef(readSession())
+  const removers = [subscribeSessionChanges(() => (session.value = readSession()))]
   onScopeDispose(() => removers.forEach((remove) => remove()))
 
   /** Names the teller's visit to the story; empty for everybody else. */
@@ -61,7 +61,7 @@ export function useCreatorStory(shown: () => ShownRelease | null) {
   return story
 }
 
-export function readCreatorSession() {
+function readSession() {
   const account = getAccountState()
   const accountId = account.getMode() === 'authenticated' ? account.getAccountId() : null
   return { accountId, generation: account.getSessionGeneration() }

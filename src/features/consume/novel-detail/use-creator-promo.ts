@@ -1,17 +1,9 @@
-import { computed, onScopeDispose, shallowRef, watch } from 'vue'
-import { getConsumerApiClient } from '@/api/consumer-auth'
-import { captureConsumerScope } from '@/api/service-runtime'
-import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { computed } from 'vue'
 import { productionSourceVersionIdOf } from '@/features/create/works/production-source'
-import { createPromoCreationsStore } from '@/features/promo/creations/create-creations-store'
-import { fetchPromoCreations, fetchPromoProgress } from '@/features/promo/creations/fetch-productions'
-import { promoActionLabel, promoCreationRoute, type PromoProductionRow } from '@/features/promo/creations/production'
-import { usePromoContinueEntries } from '@/features/promo/creations/use-continue-entries'
-import { usePromoProductionSelection } from '@/features/promo/creations/use-production-selection'
-import { showToast } from '@/platform/messages'
+import { promoActionLabel } from '@/features/promo/creations/production'
+import { usePromoProductions } from '@/features/promo/creations/use-promo-productions'
 import { openPage } from '@/platform/page-host'
 import { promoCreationRouteWithKey } from '../detail/work-routes'
-import { readCreatorSession } from './creator-story'
 
 /** The story whose video it is. */
 export interface PromotedStory {
@@ -28,63 +20,13 @@ export interface PromoButton {
   isEnabled: boolean
 }
 
-const RECENT = { refresh: true, activeOnly: true }
-
-/** What the button for a story's promo video says and does. Call it in the setup of a component that lives as long as the story is shown. */
+/** What the button for a story's promo video says and does. Call it in a setup that ends with the story. */
 export function useCreatorPromo(story: () => PromotedStory, isShown: () => boolean) {
   const workId = story().assetId
   const versionId = computed(() => productionSourceVersionIdOf(story()))
-  const notify = (text: string): void => void showToast({ text })
-
-  const store = createPromoCreationsStore({
-    readSession: () => ({
-      ...readCreatorSession(),
-      context: JSON.stringify([captureConsumerScope().generation, workId]),
-    }),
-    async loadProductions(accountId, activeOnly) {
-      const result = await fetchPromoCreations(getConsumerApiClient(), accountId, activeOnly)
-      return result.ok ? { ...result, data: result.data.filter((row) => row.workId === workId) } : result
-    },
-    readProgress: fetchPromoProgress,
-    onChange: (next) => void (state.value = next),
-    notify,
-  })
-  const state = shallowRef(store.snapshot())
-  const selection = usePromoProductionSelection(
-    () => state.value,
-    store.refreshProgress,
-    () => undefined,
-  )
-  const { entries, pendingWorkId, open, cancel } = usePromoContinueEntries({
-    ...{ state, collection: store, notify, openProgress: selection.open },
-    canOpen: () => isShown() && readCreatorSession().accountId !== null,
-    resume(production: PromoProductionRow): void {
-      const route = promoCreationRoute(production)
-      if (route) void openPage(route)
-    },
-  })
-
-  function leave(): void {
-    selection.close()
-    cancel()
-  }
-  const stopHearing = subscribeSessionChanges(() => {
-    if (!store.syncSession()) return
-    leave()
-    if (isShown()) void store.load(RECENT)
-  })
-  watch(
-    isShown,
-    (isNowShown) => {
-      if (isNowShown) return void store.load(RECENT)
-      leave()
-      store.pause()
-    },
-    { immediate: true },
-  )
-  onScopeDispose(() => {
-    stopHearing()
-    store.dispose()
+  const { state, load, selection, entries, pendingWorkId, openEntry } = usePromoProductions({
+    workId,
+    wanted: () => (isShown() ? 'active' : 'none'),
   })
 
   const hasFailed = computed(() => state.value.productions.error !== '')
@@ -103,9 +45,6 @@ export function useCreatorPromo(story: () => PromotedStory, isShown: () => boole
   return {
     button,
     selection,
-    async open(): Promise<void> {
-      if (hasFailed.value) await store.load({ ...RECENT, manual: true })
-      else await open(workId, startNew)
-    },
+    open: (): Promise<void> => (hasFailed.value ? load(true) : openEntry(workId, startNew)),
   }
 }

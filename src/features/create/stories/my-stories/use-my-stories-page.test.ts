@@ -100,3 +100,15 @@ it('keeps the stories and the missing points of one person from the next', async
   const { resume, items, phase } = page.result
   expect([resume.missing.value, items.value, phase.value]).toEqual([undefined, [], 'loading'])
 })
+
+it('follows the news of the stories only while somebody looks at them', async () => {
+  const page = await open()
+  const asked = () => teller.sent.filter(({ path }) => path.includes('story-inbox')).length
+  page.result.setTab('promos')
+  const before = asked()
+  page.hide()
+  page.show()
+  expect([page.result.isActive.value, page.result.items.value.length > 3, asked() - before]).toEqual([true, true, 0])
+  page.result.setTab('stories')
+  await vi.waitFor(() => expect(asked()).toBeGreaterThan(before))
+})

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, readonly, shallowRef, watch } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { useStoryAdoption } from '@/features/consume/reader/adoption/use-story-adoption'
@@ -16,6 +16,8 @@ import { useStoryCovers } from './use-story-covers'
 
 const UNREADABLE = '故事暂时无法读取'
 
+export type MyStoriesTab = 'stories' | 'promos'
+
 /** The page with all stories of whoever is signed in, from the first plan to the published work. Call it in the page's setup. */
 export function useMyStoriesPage() {
   const page = usePage()
@@ -26,6 +28,10 @@ export function useMyStoriesPage() {
   const covers = useStoryCovers(() => items.value.filter(isStory))
   const progress = useFollowedProgress(() => items.value.filter(isGeneration))
   const isSignedIn = shallowRef(false)
+  const tab = shallowRef<MyStoriesTab>('stories')
+  /** Somebody who is signed in looks at the page. */
+  const isActive = shallowRef(false)
+  /** They look at the stories. */
   let isShown = false
   let visits = 0
   let isResumeDue = false
@@ -64,6 +70,15 @@ export function useMyStoriesPage() {
     void resume.resumePaid()
   }
 
+  function openStories(): void {
+    if (isShown || !isActive.value) return
+    // Videos show the covers of their stories.
+    if (tab.value !== 'stories') return void (inbox.value.snapshot || store.refresh())
+    isShown = true
+    store.startObserving()
+    startVisit()
+  }
+
   function endVisit(): void {
     if (!isShown) return
     isShown = false
@@ -76,14 +91,16 @@ export function useMyStoriesPage() {
   onShow(() => {
     isSignedIn.value = requireConsumerSession(withQuery('/pages/create/my-stories', page.options))
     store.syncSession()
-    if (!isSignedIn.value) return endVisit()
-    if (isShown) return
-    isShown = true
-    store.startObserving()
-    startVisit()
+    isActive.value = isSignedIn.value
+    if (isSignedIn.value) openStories()
+    else endVisit()
   })
-  onHide(endVisit)
-  onUnload(endVisit)
+  function leave(): void {
+    isActive.value = false
+    endVisit()
+  }
+  onHide(leave)
+  onUnload(leave)
   onScopeDispose(store.subscribe((state) => (inbox.value = state)))
 
   watch(
@@ -117,8 +134,26 @@ export function useMyStoriesPage() {
   })
 
   return {
-    ...{ isSignedIn, phase, failure, items, covers, progress, resume, adoption, retry: read },
+    ...{
+      isSignedIn,
+      isActive: readonly(isActive),
+      tab: readonly(tab),
+      phase,
+      failure,
+      items,
+      covers,
+      progress,
+      resume,
+      adoption,
+      retry: read,
+    },
     ...{ more: list.more, loadMore: list.loadMore },
+    setTab(next: MyStoriesTab): void {
+      if (next === tab.value) return
+      endVisit()
+      tab.value = next
+      openStories()
+    },
     openTask(task: InboxGeneration): void {
       if (task.state === 'failed') goOnInChat(task)
       else progress.open(task)

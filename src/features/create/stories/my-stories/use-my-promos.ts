@@ -1,0 +1,73 @@
+import { computed, shallowRef, watch } from 'vue'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes'
+import { mergePromoProductions } from '@/features/promo/creations/creations-state'
+import type { StoryPromoAction } from '@/features/promo/creations/list/promo-video-actions'
+import type { PromoProductionRow } from '@/features/promo/creations/production'
+import { usePromoProductions } from '@/features/promo/creations/use-promo-productions'
+import { showToast } from '@/platform/messages'
+import { openPage } from '@/platform/page-host'
+import { getPageCache } from '@/platform/page-cache'
+import { productionSourceVersionIdOf } from '../../works/production-source'
+import { promoShareCenterUrl } from '../../works/promo-list'
+import type { PromoVideoListItem } from '../../works/work-lists'
+import { loadPromoVideoList } from '../../works/works-loaders'
+import type { InboxStory } from '../inbox/inbox-records'
+import { usePromoSharing } from './use-promo-sharing'
+
+/** The promo videos of somebody's stories, and the way from a story to its video. Call it in the page's setup. */
+export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
+  const account = getAccountState()
+  const promos = usePromoProductions({
+    wanted,
+    loadAssets: ({ force, paint }) =>
+      loadPromoVideoList({
+        ...{ client: getConsumerApiClient(), pageCache: getPageCache(), paint, forceRefresh: force },
+        getAccountId: () => account.getAccountId(),
+        getSessionScope: () => String(account.getSessionGeneration()),
+      }),
+  })
+  const { state, load, selection, openEntry } = promos
+  const sharing = usePromoSharing()
+  const isRefreshing = shallowRef(false)
+
+  watch(wanted, () => {
+    sharing.close()
+    isRefreshing.value = false
+  })
+
+  const openVideo = (video: PromoVideoListItem, isPlaying = false): void =>
+    void openPage(promoShareCenterUrl(video, { play: isPlaying }))
+
+  return {
+    ...{ selection, sharing, isRefreshing, entries: promos.entries, pendingWorkId: promos.pendingWorkId },
+    list: computed(() => mergePromoProductions(state.value)),
+    async refresh(): Promise<void> {
+      isRefreshing.value = true
+      await load(true)
+      isRefreshing.value = false
+    },
+    /** Begins a video, or goes on with the one that there is. */
+    openPromo(story: InboxStory): void {
+      void openEntry(story.assetId, () => {
+        const versionId = productionSourceVersionIdOf(story)
+        if (versionId) void openPage(promoCreationRouteWithKey({ workId: story.assetId, versionId, origin: 'create' }))
+      })
+    },
+    openProduction(row: PromoProductionRow): void {
+      if (row.canContinue || row.finalAssetId) promos.resume(row)
+    },
+    openVideo,
+    play(video: PromoVideoListItem): void {
+      if (video.vodState === 'ready') openVideo(video, true)
+      else showToast({ text: '视频暂不可播放，请稍后重试' })
+    },
+    act({ assetId, releaseId }: PromoVideoListItem, { kind }: StoryPromoAction): void {
+      if (kind === 'publish') void openPage('/pages/trailer/trailer-share', { assetId })
+      else if (kind === 'share' && releaseId) void sharing.share(releaseId)
+    },
+    /** Closes what lies on top. */
+    takeBack: (): boolean => selection.close() || sharing.takeBack(),
+  }
+}

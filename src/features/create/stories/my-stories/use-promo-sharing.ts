@@ -1,0 +1,42 @@
+import { shallowRef } from 'vue'
+import type { PublicContentCard } from '@/features/consume/content/public-content-card'
+import { fetchReleaseConsumption } from '@/features/consume/content/release-consumption'
+import { createLatestRequestRunner } from '@/lib/latest-request'
+import { showToast } from '@/platform/messages'
+
+const isPublic = ({ contentKind, lifecycle, availability, accessPolicy }: PublicContentCard): boolean =>
+  contentKind === 'promo_video' &&
+  lifecycle === 'published' &&
+  availability === 'available' &&
+  ['public', 'anonymous'].includes(accessPolicy)
+
+/** Shares a published promo video as everybody sees it. */
+export function usePromoSharing() {
+  const card = shallowRef<PublicContentCard | null>(null)
+  const isOpen = shallowRef(false)
+  /** Grows with each way back that the open panel takes. */
+  const backRequest = shallowRef(0)
+  const requests = createLatestRequestRunner()
+
+  return {
+    ...{ card, isOpen, backRequest },
+    async share(releaseId: string): Promise<void> {
+      const { current, value: release } = await requests.run(() => fetchReleaseConsumption(releaseId))
+      if (!current) return
+      const found = release.ok ? release.data.card : undefined
+      if (found?.releaseId !== releaseId || !isPublic(found))
+        return void showToast({ text: '分享信息暂不可用，请重试' })
+      card.value = found
+      isOpen.value = true
+    },
+    /** Also what is still being looked up. */
+    close(): void {
+      requests.abort()
+      isOpen.value = false
+    },
+    takeBack(): boolean {
+      if (isOpen.value) backRequest.value += 1
+      return isOpen.value
+    },
+  }
+}

@@ -1,0 +1,51 @@
+import { mount } from '@vue/test-utils'
+import { expect, it } from 'vitest'
+import type { PromoVideoListItem } from '@/features/create/works/work-lists'
+import { emptyPromoCreations, type PromoCreationsState } from '../creations-state'
+import type { PromoProductionRow } from '../production'
+import { productionRow } from '../test-productions'
+import { promoVideoActions } from './promo-video-actions'
+import StoryPromoList from './StoryPromoList.vue'
+
+const video = (more: Partial<PromoVideoListItem> = {}) =>
+  ({
+    ...{ assetId: 'video', title: '先导预告', published: false, releaseId: null, reviewStatus: 'draft' },
+    ...{ finalCutState: 'confirmed', finalCutMediaId: 'film', vodState: 'ready', ...more },
+  }) as PromoVideoListItem
+
+it.each<[Partial<PromoVideoListItem>, string]>([
+  [{ reviewStatus: 'published', published: true, releaseId: 'r1' }, '分享好友'],
+  [{ reviewStatus: 'published', published: true }, '(分享好友)'],
+  [{ reviewStatus: 'pending' }, '(审核中)'],
+  [{ reviewStatus: 'draft' }, '(继续创作) 发布视频'],
+  [{ reviewStatus: 'rejected', vodState: 'transcoding' }, '(继续创作) (发布视频)'],
+])('offers for a video %o: %s', (more, offered) => {
+  const labels = promoVideoActions(video(more)).map(({ label, disabled }) => (disabled ? `(${label})` : label))
+  expect(labels.join(' ')).toBe(offered)
+})
+
+function open(rows: PromoProductionRow[], lists: Partial<PromoCreationsState> = {}) {
+  const list = { items: [], loaded: true, loading: false, error: '' }
+  const state = { ...emptyPromoCreations(), assets: list, productions: { ...list, items: rows }, ...lists }
+  return mount(StoryPromoList, { props: { state } })
+}
+
+it('shows how far a video is that is being made, and goes on with one that waits for its creator', async () => {
+  const rows = [productionRow('made', 'generating'), productionRow('there', 'delivered'), productionRow('waiting')]
+  const shown = open(rows)
+  for (const cover of shown.findAll('.promo-card__cover')) await cover.trigger('click')
+  expect(shown.emitted('progress')).toEqual([[rows[0]]])
+  expect(shown.emitted('production')).toEqual([[rows[1]], [rows[2]]])
+  expect(shown.findAll('.production-card__work')).toHaveLength(2)
+})
+
+it('tells an empty list from one that is not there', () => {
+  const gone = { items: [], loaded: false, loading: false, error: '宣发制作记录暂时无法读取，请重试' }
+  expect(open([]).text()).toContain('从已完成的故事生成第一部宣发视频')
+  expect(open([], { productions: gone }).text()).toContain(gone.error)
+  expect(
+    open([], { productions: { ...gone, error: '', loading: true } })
+      .find('[aria-busy]')
+      .exists(),
+  ).toBe(true)
+})
