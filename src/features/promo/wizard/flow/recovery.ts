@@ -137,9 +137,11 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
   }
 
   return {
-    recovery: recovery as Readonly<typeof recovery>,
+    shown: recovery as Readonly<typeof recovery>,
     enter,
     runner,
+    /** The component that looks after it, which comes and goes with the recovery. */
+    noteRunner: (component: unknown): void => void (runner.value = component as RecoveryRunner | null),
     retry: async (): Promise<void> => runner.value?.retry(),
 
     /** Access was refused: a choice that is on its way is settled first, otherwise the page gives up. */

@@ -86,7 +86,7 @@ export function createUsesCheck({ core, flow, noteFailure, finishHandoff }: Uses
     isRestored: (): boolean => isRestored.value,
     noteRestored: (): void => void (isRestored.value = true),
     /** Given away once, and only while it is about what the workbench waits for. */
-    takeInitialRead(workbench: PromoAssetWorkbenchApi): Confirmation | undefined {
+    takeInitialRead(workbench: Pick<PromoAssetWorkbenchApi, 'pending'>): Confirmation | undefined {
       const read = initialRead
       initialRead = undefined
       const isWanted = read?.workbench === workbench && read.isCurrent() && workbench.pending()
