@@ -28,7 +28,9 @@ const orderSchema = v.strictObject({
 export const promoTools: Routes = {
   'GET /dev/promos': ({ world }) => {
     const { pace, initialPoints, productions } = promosIn(creationOf(world, addSampleChats))
-    const listed = productions.map(({ id, title, ownerId, operationKey }) => ({ id, title, ownerId, operationKey }))
+    const listed = productions.map(({ id, title, ownerId, operationKey, workId, versionId }) => ({
+      ...{ id, title, ownerId, operationKey, workId, versionId },
+    }))
     return success({ pace, initialPoints, productions: listed })
   },
   'POST /dev/promos': ({ world, body }) => {
