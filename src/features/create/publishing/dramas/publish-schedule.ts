@@ -1,8 +1,8 @@
 export interface PublishScheduleOption {
-  id: string
-  label: string
+  readonly id: string
+  readonly label: string
   /** An instant, or null for at once. */
-  publishAt: string | null
+  readonly publishAt: string | null
 }
 
 const HOUR_MS = 3_600_000

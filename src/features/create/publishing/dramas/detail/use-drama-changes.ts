@@ -72,10 +72,14 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
       if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
       if (!isCurrent()) return
       owned.lookForPending()
-      if (result.ok) showToast({ text: publishAt ? '已设置定时发布' : '已正式发布' })
-      else if (!result.outcomeUnknown) showScopedToast(result.message, isCurrent)
+      const done = publishAt ? '已设置定时发布' : '已正式发布'
+      if (result.ok) showToast({ text: done })
       // Whatever was refused, the page may show what has long changed.
       await owned.load()
+      if (result.ok || result.outcomeUnknown || !isCurrent()) return
+      // Phones send a request again by themselves when its connection breaks. The second one is refused because of the first.
+      const isDone = result.kind === 'conflict' && owned.drama.value?.releaseMode === 'scheduled'
+      showScopedToast(isDone ? done : result.message, isCurrent)
     })
   }
 

@@ -64,6 +64,17 @@ it('finds out that a drama was published although the answer was lost', async ()
   expect(page.seen()).toEqual(['published', false, false])
 })
 
+it('knows its own publication again when the phone has sent it twice', async () => {
+  app.server.answers[`POST ${DRAMA}/release-mode`] = () => {
+    drama = publishedDrama()
+    return { status: 409, error: 'release_mode_locked' }
+  }
+  const page = await open()
+  void page.changes.publish(null)
+  await pass()
+  expect([page.seen(), app.toast()]).toEqual([['published', false, false], '已正式发布'])
+})
+
 it('locks the drama while nobody knows whether it was published, and not for good', async () => {
   loseAnswer(`${DRAMA}/release-mode`)
   const page = await open()

@@ -1,6 +1,6 @@
 import { hasPublicationHistory } from '../../../works/work-item'
 import type { DramaWorkDetail } from '../../../works/work-lists'
-import { releasePresetNeedsReview, releasePresetVisibility } from '../../release-presets'
+import { releasePresetNeedsReview, releasePresetVisibility, resolveReleasePreset } from '../../release-presets'
 import type { DramaResult } from '../drama-failures'
 import { saveDramaMetadata, submitDramaForReview } from '../drama-service'
 import {
@@ -23,16 +23,21 @@ interface SavingParts {
   settleCover(action: string): Promise<boolean>
 }
 
+interface Change<T> {
+  operation: PendingDramaOperation & ('metadata' | 'submit')
+  fields: object
+  request: () => Promise<DramaResult<T>>
+  /** Whether the drama, as it is read afterwards, shows it. */
+  isSeenIn: (drama: DramaWorkDetail) => boolean
+}
+type Sent<T> = { outcome: 'done'; data: T } | { outcome: 'found' | 'failed' }
+
 /** Saves what is typed, and hands the drama in. Each request is noted first, since its answer may be lost. */
 export function createEditorSaving(core: EditorCore, { reading, settleCover }: SavingParts) {
   const { state } = core
 
   /** "found": the answer was lost, but the drama shows that it has happened. */
-  async function send<T>(
-    operation: PendingDramaOperation & ('metadata' | 'submit'),
-    fields: object,
-    request: () => Promise<DramaResult<T>>,
-  ): Promise<{ outcome: 'done'; data: T } | { outcome: 'found' | 'failed' }> {
+  async function send<T>({ operation, fields, request, isSeenIn }: Change<T>): Promise<Sent<T>> {
     const scope = core.pendingScope()
     const isCurrent = core.capture()
     if (!scope) return { outcome: 'failed' }
@@ -41,18 +46,28 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
       return { outcome: 'failed' }
     }
     const result = await request()
-    const isOpen = !result.ok && result.outcomeUnknown === true
+    // Phones send a request again by themselves when its connection breaks. The second one is refused because of the first.
+    const isRefused = !result.ok && result.kind === 'conflict' && isCurrent()
+    const isOpen = isRefused || (!result.ok && result.outcomeUnknown === true)
     if (!isOpen) clearPendingDramaOperation(scope)
     if (!isCurrent()) return { outcome: 'failed' }
     if (result.ok) return { outcome: 'done', data: result.data }
-    if (isOpen) {
-      state.isUnconfirmed = true
-      const isRead = await reading.refresh()
-      return { outcome: isRead && isCurrent() && !state.isUnconfirmed && !state.hasConflict ? 'found' : 'failed' }
+    if (isOpen && (await look(isSeenIn))) return { outcome: 'found' }
+    if (!isCurrent()) return { outcome: 'failed' }
+    if (isRefused) {
+      clearPendingDramaOperation(scope)
+      Object.assign(state, { isUnconfirmed: false, hasConflict: true })
+    } else if (!state.isUnconfirmed && !state.hasConflict) {
+      core.notify(isOpen ? '操作暂未完成，请稍后重试' : result.message)
     }
-    if (result.kind === 'conflict') state.hasConflict = true
-    else core.notify(result.message)
     return { outcome: 'failed' }
+  }
+
+  /** Reads the drama again, and gives whether the change is there. */
+  async function look(isSeenIn: Change<unknown>['isSeenIn']): Promise<boolean> {
+    state.isUnconfirmed = true
+    const isRead = await reading.refresh()
+    return isRead && !state.isUnconfirmed && !state.hasConflict && state.drama !== null && isSeenIn(state.drama)
   }
 
   /** True when the server has what is typed. */
@@ -63,7 +78,13 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
     const wasPublished = hasPublicationHistory(drama)
     const audience = { visibility: releasePresetVisibility(releasePreset), releasePreset }
     const order = { assetId, expectedRevision: metadataRevision, title, description, ...(!wasPublished && audience) }
-    const sent = await send('metadata', { metadataRevision }, () => saveDramaMetadata(order))
+    const sent = await send({
+      ...{ operation: 'metadata', fields: { metadataRevision }, request: () => saveDramaMetadata(order) },
+      isSeenIn: (now) =>
+        now.draftTitle === title &&
+        now.draftDescription === description &&
+        (wasPublished || resolveReleasePreset(now) === releasePreset),
+    })
     if (sent.outcome !== 'done') return sent.outcome === 'found'
     state.drama = {
       ...drama,
@@ -90,11 +111,13 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
 
   async function handIn(drama: DramaWorkDetail): Promise<void> {
     const { assetId, draftSequence } = drama
-    const fields = { draftSequence, submissionId: submissionIdOf(drama) }
+    const lastId = submissionIdOf(drama)
     const isCurrent = core.capture()
-    const sent = await send('submit', fields, () =>
-      submitDramaForReview({ assetId, expectedDraftSequence: draftSequence }),
-    )
+    const sent = await send({
+      ...{ operation: 'submit', fields: { draftSequence, submissionId: lastId } },
+      request: () => submitDramaForReview({ assetId, expectedDraftSequence: draftSequence }),
+      isSeenIn: (now) => ![null, lastId].includes(submissionIdOf(now)),
+    })
     if (sent.outcome === 'failed') return
     const isRead = await reading.adoptLatest()
     if (!isCurrent()) return

@@ -90,6 +90,22 @@ it.each<[string, () => FeedReply, object, string | undefined]>([
     ...([FREE, '已保存'] as const),
   ],
   [
+    'finds out that it was saved, when the phone itself has sent it twice',
+    () => {
+      change({ title, summary: description })
+      return { status: 409, error: 'version_conflict' }
+    },
+    ...([FREE, '已保存'] as const),
+  ],
+  [
+    'says that it was not saved when only something else has changed',
+    () => {
+      change({})
+      return { status: 504, error: 'gone' }
+    },
+    ...([FREE, '操作暂未完成，请稍后重试'] as const),
+  ],
+  [
     'stops when nobody knows',
     () => ({ status: 504, error: 'gone' }),
     ...([{ conflict: false, resultUnconfirmed: true, saveDisabled: true }, undefined] as const),
