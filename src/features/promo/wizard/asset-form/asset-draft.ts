@@ -1,3 +1,5 @@
+import type { PromoAssetKind } from '../../workbench/tiles/stage-requirement'
+
 /** How an asset is made: after a photo, or from words alone. */
 export type PromoAssetOrigin = 'photo' | 'ai'
 
@@ -29,4 +31,15 @@ export function checkPromoYearOrEra(year: string, era: string): string {
   const text = year.trim()
   const isFitting = era ? !text && PROMO_ERAS.includes(era) : !text || /^[1-9]\d{0,3}$/.test(text)
   return isFitting ? '' : '请填写 1～9999 的年份，或选择一个年代'
+}
+
+export const DESCRIPTION_LIMIT = 2000
+
+/** The first thing that keeps a draft from being sent. */
+export function assetDraftProblem(draft: PromoAssetDraft, kind: PromoAssetKind): string {
+  const { origin, authorized, references, description, year, era } = draft
+  if (origin === 'photo' && !references.face) return '请先选择一张清晰照片'
+  if (origin === 'photo' && kind === 'character' && !authorized) return '请先确认肖像授权'
+  if (description.length > DESCRIPTION_LIMIT) return `补充描述最多 ${DESCRIPTION_LIMIT} 字`
+  return kind === 'scene' ? '' : checkPromoYearOrEra(year, era)
 }
