@@ -1,6 +1,6 @@
 import { interviewErrorCode, interviewErrorStatus } from '../invitation/interview-failure'
 import { isSelfAnswerReceipt, refusalText, type SelfAnswerDraft } from './self-answer-draft'
-import type { SelfAnswerSubmission } from './self-answer-records'
+import type { SelfAnswer, SelfAnswerSubmission } from './self-answer-records'
 import type { SelfAnswersClient } from './self-answers-client'
 import { isAccessLost, type SelfInterviewCore } from './self-interview-core'
 
@@ -61,19 +61,34 @@ export function createSelfAnswerDelivery(core: SelfInterviewCore, client: SelfAn
     try {
       const answer = await client.submit(interviewId, questionId, submission)
       if (!isCurrent()) return
-      if (!isSelfAnswerReceipt(answer, submission)) return doubt()
-      core.memory.remember(answer)
-      draft.text = submission.text
-      settle(draft, '这一题的回答已提交。', answer.revision)
-      const { interview } = core.view()
-      if (interview?.interviewId === interviewId) core.showInterview(interview)
+      if (isSelfAnswerReceipt(answer, submission)) accept(target, answer)
+      else doubt()
     } catch (error) {
       if (!isCurrent()) return
       const status = interviewErrorStatus(error) ?? 0
       if (status < 400 || status >= 500) return doubt()
-      settle(draft, refusalText(interviewErrorCode(error)))
+      const code = interviewErrorCode(error)
+      // Phones send a request again by themselves when its connection breaks. The second one is refused because of the first.
+      const own = code === 'version_conflict' ? await findOwn(target, submission) : undefined
+      if (!isCurrent()) return
+      if (own) return accept(target, own)
+      settle(draft, refusalText(code))
       if (isAccessLost(status)) core.loseAccess(status, interviewId)
     }
+  }
+
+  function accept({ interviewId, draft }: Target, answer: SelfAnswer): void {
+    core.memory.remember(answer)
+    draft.text = answer.text ?? ''
+    settle(draft, '这一题的回答已提交。', answer.revision)
+    const { interview } = core.view()
+    if (interview?.interviewId === interviewId) core.showInterview(interview)
+  }
+
+  async function findOwn({ interviewId, questionId }: Target, submission: SelfAnswerSubmission) {
+    const interview = await client.read(interviewId).catch(() => undefined)
+    const answer = interview?.questions.find((one) => one.questionId === questionId)?.answer
+    return isSelfAnswerReceipt(answer, submission) ? answer : undefined
   }
 
   async function verify(target: Target): Promise<void> {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import type { FaultOrder } from '../../../../../service/fault-orders'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
@@ -101,6 +101,21 @@ it('keeps what was typed when another phone has answered meanwhile', async () =>
   expect(page.draft()).toMatchObject({ text: TOLD, revision: 1, confirmed: false, message })
   await page.tell(TOLD)
   expect(page.answer()).toBe(TOLD)
+})
+
+it('knows its own answer again when the phone has sent it twice', async () => {
+  const page = await open()
+  await order({ ...PUT, does: 'drop-answer' })
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
+    try {
+      return await fetch(...request)
+    } catch {
+      return fetch(...request)
+    }
+  })
+  await page.tell(TOLD)
+  expect(page.draft()).toMatchObject({ text: TOLD, revision: 1, pending: null, message: '这一题的回答已提交。' })
 })
 
 it('keeps drafts while another interview is looked at, and forgets them with the session', async () => {
