@@ -145,6 +145,19 @@ it('finds out about a picture whose answer was lost, and never orders it twice',
   expect(sentTo('generate')).toHaveLength(1)
 })
 
+it('draws what is asked for after something else has failed', async () => {
+  const failed = inState('blocked', 'image_provider_failed')
+  const { assets, page, observe, sentTo } = await open({ generate: failed, generation: failed })
+  const made = assets.generate('失败的伞', { input: input() })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(await made).toBe(false)
+  observe({ ...page.workspace, operations: [failed] })
+  expect(assets.activeGeneration).toBeNull()
+  void assets.generate('一把旧伞', { input: input() })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(sentTo('generate')).toMatchObject([{ description: '失败的伞' }, { description: '一把旧伞' }])
+})
+
 it.each([
   ['生成未完成，请检查后重试', 'retry', inState('blocked', 'image_provider_failed')],
   ['生成未完成，请检查后重试', 'idle', inState('cancelled', 'processing_cancelled')],

@@ -1,5 +1,5 @@
 import type { PromoOperation } from '../records/operation'
-import { isPromoRunResumable, isPromoRunStopped } from '../run-states'
+import { isPromoRunStopped } from '../run-states'
 
 const STATE_TEXTS: Readonly<Record<string, string>> = {
   preparing: '正在准备生成',
@@ -25,11 +25,10 @@ const ofRequirement = (operations: readonly PromoOperation[], requirementId: str
 export const latestGeneration = (operations: readonly PromoOperation[], requirementId: string): PromoOperation | null =>
   ofRequirement(operations, requirementId).at(-1) ?? null
 
-/** The generation that may still bring pictures, perhaps after somebody has resumed it. */
+/** The generation that may still bring pictures. One that has failed is in nobody's way: they can ask for something else. */
 export function activeGeneration(operations: readonly PromoOperation[], requirementId: string): PromoOperation | null {
   const latest = latestGeneration(operations, requirementId)
-  if (!latest || latest.state === 'awaiting_confirmation') return null
-  return isPromoRunStopped(latest) && !isPromoRunResumable(latest) ? null : latest
+  return !latest || latest.state === 'awaiting_confirmation' || isPromoRunStopped(latest) ? null : latest
 }
 
 /** The newest task, as its highest revision tells it. */

@@ -96,12 +96,12 @@ it('finds the generation that still counts', () => {
   expect(latestTaskGeneration([newer, older], 'umbrella')).toBe(newer)
   expect(latestTaskGeneration([older, newer, operation('next')], 'umbrella')?.operation_key).toBe('next')
 
-  const stopped = (issue: string) =>
+  const blocked = (issue: string) =>
     operation('drawn', [], { state: 'blocked', run: { id: 'run', revision: 1, state: 'blocked', issue_code: issue } })
-  const resumable = stopped('image_provider_failed')
-  expect(activeGeneration([resumable], 'umbrella')).toBe(resumable)
-  expect(activeGeneration([resumable, stopped('processing_cancelled')], 'umbrella')).toBeNull()
-  expect(activeGeneration([resumable, operation('ready', ['a'])], 'umbrella')).toBeNull()
+  const lost = blocked('image_submit_unknown')
+  expect(activeGeneration([lost], 'umbrella')).toBe(lost)
+  expect(activeGeneration([lost, blocked('image_provider_failed')], 'umbrella')).toBeNull()
+  expect(activeGeneration([lost, operation('ready', ['a'])], 'umbrella')).toBeNull()
   expect(upsertOperation([newer, older], { ...newer, description: '红伞' })).toMatchObject([
     { description: '红伞' },
     { operation_key: 'older' },
