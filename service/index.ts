@@ -3,6 +3,8 @@ import { adRoutes, adTools } from './ads'
 import { aiConsentRoutes } from './ai-consent'
 import { appVersionRoutes } from './app-versions'
 import { authRoutes } from './auth'
+import { castAuthorRoutes } from './cast/author-routes'
+import { castInviteeRoutes, castTools } from './cast/invitee-routes'
 import { feedRoutes } from './catalogue/feed'
 import { releaseRoutes } from './catalogue/releases'
 import { wishRoutes } from './catalogue/wishes'
@@ -40,6 +42,7 @@ import { generationRoutes } from './promo/generation-routes'
 import { promoTools } from './promo/promo-tools'
 import { workbenchRoutes } from './promo/workbench-routes'
 import { readingProgressRoutes, readingProgressTools } from './reading-progress'
+import { relationshipRoutes } from './relationships'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
 import { shareRoutes } from './shares'
@@ -93,6 +96,9 @@ const routeApp = createRouter({
   ...workbenchRoutes,
   ...personRoutes,
   ...generationRoutes,
+  ...castAuthorRoutes,
+  ...castInviteeRoutes,
+  ...relationshipRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,
@@ -110,6 +116,7 @@ const routeTools = createRouter({
   ...dramaTools,
   ...voiceTools,
   ...promoTools,
+  ...castTools,
   ...faultRoutes,
 })
 

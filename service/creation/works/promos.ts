@@ -65,12 +65,17 @@ export const summarizePromo = (promo: Promo): CreatorPromoSummary => {
   }
 }
 
+/** Nobody is asked to act in a video that may yet have to be cut anew. */
+export const canInviteFor = ({ finalCutState, reviewStatus }: Promo): boolean =>
+  finalCutState === 'confirmed' && reviewStatus !== 'pending'
+
 export function describePromo(promo: Promo, ownerUserId: string) {
   const { assetId, title, intro, cover, draftSequence, reviewStatus, releaseId } = promo
-  const { vodState, finalCutState, finalCutMediaId } = promo
+  const { vodState, finalCutState, finalCutMediaId, novelVersionId } = promo
   return {
     ...{ assetId, ownerUserId, title, intro, draftSequence, releaseId, vodState, finalCutState, finalCutMediaId },
     ...{ coverMediaId: cover, coverUrl: stillAddress(cover), coverSource: 'ai' },
     ...{ reviewStatus: reviewStatus === 'pending' ? 'reviewing' : reviewStatus, published: releaseId !== null },
+    ...{ novelVersionId, capabilityFlags: { castInvite: canInviteFor(promo) } },
   }
 }

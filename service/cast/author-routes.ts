@@ -1,0 +1,133 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import * as v from 'valibot'
+import type { castInvitationReceiptSchema } from '@/features/cast/records'
+import { cutRange } from '../../dev/media-range'
+import { inCreation, type CreationCall } from '../creation/creation-call'
+import { canInviteFor } from '../creation/works/promos'
+import { checkAddress, signMediaAddress } from '../media-addresses'
+import { filmsOf } from '../promo/films/films'
+import { Refusal, success, type Reply } from '../replies'
+import type { Handler, Routes } from '../router'
+import { castingOf, pathOfInvitation, type CastWorld } from './cast-world'
+import { describeSent, stateOf, type CastFilm, type Invitation } from './invitation'
+import { kindOf } from './material'
+
+const ALL = '/api/v1/promo-videos/:filmId/cast-invitations'
+const ONE = `${ALL}/:invitationId`
+const PREVIEW_MS = 5 * 60_000
+
+type FilmCall = CreationCall & { film: CastFilm; canInvite: boolean; casting: CastWorld }
+
+const inFilm = (handler: Handler<FilmCall>) =>
+  inCreation((call) => {
+    const casting = castingOf(call.world)
+    const filmId = decodeURIComponent(call.params.filmId ?? '')
+    const own = filmsOf(call).find(({ assetId }) => assetId === filmId)
+    if (!own) {
+      const isSomebodyElses = casting.invitations.some(({ film }) => film.assetId === filmId)
+      throw isSomebodyElses ? new Refusal(403, 'permission_denied') : new Refusal(404, 'asset_not_found')
+    }
+    const { assetId, title, covers, releaseId } = own
+    const ownerId = call.account.userId
+    const film = { assetId, ownerId, title, coverUrl: covers.current.url, isPublished: releaseId !== null }
+    return handler({ ...call, film, canInvite: canInviteFor(own), casting })
+  })
+
+const inInvitation = (handler: Handler<FilmCall & { invitation: Invitation }>) =>
+  inFilm((call) => {
+    const invitationId = decodeURIComponent(call.params.invitationId ?? '')
+    const invitation = call.casting.invitations.find((one) => one.invitationId === invitationId)
+    if (invitation?.film.assetId !== call.film.assetId) throw new Refusal(404, 'invitation_not_found')
+    return handler({ ...call, invitation })
+  })
+
+const orderSchema = v.object({
+  roleId: v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(40)),
+  expiresAt: v.pipe(
+    v.string(),
+    v.check((text) => Date.parse(text) > Date.now()),
+  ),
+  subjectUserId: v.optional(v.string()),
+})
+
+function invite({ film, canInvite, casting, world, account, body }: FilmCall): Response {
+  const order = v.safeParse(orderSchema, body)
+  if (!order.success) throw new Refusal(422, 'validation_error', order.issues[0].message)
+  if (!canInvite) throw new Refusal(409, 'cast_invite_unavailable')
+  const { roleId: role, expiresAt, subjectUserId: addresseeId } = order.output
+  const isSomebody = !addresseeId || (addresseeId !== account.userId && world.accounts.has(addresseeId))
+  if (!isSomebody) throw new Refusal(422, 'subject_invalid')
+  const invitation: Invitation = {
+    ...{ invitationId: `invite-${randomUUID()}`, film, role, addresseeId, expiresAtMs: Date.parse(expiresAt) },
+    ...{ token: randomBytes(32).toString('base64url'), materials: [], reviewRevision: 0 },
+    review: { state: 'pending', reason: null, at: null },
+  }
+  casting.invitations.push(invitation)
+  if (addresseeId) casting.notices.push({ userId: addresseeId, text: pathOfInvitation(invitation) })
+  const { invitationId, token } = invitation
+  return success<Reply<typeof castInvitationReceiptSchema>>({
+    ...{ invitationId, assetId: film.assetId, state: 'pending', expiresAt, token },
+  })
+}
+
+function preview({ invitation }: FilmCall & { invitation: Invitation }): Response {
+  const material = invitation.materials.at(-1)
+  if (!material || stateOf(invitation) !== 'accepted') throw new Refusal(404, 'cast_material_not_found')
+  const { mediaId, mimeType } = material
+  const untilMs = Date.now() + PREVIEW_MS
+  return success({
+    ...{ kind: kindOf(mimeType), mimeType, mediaId, materialRevision: invitation.materials.length },
+    ...{ reviewRevision: invitation.reviewRevision, expiresAt: new Date(untilMs).toISOString() },
+    url: signMediaAddress(`/cast/${mediaId}`, untilMs),
+  })
+}
+
+const DECISIONS = { accept: 'accepted', decline: 'declined', request_reupload: 'reupload_requested' } as const
+const NEWS = {
+  accepted: '通过了你的参演资料',
+  declined: '没有通过你的参演资料',
+  reupload_requested: '请你重新上传参演素材',
+}
+
+const reviewSchema = v.object({
+  action: v.picklist(['accept', 'decline', 'request_reupload']),
+  expectedRevision: v.number(),
+  reason: v.optional(v.pipe(v.string(), v.trim(), v.nonEmpty()), undefined),
+})
+
+function review({ invitation, casting, account, body }: FilmCall & { invitation: Invitation }): Response {
+  const order = v.safeParse(reviewSchema, body)
+  const needsReason = order.output && body.action !== 'accept' && !body.reason
+  if (!order.success || needsReason) throw new Refusal(422, 'validation_error')
+  const { action, expectedRevision, reason = null } = order.output
+  if (expectedRevision !== invitation.reviewRevision) throw new Refusal(409, 'version_conflict')
+  const { response, materials } = invitation
+  const isReviewable =
+    stateOf(invitation) === 'accepted' && materials.length > 0 && invitation.review.state === 'pending'
+  if (!isReviewable || !response) throw new Refusal(409, 'cast_review_unavailable')
+  const state = DECISIONS[action]
+  invitation.review = { state, reason, at: new Date().toISOString() }
+  invitation.reviewRevision += 1
+  const target = { category: 'interaction', kind: 'cast', id: invitation.invitationId } as const
+  casting.notices.push({ userId: response.subjectId, text: `${account.name}${NEWS[state]}`, target })
+  return success(describeSent(invitation))
+}
+
+/** Who acts in a promo video is up to its maker. */
+export const castAuthorRoutes: Routes = {
+  [`GET ${ALL}`]: inFilm(({ film, casting }) => {
+    const sent = casting.invitations.filter((invitation) => invitation.film.assetId === film.assetId)
+    return success({ items: sent.map(describeSent) })
+  }),
+  [`POST ${ALL}`]: inFilm(invite),
+  [`GET ${ONE}/material-preview`]: inInvitation(preview),
+  [`POST ${ONE}/review`]: inInvitation(review),
+  'GET /media/cast/:mediaId': ({ url, world, params, request }) => {
+    checkAddress(url)
+    const materials = castingOf(world).invitations.flatMap((invitation) => invitation.materials)
+    const material = materials.find(({ mediaId }) => mediaId === params.mediaId)
+    if (!material) throw new Refusal(404, 'not_found')
+    const headers = { 'Access-Control-Allow-Origin': '*', 'Content-Type': material.mimeType }
+    return cutRange(new Response(material.bytes, { headers }), request.headers.get('Range'))
+  },
+}
