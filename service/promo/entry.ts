@@ -1,4 +1,4 @@
-import { scopeOf } from './batches'
+import { runningBatch, scopeOf } from './batches'
 import { describeCandidates } from './library'
 import { describePersonEntry, describePersons } from './persons/person-routes'
 import { candidatesFor, type ProductionCall } from './productions'
@@ -11,7 +11,8 @@ export function answerEntry(call: ProductionCall): Response {
   const workspace = describeWorkspace(promos, production)
   const common = { scope_revision: scopeOf(production), uses: { items: describeUses(production) } }
   const { coverage, capabilities, video_generation, generation_progress, video_start } = workspace
-  if (url.searchParams.get('view') === 'resume' && coverage.handoff) {
+  const canGoOn = production.video !== undefined || capabilities.automatic_asset_handoff === true
+  if (url.searchParams.get('view') === 'resume' && coverage.handoff && canGoOn && !runningBatch(production)) {
     const resume = { coverage, capabilities, video_generation, generation_progress, video_start }
     return Response.json({ ...common, schema_version: 'promo-workbench-resume.v1', resume })
   }

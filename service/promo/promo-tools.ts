@@ -13,6 +13,8 @@ const CAPABILITIES = [
 const orderSchema = v.strictObject({
   /** 1: a video takes two minutes; 0: everything is there at once. It counts for what is under way, too. */
   pace: v.optional(v.pipe(v.number(), v.minValue(0))),
+  /** Lets so much time pass at once. */
+  skipSeconds: v.optional(v.pipe(v.number(), v.minValue(0))),
   /** How many points one needs to begin; null asks for none. */
   initialPoints: v.optional(v.nullable(v.number())),
   /** Productions that are begun from now on propose a candidate of their own. */
@@ -37,7 +39,8 @@ export const promoTools: Routes = {
     const order = v.safeParse(orderSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
     const promos = promosIn(creationOf(world, addSampleChats))
-    const { pace, capabilities, ...switches } = order.output
+    const { pace, skipSeconds = 0, capabilities, ...switches } = order.output
+    promos.paced.atMs += skipSeconds * 1000
     Object.assign(promos.capabilities, capabilities)
     if (pace !== undefined) setPace(promos, pace)
     Object.assign(promos, switches)

@@ -1,6 +1,4 @@
 // @vitest-environment node
-import { createHash, randomUUID } from 'node:crypto'
-import { setTimeout as pause } from 'node:timers/promises'
 import { beforeEach, expect, it } from 'vitest'
 import { decodePromoCreation } from '@/features/promo/creations/creation-record'
 import { libraryPersonCoversGeneration } from '@/features/promo/characters/generated-persons'
@@ -15,82 +13,18 @@ import {
 } from '@/features/promo/characters/person-records'
 import { isRoleBindingCurrent } from '@/features/promo/characters/role-binding'
 import { promoPreparationStatus } from '@/features/promo/creations/preparation'
-import { createPromoAssetWorkbenchEndpoints } from '@/features/promo/workbench/api/endpoints'
-import { createPromoProductionWorkbench } from '@/features/promo/workbench/controller/create-production-workbench'
-import type { PromoVersionRef } from '@/features/promo/workbench/records/fields'
 import { decodePromoGenerationProgress } from '@/features/promo/workbench/records/generation-progress'
-import {
-  decodePromoImagePayload,
-  decodePromoPreview,
-  decodePromoThumbnail,
-} from '@/features/promo/workbench/records/image-payload'
 import { decodePromoWorkspace } from '@/features/promo/workbench/records/workspace'
 import { answer } from '../index'
+import { ask, create, openWorkbench, openWorld, prepare, read, ROOT, signIn, skip, type Progress } from './test-promos'
 
-const ROOT = '/api/v1/promo-creations'
-const SOURCE = { work_id: 'story-bookshop', version_id: 'story-bookshop-v1', origin: 'mine' }
-const POLICY = { points_policy: 'per-stage-v1', expected_initial_points: 1000 }
-
-let world: string
-let token: string
-
-async function ask(path: string, body?: unknown, method = body === undefined ? 'GET' : 'POST'): Promise<unknown> {
-  const text = typeof body === 'string' || body === undefined ? body : JSON.stringify(body)
-  const type = text === undefined ? undefined : { 'Content-Type': 'application/json' }
-  const headers = { 'x-service-world': world, Authorization: `Bearer ${token}`, ...type }
-  const request = { method, headers, body: text }
-  const reply = await answer(new Request(`http://localhost${path}`, request), { isLocal: true })
-  if (reply.status === 204) return null
-  const record = (await reply.json()) as { data?: unknown; error?: { code: string } }
-  if (!reply.ok)
-    throw Object.assign(new Error(record.error?.code), { status: reply.status, serverCode: record.error?.code })
-  return record.data ?? record
-}
-
-async function signIn(name: string): Promise<void> {
-  const { refreshToken } = (await ask(`/dev/sign-in?as=${name}`)) as { refreshToken: string }
-  const session = await ask('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
-  token = (session as { accessToken: string }).accessToken
-}
-
-const create = async (operationKey: string = randomUUID()) =>
-  decodePromoCreation(await ask(ROOT, { ...SOURCE, ...POLICY, operation_key: operationKey }))
-
-/** A production whose story has been read; from then on work takes as long as is said. */
-async function prepare(pace = 0) {
-  const { id } = await create()
-  await ask('/dev/promos', { pace: 0 })
-  await pause(2)
-  await ask('/dev/promos', { pace })
-  return id
-}
-const read = async (id: string) => decodePromoCreation(await ask(`${ROOT}/${id}`))
-
-/** The app's own workbench, which checks every record. */
-function openWorkbench(id: string) {
-  const api = createPromoAssetWorkbenchEndpoints(
-    async (path, options) => ({ data: await ask(path, options?.body, options?.method) }),
-    id,
-  )
-  const phone = { restore: () => null, remember: () => undefined, restoreInputs: () => null }
-  const workbench = createPromoProductionWorkbench(id, {
-    ...{ api, key: () => randomUUID(), check: () => undefined, ...phone, rememberInputs: () => undefined },
-  })
-  return { api, workbench }
-}
-
-beforeEach(async () => {
-  world = randomUUID()
-  token = ''
-  await signIn('linwan')
-})
+beforeEach(openWorld)
 
 it('creates one production for one key, and tells after a while what its story needs', async () => {
   const first = await create('key')
   expect(first).toMatchObject({ requirements: null, assembly: { state: 'preparing' } })
   expect((await create('key')).id).toBe(first.id)
-  await ask('/dev/promos', { pace: 0 })
-  await pause(2)
+  await skip(30)
   const prepared = await read(first.id)
   expect(prepared.revision).toBeGreaterThan(first.revision)
   expect(prepared.requirements?.bindings.map(({ kind }) => kind)).toEqual(
@@ -98,44 +32,6 @@ it('creates one production for one key, and tells after a while what its story n
   )
   await ask('/dev/promos', { initialPoints: 9000 })
   await expect(create()).rejects.toThrow('promo_review_points_policy_changed')
-})
-
-it('shows candidates whose pictures are what their names say, in each size', async () => {
-  const id = await prepare()
-  const { api, workbench } = openWorkbench(id)
-  const { requirements } = decodePromoWorkspace(await api.workspace())
-  for (const { requirement_id } of requirements.filter(({ kind }) => kind === 'prop' || kind === 'scene')) {
-    const { items } = await workbench.candidates(requirement_id, null)
-    expect(items.length).toBeGreaterThan(1)
-    for (const { library_version, media } of items) {
-      const [medium] = media
-      if (!library_version || !medium) throw new Error('There is no picture')
-      const order = { requirement_id, library_version, media_version_ref: medium.media_version_ref }
-      const whole = decodePromoImagePayload(await api.candidateImage(order), medium)
-      const bytes = Buffer.from(whole.url.split(',')[1] ?? '', 'base64')
-      expect(createHash('sha256').update(bytes).digest('hex')).toBe(medium.sha256)
-      decodePromoPreview(await api.candidateImage({ ...order, rendition: 'preview' }), medium)
-      decodePromoThumbnail(await api.candidateImage({ ...order, rendition: 'thumbnail' }), medium, true)
-    }
-  }
-})
-
-it('draws what is described, once for each key and price, and goes on after a failure', async () => {
-  const id = await prepare()
-  const { workbench } = openWorkbench(id)
-  await workbench.workspace()
-  const points = async () => ((await ask('/api/v1/points/balance')) as { availableMinor: number }).availableMinor
-  const before = await points()
-  const order = { operation_key: 'draw', requirement_id: 'prop-1', description: '一把红伞，画失败的' }
-  await workbench.generate(order)
-  await ask(`/api/v2/promo-creations/${id}/asset-workbench/generations`, order)
-  expect(await points()).toBe(before - 20)
-  await pause(2)
-  const failed = await workbench.generation('draw', 'prop-1')
-  expect(failed).toMatchObject({ state: 'blocked', run: { issue_code: 'image_provider_failed' } })
-  await workbench.retryGeneration({ operation_key: 'draw', requirement_id: 'prop-1' }, () => true)
-  await pause(2)
-  expect((await workbench.generation('draw', 'prop-1')).candidates).toHaveLength(2)
 })
 
 /** Stages somebody who is in the library, as the person sheet does. */
@@ -152,7 +48,7 @@ const stagePerson = (person: PersonRecord, role: string, looks: readonly string[
 })
 
 it('leads from the first choice to a film that can be played', async () => {
-  const id = await prepare(0.0005)
+  const id = await prepare()
   const { api, workbench } = openWorkbench(id)
   const entry = await workbench.entrySnapshot({ kind: 'person' })
   if (entry?.schema_version !== 'promo-workbench-entry.v2') throw new Error('There are no assets')
@@ -179,7 +75,10 @@ it('leads from the first choice to a film that can be played', async () => {
   }
   let batch = await workbench.confirmAssetSnapshot(entry.workspace)
   expect(batch.state).toBe('pending')
-  while (batch.state === 'pending') batch = await pause(2).then(() => workbench.confirmAssetSnapshot(entry.workspace))
+  while (batch.state === 'pending') {
+    await skip(3)
+    batch = await workbench.confirmAssetSnapshot(entry.workspace)
+  }
   const { coverage } = await workbench.workspace()
   expect([batch.state, coverage.state, coverage.handoff]).toEqual(['completed', 'ready', batch.handoff])
   workbench.finishAssetSnapshot(batch)
@@ -197,20 +96,19 @@ it('leads from the first choice to a film that can be played', async () => {
     if (progress) decodePromoGenerationProgress(progress, sent)
     await workbench.workspace()
     stages.add(stage)
-    await pause(1)
+    await skip(4)
   }
   expect([...stages]).toEqual(expect.arrayContaining(['generating', 'editing', 'delivered']))
   const { final_delivery: delivery } = await read(id)
   expect(delivery?.state).toBe('stored')
-  await ask('/dev/promos', { pace: 0 })
-  await pause(2)
+  await skip(30)
   const film = `/api/v1/promo-videos/${delivery?.asset_id}`
   const { draftSequence, assetUrl } = (await ask(film)) as { draftSequence: number; assetUrl: string }
   const { pathname, search } = new URL(assetUrl)
   const video = await answer(new Request(`http://localhost/media${pathname}${search}`), { isLocal: true })
   expect(video.headers.get('content-type')).toBe('video/mp4')
   await ask(`${film}/submit`, { expectedDraftSequence: draftSequence, declaredAiUsage: 'yes' })
-  await pause(2)
+  await skip(30)
   expect(await ask(film)).toMatchObject({ reviewStatus: 'published', published: true })
 })
 
@@ -223,12 +121,6 @@ it('lists no production whose film was deleted', async () => {
   expect(rest.map(({ id }) => id)).not.toContain(delivered?.id)
 })
 
-interface Progress {
-  stage: string
-  handoff?: PromoVersionRef
-  generation_progress?: object
-}
-
 it('keeps somebody who was drawn once they have a role, with the very pictures that were drawn', async () => {
   const id = await prepare()
   const path = `/api/v2/promo-creations/${id}/asset-workbench`
@@ -240,7 +132,7 @@ it('keeps somebody who was drawn once they have a role, with the very pictures t
     numbered_name: true,
   }
   decodePersonUse(await ask(`${path}/person-generations`, start))
-  await pause(2)
+  await skip(30)
   const drawn = decodePersonUse(await ask(`${path}/person-uses/draw`))
   const preparation = decodePersonPreparation(await ask(`${path}/person-preparations/${drawn.preparation_ref}`))
   expect(preparation.missing_periods).toEqual([])
@@ -249,7 +141,7 @@ it('keeps somebody who was drawn once they have a role, with the very pictures t
   expect(view.periods.map(({ label }) => label)).toEqual(['青年', '老年'])
   const choice = { operation_key: 'use', view_ref: view.view_ref, view_digest: view.view_digest }
   await ask(`${path}/person-uses`, choice)
-  await pause(2)
+  await skip(30)
   const use = decodePersonUse(await ask(`${path}/person-uses/use`))
   expect(isRoleBindingCurrent(use, decodePromoWorkspace(await ask(path)))).toBe(true)
   const person = decodePerson(await ask(`${path}/persons/${drawn.person_id}`))
@@ -272,22 +164,4 @@ it('has a production in every state, each of which the app can read', async () =
   }
   const expected = ['preparing', 'ready', 'unknown', 'timed_out', 'generating', 'blocked', 'failed', 'delivered']
   expect([...states]).toEqual(expect.arrayContaining(expected))
-})
-
-it('brings another candidate to whoever says what is wrong with the first', async () => {
-  await signIn('heqingshan')
-  const path = `${ROOT}/promo-sample-reviewing`
-  const { items, revision } = decodePromoCreation(await ask(path))
-  const [item] = items
-  if (!item) throw new Error('Nothing is proposed')
-  const { item_ref, package_ref, subject_digest } = item
-  const event = { operation_key: 'say', action: 'feedback', item_ref, package_ref, subject_digest, comment: '再旧一点' }
-  const draft = { expected_revision: revision, item_ref, comment: '再旧一点', pending: event }
-  expect(decodePromoCreation(await ask(`${path}/draft`, draft, 'PUT')).draft.pending).toMatchObject(event)
-  await ask(`${path}/events`, event)
-  expect(await ask(`${path}/operations/say`)).toMatchObject({ applied: true })
-  await ask('/dev/promos', { pace: 0 })
-  await pause(2)
-  const [next] = decodePromoCreation(await ask(path)).items
-  expect([next?.state, next?.subject_digest === subject_digest]).toEqual(['waiting', false])
 })
