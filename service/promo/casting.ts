@@ -37,7 +37,8 @@ export function castStory(title: string): Cast {
   const seed = Array.from(title).reduce((sum, character) => sum + character.charCodeAt(0), 0)
   const pick = <Entry>(list: readonly Entry[], offset = 0): Entry => list[(seed + offset) % list.length]!
   const themes = Object.keys(PROP_THEMES) as PropTheme[]
-  const first = themes.find((name) => PROP_THEMES[name].words.test(thing ?? title)) ?? pick(themes)
+  const named = themes.find((name) => PROP_THEMES[name].words.test(thing ?? title))
+  const first = named ?? pick(themes)
   const second = pick(themes.filter((name) => name !== first))
   const places = Object.keys(FILM_THEMES) as SceneTheme[]
   const place = pick(places)
@@ -47,7 +48,8 @@ export function castStory(title: string): Cast {
       { roleId: 'role-2', name: pick(OTHERS), intro: '离开以后，才听懂当年的话。', stages: ['young'] },
     ],
     things: [
-      prop('prop-1', first, thing),
+      // There are no pictures of a thing that no theme knows, so the story gets another one.
+      prop('prop-1', first, named && thing),
       prop('prop-2', second),
       scene('scene-1', place),
       scene('scene-2', pick(places.filter((name) => name !== place))),

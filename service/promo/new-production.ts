@@ -19,7 +19,8 @@ export function newProduction(
   facts: Pick<Production, 'ownerId' | 'workId' | 'versionId' | 'title'> & Partial<Production>,
 ): Production {
   const isOfStory = ({ ownerId, workId }: Production): boolean => ownerId === facts.ownerId && workId === facts.workId
-  const cast = castStory(facts.title)
+  const { roles, things } = castStory(facts.title)
+  const cast = { roles: promos.hasRoles ? roles : [], things }
   return {
     ...{ id: `promo-${randomUUID()}`, origin: 'create', operationKey: randomUUID() },
     ...{ createdAt: new Date().toISOString(), sequence: promos.productions.filter(isOfStory).length + 1 },

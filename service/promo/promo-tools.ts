@@ -1,9 +1,10 @@
 import * as v from 'valibot'
+import { withQuery } from '@/lib/query'
 import { creationOf } from '../creation/creation-world'
 import { addSampleChats } from '../creation/sample-chats'
 import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
-import { promosIn, setPace } from './promo-world'
+import { promosIn, setPace, type Production } from './promo-world'
 
 const CAPABILITIES = [
   ...['asset_confirmation_snapshot', 'automatic_asset_handoff', 'automatic_object_assets', 'generated_asset_auto_use'],
@@ -17,6 +18,8 @@ const orderSchema = v.strictObject({
   skipSeconds: v.optional(v.pipe(v.number(), v.minValue(0))),
   /** How many points one needs to begin; null asks for none. */
   initialPoints: v.optional(v.nullable(v.number())),
+  /** Stories that are begun from now on have people in them. */
+  hasRoles: v.optional(v.boolean()),
   /** Productions that are begun from now on propose a candidate of their own. */
   hasReviews: v.optional(v.boolean()),
   /** How long the server looks at a candidate before it can be confirmed. */
@@ -27,11 +30,15 @@ const orderSchema = v.strictObject({
   capabilities: v.optional(v.partial(v.object(v.entriesFromList(CAPABILITIES, v.boolean())))),
 })
 
+/** Where the wizard opens on it, for its owner. */
+const pageOf = ({ id, workId, versionId, origin }: Production): string =>
+  withQuery('/pages/trailer/promo-creation', { workId, novelVersionId: versionId, source: origin, creationId: id })
+
 export const promoTools: Routes = {
   'GET /dev/promos': ({ world }) => {
     const { pace, initialPoints, productions } = promosIn(creationOf(world, addSampleChats))
-    const listed = productions.map(({ id, title, ownerId, operationKey, workId, versionId }) => ({
-      ...{ id, title, ownerId, operationKey, workId, versionId },
+    const listed = productions.map((one) => ({
+      ...{ id: one.id, title: one.title, workId: one.workId, versionId: one.versionId, page: pageOf(one) },
     }))
     return success({ pace, initialPoints, productions: listed })
   },

@@ -136,6 +136,8 @@ export interface PromoWorld {
   paced: { atMs: number; realMs: number }
   /** What a creator must have to begin. */
   initialPoints: number | null
+  /** Stories that are begun from now on have people in them. */
+  hasRoles: boolean
   /** Productions that are begun from now on have candidates of the story itself. */
   hasReviews: boolean
   /** How long a view takes that nobody has asked for yet. */
@@ -166,6 +168,7 @@ export function promosIn(creation: CreationWorld): PromoWorld {
       pace: 1,
       paced: { atMs: start, realMs: start },
       initialPoints: 1000,
+      hasRoles: true,
       hasReviews: false,
       viewSeconds: 0,
       hasBackgroundBatches: false,

@@ -44,6 +44,11 @@ const STATES: Record<string, State> = {
   confirming: (production, promos) => {
     production.admittedAtMs = now(promos) - 60 * SECOND_MS
   },
+  /** Nobody plays in it. */
+  things: (production, promos) => {
+    production.admittedAtMs = now(promos) - 60 * SECOND_MS
+    production.cast = { ...production.cast, roles: [] }
+  },
   /** One of its things is proposed by the story itself. */
   reviewing: (production, promos) => {
     production.admittedAtMs = now(promos) - 60 * SECOND_MS

@@ -4,6 +4,7 @@ import type { CreationCall } from '../../creation/creation-call'
 import { manuscriptsOf } from '../../creation/stories/manuscripts'
 import { promosOf, type Promo } from '../../creation/works/promos'
 import { deliveredAtMs, filmIdOf, stageOf } from '../film-road'
+import { picturesOf } from '../pictures/themes'
 import { productionsOf } from '../productions'
 import { now, promosIn, type Production } from '../promo-world'
 import { settleReview, vodStateOf } from './film'
@@ -26,7 +27,8 @@ function filmOf(promo: Promo, facts: Partial<Film> = {}): Film {
 function deliver(production: Production): Film {
   const { title, versionId, cast, brokenCodings = 0 } = production
   const assetId = filmIdOf(production)
-  const cover = `${['rain', 'lanterns', 'train', 'snow'][cast.roles[0]!.name.length % 4]}-cover-1`
+  const place = cast.things.find(({ kind }) => kind === 'scene')
+  const [cover = 'rain-cover-1'] = place ? picturesOf(place.theme) : []
   const facts = { vodState: 'none', finalCutState: 'unconfirmed', finalCutMediaId: null, releaseId: null } as const
   const promo: Promo = {
     ...{ assetId, novelVersionId: versionId, draftSequence: 1, title: title.slice(0, 14), intro: '', cover },
