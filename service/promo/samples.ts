@@ -73,6 +73,9 @@ const STATES: Record<string, State> = {
   blocked: (production) => {
     production.halt = 'assembly'
   },
+  stopped: (production) => {
+    production.isAbandoned = true
+  },
   'timed-out': (production, promos) => {
     production.admittedAtMs = now(promos) - 60 * SECOND_MS
     production.halt = 'timed_out'

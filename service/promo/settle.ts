@@ -3,6 +3,7 @@ import { settleBatches, settleHandoff } from './batches'
 import { describeGeneration, drawThing } from './generations'
 import { settleRoleUses } from './persons/role-uses'
 import { now, promosIn, type Production } from './promo-world'
+import { VIDEO_POINTS } from './spending'
 import { settleUses, startUse } from './uses'
 import { startVideo } from './video-start'
 import { prepareView } from './views'
@@ -49,7 +50,8 @@ export function settle(creation: CreationWorld, production: Production): void {
   settleBatches(promos, production)
   settleHandoff(production)
   const [handoff] = production.handoffs.slice(-1)
-  if (production.startRequest && handoff && !production.video) {
+  // Without the points for it, it waits.
+  if (production.startRequest && handoff && !production.video && creation.points >= VIDEO_POINTS) {
     startVideo(creation, production, { handoff, language: production.startRequest.language })
   }
 }

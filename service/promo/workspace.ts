@@ -39,7 +39,11 @@ export function describeWorkspace(promos: PromoWorld, production: Production): P
     video_start: video && { state: 'queued', handoff: video.handoff, language: video.language },
     video_start_request:
       startRequest && !video
-        ? { operation_key: startRequest.operationKey, language: startRequest.language, state: 'pending' }
+        ? {
+            operation_key: startRequest.operationKey,
+            language: startRequest.language,
+            state: handoff ? 'blocked' : 'pending',
+          }
         : undefined,
     capabilities: production.capabilities,
   }
