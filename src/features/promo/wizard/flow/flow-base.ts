@@ -1,3 +1,4 @@
+import type { PersonLibraryController } from '../../characters/use-person-library'
 import type { ImagePicker } from '@/features/images/use-image-picker'
 import type { StageInspection } from '../asset-stage/stage-inspection'
 import type { StageNavigation } from '../asset-stage/stage-navigation'
@@ -9,7 +10,6 @@ import type { FlowCharacterReview } from './character-review'
 import type { FlowDisplays } from './entry-display'
 import type { FlowEntry } from './entry'
 import type { FlowCore } from './flow-core'
-import type { FlowPersons } from './flow-persons'
 import type { PromoOpening } from './opening'
 import type { FlowPictures } from './picture-viewer'
 import type { FlowPointsPart } from './points'
@@ -47,7 +47,7 @@ export interface FlowBase {
   navigation: StageNavigation
   inspection: StageInspection
   objects: PromoAssetWorkbench
-  persons: FlowPersons
+  persons: PersonLibraryController
 
   staging: FlowStaging
   batch: FlowBatch

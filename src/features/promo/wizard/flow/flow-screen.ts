@@ -2,11 +2,36 @@ import { computed, proxyRefs } from 'vue'
 import { promoPreparationStatus } from '../../creations/preparation'
 import { DUB_LANGUAGES } from '../../workbench/dub-languages'
 import { objectAssetProgress } from '../../workbench/tiles/object-asset-progress'
+import { assetItemDescription } from '../../workbench/tiles/stage-requirement'
 import { billingStatusText, describeStart, isRoundTimedOut } from './billing-texts'
 import type { FlowParts } from './flow-parts'
 import { describePreparing } from './preparation-view'
 import { chooseScreen } from './screen-choice'
 import { videoFactsOf } from './video-facts'
+
+function describeForm({ facts, persons, objects, form: { form, sending }, production }: FlowParts) {
+  const { current } = facts
+  if (!current) return null
+  const isPerson = current.kind === 'character'
+  const phase = objects.generationPhase(form.draft)
+  const isHeld = persons.generationInput !== null && !persons.formGenerating
+  const isSubmitting = persons.resuming || persons.restarting || persons.formGenerating
+  const { itemRef: id, kind, name } = current
+  return {
+    requirement: { id, kind, name, description: assetItemDescription(current) },
+    draft: form.draft,
+    busy: production.isRunning() || facts.isBlocked || sending.isOn() || (objects.pending && phase !== 'retry'),
+    useOnSuccess: objects.useOnCreate,
+    submitting: sending.isOn() || phase === 'submitting' || (isPerson && isSubmitting),
+    checkingGeneration: phase === 'checking' || (persons.generationReadback && persons.resuming),
+    retryGeneration: phase === 'retry' || (isPerson && isHeld),
+    ...(isPerson && isHeld && { generationRecoveryLabel: persons.generationRecoveryLabel }),
+    generating: phase === 'generating' || persons.formGenerating,
+    ...(persons.formGenerationStage && { personGenerationStage: persons.formGenerationStage }),
+    requiredPeriods: facts.requiredPeriods,
+    error: form.error || objects.error,
+  }
+}
 
 export type FlowScreenView = ReturnType<typeof createFlowScreen>
 
@@ -58,6 +83,21 @@ export function createFlowScreen(parts: FlowParts) {
         ...{ canReload: canReload(), objects: objects.value },
       }),
     ),
+    persons: computed(() => {
+      const { persons, regeneration, sheets: open } = parts
+      const name = open.isPersonHidden ? regeneration.personName.value : ''
+      const isListed = persons.generatingPeople.some((person) => person.name === name)
+      return {
+        items: persons.libraryItems,
+        generating: [
+          ...(name && !isListed ? [{ key: 'submitting-regeneration', name }] : []),
+          ...persons.generatingPeople,
+        ],
+        ...{ ready: persons.ready, error: persons.listError, more: persons.hasMore, moreState: persons.moreState },
+        busy: facts.isBusy,
+      }
+    }),
+    form: computed(() => describeForm(parts)),
     dubbing: computed(() => {
       const { canStartNow, isRequested, isRequestBlocked, isLocked } = parts.advance.languageFacts()
       const isStarting = parts.video.isStarting()

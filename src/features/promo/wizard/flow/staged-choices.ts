@@ -1,12 +1,13 @@
 import { shallowReactive } from 'vue'
+import type { StagedPersonConfirmation } from '../../characters/person-library-types'
 import { localConfirmationKey, type PromoLocalConfirmation } from '../../workbench/commands/local-confirmation'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
 
-export type StagedPerson = Extract<PromoLocalConfirmation, { kind: 'person' }>
-export type StagedAsset = Exclude<PromoLocalConfirmation, StagedPerson>
+type PersonChoice = Extract<PromoLocalConfirmation, { kind: 'person' }>
+export type StagedAsset = Exclude<PromoLocalConfirmation, PersonChoice>
 /** By the requirement that they show. */
 type PersonImages = Readonly<Record<string, string>>
 
@@ -21,11 +22,14 @@ interface StagingParts {
   core: FlowCore
   flow: FlowOf<never>
   restoreTile(choice: StagedAsset, isCurrent: () => boolean): Promise<PromoAssetTile | null>
-  restoreImages(choice: StagedPerson, isCurrent: () => boolean): Promise<PersonImages>
+  restoreImages(choice: StagedPersonConfirmation, isCurrent: () => boolean): Promise<PersonImages>
   noteFailure(error: unknown): void
 }
 
-const isPerson = (choice: PromoLocalConfirmation): choice is StagedPerson => choice.kind === 'person'
+const isPerson = (choice: PromoLocalConfirmation): choice is PersonChoice => choice.kind === 'person'
+
+/** The library of persons has written it, and knows more of it than the workbench does. */
+const asStaged = (choice: PersonChoice): StagedPersonConfirmation => choice as unknown as StagedPersonConfirmation
 
 function withEntry<Value>(entries: ReadonlyMap<string, Value>, key: string, value: Value): ReadonlyMap<string, Value> {
   return new Map([...entries, [key, value]])
@@ -44,20 +48,20 @@ export function createStagedChoices({ core, flow, noteFailure, ...parts }: Stagi
     staged.images = new Map([...staged.images].filter(([key]) => keys.has(key)))
   }
 
-  const personOf = (roleId: string): StagedPerson | undefined =>
+  const personChoiceOf = (roleId: string): PersonChoice | undefined =>
     staged.choices.filter(isPerson).find((choice) => choice.roleId === roleId)
   const assetOf = (requirementId: string): StagedAsset | undefined =>
     staged.choices
       .filter((choice): choice is StagedAsset => !isPerson(choice))
       .find((choice) => choice.requirementId === requirementId)
   const choiceOf = ({ kind, entityRef, id }: PromoStageRequirement): PromoLocalConfirmation | undefined =>
-    kind === 'character' ? personOf(entityRef) : assetOf(id)
+    kind === 'character' ? personChoiceOf(entityRef) : assetOf(id)
 
   async function restorePicture(choice: PromoLocalConfirmation, isCurrent: () => boolean): Promise<void> {
     const { operationKey: key } = choice
     if (isPerson(choice)) {
       if (staged.images.has(key)) return
-      const images = await parts.restoreImages(choice, isCurrent)
+      const images = await parts.restoreImages(asStaged(choice), isCurrent)
       if (isCurrent() && Object.values(images).some(Boolean)) staged.images = withEntry(staged.images, key, images)
     } else if (!staged.tiles.has(key)) {
       const tile = await parts.restoreTile(choice, isCurrent)
@@ -68,8 +72,10 @@ export function createStagedChoices({ core, flow, noteFailure, ...parts }: Stagi
   return {
     staged: staged as Readonly<StagedChoices>,
     readAgain,
-    personOf,
-    assetOf,
+    personOf(roleId: string): StagedPersonConfirmation | undefined {
+      const choice = personChoiceOf(roleId)
+      return choice && asStaged(choice)
+    },
     choiceOf,
     stage(choice: PromoLocalConfirmation, tile?: PromoAssetTile): void {
       const { workbench, workspace } = flow

@@ -1,7 +1,8 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { onBackRequest, onHide, onLoad, onShow, onUnload } from '@/platform/page-host'
-import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
+import { toPromoWorkbenchError } from '../../workbench/workbench-error'
+import { readPromoPhotoForUpload } from '../photos/read-promo-photo'
 import { createAssetFacts } from './asset-facts'
 import { createFlowForm, type PreparePhoto } from './asset-form'
 import { createAssetSide } from './asset-side'
@@ -10,9 +11,9 @@ import { createFlowExit } from './exit'
 import { isForbidden } from './failures'
 import { createFlowCore } from './flow-core'
 import type { FlowParts } from './flow-parts'
-import { NO_PERSONS } from './flow-persons'
 import { createFormSubmission } from './form-submission'
 import { joinDisplays, joinInspection, joinNavigation, joinObjects } from './join-assets'
+import { joinPersons } from './join-persons'
 import { joinPolling } from './join-polling'
 import { joinProduction, joinReading } from './join-production'
 import { joinVideo } from './join-video'
@@ -53,7 +54,7 @@ function joinFlow(preparePhoto: PreparePhoto): FlowParts {
   parts.personRuns = createPersonRuns(parts)
   joinPolling(parts)
   joinNavigation(parts)
-  parts.persons = NO_PERSONS
+  joinPersons(parts)
   joinObjects(parts)
   joinInspection(parts)
   parts.submission = createFormSubmission(parts, preparePhoto)
@@ -62,15 +63,21 @@ function joinFlow(preparePhoto: PreparePhoto): FlowParts {
   return parts
 }
 
+/** Checks photos in the page's view, and makes them smaller. */
+interface PhotoHost {
+  prepare(source: string): Promise<string | null>
+}
+
 export type PromoCreation = ReturnType<typeof usePromoCreation>
 
 /** The page on which a story becomes a promo video. Call it in the page's setup. */
 export function usePromoCreation() {
   /** The sheet over the assets, which may have an editor open. */
   const openSheet = shallowRef<{ dismissEditor(): boolean } | null>(null)
-  const parts = joinFlow(async () => {
-    throw new PromoWorkbenchError('无法读取照片，请重新选择', 'invalid')
-  })
+  const photoHost = shallowRef<PhotoHost | null>(null)
+  const parts = joinFlow((path) =>
+    readPromoPhotoForUpload(path, async (source) => photoHost.value?.prepare(source) ?? null),
+  )
   const { load, show, hide, reset } = parts.lifecycle
   const leadBack = createFlowBack(parts, () => openSheet.value?.dismissEditor() ?? false)
   const back = (): void => (parts.pictures.shown.value ? parts.pictures.close() : leadBack())
@@ -86,5 +93,6 @@ export function usePromoCreation() {
     return true
   })
   const view = createFlowScreen(parts)
-  return { parts, back, openSheet, view, stage: createStageView(parts, () => view.objects?.text ?? '') }
+  const notePhotoHost = (host: unknown): void => void (photoHost.value = host as PhotoHost | null)
+  return { parts, back, openSheet, notePhotoHost, view, stage: createStageView(parts, () => view.objects?.text ?? '') }
 }
