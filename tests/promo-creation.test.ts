@@ -1,32 +1,17 @@
 import { expect, it } from 'vitest'
-import { openApp, type OpenedApp } from './support/app'
-
-const WIZARD = '/pages/trailer/promo-creation?workId=story-umbrella&novelVersionId=story-umbrella-v1&source=mine'
-
-async function openWizard(sameAs?: OpenedApp) {
-  const app = await openApp({ as: 'linwan', path: WIZARD, ...(sameAs && { sameAs }) })
-  const named = (name: string) => app.page.getByRole('button', { name, exact: true })
-  return { ...app, named }
-}
-
-const countProductions = async ({ service }: Pick<OpenedApp, 'service'>): Promise<number> => {
-  const { productions } = (await service.call('GET', '/dev/promos')) as { productions: unknown[] }
-  return productions.length
-}
+import { openWizard, readProductions } from './support/promo-wizard'
 
 it('begins one production, though the answer is lost and the app is closed while it is made', async () => {
   const app = await openWizard()
   await app.service.fail({ path: '/api/v1/promo-creations', method: 'POST', does: 'drop-answer' })
-  await app.named('生宣发视频').tap()
-  await app.named('继续生成').tap()
+  await app.begin()
   await app.page.getByText('请求结果暂未确认，请重试核对原操作').waitFor()
   await app.service.clearFaults()
-  await app.page.close()
 
   const { page, named } = await openWizard(app)
   await named('生宣发视频').tap()
   await page.getByText('雨停之前别回头 · 宣发视频').waitFor()
-  expect(await countProductions(app)).toBe(1)
+  expect(await readProductions(app)).toHaveLength(1)
 })
 
 it('names the price first, and begins nothing without enough points', async () => {
@@ -39,5 +24,32 @@ it('names the price first, and begins nothing without enough points', async () =
   await expect.poll(() => page.url()).toMatch(/points-buy\?continuationId=promo-points-/)
   await page.goBack()
   await named('生宣发视频').waitFor()
-  expect(await countProductions(app)).toBe(0)
+  expect(await readProductions(app)).toHaveLength(0)
+})
+
+it('leads from a story to its finished video, though the app is closed at every stage', async () => {
+  let app = await openWizard()
+  await app.service.call('POST', '/dev/promos', { pace: 0.05 })
+  await app.begin()
+  await app.stage.waitFor()
+
+  app = await openWizard(app)
+  await app.begin()
+  await app.chooseAll()
+
+  app = await openWizard(app)
+  await app.begin()
+  await app.chooseAll()
+  await app.confirmAll()
+  await app.named('生成宣发视频').waitFor()
+
+  app = await openWizard(app)
+  await app.named('生宣发视频').tap()
+  await app.named('生成宣发视频').tap()
+  await app.page.getByText('宣发视频制作任务').waitFor()
+
+  app = await openWizard(app)
+  await app.named('生宣发视频').tap()
+  await app.page.getByText('成片可以播放').waitFor({ timeout: 60_000 })
+  expect(await readProductions(app)).toHaveLength(1)
 })

@@ -11,10 +11,7 @@ const loaders = Object.fromEntries(
   Object.entries(modules).map(([file, load]) => [file.slice('../'.length, -'.vue'.length), load]),
 )
 
-/** It can be opened, but doesn't lead to a video yet: nothing offers it. */
-const UNFINISHED = 'pages/trailer/promo-creation'
-
-export const hasPage = (route: string): boolean => route in loaders && route !== UNFINISHED
+export const hasPage = (route: string): boolean => route in loaders
 
 export function pageLoader(route: string): (() => Promise<PageModule>) | undefined {
   if (!(route in PAGE_TABLE)) return undefined

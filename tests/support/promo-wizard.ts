@@ -1,0 +1,69 @@
+import { openApp, type OpenAppOptions, type OpenedApp } from './app'
+
+const WIZARD = '/pages/trailer/promo-creation?workId=story-umbrella&novelVersionId=story-umbrella-v1&source=mine'
+
+export type OpenedWizard = Awaited<ReturnType<typeof openWizard>>
+
+/** The page that makes a promo video of a story. With `sameAs` the app has been closed and is opened again. */
+export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {}) {
+  if (sameAs) await sameAs.page.close()
+  const app = await openApp({ as: 'linwan', path: WIZARD, ...options, ...(sameAs && { sameAs }) })
+  const { page } = app
+  const named = (name: string | RegExp) => page.getByRole('button', { name, exact: typeof name === 'string' })
+
+  return {
+    ...app,
+    named,
+    stage: page.locator('.asset-stage'),
+    /** Through the first screen, and the question about the points where there is one. */
+    async begin(): Promise<void> {
+      await named('生宣发视频').tap()
+      await named('继续生成').or(page.getByText('整理视频资产')).or(page.locator('.asset-stage')).first().waitFor()
+      if (await named('继续生成').isVisible()) await named('继续生成').tap()
+    },
+    /** Goes from asset to asset, and takes the first candidate of each that has no choice. */
+    async chooseAll(): Promise<void> {
+      for (;;) {
+        const next = named(/^(下一步|确认全部资产)$/)
+        await next.waitFor()
+        if (await next.isDisabled()) await chooseFirst()
+        const isLast = (await next.innerText()) === '确认全部资产'
+        if (isLast) return
+        const shown = await placeOf()
+        await next.tap()
+        await page.waitForFunction(
+          (former) =>
+            document.querySelector('.asset-stage')?.getAttribute('aria-label') +
+              (document.querySelector('.asset-stage__count')?.textContent ?? '') !==
+            former,
+          shown,
+        )
+      }
+    },
+    confirmAll: () => named('确认全部资产').tap(),
+  }
+
+  async function placeOf(): Promise<string> {
+    const label = await page.locator('.asset-stage').getAttribute('aria-label')
+    return `${label}${await page.locator('.asset-stage__count').textContent()}`
+  }
+
+  async function chooseFirst(): Promise<void> {
+    const isPerson = (await page.locator('.person').count()) > 0
+    await page
+      .locator(isPerson ? '.person' : '.candidate')
+      .nth(1)
+      .tap()
+    await named(isPerson ? '选择该人物' : '确认使用').tap()
+    await page.locator('.sheet').waitFor({ state: 'hidden' })
+  }
+}
+
+interface ToldProduction {
+  id: string
+  operationKey: string
+}
+
+export async function readProductions({ service }: Pick<OpenedApp, 'service'>): Promise<ToldProduction[]> {
+  return ((await service.call('GET', '/dev/promos')) as { productions: ToldProduction[] }).productions
+}
