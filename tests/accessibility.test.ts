@@ -74,6 +74,24 @@ it.each([
   expect(await findBarriers(page)).toEqual([])
 })
 
+it('finds nothing serious on the screens of the promo wizard', async () => {
+  const origin = await startDevelopmentServer('phone')
+  const page = await (await openContext()).newPage()
+  const barriers: string[] = []
+  for (const state of [
+    'assets&state=persons',
+    'assets&state=confirming',
+    'language',
+    'form&state=portrait',
+    'delivery',
+  ]) {
+    await page.goto(`${origin}/dev/wizard/index.html?screen=${state}`)
+    await page.getByRole('heading', { level: 1 }).waitFor()
+    barriers.push(...(await findBarriers(page)).map((barrier) => `${state}: ${barrier}`))
+  }
+  expect(barriers).toEqual([])
+})
+
 it('brings the focus into a sheet that rises, and leaves the page under it where it is', async () => {
   const { page } = await openFeed()
   await page.getByRole('button', { name: '点赞' }).first().waitFor()

@@ -66,6 +66,7 @@ const states: Record<string, StageFacts> = {
   empty: { ...props, tiles: [], nextDisabled: true },
   reading: { ...props, tiles: [], listState: 'loading', nextDisabled: true },
   lost: { ...props, tiles: [], listState: 'failed', nextDisabled: true },
+  unread: { ...props, tiles: tiles.map((one) => ({ ...one, thumbnail: '', thumbnailFailed: true })) },
   optional: { ...props, itemRef: 'letter' },
   last: { ...props, tab: 2, furthestTab: 2, itemRef: 'station', tiles: [], defaultStatus: '正在准备默认图片' },
   confirming: { ...props, cardConfirmation: 'pending', confirmingChoice: first },
