@@ -1,0 +1,69 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { useAdmission } from '@/features/account/use-admission'
+import { onHide, onShow, onUnload, type PageRecord } from '@/platform/page-host'
+import { createCastReviewClient, INITIAL_CAST_REVIEW, readReviewScope } from './review-client'
+import { isCastReviewable } from './review-record'
+import { reviewContextOf, SAMPLE_REVIEW } from './review-texts'
+
+/** The page on which an author decides who acts in a promo video. Call it in the page's setup. */
+export function useCastReviewPage() {
+  const state = shallowRef({ ...INITIAL_CAST_REVIEW, loading: true })
+  const reason = ref('')
+  const isSample = ref(false)
+  let client: ReturnType<typeof createCastReviewClient> | undefined
+  let isHidden = false
+  let scope = ''
+
+  function begin({ assetId = '', invitationId, inviteId = '', visualSeed }: PageRecord['options']): void {
+    if (visualSeed === '1') {
+      isSample.value = true
+      state.value = { ...INITIAL_CAST_REVIEW, message: '演示资料，仅供查看' }
+      return
+    }
+    scope = readReviewScope()
+    const ids = { assetId, invitationId: invitationId ?? inviteId }
+    client = createCastReviewClient({ ...ids, changed: (next) => void (state.value = next) })
+    void client.load()
+  }
+
+  function end(): void {
+    client?.dispose()
+    client = undefined
+  }
+
+  const isAdmitted = useAdmission(begin)
+  onHide(() => {
+    isHidden = true
+    client?.clearMaterialPreview()
+  })
+  onShow(() => {
+    if (isHidden) void client?.load()
+    isHidden = false
+  })
+  onUnload(end)
+  onScopeDispose(end)
+  onScopeDispose(
+    subscribeSessionChanges(() => {
+      if (!client || readReviewScope() === scope) return
+      end()
+      state.value = { ...INITIAL_CAST_REVIEW, message: '登录状态已变化，请返回重新进入。' }
+    }),
+  )
+
+  const isReviewable = computed(() => state.value.item !== null && isCastReviewable(state.value.item))
+  return {
+    ...{ isAdmitted, isSample, state, reason, isReviewable },
+    context: computed(() => (isSample.value ? SAMPLE_REVIEW : reviewContextOf(state.value.item))),
+    isBlocked: computed(() => {
+      const { blocked, busy, previewStatus } = state.value
+      return blocked || busy || previewStatus !== 'ready' || !isReviewable.value
+    }),
+    load: () => void client?.load(),
+    accept: () => void client?.submit('accept', reason.value),
+    decline: () => void client?.submit('decline', reason.value),
+    askAgain: () => void client?.submit('request_reupload', reason.value),
+    previewReady: (token: string) => client?.previewReady(token),
+    previewFailed: (token: string) => client?.previewFailed(token),
+  }
+}
