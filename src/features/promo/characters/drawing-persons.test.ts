@@ -1,0 +1,152 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { openPersonApp, type PersonApp } from '../../../../tests/support/person-library'
+
+let app: PersonApp
+beforeEach(() => void (app = openPersonApp()))
+afterEach(() => app.close())
+
+const generations = async (productionId: string) =>
+  (await app.usesOf(productionId)).filter((use) => use.kind === 'person-generation')
+const isWanted = () => true
+
+it('draws somebody once, however often the same form is sent', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const { library, page, heard } = await app.openReady(productionId, owner)
+  page.isFormOpen = true
+  const path = `/api/v2/promo-creations/${productionId}/asset-workbench/*`
+  await app.order({ path, method: 'POST', does: 'drop-answer', times: 1 })
+  expect(await library.prepareGenerate('短发，爱笑', undefined, isWanted, '')).toBe(true)
+  expect(library.formGenerating).toBe(true)
+  expect(await library.prepareGenerate('短发，爱笑', undefined, isWanted, '')).toBe(true)
+  expect(await library.prepareGenerate('长发', undefined, isWanted, '')).toBe(false)
+  expect(library.error).toBe('当前人物仍在处理中，请稍后再试')
+  expect((await generations(productionId)).length).toBe(1)
+  expect(library.generatingPeople.map((person) => person.name)).toEqual(['青禾'])
+  app.pass(30)
+  await library.recover()
+  await app.until(() => expect(heard.finished).toEqual(['completed']))
+  const chosen = { label: '青禾', selected: true, source: 'generation', ready: true }
+  await app.until(() => expect(library.libraryItems[0]).toMatchObject(chosen))
+  expect([library.pending, library.formGenerating]).toEqual([false, false])
+})
+
+it('lets a refused description be changed', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const { library, page, heard } = await app.openReady(productionId, owner)
+  page.isFormOpen = true
+  expect(await library.prepareGenerate('不通过', undefined, isWanted, '')).toBe(false)
+  expect([library.error, library.pending]).toEqual(['提交内容未通过检查，请检查照片或填写内容后重试', false])
+  expect(heard.finished).toEqual([])
+  expect(await library.prepareGenerate('短发', undefined, isWanted, '')).toBe(true)
+})
+
+it('lets another person be chosen after a drawing has failed, also after a restart', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const before = await app.openReady(productionId, owner)
+  before.page.isFormOpen = true
+  await before.library.prepareGenerate('失败', undefined, isWanted, '')
+  app.pass(5)
+  await before.library.recover()
+  expect([before.heard.finished, before.library.pending]).toEqual([['failed'], true])
+  before.close()
+  const { library } = await app.openReady(productionId, owner)
+  expect(library.pending).toBe(true)
+  await library.openLibraryItem('person-suyun')
+  expect([library.pending, library.imageReady]).toEqual([false, true])
+  await library.confirm()
+  expect(library.selected).toBe('person-suyun')
+})
+
+it('completes the ages that a role needs, and then gives it', async () => {
+  const owner = await app.signIn('linwan')
+  const { library, staged } = await app.openReady(await app.produce('staged'), owner)
+  await library.openLibraryItem('person-jianguo')
+  expect([library.missing.map((period) => period.label), library.imageReady]).toEqual([['青年'], false])
+  expect(await library.prepareGenerate('沉稳')).toBe(true)
+  expect([library.action, library.preview?.message]).toEqual(['complete', '人物生成中'])
+  app.pass(30)
+  await library.recover()
+  await app.until(() => expect([library.imageReady, library.pending]).toEqual([true, false]))
+  expect(library.preview?.message).toBe('请查看完整人物内容后确认使用')
+  await library.confirm()
+  expect([library.error, staged.value['role-1']?.personId]).toEqual(['', 'person-jianguo'])
+  await library.openLibraryItem('person-jianguo')
+  await app.until(() => expect([library.imageReady, library.confirmedPreview]).toEqual([true, true]))
+})
+
+it('gives a role to somebody who was drawn, without asking the server to prepare them again', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('direct')
+  const { library, page, heard } = await app.openReady(productionId, owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('短发', undefined, isWanted, '')
+  app.pass(25)
+  await library.recover()
+  await app.until(() => expect(heard.finished).toEqual(['completed']))
+  page.isFormOpen = false
+  const personId = library.libraryItems[0]?.person_id ?? ''
+  await app.until(() => expect(library.libraryItems[0]?.ready).toBe(true))
+  await library.openLibraryItem(personId)
+  await library.confirm()
+  app.pass(5)
+  await library.recover()
+  expect([library.error, library.preview === null, library.selected]).toEqual(['', true, personId])
+  expect(app.sentTo('POST').filter((one) => one.endsWith('/person-preparations'))).toEqual([])
+  expect(heard.bindings).toBe(1)
+})
+
+it('asks for something else when the server never heard of the first wish', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const opened = await app.openReady(productionId, owner)
+  const { library, page, workspace } = opened
+  if (workspace.value)
+    workspace.value = {
+      ...workspace.value,
+      capabilities: { ...workspace.value.capabilities, person_generation_start: false },
+    }
+  page.isFormOpen = true
+  const path = app.pathOf(productionId, 'person-preparations')
+  await app.order({ path, method: 'POST', does: 'drop-request', times: 1 })
+  expect(await library.prepareGenerate('短发', undefined, isWanted, '')).toBe(false)
+  expect(library.generationInput?.description).toBe('短发')
+  expect(await library.restartUnstartedCreation()).toBe(true)
+  expect(await library.prepareGenerate('长发', undefined, isWanted, '')).toBe(true)
+  expect((await generations(productionId)).length).toBe(1)
+  expect(await library.restartUnstartedCreation()).toBe(false)
+})
+
+it('goes on with a paused drawing when its creator asks for it', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const { library, page, heard } = await app.openReady(productionId, owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('暂停一下', undefined, isWanted, '')
+  await library.recover()
+  expect([library.generationReadback, library.generationRecoveryLabel]).toEqual([true, '继续生成'])
+  page.roleId = 'role-2'
+  expect(await library.recover(true)).toBe(false)
+  expect(library.error).toBe('当前人物仍在处理中，请稍后再试')
+  page.roleId = 'role-1'
+  await library.recoverGeneration()
+  app.pass(30)
+  await library.recover()
+  await app.until(() => expect(heard.finished.at(-1)).toBe('completed'))
+})
+
+it('lets somebody be opened whose picture can not be read', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const before = await app.openReady(productionId, owner)
+  before.page.isFormOpen = true
+  await before.library.prepareGenerate('短发', undefined, isWanted, '')
+  before.close()
+  app.pass(30)
+  await app.order({ path: app.pathOf(productionId, 'results/preview'), method: 'POST', does: 'refuse', status: 500 })
+  const { library } = await app.openReady(productionId, owner)
+  await app.until(() => expect(library.libraryItems[0]).toMatchObject({ thumbnailFailed: true, ready: true }))
+  expect([library.entryReady, library.entryError]).toEqual([true, ''])
+})
