@@ -89,3 +89,12 @@ export function libraryPersonCoversGeneration(person: PersonRecord, use: PersonU
     })
   )
 }
+
+const PAUSES = ['promo_q4_execution_paused', 'promo_q4_session_changed']
+
+/** It goes on as soon as somebody asks for it. */
+export const isPaused = (use: PersonUse): boolean =>
+  use.state === 'blocked' &&
+  PAUSES.includes(use.issue_code ?? '') &&
+  personGenerationOutcome(use) !== 'failed' &&
+  !jobsOf(use).some((job) => job.run?.issue_code === 'image_manual_review')

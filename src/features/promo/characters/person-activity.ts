@@ -3,6 +3,8 @@ import { toPromoWorkbenchError } from '../workbench/workbench-error'
 import { isForbidden } from './person-failures'
 import type { PersonSheetAction } from './person-library-types'
 
+export const STILL_BUSY = '当前人物仍在处理中，请稍后再试'
+
 export type PersonActivity = ReturnType<typeof createPersonActivity>
 
 /** What the creator waits for, and what they are told when it goes wrong. */

@@ -25,7 +25,7 @@ it.each([
     refreshToken: session.getRefreshToken(),
     accessExpiresAt,
   })
-  const renewed = createPersonWorkbenchClient(productionId, String((await app.signedIn())?.userId))
+  const renewed = createPersonWorkbenchClient(productionId, String(app.signedIn()?.userId))
   app.asked.length = 0
   await renewed.api.confirm({ operation_key: 'key', view_ref: 'view', view_digest: 'a' }).catch(() => undefined)
   expect(app.asked.map((one) => one.replace(/\/api\/v2.*\//, ''))).toEqual(expected)

@@ -2,11 +2,11 @@ import { cleanAssetName } from '../workbench/tiles/asset-names'
 import type { DrawnPersons } from './drawn-persons'
 import type { FormGeneration } from './form-generation'
 import { missingPeriod } from './library-periods'
-import type { PersonActivity } from './person-activity'
+import { STILL_BUSY, type PersonActivity } from './person-activity'
 import type { PersonCatalogue } from './person-catalogue'
 import type { PersonWorkbenchClient } from './person-client'
 import type { IsCurrent, PersonCurrency } from './person-currency'
-import { isOutcomeUnknown, isRefused, unlessMissing } from './person-failures'
+import { isOutcomeUnknown, isRefused } from './person-failures'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, PersonSheetAction, RecoveryRound } from './person-library-types'
 import { cutPersonName, numberedPersonName } from './person-names'
@@ -17,7 +17,6 @@ import {
   type PersonPreparationRequest,
 } from './person-operations'
 import type { PersonPreviews } from './person-preview'
-import { preparationRefOf } from './person-reads'
 import type { PersonPreparation, PersonUse } from './person-records'
 import type { PersonUses } from './person-uses'
 
@@ -47,8 +46,6 @@ interface Wish {
   requirements?: string
   periodId?: string
 }
-
-const BUSY = '当前人物仍在处理中，请稍后再试'
 
 export type PersonGeneration = ReturnType<typeof createPersonGeneration>
 
@@ -196,124 +193,68 @@ export function createPersonGeneration(options: GenerationOptions) {
   const isComplete = (shown: PersonPreview | null, periodId: string | undefined): boolean =>
     shown !== null && (shown.loading || (!periodId && previews.missing.value.length === 0))
 
+  const bodyOf = (client: PersonWorkbenchClient, { description, requirements, photo, periodId }: Wish) => ({
+    ...{ operation_key: client.key(), description },
+    ...(requirements !== undefined && { shared_requirements: requirements }),
+    ...(photo && { source_upload: photo }),
+    ...(periodId && { period_id: periodId }),
+  })
+
+  /** Shows what is under way. Gives the way to end that, which tells whether the server has begun. */
+  function begin(shown: PersonPreview | null, role: string, key: string, isWanted: IsCurrent | undefined) {
+    const isActive = currency.capture('active')
+    const end = activity.begin()
+    const token = currency.previewToken()
+    const action: PersonSheetAction | null = shown && {
+      ...{ kind: 'complete', token, role, person: shown.personId, operation: key },
+    }
+    if (action) activity.action.value = action
+    form.begin(key, isWanted?.() ?? false)
+    return (isCurrent: IsCurrent): void => {
+      end()
+      if (!isActive()) return
+      if (action && !journal.pending.value) activity.dropAction(action)
+      if (isWanted && isCurrent() && !uses.isAccepted(key)) {
+        form.stop()
+        activity.error.value ||= '人物生成未完成，请重试'
+      }
+      options.schedulePoll()
+    }
+  }
+
   async function generate(wish: Wish, isWanted?: IsCurrent): Promise<boolean> {
     const client = currency.client()
     const role = context.role()
     const shown = previews.preview.value
     if (!client || !role || !mayBegin(shown, wish.periodId)) return false
-    const isShown = currency.capture('active', 'preview', 'role')
-    const isActive = currency.capture('active')
-    const isCurrent = (): boolean => isShown() && (isWanted?.() ?? true)
-    const known = input()
-    const hadPending = journal.pending.value !== null
     const isAgain = options.isPending()
+    const known = input()
     if (isAgain && !(isWanted && isSameWish(wish, known))) {
-      activity.error.value = BUSY
+      activity.error.value = STILL_BUSY
       return false
     }
     if (!isAgain && isComplete(shown, wish.periodId)) return false
 
+    const isShown = currency.capture('active', 'preview', 'role')
+    const isCurrent = (): boolean => isShown() && (isWanted?.() ?? true)
     const mark = isWanted && !shown && options.isStaged() ? { selectOnCompletion: true as const } : {}
-    const body: PersonGenerationRequest =
-      isAgain && known
-        ? known
-        : {
-            ...{ operation_key: client.key(), description: wish.description },
-            ...(wish.requirements !== undefined && { shared_requirements: wish.requirements }),
-            ...(wish.photo && { source_upload: wish.photo }),
-            ...(wish.periodId && { period_id: wish.periodId }),
-          }
+    const body = (isAgain && known) || bodyOf(client, wish)
     const key = body.operation_key
-    const end = activity.begin()
-    const token = currency.previewToken()
-    const action: PersonSheetAction | null = shown && {
-      ...{ kind: 'complete', token, role: role.entityRef, person: shown.personId, operation: key },
-    }
-    if (action) activity.action.value = action
-    form.begin(key, isWanted?.() ?? false)
+    const end = begin(shown, role.entityRef, key, isWanted)
     try {
       if (isAgain) return await resume(key, isCurrent)
       await send(client, body, shown, isCurrent, mark)
       return isCurrent() && uses.isAccepted(key)
     } catch (failure) {
-      return await recoverFrom(failure, key, isCurrent, isWanted !== undefined && !hadPending)
+      return await recoverFrom(failure, key, isCurrent, isWanted !== undefined && !isAgain)
     } finally {
-      end()
-      if (isActive()) {
-        if (action && !journal.pending.value) activity.dropAction(action)
-        if (isWanted && isCurrent() && !uses.isAccepted(key)) {
-          form.stop()
-          activity.error.value ||= '人物生成未完成，请重试'
-        }
-        options.schedulePoll()
-      }
+      end(isCurrent)
     }
-  }
-
-  /** The server draws somebody for this preparation already. */
-  function hasStarted(items: readonly PersonUse[], key: string, nextKey: string, preparationRef?: string): boolean {
-    return items.some(
-      (use) =>
-        use.operation_key === nextKey ||
-        (use.kind === 'person-generation' &&
-          (use.preparation_operation_key === key ||
-            (preparationRef !== undefined && [preparationRefOf(use), use.view_ref].includes(preparationRef)))),
-    )
-  }
-
-  /** Says why it can't be dropped, or nothing. */
-  async function findObstacle(client: PersonWorkbenchClient, key: string, nextKey: string, isCurrent: IsCurrent) {
-    const before = await client.api.uses()
-    if (!isCurrent()) return BUSY
-    if (hasStarted(before.items, key, nextKey)) {
-      uses.set(before.items)
-      return BUSY
-    }
-    const preparation = await unlessMissing(client.api.preparation(key))
-    if (preparation && (!preparation.preparation_ref || !preparation.jobs)) return '人物处理暂未完成，请稍后重试'
-    const ref = preparation?.preparation_ref
-    if (preparation?.jobs?.length || hasStarted(before.items, key, nextKey, ref)) return BUSY
-    const after = await client.api.uses()
-    if (!isCurrent()) return BUSY
-    uses.set(after.items)
-    uses.restored.value = true
-    return hasStarted(after.items, key, nextKey, ref) ? BUSY : ''
   }
 
   return {
     input,
     generate,
-    /** Drops what was written down but never begun, so that something else can be asked for. */
-    async restartUnstarted(isWanted: IsCurrent = () => true): Promise<boolean> {
-      const client = currency.client()
-      const pending = journal.pending.value
-      const isOccupied = activity.busy.value || activity.resuming.value || activity.restarting.value
-      if (!client || isOccupied || pending?.kind !== 'prepare' || !pending.next || !input()) return false
-      const isActive = currency.capture('active')
-      const isShown = currency.capture('active', 'preview', 'role')
-      const isCurrent = (): boolean => isShown() && journal.pending.value === pending && isWanted()
-      activity.restarting.value = true
-      activity.error.value = ''
-      try {
-        const { next, body } = pending
-        const obstacle = await findObstacle(client, body.operation_key, next.operation_key, isCurrent)
-        if (!isCurrent()) return false
-        activity.error.value = obstacle
-        if (obstacle) return false
-        client.check()
-        currency.end('operation')
-        journal.write(null)
-        return true
-      } catch (failure) {
-        if (isCurrent() && !activity.revoke(failure)) activity.error.value = '人物资料暂时无法读取，请重试'
-        return false
-      } finally {
-        if (isActive()) {
-          activity.restarting.value = false
-          options.schedulePoll()
-        }
-      }
-    },
     /** Leaves whatever is under way to the server. */
     beginIndependent(): boolean {
       if (!currency.client()) return false

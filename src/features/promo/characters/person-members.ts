@@ -1,10 +1,9 @@
 import { computed } from 'vue'
-import { personGenerationOutcome } from './generated-persons'
+import { isPaused, personGenerationOutcome } from './generated-persons'
 import type { GeneratingPerson } from './library-items'
 import type { PersonGenerationRequest } from './person-operations'
 import type { PersonParts } from './person-parts'
 import { isRoleSeen } from './person-periods'
-import { isPaused } from './person-recovery'
 import { characterName } from './person-strip'
 import { isUseSettled } from './role-binding'
 

@@ -5,6 +5,7 @@ import { createEntryPrefetch } from './entry-prefetch'
 import { createFormGeneration } from './form-generation'
 import { inactiveRead } from './inactive-read'
 import { createInitialCandidates } from './initial-candidates'
+import { createInterruptedOperations } from './interrupted-operations'
 import { createPanelWarmUp } from './panel-warm-up'
 import { createPersonActivity } from './person-activity'
 import { createPersonCatalogue } from './person-catalogue'
@@ -31,6 +32,7 @@ import { createRoleSelections } from './role-selections'
 import { createRoleThumbnails } from './role-thumbnails'
 import { createSelectionThumbnails } from './selection-thumbnails'
 import { createStripLoading } from './strip-loading'
+import { createUnstartedDrawing } from './unstarted-drawing'
 import { createUseAnswers } from './use-answers'
 
 const MAX_READS = 3
@@ -170,16 +172,21 @@ export function createPersonParts(context: PersonLibraryContext) {
   const { isStaged, stage, prepareUseView, handleRoleChange } = confirmation
   const { verifyGeneration } = confirmedImages
   const drawn = createDrawnPersons({ ...shared, covers, form, verifyGeneration, stage })
+  const resume = createInterruptedOperations({
+    ...{ ...shared, drawn, apply, prepareUseView, isAccepted: form.isAccepted },
+  })
   const recovery = createPersonRecovery({
-    ...{ ...shared, entry, drawn, isPending, apply, belongsToPreview, needsRefresh },
-    ...{ isAccepted: form.isAccepted, prepareUseView, handleRoleChange, schedulePoll },
+    ...{ ...shared, entry, isPending, apply, belongsToPreview, needsRefresh },
+    ...{ resume, handleRoleChange, schedulePoll },
   })
   const rounds = createRecoveryRounds({ ...shared, isPending, needsRefresh, run: recovery.run })
   const generation = createPersonGeneration({
     ...{ ...shared, form, drawn, isPending, isConfirmed, isStaged, apply, runRound: recovery.run },
     ...{ schedulePoll, close },
   })
+  const restartUnstarted = createUnstartedDrawing({ ...shared, schedulePoll })
   return {
+    restartUnstarted,
     ...{ ...sources, ...display, thumbnails, form, confirmedImages, openings, answers, confirmation },
     ...{ rounds, generation, isPending, isConfirmed, needsRefresh, guard },
   }

@@ -25,7 +25,7 @@ export function createPersonUses() {
   }
 
   function set(next: readonly PersonUse[]): void {
-    uses.value = keepUnchanged(uses.value, next)
+    uses.value = keepUnchanged(uses.value, next.map(withoutBindingState))
     addGenerations(next)
   }
 

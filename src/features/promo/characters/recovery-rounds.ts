@@ -1,4 +1,4 @@
-import type { PersonActivity } from './person-activity'
+import { STILL_BUSY, type PersonActivity } from './person-activity'
 import type { PersonCurrency } from './person-currency'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonSheetAction, RecoveryRound } from './person-library-types'
@@ -79,7 +79,7 @@ export function createRecoveryRounds(options: RoundOptions) {
   async function runForced(isRetry: boolean): Promise<boolean> {
     const pending = journal.pending.value
     if (pending && roleOf(pending) !== context.role()?.entityRef) {
-      activity.error.value = '当前人物仍在处理中，请稍后再试'
+      activity.error.value = STILL_BUSY
       return false
     }
     const isCurrent = currency.capture('active', 'preview', 'role')

@@ -104,7 +104,7 @@ export function createPersonLibraryController(context: PersonLibraryContext) {
         periodId?: string,
       ]
     ): Promise<boolean> => generation.generate({ description, photo, requirements, periodId }, isWanted),
-    restartUnstartedCreation: generation.restartUnstarted,
+    restartUnstartedCreation: parts.restartUnstarted,
     beginIndependentCreation: async (): Promise<boolean> => generation.beginIndependent(),
 
     // What is under way.
