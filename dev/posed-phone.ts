@@ -12,7 +12,7 @@ import { poseSurroundings, type PosedSurroundings } from './posed-phone/network'
 import { poseOrientation } from './posed-phone/orientation'
 import { addressForPose, poseFromQuery, type Pose } from './posed-phone/pose'
 import { createSecureStore, poseSecureSession, signInAs } from './posed-phone/secure-store'
-import { posePictures } from './posed-phone/pictures'
+import { poseDocuments, posePictures } from './posed-phone/pictures'
 import { poseReaderAudio, type PosedReaderAudio } from './posed-phone/reader-audio'
 import { poseScreenAwake } from './posed-phone/screen-awake'
 import { poseShare } from './posed-phone/share'
@@ -85,6 +85,7 @@ function posePhone(): void {
       nativeFiles: canKeepFiles ? poseNativeFiles(pose) : undefined,
       permissions: posePermissions(pose),
       pictures: posePictures(pose),
+      documents: pose.documents === 'missing' ? undefined : poseDocuments(),
       share: poseShare(pose),
       lumoPremiereCeremonyNative: pose.readerAudio === 'missing' ? undefined : readerAudio.module,
       ...(canKeepFiles && poseRecorders(pose)),

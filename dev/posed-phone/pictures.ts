@@ -1,5 +1,6 @@
+import { chooseAnyFileInBrowser } from '@/platform/choose-file'
 import { choosePicturesInBrowser, type ChosenPicture, type PictureChoice } from '@/platform/pictures'
-import type { PictureModule } from '@/platform/shell'
+import type { DocumentModule, PictureModule } from '@/platform/shell'
 import { coverApp } from './cover-app'
 import type { Pose } from './pose'
 
@@ -16,6 +17,9 @@ export function posePictures(pose: Pose): Partial<PictureModule> {
     openDocuments: pose.system === 'android' ? openDocuments : undefined,
   }
 }
+
+/** The files of this computer, in place of the phone's. */
+export const poseDocuments = (): DocumentModule => ({ choose: () => coverApp(chooseAnyFileInBrowser) })
 
 /** Android's way to any file that another app offers. What it hands over can be read until it is given back. */
 const openDocuments: PictureModule['openDocuments'] = ({ count, maxBytes }, onResult) => {

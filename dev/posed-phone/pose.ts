@@ -36,6 +36,8 @@ export interface Pose {
   /** Android: whether the phone draws the text fields for comments itself. */
   hasCommentInput: boolean
   album: string[]
+  /** The picker for files of any kind. */
+  documents: (typeof DOCUMENT_PICKERS)[number]
   /** "voice": this computer's microphone, or a murmur where it has none. */
   microphone: (typeof MICROPHONE_SOUNDS)[number]
   recorder: (typeof RECORDER_OUTCOMES)[number]
@@ -49,6 +51,7 @@ export interface Pose {
   viewDelayMs: number
 }
 
+const DOCUMENT_PICKERS = ['works', 'missing'] as const
 const DISK_OUTCOMES = ['works', 'full'] as const
 const MICROPHONE_SOUNDS = ['voice', 'silence'] as const
 const PERMISSION_ANSWERS = ['granted', 'denied', 'denied-present', 'denied-always', 'unknown'] as const
@@ -75,6 +78,7 @@ const ADDRESS_KEYS = [
   'reader-audio',
   'comment-input',
   'ad',
+  'documents',
   'microphone',
   'recorder',
   'take',
@@ -106,6 +110,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     hasAgreedToPrivacyPolicy: true,
     hasCommentInput: query.get('comment-input') === 'native',
     album: [],
+    documents: oneOf(query.get('documents'), DOCUMENT_PICKERS),
     microphone: oneOf(query.get('microphone'), MICROPHONE_SOUNDS),
     recorder: oneOf(query.get('recorder'), RECORDER_OUTCOMES),
     takeSeconds: lengthOf(query.get('take'), 0),

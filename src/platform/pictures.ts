@@ -1,3 +1,4 @@
+import { openFileInput, pathOfFile } from './choose-file'
 import { shellModule, type ChosenPicture, type PictureChoice, type PictureDocuments } from './shell'
 
 export type { ChosenPicture, PictureChoice, PictureDocuments }
@@ -44,33 +45,14 @@ export async function checkPicture(path: string): Promise<void> {
 
 /** A browser's picker takes any file, whatever it is asked for. What is no picture is left out. */
 export async function choosePicturesInBrowser({ count, sources }: PictureChoice): Promise<ChosenPicture[]> {
-  const input = document.createElement('input')
-  input.type = 'file'
-  input.accept = 'image/*'
-  input.multiple = count > 1
-  input.hidden = true
-  if (sources.length === 1 && sources[0] === 'camera') input.setAttribute('capture', 'environment')
-  // Outside the document it could be cleared away while the camera is open, and nobody would hear of the picture.
-  document.body.append(input)
-  try {
-    await new Promise((resolve, reject) => {
-      input.addEventListener('change', resolve)
-      input.addEventListener('cancel', () => reject(new Error('chooseImage:fail cancel')))
-      input.click()
-    })
-    return Array.from(input.files ?? [])
-      .filter(isPicture)
-      .map(nameFile)
-  } finally {
-    input.remove()
-  }
+  const isForCamera = sources.length === 1 && sources[0] === 'camera'
+  const files = await openFileInput({
+    accept: 'image/*',
+    multiple: count > 1,
+    ...(isForCamera && { capture: 'environment' }),
+  })
+  return files.filter(isPicture).map((file) => ({ path: pathOfFile(file), size: file.size }))
 }
 
 /** Some systems don't know the type of newer kinds of pictures. */
 const isPicture = ({ type }: File): boolean => !type || type.startsWith('image/')
-
-/** A "blob:" address says nothing of its file, but uploads need the name; what follows the "#" changes no content. */
-const nameFile = (file: File): ChosenPicture => ({
-  path: `${URL.createObjectURL(file)}#/${file.name}`,
-  size: file.size,
-})

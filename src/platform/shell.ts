@@ -30,6 +30,7 @@ export interface ShellModules {
   nativeFiles: NativeFileModule
   swipeBack: SwipeBackModule
   pictures: Partial<PictureModule>
+  documents: DocumentModule
   share: Partial<ShareModule>
   permissions: PermissionModule
   alert: AlertModule
@@ -249,6 +250,12 @@ export interface PictureModule {
 export interface PictureDocuments {
   cancel(): void
   discard(path: string): void
+}
+
+/** The phone's own picker for any file. It hides the app while it is open. */
+export interface DocumentModule {
+  /** Gives a path that the app can read. Whoever chooses nothing fails with "… cancel". */
+  choose(): Promise<string>
 }
 
 export type PermissionName = 'camera' | 'microphone' | 'photo' | 'photo-add'

@@ -22,6 +22,8 @@ export interface CastFailure {
   ok: false
   kind: string
   message: string
+  /** The server may have done what it was asked all the same. */
+  outcomeUnknown?: boolean
 }
 export type CastResult<T> = { ok: true; data: T } | CastFailure
 
@@ -33,6 +35,9 @@ export const promoCastPath = (assetId: string): string =>
 const send = async (path: string, options?: ApiRequestOptions): Promise<unknown> =>
   (await getConsumerApiClient().request(path, options)).data
 const post = (body: object): ApiRequestOptions => ({ method: 'POST', body: JSON.stringify(body) })
+
+const isUnanswered = (error: unknown): boolean =>
+  !(error instanceof ApiClientError && error.status !== undefined) || isOutcomeUnknown(error)
 
 const failed = (error: unknown, fallback: string): CastFailure => ({
   ok: false,
@@ -72,9 +77,7 @@ export async function createCastInvitation(invitation: {
   try {
     return { ok: true, data: await send(promoCastPath(assetId), post(body)) }
   } catch (error) {
-    const status = error instanceof ApiClientError ? error.status : undefined
-    const outcomeUnknown = status === undefined || isOutcomeUnknown(error)
-    return { ...failed(error, 'cast_invitation_create_failed'), outcomeUnknown }
+    return { ...failed(error, 'cast_invitation_create_failed'), outcomeUnknown: isUnanswered(error) }
   }
 }
 
@@ -123,10 +126,11 @@ export async function respondToCastInvitation(
   }
   try {
     const answer = await send(`${invitationPath(invitationId)}/respond`, post(body))
-    if (!isObjectRecord(answer)) return { ok: false, kind: 'network', message: 'cast_respond_failed' }
+    if (!isObjectRecord(answer)) throw new Error('cast_respond_failed')
     return { ok: true, data: { decision: decisionOfResponse(answer, invitationId) } }
   } catch (error) {
     const decision = refusalOf(error)
-    return decision ? { ok: true, data: { decision } } : failed(error, 'cast_respond_failed')
+    if (decision) return { ok: true, data: { decision } }
+    return { ...failed(error, 'cast_respond_failed'), outcomeUnknown: isUnanswered(error) }
   }
 }

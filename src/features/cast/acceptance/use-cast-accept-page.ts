@@ -1,0 +1,133 @@
+import { shallowReactive } from 'vue'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { goBack, onLoad, onShow, openPage, usePage } from '@/platform/page-host'
+import { readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
+import type { CastDecision, CastInvitationDetail } from '../invitation-detail'
+import { fetchCastInvitation, respondToCastInvitation } from '../invitations'
+import { castSubmissionHandoff, MATERIAL_RECEIVED } from '../material/submission'
+import { ACCEPT_TEXTS, SAMPLE_ACCEPT_TEXTS } from './accept-texts'
+import {
+  applyCastDecision,
+  CAST_DECISION_MESSAGES,
+  createCastAcceptanceState,
+  type CastAcceptanceState,
+} from './acceptance-state'
+
+const ACCEPTED: CastStatus = { text: '已接受邀请，请继续上传素材', kind: 'info' }
+
+/** After an acceptance, and after the author has asked for another photo. */
+const isMaterialWanted = ({ state, creatorReviewState, mediaId }: CastInvitationDetail): boolean =>
+  state === 'accepted' &&
+  (creatorReviewState === 'reupload_requested' || ((creatorReviewState ?? 'pending') === 'pending' && !mediaId))
+
+const messageOf = (decision: CastDecision): string => ('message' in decision && decision.message) || ''
+
+/** Codes and other languages are for engineers. */
+function inChinese(decision: CastDecision): CastDecision {
+  const message = messageOf(decision)
+  if (!message || decision.kind === 'accepted' || decision.kind === 'pending') return decision
+  return { ...decision, message: chineseTextOr(message, CAST_DECISION_MESSAGES[decision.kind]) }
+}
+
+/** The page that the link of an invitation opens. Call it in the page's setup. */
+export function useCastAcceptPage() {
+  const page = usePage()
+  const state = shallowReactive({
+    context: ACCEPT_TEXTS,
+    work: UNREAD_WORK,
+    notice: null as CastStatus | null,
+    isLoading: true,
+    isBusy: false,
+    /** There is nothing left to answer: the next step is the upload. */
+    isMaterialWanted: false,
+  })
+  let link: CastLink = readCastLink(page.options)
+  let acceptance: CastAcceptanceState | undefined
+  let hasLedToUpload = false
+
+  const tell = (text: string, kind: CastStatus['kind']): void => void (state.notice = { text, kind })
+
+  async function load(): Promise<void> {
+    link = readCastLink(page.options)
+    const { invitationId, capability, role, isSample } = link
+    const context = { ...(isSample ? SAMPLE_ACCEPT_TEXTS : ACCEPT_TEXTS), roleName: role || ACCEPT_TEXTS.roleName }
+    Object.assign(state, { context, notice: null, isMaterialWanted: false })
+    if (!invitationId && !isSample) {
+      acceptance = undefined
+      state.isLoading = false
+      return tell('缺少参演邀请标识', 'danger')
+    }
+    acceptance = createCastAcceptanceState({ invitationId: invitationId || 'inv-visual-seed', roleName: role })
+    state.isLoading = true
+    const { simulate } = page.options
+    const result = await fetchCastInvitation({ invitationId, capability, visualSeed: isSample, simulate })
+    state.isLoading = false
+    if (result.ok) show(result.data.invitation, result.data.decision)
+    else if (!isSample) tell(chineseTextOr(result.message, '暂时无法读取邀请，请重新读取'), 'warning')
+  }
+
+  function show(invitation: CastInvitationDetail, decision: CastDecision): void {
+    state.work = workOf(invitation)
+    if (invitation.roleName) state.context = { ...state.context, roleName: invitation.roleName }
+    acceptance = applyCastDecision(createCastAcceptanceState(invitation), inChinese(decision))
+    if (decision.kind === 'pending') return
+    if (isMaterialWanted(invitation)) askForMaterial()
+    else tell(messageOf(inChinese(decision)) || '邀请不可用', 'danger')
+  }
+
+  function askForMaterial(): void {
+    state.notice = ACCEPTED
+    state.isMaterialWanted = true
+  }
+
+  async function respond(action: 'accept' | 'reject'): Promise<void> {
+    if (!acceptance || state.notice || state.isBusy || state.isLoading) return
+    state.isBusy = true
+    const { capability, isSample } = link
+    const result = await respondToCastInvitation({
+      ...{ invitationId: acceptance.invitationId, action, capability, visualSeed: isSample },
+      authorizationConfirmed: action === 'accept',
+    })
+    state.isBusy = false
+    const unknown = action === 'accept' ? '接受结果未知，请回查' : '参演响应结果未知，请回查'
+    if (result.ok) return settle(action, result.data.decision, unknown)
+    tell(chineseTextOr(result.message, result.outcomeUnknown ? unknown : '操作失败，请重试'), 'warning')
+  }
+
+  function settle(action: 'accept' | 'reject', decision: CastDecision, unknown: string): void {
+    if (!acceptance) return
+    acceptance = applyCastDecision(acceptance, inChinese(decision))
+    const { phase, authorizationConfirmed, authorizationVersion, message } = acceptance
+    if (phase === 'accepted' && authorizationConfirmed && authorizationVersion !== null) return askForMaterial()
+    if (action === 'reject' && phase === 'rejected') return tell('已暂不参演', 'info')
+    tell(message || unknown, 'warning')
+  }
+
+  onLoad(load)
+  // The upload page forgets the material of an earlier visit, so this one was sent since.
+  onShow(() => {
+    if (!hasLedToUpload || !castSubmissionHandoff.read()) return
+    state.isMaterialWanted = false
+    tell(MATERIAL_RECEIVED, 'info')
+  })
+
+  return {
+    state,
+    accept: () => respond('accept'),
+    reject: () => respond('reject'),
+    async retry(): Promise<void> {
+      if (!state.isLoading) await load()
+    },
+    async upload(): Promise<void> {
+      const { invitationId, capability, role, isSample } = link
+      hasLedToUpload = true
+      await openPage('/pages/cast/cast-upload', {
+        ...{ invitationId, capability, role: state.context.roleName || role, visualSeed: isSample && '1' },
+      })
+    },
+    async leave(): Promise<void> {
+      const outcome = await goBack()
+      if (!outcome.ok && outcome.reason === 'failed') await openPage('/pages/h5/app-download')
+    },
+  }
+}

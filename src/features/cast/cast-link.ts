@@ -1,0 +1,43 @@
+/** What the link of an invitation says. It opens the invitation to whoever holds it: never keep, log or show the capability. */
+export interface CastLink {
+  invitationId: string
+  capability: string
+  role: string
+  isSample: boolean
+}
+
+/** Older links name some of it differently. */
+export const readCastLink = (query: Readonly<Record<string, string>>): CastLink => ({
+  invitationId: query.invitationId || query.inviteId || '',
+  capability: query.capability || query.token || '',
+  role: query.role || '',
+  isSample: query.visualSeed === '1',
+})
+
+export interface CastStatus {
+  text: string
+  kind: 'info' | 'warning' | 'danger'
+}
+
+/** The work that an invitation belongs to, as its pages show it. */
+export interface CastWork {
+  title: string
+  coverUrl: string | null
+  referenceLabel: string | null
+}
+
+export const UNREAD_WORK: CastWork = { title: '参演作品', coverUrl: null, referenceLabel: null }
+
+export const workOf = ({
+  workTitle,
+  coverUrl,
+  workReferenceLabel,
+}: {
+  workTitle?: string
+  coverUrl?: string | null
+  workReferenceLabel?: string | null
+}): CastWork => ({
+  title: workTitle || UNREAD_WORK.title,
+  coverUrl: coverUrl ?? null,
+  referenceLabel: workReferenceLabel ?? null,
+})

@@ -1,0 +1,225 @@
+import { randomUUID } from 'node:crypto'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { answer } from '../../../service/index'
+import type { CastWorld } from '../../../service/cast/cast-world'
+import type { FaultOrder } from '../../../service/fault-orders'
+import { openAccountApp, type AccountApp } from '../../../tests/support/account-app'
+import { closePageSetups, openPageSetup } from '../../../tests/support/page-setup'
+import { useCastAcceptPage } from './acceptance/use-cast-accept-page'
+import { resolveCastCompletion } from './material/completion'
+import { castSubmissionHandoff } from './material/submission'
+import { uploadCastMaterial } from './material/upload-material'
+import { useCastUploadPage } from './material/use-cast-upload-page'
+
+const FILM = '/api/v1/promo-videos/asset-promo-village/cast-invitations'
+const ALL = '/api/v1/cast-invitations/*'
+const UNANSWERED = { text: '接受结果未知，请回查', kind: 'warning' }
+const ACCEPTED = { text: '已接受邀请，请继续上传素材', kind: 'info' }
+
+let app: AccountApp
+let world: string
+let authorToken: string
+let link: { invitationId: string; capability: string }
+/** What the phone's picker gives next, and what is in each file. */
+let picked: string
+const asked: string[] = []
+
+async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
+  const headers = new Headers(init.headers)
+  headers.set('x-service-world', world)
+  asked.push(`${init.method ?? 'GET'} ${new URL(address).pathname}`)
+  const response = await answer(new Request(address, { ...init, headers }), { isLocal: true })
+  if (response.type === 'error') throw new TypeError('The connection broke')
+  return response
+}
+
+async function call<T>(path: string, body?: object): Promise<T> {
+  const headers = new Headers(authorToken ? { Authorization: `Bearer ${authorToken}` } : {})
+  if (body) headers.set('Content-Type', 'application/json')
+  const init = body ? { method: 'POST', body: JSON.stringify(body), headers } : { headers }
+  return ((await (await carry(`http://localhost${path}`, init)).json()) as { data: T }).data
+}
+const order = (fault: FaultOrder) => call('/dev/faults', fault)
+const clearFaults = () => carry('http://localhost/dev/faults', { method: 'DELETE' })
+
+interface Sent {
+  invitationId: string
+  state: string
+  materialRevision: number
+  reviewRevision: number
+}
+const readAsAuthor = async (): Promise<Sent | undefined> =>
+  (await call<{ items: Sent[] }>(FILM)).items.find((item) => item.invitationId === link.invitationId)
+
+/** Opens a page as after a reload. */
+async function open<Page extends { state: { isLoading: boolean } }>(setup: () => Page, query: object = link) {
+  closePageSetups()
+  const page = openPageSetup(setup, { ...query })
+  await vi.waitFor(() => expect(page.result.state.isLoading).toBe(false))
+  return { ...page.result, show: page.show }
+}
+
+async function acceptAndOpenUpload() {
+  await (await open(useCastAcceptPage)).accept()
+  return open(useCastUploadPage)
+}
+
+beforeEach(async () => {
+  app = openAccountApp()
+  world = randomUUID()
+  vi.stubGlobal('fetch', carry)
+  authorToken = ''
+  const { refreshToken } = await call<{ refreshToken: string }>('/dev/sign-in?as=heqingshan')
+  // The sample invitations hold files, which nobody can read in an environment with a document.
+  const { tavloWorlds } = globalThis as { tavloWorlds?: Map<string, { casting?: CastWorld }> }
+  Object.assign(tavloWorlds?.get(world) ?? {}, { casting: { invitations: [], notices: [] } satisfies CastWorld })
+  const order = { refreshToken, clientChannel: 'native' }
+  authorToken = (await call<{ accessToken: string }>('/api/v1/auth/refresh', order)).accessToken
+  const invitation = { roleId: '孙女', expiresAt: new Date(Date.now() + 86_400_000).toISOString() }
+  const { invitationId, token } = await call<{ invitationId: string; token: string }>(FILM, invitation)
+  link = { invitationId, capability: token }
+  Object.assign(window.tavloShell?.modules ?? {}, {
+    files: { read: async (path: string) => new TextEncoder().encode(`ID3${path}`) },
+    documents: { choose: async () => picked },
+  })
+  picked = '/picked/hello.mp3'
+  asked.length = 0
+})
+afterEach(() => {
+  closePageSetups()
+  castSubmissionHandoff.clear()
+  app.close()
+})
+
+it.each([
+  ['drop-request', 'pending', null],
+  ['drop-answer', 'accepted', ACCEPTED],
+] as const)('tells the truth about an acceptance whose connection breaks (%s)', async (does, state, afterReload) => {
+  await order({ path: ALL, method: 'POST', does })
+  const page = await open(useCastAcceptPage)
+  await page.accept()
+  expect(page.state).toMatchObject({ notice: UNANSWERED, isMaterialWanted: false })
+  expect((await readAsAuthor())?.state).toBe(state)
+
+  const again = await open(useCastAcceptPage)
+  expect(again.state).toMatchObject({ notice: afterReload, isMaterialWanted: state === 'accepted' })
+})
+
+it('says that somebody declines only when the author knows', async () => {
+  await order({ path: ALL, method: 'POST', does: 'drop-request' })
+  const page = await open(useCastAcceptPage)
+  await page.reject()
+  expect(page.state.notice).toEqual({ text: '参演响应结果未知，请回查', kind: 'warning' })
+  await clearFaults()
+  await page.retry()
+  expect(page.state.notice).toBeNull()
+  await page.reject()
+  expect(page.state.notice).toEqual({ text: '已暂不参演', kind: 'info' })
+  expect((await readAsAuthor())?.state).toBe('rejected')
+})
+
+it('takes two quick taps for one acceptance', async () => {
+  const page = await open(useCastAcceptPage)
+  await Promise.all([page.accept(), page.accept(), page.reject()])
+  expect(page.state.notice).toEqual(ACCEPTED)
+})
+
+it.each([
+  [{}, '缺少参演邀请标识', 'danger'],
+  [{ invitationId: 'i1' }, '邀请缺少一次性授权凭据', 'warning'],
+  [{ invitationId: 'i1', capability: 'k', simulate: 'expired' }, '邀请已过期', 'danger'],
+])('opens a link with %j without asking the server', async (query, text, kind) => {
+  const { state } = await open(useCastAcceptPage, query)
+  expect(state.notice).toEqual({ text, kind })
+  expect(asked).toEqual([])
+})
+
+it('opens older links, and leads to the upload with what they say', async () => {
+  const page = await open(useCastAcceptPage, { inviteId: link.invitationId, token: link.capability })
+  await page.accept()
+  await page.upload()
+  const query = new URLSearchParams({ ...link, role: '孙女' })
+  expect(app.opened).toEqual([`navigate /pages/cast/cast-upload?${query}`])
+})
+
+it('sends the file that was picked last, and lets the result page know', async () => {
+  const page = await acceptAndOpenUpload()
+  expect(page.state.canSubmit).toBe(false)
+  await page.selectVoice()
+  picked = '/picked/better.mp3'
+  await page.selectVoice()
+  await Promise.all([page.submit(), page.submit()])
+  expect(await readAsAuthor()).toMatchObject({ materialRevision: 1 })
+  expect(page.state).toMatchObject({ notice: { text: '素材已由服务端接收', kind: 'info' }, canSubmit: false })
+  const mediaId = castSubmissionHandoff.read()?.mediaId ?? ''
+  const completion = { visualSeed: false, outcome: 'bound', mediaId, correlationId: null, roleName: '' }
+  expect(resolveCastCompletion(completion).realComplete).toBe(true)
+  expect(resolveCastCompletion({ ...completion, mediaId: 'other' }).realComplete).toBe(false)
+})
+
+it('finds material whose receipt was lost, and goes on when it is sent again', async () => {
+  const page = await acceptAndOpenUpload()
+  await page.selectVoice()
+  await order({ path: ALL, method: 'POST', does: 'drop-answer' })
+  await page.submit()
+  expect(page.state.notice).toEqual({ text: '素材已上传，请回查提交结果', kind: 'warning' })
+  await clearFaults()
+  await page.submit()
+  expect(page.state.notice).toEqual({ text: '素材已由服务端接收', kind: 'info' })
+  expect(await readAsAuthor()).toMatchObject({ materialRevision: 1 })
+})
+
+it('asks for another file when the author does', async () => {
+  const page = await acceptAndOpenUpload()
+  await page.selectVoice()
+  await page.submit()
+  const { reviewRevision: expectedRevision } = (await readAsAuthor())!
+  const review = { action: 'request_reupload', reason: '听不清', expectedRevision }
+  await call(`${FILM}/${link.invitationId}/review`, review)
+
+  expect((await open(useCastAcceptPage)).state.isMaterialWanted).toBe(true)
+  const again = await open(useCastUploadPage)
+  expect(again.state.reuploadReason).toBe('听不清')
+  await again.selectVoice()
+  await again.submit()
+  expect(again.state.notice).toEqual({ text: '作者要求重新上传，请更换素材后再提交', kind: 'danger' })
+  picked = '/picked/louder.mp3'
+  await again.selectVoice()
+  await again.submit()
+  expect(again.state.notice?.text).toBe('素材已由服务端接收')
+})
+
+it('says when the phone has no picker for sounds, and nothing when somebody changes their mind', async () => {
+  const page = await acceptAndOpenUpload()
+  const choose = () => Promise.reject(new Error('chooseFile:fail cancel'))
+  Object.assign(window.tavloShell?.modules ?? {}, { documents: { choose } })
+  await page.selectVoice()
+  expect(page.state.notice).toBeNull()
+  Object.assign(window.tavloShell?.modules ?? {}, { documents: undefined })
+  await page.selectVoice()
+  expect(page.state.notice?.text).toBe('当前平台不支持选择语音文件，可先上传照片')
+})
+
+const uploaded = { mediaId: 'm', invitationId: 'i', componentId: 'c' }
+it.each([
+  [413, '{}', { message: '素材超出大小限制', blocked: false }],
+  [503, '{}', { message: '素材存储当前不可用（服务端未就绪）', blocked: true }],
+  [502, '<html>', { message: '素材上传结果无效', blocked: false }],
+  [409, '{"error":{"code":"cast_review_final"}}', { message: '该参演已由作者完成审核，不能再上传素材' }],
+  [400, '{"error":{"message":"bad"}}', { message: '素材上传失败（HTTP 400）' }],
+  [200, '{"data":{"mediaId":"m","invitationId":"i"}}', { message: 'cast_material_upload_missing_componentId' }],
+  [200, '{"data":3}', { message: 'cast_material_upload_decode_failed' }],
+  [200, JSON.stringify({ data: { ...uploaded, etag: 5 } }), { data: { revision: 0, etag: null } }],
+])('reads an upload that is answered with %s %s', async (status, body, expected) => {
+  vi.stubGlobal('fetch', async () => new Response(body, { status }))
+  expect(await uploadCastMaterial({ ...link, filePath: '/a.mp3' })).toMatchObject(expected)
+})
+
+it.each([
+  [{ outcome: 'bound', mediaId: 'm' }, 'query 不得单独构造成功态；请回查服务端绑定'],
+  [{ outcome: 'unknown' }, '结果未知，请回查 correlationId=n/a'],
+  [{}, '尚未 finalize + 领域绑定，不能展示真实完成'],
+])('believes no address that says %j', (query, statusMessage) => {
+  const blank = { visualSeed: false, outcome: '', mediaId: null, correlationId: null, roleName: '外婆' }
+  expect(resolveCastCompletion({ ...blank, ...query })).toMatchObject({ realComplete: false, statusMessage })
+})
