@@ -19,5 +19,6 @@ export interface Film extends Promo {
   reviewReason: string | null
   /** The sample film that stands for it. */
   playableId: string
-  seconds: number
+  /** So many reads of it don't know yet where it can be played. */
+  readsWithoutAddress: number
 }

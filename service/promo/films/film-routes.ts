@@ -1,8 +1,11 @@
 import { describeCard } from '../../catalogue/cards'
+import { findVideo } from '../../catalogue/videos'
 import { works } from '../../catalogue/works'
 import { receivePicture } from '../../creation/covers/cover-routes'
 import { inCreation, type CreationCall } from '../../creation/creation-call'
 import { describePromo, summarizePromo } from '../../creation/works/promos'
+import { piecesOf } from '../../films/cut'
+import { PIECE_SECONDS } from '../../films/films'
 import { ADDRESS_MS, signMediaAddress } from '../../media-addresses'
 import { Refusal, success } from '../../replies'
 import type { Handler, Routes } from '../../router'
@@ -33,21 +36,37 @@ function describeOriginal({ world }: CreationCall, { novelVersionId }: Film) {
   return work && { state: 'ready', card: describeCard(world, work), chapterCount: work.chapterCount }
 }
 
+/** As lists show it. */
+const summarize = (film: Film, ownerId: string) => ({
+  ...describePromo(film, ownerId),
+  ...{ coverMediaId: film.covers.current.mediaId, coverUrl: film.covers.current.url },
+})
+
+function findAddress(film: Film): string | null {
+  if (film.vodState !== 'ready') return null
+  if (film.readsWithoutAddress > 0) {
+    film.readsWithoutAddress -= 1
+    return null
+  }
+  return signMediaAddress(`/videos/${film.playableId}/720p.mp4`, Date.now() + ADDRESS_MS)
+}
+
+const secondsOf = ({ playableId }: Film): number => piecesOf(findVideo(playableId)?.shots ?? []).length * PIECE_SECONDS
+
 function describeFilm(call: FilmCall) {
   const { film, account } = call
-  const { covers, vodState, playableId, novelVersionId, novelTitle } = film
+  const { covers, novelVersionId, novelTitle } = film
   const workId = novelVersionId?.replace(/-v\d+$/, '') ?? ''
   return {
-    ...describePromo(film, account.userId),
-    ...{ coverMediaId: covers.current.mediaId, coverUrl: covers.current.url, coverLabel: covers.current.label },
+    ...{ ...summarize(film, account.userId), coverLabel: covers.current.label },
     ...{ originalCoverMediaId: covers.original.mediaId, originalCoverUrl: covers.original.url, novelVersionId },
     originalStory: describeOriginal(call, film) ?? {
       state: 'private',
       preview: { assetId: workId, title: novelTitle || film.title },
     },
     ...{ reviewReason: film.reviewReason, parameters: { starring: film.starringMode } },
-    ...{ finalCutDurationSeconds: film.seconds, mediaGeneration: 1, vodAttempt: film.attempts },
-    assetUrl: vodState === 'ready' ? signMediaAddress(`/videos/${playableId}/720p.mp4`, Date.now() + ADDRESS_MS) : null,
+    ...{ finalCutDurationSeconds: secondsOf(film), mediaGeneration: 1, vodAttempt: film.attempts },
+    assetUrl: findAddress(film),
     ...{ declaredAiUsage: 'yes', showAiLabel: true },
   }
 }
@@ -72,7 +91,7 @@ function answerSubmission({ creation, film, body }: FilmCall): Response {
 
 export const filmRoutes: Routes = {
   [`GET ${ROOT}`]: inCreation((call) =>
-    success({ items: filmsOf(call).map((film) => describePromo(film, call.account.userId)) }),
+    success({ items: filmsOf(call).map((film) => summarize(film, call.account.userId)) }),
   ),
   'GET /api/v1/creator/promo-summaries': inCreation((call) => success({ items: filmsOf(call).map(summarizePromo) })),
   [`GET ${ONE}`]: inFilm(answerFilm),

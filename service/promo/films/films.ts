@@ -10,8 +10,13 @@ import { now, promosIn, type Production } from '../promo-world'
 import { settleReview, vodStateOf } from './film'
 import type { Film } from './film-record'
 
-const FIRST_SECONDS = 36
 const [firstVideo] = promoVideos
+
+/** Samples that stand for more than their state: one lies on its side, the address of another comes late. */
+const factsOf = ({ vodState, reviewStatus }: Promo): Partial<Film> => {
+  if (vodState === 'ready' && reviewStatus === 'pending') return { readsWithoutAddress: 2 }
+  return reviewStatus === 'rejected' ? { playableId: 'promo-lighthouse-preview' } : {}
+}
 
 function filmOf(promo: Promo, facts: Partial<Film> = {}): Film {
   const listed = promoVideos.find(({ releaseId }) => releaseId === promo.releaseId) ?? firstVideo
@@ -19,7 +24,7 @@ function filmOf(promo: Promo, facts: Partial<Film> = {}): Film {
   return {
     ...{ ...promo, novelTitle: '', covers: { current: cover, original: cover }, attempts: 1, retryKeys: new Set() },
     reviewReason: promo.reviewStatus === 'rejected' ? '画面里有未授权的标识，请更换后再提交' : null,
-    ...{ playableId: `${listed?.releaseId}-preview`, seconds: FIRST_SECONDS, ...facts },
+    ...{ playableId: `${listed?.releaseId}-preview`, readsWithoutAddress: 0, ...facts },
   }
 }
 
@@ -49,7 +54,7 @@ export function filmsOf(call: CreationCall): Film[] {
     if (isThere && !known.has(filmIdOf(production))) known.set(filmIdOf(production), deliver(production))
   }
   for (const promo of promosOf(account.userId, manuscriptsOf(creation, account.userId))) {
-    if (!known.has(promo.assetId)) known.set(promo.assetId, filmOf(promo))
+    if (!known.has(promo.assetId)) known.set(promo.assetId, filmOf(promo, factsOf(promo)))
   }
   const films = [...known.values()].filter((film) => film !== null)
   for (const film of films) {
