@@ -14,6 +14,7 @@ interface CoverOptions {
   findPerson(personId: string): PersonRecord | undefined
   findGeneration(personId: string): PersonUse | undefined
   capture(...scopes: PersonScope[]): IsCurrent
+  mayLoadDrawn(): boolean
   /** Clears all persons away when the failure says that they are somebody else's. */
   revoke(failure: unknown): boolean
 }
@@ -40,7 +41,8 @@ function coverSource({ person_id: personId, ...person }: PersonRecord): PersonPi
 export type PersonCovers = ReturnType<typeof createPersonCovers>
 
 /** The faces in the row of persons. */
-export function createPersonCovers({ reads, findPerson, findGeneration, capture, revoke }: CoverOptions) {
+export function createPersonCovers(options: CoverOptions) {
+  const { reads, findPerson, findGeneration, capture, revoke } = options
   const thumbnails = shallowRef<Texts>({})
   const drawnThumbnails = shallowRef<Texts>({})
   /** By person, the cover that couldn't be read. */
@@ -148,6 +150,7 @@ export function createPersonCovers({ reads, findPerson, findGeneration, capture,
 
   /** The covers of those who were drawn. A retry asks once more for those that failed. */
   function loadDrawn(entries: () => readonly Entry[], isRetry = false): void {
+    if (!options.mayLoadDrawn()) return
     for (const portrait of entries().flatMap((entry) => portraitOf(entry) ?? [])) {
       const key = portraitKey(portrait)
       const count = failures.get(key) ?? 0

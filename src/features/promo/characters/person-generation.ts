@@ -164,8 +164,9 @@ export function createPersonGeneration(options: GenerationOptions) {
   async function recoverFrom(failure: unknown, key: string, isCurrent: IsCurrent, mayLook: boolean): Promise<boolean> {
     if (!isCurrent()) return false
     if (uses.isAccepted(key)) return true
-    if (isRefused(failure)) {
-      journal.write(null)
+    // What couldn't be written down was never sent.
+    if (isRefused(failure) || !journal.pending.value) {
+      if (journal.pending.value) journal.write(null)
       activity.report(failure)
       return false
     }

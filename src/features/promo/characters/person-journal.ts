@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { PromoWorkbenchError } from '../workbench/workbench-error'
 import type { PersonWorkbenchClient } from './person-client'
 import { operationKeyOf, readStoredOperation, type PendingOf, type PendingPersonOperation } from './person-operations'
 
@@ -19,7 +20,7 @@ export function createPersonJournal(storage: () => Storage | null) {
 
   /** Throws when the phone can't keep it. Then it must not be sent. */
   function write(operation: PendingPersonOperation | null): void {
-    storage()?.remember(operation)
+    keep(() => storage()?.remember(operation))
     pending.value = operation
   }
 
@@ -43,7 +44,7 @@ export function createPersonJournal(storage: () => Storage | null) {
     archivePending(): void {
       const operation = pending.value
       if (!operation) return
-      storage()?.archive(operation)
+      keep(() => storage()?.archive(operation))
       const isOther = (one: PendingPersonOperation): boolean =>
         one.kind !== operation.kind || operationKeyOf(one) !== operationKeyOf(operation)
       archives.value = [...archives.value.filter(isOther), operation]
@@ -64,5 +65,14 @@ export function createPersonJournal(storage: () => Storage | null) {
       archives.value = []
       lost.clear()
     },
+  }
+}
+
+function keep(write: () => void): void {
+  try {
+    write()
+  } catch (failure) {
+    if (failure instanceof PromoWorkbenchError) throw failure
+    throw new PromoWorkbenchError('无法保存恢复信息，请检查本机存储后重试')
   }
 }

@@ -114,8 +114,7 @@ export function createPersonLifecycle(parts: PersonParts) {
 
   function followDrawn(): void {
     covers.dropOld(uses.generations.value)
-    const isBusy = form.running.value || !context.role()
-    if (isWorking() && !isBusy) covers.loadDrawn(() => strip.shown.value)
+    if (isWorking()) covers.loadDrawn(() => strip.shown.value)
   }
 
   parts.guard.invalidate = invalidate

@@ -70,13 +70,16 @@ function createSources(context: PersonLibraryContext, invalidate: (failure: unkn
     ...{ queue, capture, invalidate, client: requireClient, generationImage: context.generationImage },
   })
   const images = createPersonImages(reads, capture)
-  return { context, currency, activity, entry, journal, uses, catalogue, selections, early, queue, reads, images }
+  const form = createFormGeneration(context, uses)
+  return {
+    ...{ context, currency, activity, entry, journal, uses, catalogue, selections, early, queue, reads, images, form },
+  }
 }
 type Sources = ReturnType<typeof createSources>
 
 /** What is seen: the row of persons, and the one in the sheet. */
 function createDisplay(sources: Sources) {
-  const { context, currency, activity, entry, uses, catalogue, selections, reads, images } = sources
+  const { context, currency, activity, entry, uses, catalogue, selections, reads, images, form } = sources
   const { revoke } = activity
   const { role, workspace } = context
   const isPresented = context.entryPresented
@@ -87,6 +90,8 @@ function createDisplay(sources: Sources) {
   const previews = createPersonPreview({ currency, reads, images, workspace })
   const covers = createPersonCovers({
     ...{ reads, revoke, capture: currency.capture, findPerson: catalogue.find, findGeneration: uses.generationOf },
+    // Whoever is waited for in the form comes with their own face.
+    mayLoadDrawn: () => currency.client() !== null && role() !== null && !form.running.value,
   })
   const thumbnails = createSelectionThumbnails(reads, () => previews.preview.value?.view)
   const roleThumbnails = createRoleThumbnails({
@@ -128,9 +133,8 @@ export function createPersonParts(context: PersonLibraryContext) {
   const guard = { invalidate: (_failure: unknown): void => undefined }
   const sources = createSources(context, (failure) => guard.invalidate(failure))
   const display = createDisplay(sources)
-  const { currency, activity, entry, journal, uses, catalogue, selections, reads, images } = sources
+  const { currency, activity, entry, journal, uses, catalogue, selections, reads, images, form } = sources
   const { previews, covers, strip, thumbnails, roleThumbnails } = display
-  const form = createFormGeneration(context, uses)
 
   const needsRefresh = (use: PersonUse | undefined): boolean =>
     use !== undefined && selections.needsRefresh(use, context.workspace())
@@ -187,7 +191,7 @@ export function createPersonParts(context: PersonLibraryContext) {
   const restartUnstarted = createUnstartedDrawing({ ...shared, schedulePoll })
   return {
     restartUnstarted,
-    ...{ ...sources, ...display, thumbnails, form, confirmedImages, openings, answers, confirmation },
+    ...{ ...sources, ...display, thumbnails, confirmedImages, openings, answers, confirmation },
     ...{ rounds, generation, isPending, isConfirmed, needsRefresh, guard },
   }
 }

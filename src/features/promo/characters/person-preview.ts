@@ -151,6 +151,8 @@ export function createPersonPreview({ currency, reads, images, workspace }: Prev
 
     /** The screen tells how its pictures got on. */
     noteImage(key: string, hasFailed = false): void {
+      const known = preview.value?.periods.flatMap((period) => period.images).find((image) => image.key === key)
+      if (!known || (known.loaded === !hasFailed && known.failed === hasFailed)) return
       const note = (image: PersonPreviewImage): PersonPreviewImage =>
         image.key === key ? { ...image, loaded: !hasFailed, failed: hasFailed } : image
       updatePeriods((period) => {

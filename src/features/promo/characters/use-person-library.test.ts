@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { storage } from '@/platform/storage'
 import { openPersonApp, type PersonApp } from '../../../../tests/support/person-library'
 import { validatePromoLocalConfirmation } from '../workbench/commands/local-confirmation'
 
@@ -166,4 +167,19 @@ it('clears everybody away once the production is refused', async () => {
   await app.order({ path: app.pathOf(productionId, '*'), does: 'refuse', status: 403 })
   await library.refresh()
   await app.until(() => expect([heard.invalidated > 0, library.libraryItems]).toEqual([true, []]))
+})
+
+it('sends nothing that the phone can not write down', async () => {
+  const owner = await app.signIn('linwan')
+  const { library } = await app.openReady(await app.produce('direct'), owner)
+  await library.openLibraryItem('person-qinghe')
+  vi.spyOn(storage, 'set').mockImplementation(() => {
+    throw new Error('full')
+  })
+  await library.confirm()
+  expect(library.error).toBe('无法保存恢复信息，请检查本机存储后重试')
+  library.close()
+  expect(await library.prepareGenerate('短发', undefined, () => true, '')).toBe(false)
+  expect([library.error, library.pending]).toEqual(['无法保存恢复信息，请检查本机存储后重试', false])
+  expect(app.sentTo('POST /api/v2')).toEqual([])
 })
