@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest'
+import { openApp, type OpenedApp } from './support/app'
+
+const WIZARD = '/pages/trailer/promo-creation?workId=story-umbrella&novelVersionId=story-umbrella-v1&source=mine'
+
+/** The first prop of a production that needs no people. */
+async function openProp(sameAs?: OpenedApp) {
+  const app = await openApp({ as: 'linwan', path: WIZARD, ...(sameAs && { sameAs }) })
+  const { page, service } = app
+  const named = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  if (!sameAs) await service.call('POST', '/dev/promos', { pace: 0.2, hasRoles: false })
+  await named('生宣发视频').tap()
+  if (!sameAs) await named('继续生成').tap()
+  await page.getByRole('region', { name: '确认道具资产' }).waitFor()
+  return { ...app, named, candidates: page.getByRole('button', { name: /^预览/ }) }
+}
+
+it('keeps the picture that was chosen for a prop, also when the app is closed', async () => {
+  const first = await openProp()
+  await first.candidates.nth(1).tap()
+  await first.named('确认使用').tap()
+  await first.page.getByText('本项已确认').waitFor()
+  await first.page.close()
+
+  const { page, candidates, named } = await openProp(first)
+  await page.getByText('本项已确认').waitFor()
+  expect(await named('下一步').isEnabled()).toBe(true)
+  await candidates.nth(1).tap()
+  await page.getByText(/已确认使用这张图片/).waitFor()
+  await named('确认使用').tap()
+  await page.getByText(/已确认使用这张图片/).waitFor({ state: 'hidden' })
+})
+
+it('draws another picture once, though the answer is lost, while something else is looked at', async () => {
+  const { page, service, candidates, named } = await openProp()
+  const orders: string[] = []
+  page.on('request', (request) => {
+    if (request.method() === 'POST' && request.url().endsWith('/generations')) orders.push(request.url())
+  })
+  await candidates.first().tap()
+  await named('重新生成').tap()
+  await page.getByRole('textbox').fill('换成红色')
+  const { productions } = (await service.call('GET', '/dev/promos')) as { productions: { id: string }[] }
+  const generations = `/api/v2/promo-creations/${productions[0]?.id}/asset-workbench/generations`
+  await service.fail({ path: generations, method: 'POST', does: 'drop-answer' })
+  await named('确认生成').tap()
+  await named('核对中…').waitFor()
+  await service.clearFaults()
+  await named('关闭').tap()
+  const before = await candidates.count()
+  await candidates.last().tap()
+  await named('关闭弹窗').tap()
+  await expect.poll(() => candidates.count(), { timeout: 15_000 }).toBeGreaterThan(before)
+  expect(orders).toHaveLength(1)
+})
