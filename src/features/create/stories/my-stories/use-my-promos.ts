@@ -14,7 +14,7 @@ import { promoShareCenterUrl } from '../../works/promo-list'
 import type { PromoVideoListItem } from '../../works/work-lists'
 import { loadPromoVideoList } from '../../works/works-loaders'
 import type { InboxStory } from '../inbox/inbox-records'
-import { usePromoSharing } from './use-promo-sharing'
+import { usePromoSharing } from '@/features/promo/results/use-promo-sharing'
 
 /** The promo videos of somebody's stories, and the way from a story to its video. Call it in the page's setup. */
 export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {

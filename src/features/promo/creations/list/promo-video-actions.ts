@@ -14,8 +14,10 @@ const STANDINGS: Partial<Record<PromoVideoListItem['reviewStatus'], string>> = {
   unknown: '状态待确认',
 }
 
+type ActionFacts = Parameters<typeof isPromoVideoPlayable>[0] & Pick<PromoVideoListItem, 'published' | 'releaseId'>
+
 /** What can be done with a finished video. */
-export function promoVideoActions(video: PromoVideoListItem): StoryPromoAction[] {
+export function promoVideoActions(video: ActionFacts): StoryPromoAction[] {
   const { reviewStatus, published, releaseId } = video
   if (reviewStatus === 'published') {
     return [{ kind: 'share', label: '分享好友', outlined: true, disabled: !published || !releaseId }]

@@ -1,0 +1,98 @@
+import { nextTick, onScopeDispose, readonly, shallowRef, watch } from 'vue'
+import type { SurfaceEvent } from '@/components/consume/player-types'
+import { createVideoSurfaceBinding } from '@/components/consume/video-surface-binding'
+
+/** The phone wants a tap first: the video waits, and nothing is wrong with it. */
+const AUTOPLAY_REFUSED = 'video_error_html5_play_rejected'
+
+const BEGINNING = {
+  isPlaying: false,
+  isEnded: false,
+  hasFailed: false,
+  hasFirstFrame: false,
+  positionSeconds: 0,
+  /** 0 while unknown. */
+  durationSeconds: 0,
+}
+
+/** Plays one video from its beginning, and each new source likewise. Call it in a component's setup. */
+export function usePreviewPlayback(source: () => string) {
+  const { adapter, surface, command } = createVideoSurfaceBinding('promo-owner-video')
+  const playback = shallowRef(BEGINNING)
+  /** Where the finger is on the progress bar. */
+  const scrubSeconds = shallowRef<number>()
+  let generation = 0
+  let wantsToPlay = true
+
+  const change = (changes: Partial<typeof BEGINNING>): void => void (playback.value = { ...playback.value, ...changes })
+
+  async function start(): Promise<void> {
+    const own = ++generation
+    playback.value = BEGINNING
+    scrubSeconds.value = undefined
+    wantsToPlay = true
+    const binding = { mediaId: 'promo-owner-preview', sourceUrl: source(), mediaGeneration: own }
+    adapter.bind({ ...binding, generation: own })
+    await nextTick()
+    if (own === generation && wantsToPlay) adapter.play()
+  }
+
+  function stop(changes: Partial<typeof BEGINNING>): void {
+    wantsToPlay = false
+    change({ isPlaying: false, ...changes })
+  }
+
+  function take(event: SurfaceEvent): void {
+    if (event.generation !== generation) return
+    switch (event.type) {
+      case 'playing':
+        return change({ isPlaying: true, isEnded: false })
+      case 'paused':
+        return change({ isPlaying: false })
+      case 'ended':
+        return stop({ isEnded: true, positionSeconds: playback.value.durationSeconds })
+      case 'progress': {
+        const durationSeconds = event.durationSeconds || playback.value.durationSeconds
+        return change({ durationSeconds, positionSeconds: Math.min(event.positionSeconds, durationSeconds) })
+      }
+      case 'first-frame':
+        return change({ hasFirstFrame: true })
+      case 'failed':
+        return stop({ hasFailed: event.code !== AUTOPLAY_REFUSED })
+      case 'ready':
+      case 'buffering':
+      case 'seeked':
+        return
+    }
+  }
+
+  adapter.subscribe(take)
+  watch(source, () => void start(), { immediate: true })
+  onScopeDispose(() => {
+    generation += 1
+    adapter.dispose()
+  })
+
+  return {
+    ...{ surface, command, playback: readonly(playback), scrubSeconds: readonly(scrubSeconds) },
+    toggle(): void {
+      const { hasFailed, isPlaying, isEnded, positionSeconds, durationSeconds } = playback.value
+      if (hasFailed) return void start()
+      if (isPlaying) {
+        stop({})
+        return adapter.pause()
+      }
+      wantsToPlay = true
+      if (isEnded || (durationSeconds > 0 && positionSeconds >= durationSeconds)) adapter.seek(0, true)
+      else adapter.play()
+    },
+    scrub: (seconds: number) => void (scrubSeconds.value = seconds),
+    seek(positionSeconds: number): void {
+      scrubSeconds.value = undefined
+      const { durationSeconds, hasFailed } = playback.value
+      if (!surface.value || durationSeconds === 0 || hasFailed) return
+      change({ positionSeconds, isEnded: positionSeconds >= durationSeconds })
+      adapter.seek(positionSeconds)
+    },
+  }
+}

@@ -1,0 +1,80 @@
+import { computed, readonly, shallowRef, type Ref } from 'vue'
+import type { PageVisit } from '@/features/create/stories/page-visit'
+import { createLatestRequestRunner } from '@/lib/latest-request'
+import { onHide, onUnload } from '@/platform/page-host'
+import { fetchPromoVideoMeta, type PromoVideoMeta } from '../../creations/promo-video'
+import { createVideoPolling, type VideoAnswer } from '../video-reading'
+
+/** After so many answers without an address, asking again and again is no use. */
+const MOST_MISSES = 3
+
+/** Whoever is told one of these may not see the video any more, nor what belongs to it. */
+const FORBIDDEN: readonly string[] = [
+  ...['not_found', 'unauthorized', 'forbidden'],
+  ...['refresh_failed', 'refresh_token_expired', 'refresh_replay_detected'],
+]
+
+const isReadyWithoutAddress = ({ vodState, assetUrl }: PromoVideoMeta): boolean => vodState === 'ready' && !assetUrl
+
+const isUnderWay = ({ reviewStatus, vodState }: PromoVideoMeta): boolean =>
+  ['pending', 'approved'].includes(reviewStatus) || ['uploaded', 'registered', 'transcoding'].includes(vodState)
+
+interface FollowedVideoListeners {
+  /** `isNews` is false for what the page has asked for itself. */
+  shown(video: PromoVideoMeta, isNews: boolean): void
+  forbidden(): void
+}
+
+/** One promo video, followed while the server reviews it or makes it ready to be played. */
+export function useFollowedVideo(assetId: Readonly<Ref<string>>, visit: PageVisit, listeners: FollowedVideoListeners) {
+  const video = shallowRef<PromoVideoMeta>()
+  /** What was shown once stays, whatever a later answer says. */
+  const status = shallowRef<'loading' | 'ready' | 'failed'>('loading')
+  const misses = shallowRef(0)
+  const requests = createLatestRequestRunner()
+  const polling = createVideoPolling(() => assetId.value, takeNews)
+  onHide(polling.stop)
+  onUnload(polling.stop)
+
+  function show(next: PromoVideoMeta, isNews: boolean): void {
+    if (!isReadyWithoutAddress(next)) misses.value = 0
+    else if (isNews) misses.value += 1
+    video.value = next
+    listeners.shown(next, isNews)
+  }
+
+  function isWorthAsking(): boolean {
+    if (!video.value) return false
+    return isUnderWay(video.value) || (isReadyWithoutAddress(video.value) && misses.value < MOST_MISSES)
+  }
+
+  function takeNews(answer: VideoAnswer): void {
+    if (answer.ok) show(answer.data, true)
+    else if (FORBIDDEN.includes(answer.kind)) listeners.forbidden()
+    if (!answer.ok || !isWorthAsking()) polling.stop()
+  }
+
+  return {
+    ...{ video: readonly(video) as Readonly<Ref<PromoVideoMeta | undefined>>, status: readonly(status) },
+    isAddressMissing: computed(() => misses.value >= MOST_MISSES),
+    stop: polling.stop,
+    /** Gives whether the video could be read; nothing when the answer came too late. */
+    async load(): Promise<boolean | undefined> {
+      if (status.value !== 'ready') status.value = 'loading'
+      const isVisit = visit.capture()
+      const { current, value: answer } = await requests.run(() => fetchPromoVideoMeta({ assetId: assetId.value }))
+      if (!current || !isVisit()) return undefined
+      if (answer.ok) {
+        misses.value = 0
+        status.value = 'ready'
+        show(answer.data, false)
+        if (isWorthAsking()) polling.start()
+        else polling.stop()
+        return true
+      }
+      if (FORBIDDEN.includes(answer.kind)) listeners.forbidden()
+      if (status.value !== 'ready') status.value = 'failed'
+      return false
+    },
+  }
+}

@@ -1,0 +1,40 @@
+import { readonly, shallowRef } from 'vue'
+import type { PageVisit } from '@/features/create/stories/page-visit'
+import { showModal } from '@/platform/messages'
+import { redirectPage } from '@/platform/page-host'
+import { deletePromoVideo } from '../../uploads/delete-promo-video'
+
+const QUESTION = {
+  title: '删除宣发视频',
+  content: '删除后将停止未完成上传，并从作品中移除该宣发视频。此操作不可撤销。',
+  confirmText: '确认删除',
+}
+const NETWORK = '网络异常，删除失败，请重试'
+const FAILURES: Readonly<Record<string, string>> = {
+  promo_delete_locked: '当前状态不可删除宣发视频',
+  promo_delete_busy: '上传正在收尾，请稍后重试',
+  ...{ network: NETWORK, network_error: NETWORK, timeout: NETWORK, aborted: NETWORK },
+}
+
+/** Deletes a video that nobody has seen yet, once its owner has said so twice. */
+export function usePromoDeletion(assetId: () => string, mayDelete: () => boolean, visit: PageVisit) {
+  const isPending = shallowRef(false)
+  const failure = shallowRef('')
+
+  return {
+    ...{ isPending: readonly(isPending), failure: readonly(failure) },
+    forgetFailure: () => void (failure.value = ''),
+    async remove(): Promise<void> {
+      if (!mayDelete() || isPending.value) return
+      const isVisit = visit.capture()
+      if ((await showModal(QUESTION)) !== 'confirmed' || !isVisit() || !mayDelete()) return
+      isPending.value = true
+      failure.value = ''
+      const result = await deletePromoVideo(assetId())
+      isPending.value = false
+      if (!isVisit()) return
+      if (result.ok) await redirectPage('/pages/me/my-novels')
+      else failure.value = FAILURES[result.kind] ?? '删除宣发视频失败，请重试'
+    },
+  }
+}

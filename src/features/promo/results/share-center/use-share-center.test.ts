@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { openFeedApp, type FeedApp } from '../../../../../tests/support/home-page'
+import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import { sampleVideo } from '../test-video'
+import { useShareCenter } from './use-share-center'
+
+const VIDEO = 'GET /api/v1/promo-videos/v1'
+const PRIVATE = { state: 'private', preview: { assetId: 's1', title: '外婆的信' } }
+
+let app: FeedApp
+let video: object
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openFeedApp()
+  app.server.latencyMs = 0
+  app.signIn('lin')
+  video = sampleVideo()
+  app.server.answers[VIDEO] = () => ({ data: video })
+})
+afterEach(() => {
+  closePageSetups()
+  app.close()
+  vi.useRealTimers()
+})
+
+const pass = (ms = 10) => vi.advanceTimersByTimeAsync(ms)
+const countReads = () => app.server.calls.filter(({ path }) => path === '/api/v1/promo-videos/v1').length
+
+async function open(query: Record<string, string> = {}) {
+  const page = openPageSetup(useShareCenter, { assetId: 'v1', ...query })
+  await pass()
+  return { ...page, center: page.result, view: page.result.view }
+}
+
+it.each([
+  ['draft', ['继续创作 -', '发布视频'], true],
+  ['rejected', ['继续创作 -', '发布视频'], true],
+  ['reviewing', ['审核中 -'], false],
+  ['approved', ['待发布 -'], false],
+  ['archived', ['状态待确认 -'], false],
+  ['published', ['分享好友'], false],
+])('offers what can be done with a video that is %s', async (reviewStatus, actions, canDelete) => {
+  video = sampleVideo({ reviewStatus, releaseId: reviewStatus === 'published' ? 'r1' : null })
+  const { view } = await open()
+  expect(view.value.actions.map(({ label, disabled }) => label + (disabled ? ' -' : ''))).toEqual(actions)
+  expect(view.value.canDeletePromo).toBe(canDelete)
+})
+
+it('asks three times for an address that is missing, says so, and takes that back when it comes', async () => {
+  video = sampleVideo({ assetUrl: null, reviewStatus: 'pending' })
+  const { view } = await open()
+  await pass(4000)
+  expect(view.value.statusMessage).toBe('')
+  await pass(2000)
+  expect(view.value.statusMessage).toBe('成片暂不可用，请稍后刷新')
+  video = sampleVideo({ reviewStatus: 'approved' })
+  await pass(2000)
+  expect([view.value.statusMessage, view.value.assetUrl]).toEqual(['', 'https://media.test/v1.mp4'])
+})
+
+it('follows a review to its end, and only while it is on show', async () => {
+  video = sampleVideo({ reviewStatus: 'reviewing' })
+  const { view, hide, show } = await open()
+  hide()
+  await pass(10_000)
+  expect(countReads()).toBe(1)
+  show()
+  await pass(2010)
+  expect(countReads()).toBe(3)
+  video = sampleVideo({ reviewStatus: 'published', releaseId: 'r1' })
+  await pass(10_000)
+  expect([countReads(), view.value.published]).toEqual([4, true])
+})
+
+it('goes on with the same address while news of the video bring others', async () => {
+  video = sampleVideo({ reviewStatus: 'pending', assetUrl: 'https://media.test/v1.mp4?until=1' })
+  const { center } = await open({ play: '1' })
+  video = sampleVideo({ reviewStatus: 'pending', assetUrl: 'https://media.test/v1.mp4?until=2' })
+  await pass(2000)
+  expect([center.view.value.assetUrl, center.previewUrl.value].map((url) => url?.at(-1))).toEqual(['2', '1'])
+})
+
+it.each<[string, (center: ReturnType<typeof useShareCenter>) => void, string[]]>([
+  ['leaves after watching', (center) => center.closePreview(), ['back']],
+  ['stays to read about it', (center) => center.showDetail(), []],
+])('lets whoever came to watch: %s', async (_name, end, opened) => {
+  const { center } = await open({ play: '1' })
+  end(center)
+  expect([center.previewUrl.value, app.opened]).toEqual(['', opened])
+})
+
+it('leads back from a video that was to be watched and cannot be', async () => {
+  video = sampleVideo({ vodState: 'transcoding' })
+  await open({ play: '1' })
+  expect([app.toast(), app.opened]).toEqual(['视频暂不可播放，请稍后重试', ['back']])
+})
+
+it('shows a private story to its owner alone', async () => {
+  video = sampleVideo({ originalStory: PRIVATE })
+  const { view } = await open()
+  expect(view.value.originalStory).toEqual(PRIVATE)
+  app.signIn('chen')
+  expect(view.value.originalStory).toBeUndefined()
+  const { view: others } = await open()
+  expect(others.value.originalStory).toBeUndefined()
+})
+
+it('keeps what it shows when a later answer fails', async () => {
+  const { view, center } = await open()
+  app.server.answers[VIDEO] = () => ({ status: 500, error: 'boom' })
+  await Promise.all([center.load(), pass()])
+  expect([view.value.hydrateFailed, view.value.title]).toEqual([false, '先导预告'])
+})

@@ -1,0 +1,37 @@
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { createSingleFlightRunner } from '@/lib/single-flight'
+import { fetchPromoVideoMeta, type PromoVideoMeta, type PromoVideoResult } from '../creations/promo-video'
+
+export type VideoAnswer = PromoVideoResult<PromoVideoMeta>
+
+const ASK_AGAIN_AFTER_MS = 2000
+
+/** A promo video for whoever is signed in now. What comes after somebody else has signed in is no answer. */
+export async function readPromoVideo(assetId: string): Promise<VideoAnswer> {
+  const isCurrent = captureSessionCurrency()
+  const answer = await fetchPromoVideoMeta({ assetId })
+  return isCurrent() ? answer : { ok: false, kind: 'aborted', message: '' }
+}
+
+/** Follows a video that the server is still working on, until it is told to stop. */
+export function createVideoPolling(assetId: () => string, take: (answer: VideoAnswer) => void) {
+  const reading = createSingleFlightRunner({ fetch: () => readPromoVideo(assetId()), apply: take })
+  let timer: ReturnType<typeof setInterval> | undefined
+
+  function stop(): void {
+    reading.invalidate()
+    clearInterval(timer)
+    timer = undefined
+  }
+
+  return {
+    stop,
+    start(): void {
+      stop()
+      timer = setInterval(() => void reading.run(), ASK_AGAIN_AFTER_MS)
+    },
+    /** Not while an answer is on its way. */
+    ask: (): void => void reading.run(),
+    isRunning: (): boolean => timer !== undefined,
+  }
+}
