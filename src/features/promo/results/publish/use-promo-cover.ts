@@ -1,0 +1,81 @@
+import { computed, readonly, shallowRef, type Ref } from 'vue'
+import type { useImagePicker } from '@/features/images/use-image-picker'
+import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
+import { showToast } from '@/platform/messages'
+import type { PromoVideoMeta } from '../../creations/promo-video'
+import { restorePromoCover, uploadPromoCover } from './promo-cover'
+
+type PendingCoverChoice = { kind: 'upload'; filePath: string } | { kind: 'original'; url: string }
+
+const isOriginal = ({ originalCoverMediaId, coverMediaId }: PromoVideoMeta): boolean =>
+  originalCoverMediaId !== undefined && originalCoverMediaId === coverMediaId
+
+/** The cover of a video: the one it has, and the one its owner has chosen but not saved. */
+export function usePromoCover(
+  video: Readonly<Ref<PromoVideoMeta | undefined>>,
+  picker: Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'>,
+  capture: () => () => boolean,
+) {
+  const pending = shallowRef<PendingCoverChoice>()
+  /** Null when there is none; nothing while it is looked for. */
+  const saved = shallowRef<string | null>()
+  const isSaving = shallowRef(false)
+
+  const label = computed(() => {
+    if (pending.value) return pending.value.kind === 'original' ? '原封面' : '上传图片'
+    if (!video.value) return ''
+    return isOriginal(video.value) ? '原封面' : video.value.coverLabel
+  })
+  const shown = computed(() => {
+    if (!pending.value) return saved.value
+    return pending.value.kind === 'upload' ? pending.value.filePath : pending.value.url
+  })
+
+  async function show(next: PromoVideoMeta): Promise<void> {
+    const src = await resolveCachedCoverSrc(next.coverMediaId ?? undefined, next.coverUrl)
+    if (video.value === next) saved.value = src ?? null
+  }
+
+  return {
+    ...{ label, shown, pending: readonly(pending), isSaving: readonly(isSaving), show },
+    upload(): void {
+      const isCurrent = capture()
+      picker.chooseUploadImage({
+        purpose: 'promo-cover',
+        success(filePath) {
+          if (isCurrent()) pending.value = { kind: 'upload', filePath }
+        },
+        fail({ errMsg, userMessage }) {
+          if (/cancel/i.test(errMsg) || !isCurrent()) return
+          if (userMessage) showToast({ text: userMessage, durationMs: 3500 })
+          else showToast({ text: '无法打开相册或相机' })
+        },
+      })
+    },
+    selectOriginal(): void {
+      if (!video.value) return
+      const { originalCoverUrl: url } = video.value
+      if (!url) return void showToast({ text: '这条宣发视频还没有原海报' })
+      pending.value = isOriginal(video.value) ? undefined : { kind: 'original', url }
+    },
+    /** Gives the video with its new cover; the same one when there is nothing to save, and nothing when it fails. */
+    async save(): Promise<PromoVideoMeta | undefined> {
+      const [owned, choice] = [video.value, pending.value]
+      if (!owned || !choice) return owned
+      if (isSaving.value || owned.reviewStatus === 'pending') return undefined
+      const isCurrent = capture()
+      isSaving.value = true
+      const isUpload = choice.kind === 'upload'
+      const result = await (isUpload
+        ? uploadPromoCover(owned.assetId, choice.filePath)
+        : restorePromoCover(owned.assetId))
+      isSaving.value = false
+      if (!isCurrent()) return undefined
+      if (!result.ok) return void showToast({ text: result.message })
+      const { mediaId: coverMediaId, coverLabel, coverUrl } = result.data
+      saved.value = isUpload ? choice.filePath : (coverUrl ?? choice.url)
+      pending.value = undefined
+      return { ...owned, coverMediaId, coverLabel, coverUrl }
+    },
+  }
+}

@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../tests/support/home-page'
+import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import { sampleVideo } from '../test-video'
+import { useTrailerShare } from './use-trailer-share'
+
+const PATH = '/api/v1/promo-videos/v1'
+const CENTER = '/pages/trailer/promo-share-center?assetId=v1'
+
+let app: FeedApp
+let video: FeedReply
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openFeedApp()
+  app.server.latencyMs = 0
+  app.signIn('lin')
+  video = { data: sampleVideo() }
+  app.server.answers[`GET ${PATH}`] = () => video
+})
+afterEach(() => {
+  closePageSetups()
+  app.close()
+  vi.useRealTimers()
+})
+
+const pass = () => vi.advanceTimersByTimeAsync(10)
+const submissions = () => app.server.calls.filter(({ path }) => path === `${PATH}/submit`)
+
+async function open() {
+  const { result } = openPageSetup(useTrailerShare, { assetId: 'v1' })
+  await pass()
+  return {
+    ...{ share: result, view: result.view },
+    submit: () => Promise.all([result.submitForReview(), pass()]),
+  }
+}
+
+it('hands a video in as it stands, and shows it as handed in afterwards', async () => {
+  video = { data: sampleVideo({ reviewStatus: 'rejected', reviewReason: '画面模糊' }) }
+  app.server.answers[`POST ${PATH}/submit`] = () => ({ data: { submissionId: 's1', state: 'pending' } })
+  const { view, submit } = await open()
+  expect(view.value.statusMessage).toBe('审核未通过：画面模糊')
+  await submit()
+  expect(submissions()[0]?.body).toEqual({
+    ...{ expectedDraftSequence: 3, declaredAiUsage: 'yes', submitterConfirmationId: 'lin' },
+  })
+  expect([app.opened, view.value.reviewing, view.value.statusMessage]).toEqual([[CENTER], true, ''])
+})
+
+it('finds out whether the server has it before anything is handed in again', async () => {
+  app.server.answers[`POST ${PATH}/submit`] = () => {
+    video = { status: 503, error: 'upstream' }
+    return { status: 502, error: 'bad gateway' }
+  }
+  const { submit } = await open()
+  await submit()
+  expect([app.toast(), app.opened]).toEqual(['提交审核失败，请稍后重试', []])
+  video = { data: sampleVideo({ reviewStatus: 'reviewing' }) }
+  await submit()
+  expect([submissions().length, app.opened]).toEqual([1, [CENTER]])
+})
+
+it.each([
+  ['一', true, '作品名至少 2 个字'],
+  ['十四个字的名字刚刚好可以发布', false, undefined],
+  ['十五个字的名字就已经不能再发布了', true, '作品名不超过 14 个字'],
+])('judges the name %s', async (title, isRefused, problem) => {
+  video = { data: sampleVideo({ title }) }
+  const { view } = await open()
+  expect([view.value.canPublish, view.value.titleProblem]).toEqual([!isRefused, problem])
+})

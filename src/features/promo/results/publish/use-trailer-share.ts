@@ -1,0 +1,143 @@
+import { computed, shallowRef } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { useImagePicker } from '@/features/images/use-image-picker'
+import { goBackOr } from '@/features/legal/go-back-or'
+import { showToast } from '@/platform/messages'
+import { onUnload, openPage, redirectPage } from '@/platform/page-host'
+import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
+import { promoVideoActions } from '../../creations/list/promo-video-actions'
+import type { PromoVideoMeta } from '../../creations/promo-video'
+import { useResultAdmission } from '../use-result-admission'
+import { readPromoVideo } from '../video-reading'
+import { isPromoTitleReady, promoTitleProblem } from './promo-title'
+import { submitPromoVideo } from './submit-promo-video'
+import { usePromoCover } from './use-promo-cover'
+
+const isSubmitted = ({ reviewStatus }: PromoVideoMeta): boolean =>
+  ['pending', 'approved', 'published'].includes(reviewStatus)
+
+/** The page on which a promo video gets its cover and is handed in for review. Call it in the page's setup. */
+export function useTrailerShare() {
+  const assetId = shallowRef('')
+  const video = shallowRef<PromoVideoMeta>()
+  const notice = shallowRef('')
+  const isSubmitting = shallowRef(false)
+  /** The server may have the video without our knowing. */
+  let isOutcomeOpen = false
+  let isClosed = false
+  onUnload(() => void (isClosed = true))
+
+  function capture(): () => boolean {
+    const isSameSession = captureSessionCurrency()
+    return () => !isClosed && isSameSession()
+  }
+
+  const picker = useImagePicker({ handleBack: false })
+  usePagePopGestureLock(() => picker.state.value !== undefined)
+  const cover = usePromoCover(video, picker, capture)
+
+  const canPublish = computed(() => {
+    if (!video.value) return false
+    const hasCover = Boolean(cover.pending.value ?? video.value.coverMediaId)
+    const mayPublish = promoVideoActions(video.value).some(({ kind, disabled }) => kind === 'publish' && !disabled)
+    return mayPublish && isPromoTitleReady(video.value.title, hasCover)
+  })
+
+  const isAllowed = useResultAdmission((query) => {
+    assetId.value = query.assetId?.trim() ?? ''
+    void load()
+  })
+
+  function show(next: PromoVideoMeta): void {
+    video.value = next
+    void cover.show(next)
+  }
+
+  async function load(): Promise<void> {
+    const isCurrent = capture()
+    const answer = await readPromoVideo(assetId.value)
+    if (!isCurrent()) return
+    if (!answer.ok) {
+      const isLost = answer.kind === 'context'
+      notice.value = isLost ? '缺少宣发视频信息，请返回我的作品重新进入' : '发布信息读取失败，请返回后重试'
+      return
+    }
+    show(answer.data)
+    const { reviewReason } = answer.data
+    notice.value = reviewReason ? `审核未通过：${reviewReason}` : ''
+  }
+
+  async function saveCover(): Promise<boolean> {
+    const owned = await cover.save()
+    if (owned) video.value = owned
+    return owned !== undefined
+  }
+
+  function explainRefusal({ title, coverMediaId }: PromoVideoMeta): string {
+    return promoTitleProblem(title) ?? (coverMediaId ? '作品暂时无法发布，请返回查看进度' : '请先上传封面')
+  }
+
+  /** Gives what went wrong, if anything did. Nothing is sent that the server may have already. */
+  async function submit(isCurrent: () => boolean): Promise<string | undefined> {
+    const latest = await readPromoVideo(assetId.value)
+    if (!isCurrent()) return undefined
+    if (!latest.ok) return '发布信息读取失败，请稍后重试'
+    show(latest.data)
+    if (isOutcomeOpen && isSubmitted(latest.data)) return openShareCenter(latest.data)
+    if (!canPublish.value) return explainRefusal(latest.data)
+
+    const result = await submitPromoVideo(latest.data)
+    if (!isCurrent()) return undefined
+    if (result.ok) return openShareCenter({ ...latest.data, reviewStatus: 'pending', reviewReason: null })
+    const after = await readPromoVideo(assetId.value)
+    if (!isCurrent()) return undefined
+    if (after.ok && isSubmitted(after.data)) return openShareCenter(after.data)
+    isOutcomeOpen = !after.ok
+    return result.message
+  }
+
+  async function openShareCenter(submitted: PromoVideoMeta): Promise<undefined> {
+    isOutcomeOpen = false
+    notice.value = ''
+    video.value = submitted
+    await openPage('/pages/trailer/promo-share-center', { assetId: submitted.assetId })
+  }
+
+  return {
+    ...{ isAllowed, picker },
+    view: computed(() => {
+      const { title = '', reviewStatus } = video.value ?? {}
+      const isEditable = reviewStatus === 'draft' || reviewStatus === 'rejected'
+      return {
+        ...{ title, titleProblem: isEditable ? promoTitleProblem(title) : undefined },
+        ...{ reviewing: reviewStatus === 'pending', loaded: video.value !== undefined, canPublish: canPublish.value },
+        ...{ canSave: cover.pending.value !== undefined, submitting: isSubmitting.value, saving: cover.isSaving.value },
+        ...{ coverLabel: cover.label.value, coverUrl: cover.shown.value, statusMessage: notice.value },
+        reviewStatusLabel: reviewStatus === 'unknown' ? '状态待确认' : '审核中',
+      }
+    }),
+    uploadCover: cover.upload,
+    selectOriginalCover: cover.selectOriginal,
+    async saveInfo(): Promise<void> {
+      if (isSubmitting.value || !cover.pending.value) return
+      if (await saveCover()) showToast({ text: '已保存' })
+    },
+    async submitForReview(): Promise<void> {
+      if (isSubmitting.value || cover.isSaving.value || !canPublish.value) return
+      const isCurrent = capture()
+      isSubmitting.value = true
+      const failure = (await saveCover()) && isCurrent() ? await submit(isCurrent) : undefined
+      isSubmitting.value = false
+      if (failure) showToast({ text: failure })
+    },
+    back(): void {
+      if (assetId.value) void goBackOr(() => openPage('/pages/trailer/trailer-done'))
+      else void redirectPage('/pages/me/my-novels')
+    },
+    takeBack(): boolean {
+      const isPickerOpen = picker.state.value !== undefined
+      picker.cancel()
+      return isPickerOpen
+    },
+  }
+}

@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+
+const FINISHED = 'film-promo-sample-delivered'
+const IN_REVIEW = 'promo-told-sewing-machine-4'
+
+it('hands a video in once, though the answer is lost, and follows it until it is published', async () => {
+  const path = `/pages/trailer/trailer-share?assetId=${FINISHED}`
+  const { page, service } = await openApp({ as: 'heqingshan', path })
+  const sent: string[] = []
+  page.on('request', (request) => request.url().endsWith('/submit') && sent.push(request.method()))
+  await service.fail({ path: `/api/v1/promo-videos/${FINISHED}/submit`, does: 'drop-answer' })
+  await page.getByRole('button', { name: '提交审核并发布' }).tap()
+  await page.getByText('已提交审核，通过且转码就绪后自动发布。').waitFor()
+  await service.call('POST', '/dev/promos', { skipSeconds: 30 })
+  await page.getByRole('button', { name: '分享好友' }).waitFor()
+
+  await page.goBack()
+  await page.getByRole('button', { name: '审核中' }).waitFor()
+  expect(sent).toEqual(['POST'])
+})
+
+it('plays on while the review goes on, and leads from the film to its page', async () => {
+  const path = `/pages/trailer/promo-share-center?assetId=${IN_REVIEW}&play=1`
+  const { page } = await openApp({ as: 'heqingshan', path })
+  // The page hears of the review every two seconds, each time with another address of the film.
+  await page.getByText(/^00:0[6-9] \/ 00:3\d$/).waitFor()
+  await page.getByRole('button', { name: /宣发视频详情$/ }).tap()
+  await page.getByRole('button', { name: '审核中' }).waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(0)
+})
