@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import type { PromoPhotoPayload } from '@/features/promo/wizard/photos/read-promo-photo'
 import { openApp } from './support/app'
 import { startDevelopmentServer } from './support/development-server'
+import { openWizard } from './support/promo-wizard'
 
 declare global {
   interface Window {
@@ -72,4 +73,23 @@ it('sends photos upright and small enough, while the page goes on answering', as
   expect(await upload({ width: 800, height: 600, orientation: 1 })).toMatchObject({ isSame: true, redOn: 'left' })
   expect(await upload({ width: 500, height: 400, type: 'image/webp' })).toMatchObject({ isSame: false })
   await expect(upload({ width: 60, height: 600 })).rejects.toThrow('照片宽高须至少为 64 像素')
+})
+
+it('draws a character after a photo that somebody has agreed to', async () => {
+  const { page, named, begin, service } = await openWizard()
+  await service.call('POST', '/dev/promos', { pace: 0.05 })
+  await begin()
+  await named('创建人物').tap()
+  await named('真人演').tap()
+  const submit = named('生成角色资产')
+  expect(await submit.isDisabled()).toBe(true)
+
+  await named('选择清晰面部').tap()
+  const [album] = await Promise.all([page.waitForEvent('filechooser'), named('从相册选择').tap()])
+  await album.setFiles('service/promo/pictures/files/qinghe-young.webp')
+  await named('确认使用照片').tap()
+  await page.getByText('请先确认肖像授权').waitFor()
+  await page.getByRole('checkbox').tap()
+  await submit.tap()
+  await page.getByText('角色资产1/2 已确认').waitFor({ timeout: 30_000 })
 })

@@ -17,9 +17,12 @@ export function createFormGeneration(
   const accepted = new Set<string>()
   const outcomes = new Map<string, FormGenerationOutcome>()
 
+  const running = computed(() => key.value !== '' && isRunning.value && context.formOpen())
+
   return {
-    running: computed(() => key.value !== '' && isRunning.value && context.formOpen()),
-    stage: computed((): 'preparing' | 'generating' | 'loading' => {
+    running,
+    stage: computed((): 'preparing' | 'generating' | 'loading' | null => {
+      if (!running.value) return null
       const use = uses.find(key.value)
       if (use?.state === 'completed') return 'loading'
       return use && jobsOf(use).length > 0 ? 'generating' : 'preparing'
