@@ -1,5 +1,8 @@
+import { downloadTemporaryFile } from '@/platform/temporary-file'
 import { createVoicePlayer } from '@/platform/voice-player'
 import type { CastMaterialPreview } from './review-record'
+
+const DOWNLOAD_LIMIT_MS = 60_000
 
 interface AudioPreviewEvents {
   ready(token: string): void
@@ -8,15 +11,31 @@ interface AudioPreviewEvents {
 }
 
 /** Lets somebody hear a voice that was sent, and tells when it can be heard. */
-export function createCastAudioPreview({ ready, failed, playing }: AudioPreviewEvents, create = createVoicePlayer) {
-  let player: ReturnType<typeof createVoicePlayer> | undefined
+export function createCastAudioPreview({ ready, failed, playing }: AudioPreviewEvents) {
   let preview: CastMaterialPreview | null = null
+  let binding: AbortController | undefined
+  const player = createVoicePlayer({
+    playing: () => playing(true),
+    paused(_timeMs, by) {
+      playing(false)
+      // After a phone call the file has to be opened anew.
+      if (by === 'interruption') bind(preview)
+    },
+    progress: () => undefined,
+    ended: () => playing(false),
+    failed: fail,
+  })
 
   function reset(): void {
-    const previous = player
-    player = undefined
+    binding?.abort()
+    binding = undefined
+    player.close()
     playing(false)
-    previous?.close()
+  }
+
+  function fail(): void {
+    reset()
+    if (preview) failed(preview.token)
   }
 
   function bind(next: CastMaterialPreview | null): void {
@@ -26,42 +45,30 @@ export function createCastAudioPreview({ ready, failed, playing }: AudioPreviewE
   }
 
   async function prepare({ token, url }: CastMaterialPreview): Promise<void> {
-    const isOwn = (): boolean => player === own
-    const fail = (): void => {
-      if (!isOwn()) return
-      reset()
-      failed(token)
+    const own = new AbortController()
+    binding = own
+    try {
+      const file = await downloadTemporaryFile(url, { signal: own.signal, timeoutMs: DOWNLOAD_LIMIT_MS })
+      own.signal.addEventListener('abort', file.remove)
+      if ((await player.prepare(file.path, 0)) !== 'ready') throw new Error('The voice is broken')
+      if (binding === own) ready(token)
+    } catch {
+      if (binding === own) fail()
     }
-    const own = create({
-      playing: () => isOwn() && playing(true),
-      paused(_timeMs, by) {
-        if (!isOwn()) return
-        playing(false)
-        // After a phone call the file has to be opened anew.
-        if (by === 'interruption') bind(preview)
-      },
-      progress: () => undefined,
-      ended: () => isOwn() && playing(false),
-      failed: fail,
-    })
-    player = own
-    if ((await own.prepare(url, 0)) !== 'ready') fail()
-    else if (isOwn()) ready(token)
   }
 
   return {
     bind,
+    /** Gives false when there is nothing to play, or it can't begin. */
     play(): boolean {
       try {
-        player?.play()
-        return player !== undefined
+        player.play()
+        return binding !== undefined
       } catch {
         return false
       }
     },
-    pause(): void {
-      player?.pause()
-    },
+    pause: player.pause,
     dispose: () => bind(null),
   }
 }
