@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { everybody } from '../audience'
 import { stillAddress } from '../catalogue/cards'
 import { promoVideos } from '../catalogue/promo-videos'
 import { ownerIdOf } from '../catalogue/works'
-import { readSpeech } from '../novels/speech/speech'
 import { findSamplePerson } from '../people'
 import type { CastFilm, Invitation } from './invitation'
 import { newMaterial, type Material } from './material'
@@ -11,9 +12,10 @@ import { newMaterial, type Material } from './material'
 const DAY_MS = 86_400_000
 const daysAgo = (days: number): string => new Date(Date.now() - days * DAY_MS).toISOString()
 
-const samplePhoto = (): Material =>
-  newMaterial(new Uint8Array(readFileSync(new URL('./sample-photo.jpg', import.meta.url))), 'image/jpeg')
-const sampleVoice = (): Material => newMaterial(readSpeech('moon-fever-1-1') ?? new Uint8Array(), 'audio/mp4')
+// Not as a URL: tests that pose a phone would get the address of an asset for it.
+const readSample = (path: string) => new Uint8Array(readFileSync(join(dirname(fileURLToPath(import.meta.url)), path)))
+const samplePhoto = (): Material => newMaterial(readSample('sample-photo.jpg'), 'image/jpeg')
+const sampleVoice = (): Material => newMaterial(readSample('../novels/speech/moon-fever-1-1.m4a'), 'audio/mp4')
 
 const accepted = (days: number, subjectId: string) => ({
   response: { state: 'accepted' as const, at: daysAgo(days), subjectId },

@@ -1,8 +1,7 @@
-import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-client'
-import { getAccountState } from '@/features/account/account-state'
-import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { decodeOrNull } from '@/lib/decode'
+import { readCastSession } from '../cast-session'
 import { promoCastPath } from '../invitations'
 import {
   castPreviewSchema,
@@ -39,13 +38,6 @@ export const INITIAL_CAST_REVIEW: CastReviewState = {
 /** Longer waits overflow the timers of browsers, which then fire at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
-/** Who is signed in, and since when. Empty when nobody is. */
-export function readReviewScope(): string {
-  const userId = getConsumerLoginIdentity()?.userId
-  const isSignedIn = userId && getConsumerSession().getAccessToken()
-  return isSignedIn ? `${userId}|${getAccountState().getSessionGeneration()}` : ''
-}
-
 const askServer = async (path: string, options?: ApiRequestOptions): Promise<unknown> =>
   (await getConsumerApiClient().request(path, options)).data
 
@@ -60,7 +52,7 @@ interface ReviewOptions {
 
 /** What an author knows and decides of one invitation. They may only decide on what they see or hear. */
 export function createCastReviewClient(options: ReviewOptions) {
-  const { assetId, invitationId, changed, request = askServer, scope = readReviewScope, now = Date.now } = options
+  const { assetId, invitationId, changed, request = askServer, scope = readCastSession, now = Date.now } = options
   const invitations = promoCastPath(assetId)
   const invitation = `${invitations}/${encodeURIComponent(invitationId)}`
   let state = INITIAL_CAST_REVIEW

@@ -2,7 +2,8 @@ import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { useAdmission } from '@/features/account/use-admission'
 import { onHide, onShow, onUnload, type PageRecord } from '@/platform/page-host'
-import { createCastReviewClient, INITIAL_CAST_REVIEW, readReviewScope } from './review-client'
+import { readCastSession } from '../cast-session'
+import { createCastReviewClient, INITIAL_CAST_REVIEW } from './review-client'
 import { isCastReviewable } from './review-record'
 import { reviewContextOf, SAMPLE_REVIEW } from './review-texts'
 
@@ -21,7 +22,7 @@ export function useCastReviewPage() {
       state.value = { ...INITIAL_CAST_REVIEW, message: '演示资料，仅供查看' }
       return
     }
-    scope = readReviewScope()
+    scope = readCastSession()
     const ids = { assetId, invitationId: invitationId ?? inviteId }
     client = createCastReviewClient({ ...ids, changed: (next) => void (state.value = next) })
     void client.load()
@@ -45,7 +46,7 @@ export function useCastReviewPage() {
   onScopeDispose(end)
   onScopeDispose(
     subscribeSessionChanges(() => {
-      if (!client || readReviewScope() === scope) return
+      if (!client || readCastSession() === scope) return
       end()
       state.value = { ...INITIAL_CAST_REVIEW, message: '登录状态已变化，请返回重新进入。' }
     }),

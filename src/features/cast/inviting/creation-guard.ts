@@ -1,0 +1,64 @@
+import { ref } from 'vue'
+import { decodeOrNull } from '@/lib/decode'
+import { createCastInvitation } from '../invitations'
+import { castInvitationReceiptSchema, type CastInvitationReceipt } from '../records'
+
+const INVITATION_LIFE_MS = 7 * 24 * 3_600_000
+export const UNCONFIRMED_INVITATION = '邀请创建结果尚未确认，请先核对本视频的邀请记录，避免重复创建。'
+
+export interface InvitationOrder {
+  assetId: string
+  roleId: string
+  /** Without one, whoever holds the link may accept. */
+  friendId?: string
+}
+
+export type InvitationCreation =
+  | { ok: true; receipt: CastInvitationReceipt }
+  /** "unconfirmed" and "incomplete": it may exist. "dropped": nobody waits for it any more. */
+  | { ok: false; reason: 'busy' | 'dropped' | 'unconfirmed' | 'incomplete' | 'refused'; message: string }
+
+const failed = (reason: 'busy' | 'dropped' | 'unconfirmed' | 'incomplete' | 'refused', message = '') =>
+  ({ ok: false, reason, message }) as const
+
+/** Makes one invitation at a time, and none a second time: what exists is given again, what may exist isn't repeated. */
+export function createInvitationGuard() {
+  const sending = ref(false)
+  const receipts = new Map<string, CastInvitationReceipt>()
+  const unconfirmed = new Set<string>()
+  let generation = 0
+
+  async function create({ assetId, roleId, friendId }: InvitationOrder): Promise<InvitationCreation> {
+    if (sending.value) return failed('busy')
+    const key = JSON.stringify([assetId, roleId, friendId ?? ''])
+    const known = receipts.get(key)
+    if (known && Date.parse(known.expiresAt) > Date.now()) return { ok: true, receipt: known }
+    if (unconfirmed.has(key)) return failed('unconfirmed', UNCONFIRMED_INVITATION)
+    const own = generation
+    sending.value = true
+    const expiresAt = new Date(Date.now() + INVITATION_LIFE_MS).toISOString()
+    const result = await createCastInvitation({ assetId, roleId, subjectUserId: friendId, expiresAt })
+    if (own !== generation) return failed('dropped')
+    sending.value = false
+    if (!result.ok && !result.outcomeUnknown) return failed('refused', result.message)
+    const receipt = result.ok ? decodeOrNull(castInvitationReceiptSchema, result.data) : null
+    if (receipt?.assetId !== assetId) {
+      unconfirmed.add(key)
+      return failed(result.ok ? 'incomplete' : 'unconfirmed', UNCONFIRMED_INVITATION)
+    }
+    receipts.set(key, receipt)
+    return { ok: true, receipt }
+  }
+
+  return {
+    sending,
+    create,
+    /** For another account: nothing of this one is remembered. */
+    reset(): void {
+      generation += 1
+      sending.value = false
+      receipts.clear()
+      unconfirmed.clear()
+    },
+  }
+}
