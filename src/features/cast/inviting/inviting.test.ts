@@ -6,6 +6,7 @@ import { openCreationPhone, type CreationPhone } from '../../../../tests/support
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { UNCONFIRMED_INVITATION } from './creation-guard'
 import { useRoleInvitePage } from './use-role-invite-page'
+import { useRoleSelectPage } from './use-role-select-page'
 
 const FILM = 'asset-promo-village'
 const INVITATIONS = `/api/v1/promo-videos/${FILM}/cast-invitations`
@@ -97,4 +98,34 @@ it('leaves nothing to the next account', async () => {
   getConsumerSession().setSession({ accessToken: accessTokenOf('ana'), refreshToken: 'other' })
   await creating
   expect([page.link(), page.promos.value, page.roleId.value, page.sending.value]).toEqual(['', [], '', false])
+})
+
+const GIVEN = { assetId: FILM, roleId: '孙女', role: '孙女' }
+
+async function openGivenRole(options: Record<string, string> = GIVEN) {
+  const page = openPageSetup(useRoleSelectPage, options).result
+  await vi.waitFor(() => expect(page.view.value.loading).toBe(false))
+  return page
+}
+
+it('has its role also when the friends can not be read, and makes one invitation for two taps', async () => {
+  await order({ path: '/api/v1/relationships', does: 'refuse', status: 500 })
+  const page = await openGivenRole()
+  expect(page.context.value).toMatchObject({ roles: [{ roleId: '孙女' }], friends: [] })
+  await Promise.all([page.inviteWechat(), page.inviteWechat()])
+  expect(page.sharing.payload.value?.subtitle).toBe('邀请内容以服务端作品和角色记录为准。')
+  expect(invitationsMade()).toBe(1)
+})
+
+it.each([
+  [{ does: 'drop-answer' }, UNCONFIRMED_INVITATION, 1],
+  [{ does: 'refuse', status: 422 }, '邀请创建失败', 2],
+] as const)('tells in Chinese what became of an invitation by name: %j', async (fault, message, made) => {
+  const page = await openGivenRole()
+  page.selectFriend(page.view.value.friends[0]?.friendId ?? '')
+  await order({ path: INVITATIONS, times: 1, ...fault })
+  await page.invitePlatform()
+  expect(page.view.value.message).toBe(message)
+  await page.invitePlatform()
+  expect(invitationsMade()).toBe(made)
 })
