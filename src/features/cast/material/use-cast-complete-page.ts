@@ -4,41 +4,14 @@ import { buildPublicShareUrl } from '@/lib/share-url'
 import { goBack, onLoad, openPage, usePage } from '@/platform/page-host'
 import type { CastStatus } from '../cast-link'
 import { resolveCastCompletion } from './completion'
-import { MATERIAL_RECEIVED } from './submission'
-
-export interface CastCompleteContext {
-  title: string
-  body: string
-  roleName: string
-  workTitle: string
-  nextStep: string
-}
-
-const UNCONFIRMED = {
-  title: '提交结果待确认',
-  body: '没有服务端完成回执，不展示提交成功。',
-  workTitle: '参演作品',
-  nextStep: '回查提交结果',
-}
-const COMPLETE = {
-  title: MATERIAL_RECEIVED,
-  body: '服务端已返回素材标识，等待作者审核。',
-  workTitle: '参演作品',
-  nextStep: '等待作者审核',
-}
-
-const sampleOf = (role: string): CastCompleteContext => ({
-  title: '素材已提交',
-  body: `林晚会看到你为「${role}」提交的素材，审核后通知你。`,
-  ...{ roleName: role, workTitle: 'vorevar', nextStep: '等待作者审核' },
-})
+import { COMPLETE_TEXTS, sampleCompleteTexts, UNCONFIRMED_TEXTS, type CastCompleteContext } from './complete-texts'
 
 /** The page that tells an invitee what became of their material. Call it in the page's setup. */
 export function useCastCompletePage() {
   const isSample = usePage().options.visualSeed === '1'
   const sharing = useNativeSharePanel()
   const state = shallowReactive({
-    context: { ...UNCONFIRMED, roleName: '角色' } as CastCompleteContext,
+    context: { ...UNCONFIRMED_TEXTS, roleName: '角色' } as CastCompleteContext,
     notice: null as CastStatus | null,
     isComplete: false,
   })
@@ -47,8 +20,8 @@ export function useCastCompletePage() {
     const roleName = role || (isSample ? '外婆' : '角色名称未提供')
     const result = resolveCastCompletion({ visualSeed: isSample, outcome, mediaId, correlationId, roleName })
     const { realComplete, statusMessage, statusKind, contextRoleName } = result
-    const texts = { ...(realComplete ? COMPLETE : UNCONFIRMED), roleName: contextRoleName }
-    state.context = isSample ? sampleOf(contextRoleName) : texts
+    const texts = { ...(realComplete ? COMPLETE_TEXTS : UNCONFIRMED_TEXTS), roleName: contextRoleName }
+    state.context = isSample ? sampleCompleteTexts(contextRoleName) : texts
     state.isComplete = realComplete
     state.notice = statusMessage ? { text: statusMessage, kind: statusKind ?? 'warning' } : null
   })
