@@ -1,0 +1,75 @@
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { openApp, originOf, type OpenedApp } from './support/app'
+
+const FILM = 'asset-promo-village'
+const PHOTO = fileURLToPath(new URL('../service/cast/sample-photo.jpg', import.meta.url))
+const BETTER_PHOTO = fileURLToPath(new URL('../service/films/stills/rain-cover-1.jpg', import.meta.url))
+const REASON = '光线有点暗，麻烦换一张正面的照片。'
+
+const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap()
+
+/** The author names a role and copies the link of an invitation for it. */
+async function invite(): Promise<{ author: OpenedApp; link: URL }> {
+  const author = await openApp({ as: 'heqingshan', path: `/pages/cast/role-invite?assetId=${FILM}` })
+  const { page } = author
+  await page.getByRole('textbox', { name: '角色名称' }).fill('摆渡人')
+  await tap(page, '使用此角色')
+  await tap(page, '邀请好友')
+  await tap(page, '邀请微信好友')
+  await tap(page, '复制链接')
+  await page.getByText('链接已复制').waitFor()
+  return { author, link: new URL(await page.evaluate(() => navigator.clipboard.readText())) }
+}
+
+/** What the author decides upon, opened as a message of the app opens it. */
+async function openReview(author: OpenedApp, { searchParams }: URL): Promise<Page> {
+  const path = `/pages/cast/cast-review?assetId=${FILM}&invitationId=${searchParams.get('invitationId')}`
+  const { page } = await openApp({ as: 'heqingshan', sameAs: author, path })
+  await expect.poll(() => page.getByRole('button', { name: '通过参演' }).isEnabled()).toBe(true)
+  return page
+}
+
+async function sendPhoto(page: Page, file: string): Promise<void> {
+  await tap(page, '＋ 选择本人照片')
+  const [album] = await Promise.all([page.waitForEvent('filechooser'), tap(page, '从相册选择')])
+  await album.setFiles(file)
+  await tap(page, '确认选择照片')
+  await tap(page, '提交参演申请')
+  await page.getByRole('heading', { name: '提交完成' }).waitFor()
+}
+
+it('casts a friend without an account, who sends another photo when the author asks for it', async () => {
+  const { author, link } = await invite()
+  const { page: friend, origin } = await openApp({ sameAs: author, build: 'web', origin: originOf('web') })
+  const openLink = () => friend.goto(origin + link.pathname + link.search)
+
+  await openLink()
+  await friend.getByRole('heading', { name: '邀请你参演「摆渡人」' }).waitFor()
+  await tap(friend, '接受邀请')
+  await tap(friend, '上传参演素材')
+  await sendPhoto(friend, PHOTO)
+
+  const first = await openReview(author, link)
+  await first.getByRole('textbox', { name: '审核处理原因' }).fill(REASON)
+  await tap(first, '要求重传')
+  await first.getByText('待重传').waitFor()
+
+  await openLink()
+  await tap(friend, '上传参演素材')
+  await friend.getByText(REASON).waitFor()
+  await sendPhoto(friend, BETTER_PHOTO)
+
+  const second = await openReview(author, link)
+  await tap(second, '通过参演')
+  await second.getByText('已通过', { exact: true }).waitFor()
+
+  const { notices } = (await author.service.call('GET', '/dev/casting')) as { notices: { text: string }[] }
+  expect(notices.map(({ text }) => text)).toEqual([
+    expect.stringContaining('「摆渡人」收到了新的参演素材'),
+    '贺青山请你重新上传参演素材',
+    expect.stringContaining('「摆渡人」收到了新的参演素材'),
+    '贺青山通过了你的参演资料',
+  ])
+})
