@@ -22,6 +22,7 @@ interface Material {
   title: string
   /** The names of its chapters. */
   chapters: readonly string[]
+  summary: string
 }
 
 /** Who and what a title such as "外婆的红伞" is about. */
@@ -57,10 +58,17 @@ const thinkOfTags = (): Idea[] => [
   ['治愈', '结尾是和解'],
 ]
 
-const IDEAS: Readonly<Record<keyof typeof WORK_FIELD_PATHS, (material: Material) => Idea[]>> = {
+/** The role stands in the summary: "邀请参演「外婆」角色". */
+function thinkOfInvitations({ title, summary }: Material): Idea[] {
+  const role = /「(.+)」/.exec(summary)?.[1] ?? '这个角色'
+  return [[`「${role}」一直空着，等一个懂的人。来${title}里，演给大家看吧！`, '直接对朋友说话']]
+}
+
+const IDEAS: Readonly<Record<keyof typeof WORK_FIELD_PATHS | 'share-copy', (material: Material) => Idea[]>> = {
   ...{ 'novel-title': thinkOfTitles, 'drama-title': thinkOfTitles, 'drama-tags': thinkOfTags },
   ...{ 'novel-synopsis': thinkOfSummaries, 'drama-synopsis': thinkOfSummaries, 'episode-synopsis': thinkOfSummaries },
   ...{ 'ceremony-words': thinkOfSummaries, 'curtain-thanks': thinkOfSummaries },
+  'share-copy': thinkOfInvitations,
 }
 
 const orderSchema = v.object({
@@ -82,7 +90,8 @@ async function answerSuggestions({ body, creation, account }: CreationCall): Pro
     throw new Refusal(409, 'source_version_conflict')
   await pause(THINKING_TAKES_MS * creation.pace)
   const title = metadata?.title || story?.title || ''
-  const ideas = IDEAS[kind]({ title, chapters: story?.chapters.map((chapter) => chapter.title) ?? [] })
+  const chapters = story?.chapters.map((chapter) => chapter.title) ?? []
+  const ideas = IDEAS[kind]({ title, chapters, summary: metadata?.summary ?? '' })
   const items = ideas.map(([text, reason]) => ({ text, reason, disclosureMark: MARK }))
   return success({ items, sourceVersion, disclosureMark: MARK })
 }

@@ -1,19 +1,13 @@
-import { getConsumerApiClient } from '@/api/consumer-auth'
-import type { ApiRequestOptions } from '@/api/request-client'
-import { decodeOrNull } from '@/lib/decode'
 import { readCastSession } from '../cast-session'
-import { promoCastPath } from '../invitations'
 import {
-  castPreviewSchema,
-  findReviewRecord,
   hasCastMaterial,
   isCastReviewable,
   matchesCastPreview,
   type CastMaterialPreview,
   type CastReviewRecord,
 } from './review-record'
+import { createReviewRequests, type AskServer, type CastReviewAction } from './review-requests'
 
-export type CastReviewAction = 'accept' | 'decline' | 'request_reupload'
 export type CastPreviewStatus = 'none' | 'loading' | 'preparing' | 'ready' | 'failed' | 'expired'
 
 export interface CastReviewState {
@@ -38,23 +32,19 @@ export const INITIAL_CAST_REVIEW: CastReviewState = {
 /** Longer waits overflow the timers of browsers, which then fire at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
-const askServer = async (path: string, options?: ApiRequestOptions): Promise<unknown> =>
-  (await getConsumerApiClient().request(path, options)).data
-
 interface ReviewOptions {
   assetId: string
   invitationId: string
   changed(state: CastReviewState): void
-  request?: typeof askServer
+  request?: AskServer
   scope?(): string
   now?(): number
 }
 
 /** What an author knows and decides of one invitation. They may only decide on what they see or hear. */
 export function createCastReviewClient(options: ReviewOptions) {
-  const { assetId, invitationId, changed, request = askServer, scope = readCastSession, now = Date.now } = options
-  const invitations = promoCastPath(assetId)
-  const invitation = `${invitations}/${encodeURIComponent(invitationId)}`
+  const { assetId, invitationId, changed, request, scope = readCastSession, now = Date.now } = options
+  const server = createReviewRequests({ assetId, invitationId }, request)
   let state = INITIAL_CAST_REVIEW
   /** Under which the record that is shown was read. */
   let recordScope = ''
@@ -84,24 +74,6 @@ export function createCastReviewClient(options: ReviewOptions) {
     )
   }
 
-  async function fetchRecord(): Promise<CastReviewRecord | undefined> {
-    try {
-      return findReviewRecord(await request(invitations), { assetId, invitationId })
-    } catch {
-      return undefined
-    }
-  }
-
-  async function fetchPreview(record: CastReviewRecord, token: string): Promise<CastMaterialPreview | undefined> {
-    try {
-      const preview = decodeOrNull(castPreviewSchema, await request(`${invitation}/material-preview`))
-      const isGood = preview && Date.parse(preview.expiresAt) > now() && matchesCastPreview(record, preview)
-      return isGood ? { ...preview, token } : undefined
-    } catch {
-      return undefined
-    }
-  }
-
   /** Gives false when there is no record, or when somebody asked again meanwhile. */
   async function read(isAfterReview: boolean): Promise<boolean> {
     if (isDisposed) return false
@@ -116,7 +88,7 @@ export function createCastReviewClient(options: ReviewOptions) {
     }
     const shown = ownScope === recordScope ? state.item : null
     change({ item: shown, loading: !shown, blocked: true, message: '' })
-    const record = await fetchRecord()
+    const record = await server.fetchRecord()
     if (isStale()) return false
     if (!record) {
       const unread = '无法读取参演记录，请确认权限后重新加载。'
@@ -132,12 +104,13 @@ export function createCastReviewClient(options: ReviewOptions) {
 
   async function readPreview(record: CastReviewRecord, token: string, isStale: () => boolean): Promise<boolean> {
     change({ previewStatus: 'loading', previewMessage: '正在读取素材预览…' })
-    const preview = await fetchPreview(record, token)
+    const sent = await server.fetchPreview(record, now)
     if (isStale()) return false
-    if (!preview) {
+    if (!sent) {
       dropPreview('failed', '素材预览暂不可用，请重新读取；仍无法预览时请通过原提交入口重新提交素材。')
       return true
     }
+    const preview = { ...sent, token }
     const previewMessage = preview.kind === 'image' ? '正在加载照片…' : '正在准备音频…'
     change({ preview, previewStatus: 'preparing', previewMessage })
     awaitExpiry(preview)
@@ -170,13 +143,10 @@ export function createCastReviewClient(options: ReviewOptions) {
     const { item, busy, blocked, previewStatus, preview } = state
     const isReady = item && isCastReviewable(item) && !busy && !blocked && previewStatus === 'ready'
     if (!isReady || !isCurrent(preview?.token)) return
-    const needsReason = action !== 'accept'
-    if (needsReason && !reason.trim()) return change({ message: '请填写处理原因。' })
+    if (action !== 'accept' && !reason.trim()) return change({ message: '请填写处理原因。' })
     dropPreview()
     change({ busy: true, blocked: true, message: '' })
-    const decision = { action, expectedRevision: item.reviewRevision, ...(needsReason && { reason: reason.trim() }) }
-    // Whether it failed or its answer was lost: the record tells what came of it.
-    await request(`${invitation}/review`, { method: 'POST', body: JSON.stringify(decision) }).catch(() => undefined)
+    await server.sendDecision(item, action, reason.trim())
     if (isDisposed) return
     if (scope() !== ownScope) return change({ busy: false, item: null, blocked: true, message: '' })
     await read(true)

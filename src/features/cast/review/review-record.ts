@@ -49,8 +49,9 @@ export const castPreviewSchema = v.variant('kind', [
   v.object({ kind: v.literal('image'), mimeType: v.picklist(IMAGE_TYPES), ...shared }),
   v.object({ kind: v.literal('audio'), mimeType: v.picklist(AUDIO_TYPES), ...shared }),
 ])
+export type SentCastPreview = v.InferOutput<typeof castPreviewSchema>
 /** The token ties what a player or a picture reports to this very preview. */
-export type CastMaterialPreview = v.InferOutput<typeof castPreviewSchema> & { token: string }
+export type CastMaterialPreview = SentCastPreview & { token: string }
 
 const isAnswered = ({ state, authorizationVersion, subjectId }: CastReviewRecord): boolean =>
   state === 'accepted' && authorizationVersion !== null && subjectId !== null
@@ -58,7 +59,7 @@ const isAnswered = ({ state, authorizationVersion, subjectId }: CastReviewRecord
 /** Also what was decided upon can still be seen. */
 export const hasCastMaterial = (record: CastReviewRecord): boolean => isAnswered(record) && record.mediaId !== null
 
-export const matchesCastPreview = (record: CastReviewRecord, preview: Omit<CastMaterialPreview, 'token'>): boolean =>
+export const matchesCastPreview = (record: CastReviewRecord, preview: SentCastPreview): boolean =>
   isAnswered(record) &&
   preview.mediaId === record.mediaId &&
   preview.materialRevision === record.materialRevision &&
