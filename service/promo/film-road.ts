@@ -5,11 +5,11 @@ import type { Production } from './promo-world'
 const CLIPS = 4
 /** In seconds after the start. */
 const ROAD = { clips: 3, clip: 7, poster: 20, packing: 35, editing: 42, delivering: 52, delivered: 58 }
-const BUDGET_ENDS = 18
+const HALTED = 18
 
 const secondsOf = ({ video, halt }: Production, atMs: number): number => {
   const seconds = video ? (atMs - video.startedAtMs) / 1000 : -1
-  return halt === 'budget' ? Math.min(BUDGET_ENDS, seconds) : seconds
+  return halt ? Math.min(HALTED, seconds) : seconds
 }
 
 export const deliveredAtMs = ({ video }: Production): number => (video?.startedAtMs ?? Infinity) + ROAD.delivered * 1000
@@ -42,7 +42,10 @@ export function describeFilming(production: Production, atMs: number): PromoGene
     poster_state: hasPoster ? ('completed' as const) : ('running' as const),
     ...{ editorial_stage: undefined, editorial_state: undefined, editorial_issue: undefined },
   }
-  if (halt === 'budget') return { ...common, state: 'blocked', reason: 'budget', poster_state: 'blocked' }
+  if (halt) {
+    const reason = halt === 'budget' ? 'budget' : 'unavailable'
+    return { ...common, state: 'blocked', reason, poster_state: 'blocked' }
+  }
   if (seconds >= ROAD.delivering) return { ...common, state: 'completed', reason: null }
   const running = { ...common, state: 'running', reason: null } as const
   if (seconds < ROAD.packing) return running

@@ -10,7 +10,7 @@ import { decoded } from './checked'
 import { answerEntry } from './entry'
 import { describeCandidates } from './library'
 import { answerPicture } from './pictures/pictures'
-import { candidatesFor, inWorkbench, missing, ROOT, type ProductionCall } from './productions'
+import { candidatesFor, inProduction, inWorkbench, missing, ROOT, type ProductionCall } from './productions'
 import { describeUse, describeUses, startUse } from './uses'
 import { startVideo } from './video-start'
 import { describeSnapshot, findView, prepareView } from './views'
@@ -133,7 +133,8 @@ export const workbenchRoutes: Routes = {
     const use = startUse(promos, production, String(body.operation_key), String(body.view_ref))
     return Response.json(describeUse(production, use))
   }),
-  [`GET ${ROOT}/uses`]: inWorkbench(({ production }) => Response.json({ items: describeUses(production) })),
+  // It is asked for before it is known what the story needs.
+  [`GET ${ROOT}/uses`]: inProduction(({ production }) => Response.json({ items: describeUses(production) })),
   [`GET ${ROOT}/uses/:operationKey`]: inWorkbench(answerUse),
   [`POST ${ROOT}/uses/:operationKey/recover`]: inWorkbench(answerUse),
 
