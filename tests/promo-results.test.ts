@@ -20,9 +20,10 @@ it('hands a video in once, though the answer is lost, and follows it until it is
   expect(sent).toEqual(['POST'])
 })
 
-it('plays on while the review goes on, and leads from the film to its page', async () => {
-  const path = `/pages/trailer/promo-share-center?assetId=${IN_REVIEW}&play=1`
+it('plays as soon as there is an address, and goes on while the review does', async () => {
+  const path = `/pages/trailer/promo-share-center?assetId=${IN_REVIEW}`
   const { page } = await openApp({ as: 'heqingshan', path })
+  await page.getByRole('button', { name: '播放视频', exact: true }).tap()
   // The page hears of the review every two seconds, each time with another address of the film.
   await page.getByText(/^00:0[6-9] \/ 00:3\d$/).waitFor()
   await page.getByRole('button', { name: /宣发视频详情$/ }).tap()

@@ -23,7 +23,7 @@ const SAMPLES: readonly Facts[] = [
     cover: 'kitchen-cover-2',
   },
   { title: '先导预告', vodState: 'ready', reviewStatus: 'published', starringMode: 'ai', cover: 'lanterns-cover-2' },
-  { title: '人物预告', vodState: 'failed', reviewStatus: 'rejected', starringMode: 'ai', cover: 'snow-cover-2' },
+  { title: '人物预告', vodState: 'ready', reviewStatus: 'rejected', starringMode: 'ai', cover: 'snow-cover-2' },
   { title: '一分钟故事', vodState: 'ready', reviewStatus: 'pending', starringMode: 'ai', cover: 'forest-cover-1' },
 ]
 

@@ -1,0 +1,121 @@
+import { computed, onScopeDispose, shallowRef } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { goBackOr } from '@/features/legal/go-back-or'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { showToast } from '@/platform/messages'
+import { onShow, openPage } from '@/platform/page-host'
+import { nextPromoVodAttempt, retryPromoVod, type PromoVodState } from '../../creations/promo-video'
+import { useResultAdmission } from '../use-result-admission'
+import { createVideoPolling, type VideoAnswer } from '../video-reading'
+import { onLocalPreview, takeLocalPreview, type TrailerLocalPreview } from './local-preview'
+import { describeTrailerProgress } from './trailer-phase'
+
+/** What a retry names, so that one failure is retried once. */
+interface FinalCut {
+  mediaId: string
+  generation: number
+  attempt: number
+}
+
+/** The page that follows an uploaded film until it can be played. It goes on while another page covers it. */
+export function useTrailerGenerating() {
+  const assetId = shallowRef('')
+  const starringMode = shallowRef<'self' | 'ai'>('self')
+  const vodState = shallowRef<PromoVodState>('none')
+  const statusMessage = shallowRef('')
+  const localPreview = shallowRef<TrailerLocalPreview>()
+  let cut: FinalCut = { mediaId: '', generation: 1, attempt: 0 }
+  let isRetrying = false
+  let isClosed = false
+
+  const polling = createVideoPolling(() => assetId.value, takeAnswer)
+  const isSettled = (): boolean => vodState.value === 'ready' || vodState.value === 'failed'
+
+  function follow(): void {
+    polling.start()
+    polling.ask()
+  }
+
+  function takeAnswer(answer: VideoAnswer): void {
+    if (!answer.ok) {
+      const isUnreadable = answer.message === 'promo_meta_decode_failed'
+      statusMessage.value = isUnreadable ? '处理进度读取失败，请点刷新' : '处理进度暂时读不到，正在重试…'
+      return
+    }
+    const { data } = answer
+    statusMessage.value = ''
+    vodState.value = data.vodState
+    starringMode.value = data.starringMode ?? starringMode.value
+    cut = {
+      mediaId: data.finalCutMediaId ?? cut.mediaId,
+      generation: data.mediaGeneration && data.mediaGeneration > 0 ? data.mediaGeneration : cut.generation,
+      attempt: data.vodAttempt >= 0 ? data.vodAttempt : cut.attempt,
+    }
+    if (vodState.value === 'ready') dropPreview()
+    if (isSettled()) polling.stop()
+  }
+
+  function takePreview(): void {
+    const preview = takeLocalPreview(assetId.value)
+    if (!preview) return
+    dropPreview()
+    localPreview.value = preview
+    const { mediaId = cut.mediaId, generation = cut.generation } = preview
+    cut = { ...cut, mediaId, generation }
+  }
+
+  function dropPreview(): void {
+    const held = localPreview.value
+    localPreview.value = undefined
+    held?.release()
+  }
+
+  const stopListening = onLocalPreview(() => isAllowed.value && takePreview())
+  onScopeDispose(() => {
+    isClosed = true
+    stopListening()
+    polling.stop()
+    dropPreview()
+  })
+
+  const isAllowed = useResultAdmission((query) => {
+    assetId.value = query.assetId?.trim() ?? ''
+    starringMode.value = query.mode === 'ai' ? 'ai' : 'self'
+    // Whoever comes here has uploaded the film.
+    vodState.value = 'uploaded'
+    takePreview()
+    follow()
+  })
+  onShow(() => {
+    if (isAllowed.value && !isSettled() && !polling.isRunning()) follow()
+  })
+
+  return {
+    isAllowed,
+    view: computed(() => ({
+      ...describeTrailerProgress(vodState.value),
+      ...{ starringMode: starringMode.value, message: statusMessage.value },
+      localPath: localPreview.value?.tempFilePath,
+    })),
+    refresh: polling.ask,
+    async retry(): Promise<void> {
+      if (vodState.value !== 'failed' || isRetrying) return
+      if (!cut.mediaId) return void showToast({ text: '缺少成片媒体，无法重试转码' })
+      const isSameSession = captureSessionCurrency()
+      isRetrying = true
+      const attempt = nextPromoVodAttempt('failed', cut.attempt)
+      const result = await retryPromoVod(assetId.value, { ...cut, attempt })
+      isRetrying = false
+      if (isClosed || !isSameSession()) return
+      if (!result.ok) return void showToast({ text: chineseTextOr(result.message, '重试转码失败，请稍后重试') })
+      vodState.value = result.data.vodState
+      if (!isSettled()) follow()
+    },
+    leave(): void {
+      polling.stop()
+      void openPage('/pages/me/my-novels')
+    },
+    editShare: () => void openPage('/pages/trailer/trailer-share', { assetId: assetId.value }),
+    back: () => void goBackOr(() => openPage('/pages/trailer/trailer-settings')),
+  }
+}
