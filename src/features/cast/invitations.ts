@@ -57,9 +57,14 @@ function refusalOf(error: unknown): { kind: CastRefusal; message: string } | und
 }
 
 /** The invitations that the signed-in user has received. */
-export async function listMyCastInvitations(): Promise<CastResult<CastInvitationList>> {
+export const listMyCastInvitations = () => listInvitations(`${INVITATIONS}/mine?state=all`)
+
+/** The invitations to act in a promo video, for whoever has made it. */
+export const listSentCastInvitations = (assetId: string) => listInvitations(promoCastPath(assetId))
+
+async function listInvitations(path: string): Promise<CastResult<CastInvitationList>> {
   try {
-    const result = decodeCastInvitationList(await send(`${INVITATIONS}/mine?state=all`))
+    const result = decodeCastInvitationList(await send(path))
     return result.ok ? result : undecodable(result.code)
   } catch (error) {
     return failed(error, 'cast_invitations_failed')

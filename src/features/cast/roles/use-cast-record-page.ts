@@ -1,0 +1,55 @@
+import { computed, shallowRef } from 'vue'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { goBack, onShow, redirectPage, usePage } from '@/platform/page-host'
+import type { CastInvitationSummary } from '../records'
+import { useMyCastInvitations } from './use-my-cast-invitations'
+
+export const CAST_ROLES_PAGE = '/pages/me/my-cast-roles'
+
+/** The user's own invitations, read anew with every visit of the page. */
+export function useOwnCastRecords({ isNeeded = true } = {}) {
+  const page = usePage()
+  const isAdmitted = shallowRef(false)
+  const records = useMyCastInvitations()
+
+  function read(): void {
+    isAdmitted.value = requireConsumerSession(currentRouteForRedirect(page))
+    if (isAdmitted.value && isNeeded) void records.load()
+  }
+  onShow(read)
+  return { ...records, isAdmitted, read }
+}
+
+/**
+ * A page that shows one of these invitations. `contextOf` gives nothing for one that is no longer as the page tells it: the
+ * author has decided, or something new was sent.
+ */
+export function useCastRecordPage<Context>(
+  contextOf: (record: CastInvitationSummary) => Context | null,
+  unreadable = '暂时无法读取参演详情，请检查网络后重试。',
+) {
+  const { invitationId = '', visualSeed } = usePage().options
+  const id = invitationId.trim()
+  const records = useOwnCastRecords({ isNeeded: id !== '' && visualSeed !== '1' })
+  const record = computed(() => records.items.value.find((item) => item.invitationId === id))
+  const context = computed(() => (record.value ? contextOf(record.value) : null))
+  const phase = computed(() => {
+    if (!id) return 'error'
+    const isGone = records.phase.value === 'ready' && !context.value
+    return isGone ? 'error' : records.phase.value
+  })
+  const statusMessage = computed(() => {
+    if (!id) return '缺少参演记录，请返回列表重新打开。'
+    return records.phase.value === 'ready' ? '该参演记录已更新或无法访问，请返回列表查看。' : unreadable
+  })
+
+  return {
+    ...{ record, context, phase, statusMessage },
+    ...{ isAdmitted: records.isAdmitted, retry: records.read },
+    async leave(): Promise<void> {
+      const outcome = await goBack()
+      if (!outcome.ok && outcome.reason === 'failed') await redirectPage(CAST_ROLES_PAGE)
+    },
+  }
+}
