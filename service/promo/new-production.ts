@@ -14,13 +14,20 @@ const FULL_CAPABILITIES: Production['capabilities'] = {
 export const openReviews = ({ things }: Cast): Review[] =>
   things.filter(({ requirementId }) => requirementId === 'prop-2').map((thing) => ({ thing, number: 1 }))
 
+const repeatThings = (things: Cast['things'], count: number): Cast['things'] =>
+  Array.from({ length: count }, (_, index) => {
+    const thing = things[index % things.length]!
+    const round = Math.floor(index / things.length)
+    return round === 0 ? thing : { ...thing, requirementId: `${thing.requirementId}-${round + 1}` }
+  })
+
 export function newProduction(
   promos: PromoWorld,
   facts: Pick<Production, 'ownerId' | 'workId' | 'versionId' | 'title'> & Partial<Production>,
 ): Production {
   const isOfStory = ({ ownerId, workId }: Production): boolean => ownerId === facts.ownerId && workId === facts.workId
   const { roles, things } = castStory(facts.title)
-  const cast = { roles: promos.hasRoles ? roles : [], things }
+  const cast = { roles: promos.hasRoles ? roles : [], things: repeatThings(things, promos.thingCount ?? things.length) }
   return {
     ...{ id: `promo-${randomUUID()}`, origin: 'create', operationKey: randomUUID() },
     ...{ createdAt: new Date().toISOString(), sequence: promos.productions.filter(isOfStory).length + 1 },

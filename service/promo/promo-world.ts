@@ -138,6 +138,8 @@ export interface PromoWorld {
   initialPoints: number | null
   /** Stories that are begun from now on have people in them. */
   hasRoles: boolean
+  /** So many props and scenes do stories need that are begun from now on; null: what their title tells. */
+  thingCount: number | null
   /** Productions that are begun from now on have candidates of the story itself. */
   hasReviews: boolean
   /** How long a view takes that nobody has asked for yet. */
@@ -169,6 +171,7 @@ export function promosIn(creation: CreationWorld): PromoWorld {
       paced: { atMs: start, realMs: start },
       initialPoints: 1000,
       hasRoles: true,
+      thingCount: null,
       hasReviews: false,
       viewSeconds: 0,
       hasBackgroundBatches: false,
