@@ -106,7 +106,10 @@ export function createFlowDisplays({ core, flow, people, ...parts }: DisplayPart
     state.hasFailed = false
     const areCharactersReady = await prepareFirst(preparation)
     end()
-    if (!isCurrent() || state.preparation !== preparation || !flow.workspace) return
+    if (!isCurrent() || state.preparation !== preparation || !flow.workspace) {
+      // Whoever asked meanwhile was told to wait for this.
+      return isAskedAgain ? prepare() : undefined
+    }
     observe()
     const current = parts.current()
     const ids = current && isObject(current) ? [current.id] : []
