@@ -1,57 +1,57 @@
-import { chromium, type BrowserContext, type LaunchOptions, type Page } from 'playwright-core'
+import type { BrowserContext, Page } from 'playwright-core'
 import { FIRST_PAGE } from './first-page'
 import { median } from './median'
-import { readMemory } from './memory'
 
 const ROUNDS = 15
-const STORIES = ['story-umbrella', 'story-bookshop']
 const STAGE = '.asset-stage .candidate img'
+const LIST = '/pages/create/my-stories?tab=promos'
+
+interface ToldProductions {
+  data: { productions: { workId: string; title: string }[] }
+}
 
 /** How many times as long a production with forty assets takes to open as one with four. */
 export async function measurePromoOpening(context: BrowserContext, app: string): Promise<number> {
   const page = await context.newPage()
-  await page.goto(`${app}/?as=linwan#/pages/common/not-found`)
+  await page.goto(`${app}/?as=linwan`)
   await page.waitForFunction(FIRST_PAGE)
-  const [few = '', many = ''] = await beginProductions(page, app, [4, 40])
-  const times = { few: [] as number[], many: [] as number[] }
+  const few = await beginProduction(page, app, 'story-umbrella', 4)
+  const many = await beginProduction(page, app, 'story-bookshop', 40)
+  await page.goto(`${app}/?begin=list#${LIST}`)
+  const times = new Map([few, many].map((title) => [title, [] as number[]]))
   for (let round = 0; round <= ROUNDS; round += 1) {
-    const [fewMs, manyMs] = round % 2 ? [await open(page, few), await open(page, many)] : []
-    const [laterManyMs, laterFewMs] = round % 2 ? [] : [await open(page, many), await open(page, few)]
-    // The first time the code comes too.
-    if (round === 0) continue
-    times.few.push(fewMs ?? laterFewMs ?? Number.NaN)
-    times.many.push(manyMs ?? laterManyMs ?? Number.NaN)
+    for (const title of round % 2 ? [few, many] : [many, few]) {
+      const tookMs = await open(page, title)
+      // The first time the code comes too.
+      if (round > 0) times.get(title)?.push(tookMs)
+    }
   }
   await page.close()
-  return median(times.many) / median(times.few)
+  return median(times.get(many) ?? []) / median(times.get(few) ?? [])
 }
 
-/** Gives the address of each. */
-async function beginProductions(page: Page, app: string, thingCounts: readonly number[]): Promise<string[]> {
-  const addresses: string[] = []
-  for (const [index, thingCount] of thingCounts.entries()) {
-    await page.request.post(`${app}/dev/promos`, { data: { pace: 0, hasRoles: false, thingCount, initialPoints: null } })
-    const story = STORIES[index] ?? ''
-    await page.goto(`${app}/?begin=${index}#/pages/trailer/promo-creation?workId=${story}&novelVersionId=${story}-v1`)
-    await page.getByRole('button', { name: '生宣发视频' }).click()
-    await page.locator(STAGE).first().waitFor()
-    const told = (await (await page.request.get(`${app}/dev/promos`)).json()) as { data: { productions: { workId: string; page: string }[] } }
-    addresses.push(told.data.productions.find(({ workId }) => workId === story)?.page ?? '')
-  }
-  await page.goto(`${app}/?begin=all#/pages/common/not-found`)
-  await page.waitForFunction(FIRST_PAGE)
-  return addresses
+/** Gives its title. */
+async function beginProduction(page: Page, app: string, workId: string, thingCount: number): Promise<string> {
+  const tools = `${app}/dev/promos`
+  await page.request.post(tools, { data: { pace: 0, hasRoles: false, thingCount, initialPoints: null } })
+  await page.goto(`${app}/?begin=${workId}#/pages/trailer/promo-creation?workId=${workId}&novelVersionId=${workId}-v1`)
+  await page.getByRole('button', { name: '生宣发视频' }).click()
+  await page.locator(STAGE).first().waitFor()
+  const told = (await (await page.request.get(tools)).json()) as ToldProductions
+  return told.data.productions.find((one) => one.workId === workId)?.title ?? ''
 }
 
-/** From the wish for it to the first picture that can be chosen. Then it is left again. */
-async function open(page: Page, address: string): Promise<number> {
-  const tookMs: number = await page.evaluate(`(async () => {
+/** From the tap on its card to the first picture that can be chosen. Then it is left again. */
+async function open(page: Page, title: string): Promise<number> {
+  const card = page.locator('article', { hasText: title }).getByRole('button', { name: '继续创作' }).first()
+  const tookMs: number = await card.evaluate(async (button, stage) => {
     const startedAt = performance.now()
-    location.hash = ${JSON.stringify(address)}
-    const isThere = () => [...document.querySelectorAll('${STAGE}')].some((picture) => picture.complete && picture.naturalWidth)
+    ;(button as HTMLElement).click()
+    const isThere = (): boolean =>
+      [...document.querySelectorAll<HTMLImageElement>(stage)].some((picture) => picture.complete && picture.naturalWidth)
     while (!isThere()) await new Promise(requestAnimationFrame)
     return performance.now() - startedAt
-  })()`)
+  }, STAGE)
   await page.getByRole('button', { name: '退出宣发视频创作' }).click()
   await page.getByRole('button', { name: '直接退出' }).click()
   await page.locator('.asset-stage').waitFor({ state: 'detached' })

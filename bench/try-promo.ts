@@ -6,6 +6,5 @@ const app = await previewProduction('phone')
 const browser = await chromium.launch(await findChromium())
 const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
 context.on('request', (r) => /promo-creations/.test(r.url()) && console.log(Math.round(performance.now()), r.method(), r.url().replace(/.*promo-creations/, '').slice(0, 110)))
-context.on('response', (r) => /promo-creations/.test(r.url()) && r.status() >= 400 && console.log('   ', r.status(), r.url().replace(/.*promo-creations/, '').slice(0, 90)))
-try { console.log(await measurePromoOpening(context, app.origin)) } catch (e) { console.log(e); await context.pages()[0]?.screenshot({ path: '/tmp/bp.png' }) }
+try { context.setDefaultTimeout(20000); console.log(await measurePromoOpening(context, app.origin)) } catch (e) { console.log(e); await context.pages()[0]?.screenshot({ path: '/tmp/bp.png' }) }
 await browser.close(); await app.close(); process.exit()
