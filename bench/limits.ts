@@ -47,4 +47,8 @@ export const LIMITS = {
   storingRatio: 1,
   /** Memory of the whole browser after twenty changes of chat, against five. */
   chatMemoryRatio: 1.2,
+  /** From a tap on "continue" to the first picture that can be chosen, with forty assets against four. */
+  promoOpeningRatio: 2,
+  /** Memory of the whole browser after sixty candidates were looked at, against ten. */
+  promoMemoryRatio: 1.3,
 } as const

@@ -16,6 +16,7 @@ import { measureMemory } from './memory'
 import { measureOpening } from './opening'
 import { measureLongestTask } from './sheets'
 import { VIDEO_PLAYS } from './shown-video'
+import { measurePromoOpening, measurePromoPictures } from './promo'
 import { measureChapterLayout, measureTurnLayouts } from './reader'
 import { measureFirstLevel } from './recording'
 import { measureReopening } from './reopening'
@@ -162,6 +163,16 @@ report(
   'memory after 20 changes of chat / after 5',
   await measureChatSwitching(options, app.origin),
   LIMITS.chatMemoryRatio,
+)
+report(
+  'opening the promo wizard on 40 assets / on 4',
+  await measurePromoOpening(videoContext, app.origin),
+  LIMITS.promoOpeningRatio,
+)
+report(
+  'memory after 60 pictures for a promo video / after 10',
+  await measurePromoPictures(options, app.origin),
+  LIMITS.promoMemoryRatio,
 )
 report('memory after 100 videos / after 20', await measureMemory(options, player), LIMITS.videoMemoryRatio)
 
