@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 
 const where = {
-  /** A path, or the beginning of one followed by "*". */
+  /** A path. A star at its end stands for all that follows, any other one for an id. */
   path: v.pipe(v.string(), v.startsWith('/')),
   method: v.optional(v.string()),
   /** How often it strikes; until it is cleared when nothing is said. */

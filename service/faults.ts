@@ -47,11 +47,23 @@ function slowDown({ body, status, headers }: Response, bytesPerSecond: number): 
   return new Response(body?.pipeThrough(trickle), { status, headers })
 }
 
+/** A star at the end stands for all that follows, any other for one id. */
+function isMeantBy(path: string, pathname: string): boolean {
+  const steps = path.split('/')
+  const asked = pathname.split('/')
+  const isOpen = path.endsWith('*')
+  if (isOpen ? asked.length < steps.length : asked.length !== steps.length) return false
+  return steps.every((step, index) => {
+    const isLast = isOpen && index === steps.length - 1
+    return isLast ? asked[index]?.startsWith(step.slice(0, -1)) : step === '*' || step === asked[index]
+  })
+}
+
 function takeFault(request: Request, world: World): Fault | undefined {
   const url = new URL(request.url)
   const isMeant = ({ path, method, does, orderedAtMs }: Fault): boolean =>
     (method ?? request.method) === request.method &&
-    (path.endsWith('*') ? url.pathname.startsWith(path.slice(0, -1)) : url.pathname === path) &&
+    isMeantBy(path, url.pathname) &&
     (does !== 'expire' || (givenAtMs(url) ?? Infinity) <= orderedAtMs)
   const fault = world.faults.find(isMeant)
   if (fault?.times) fault.times -= 1

@@ -37,6 +37,7 @@ import { pointsRoutes } from './points'
 import { premiereRoutes } from './premieres'
 import { personRoutes } from './promo/persons/person-routes'
 import { productionRoutes } from './promo/creation-routes'
+import { cutUploadRoutes } from './promo/films/cut-uploads'
 import { filmRoutes } from './promo/films/film-routes'
 import { generationRoutes } from './promo/generation-routes'
 import { promoTools } from './promo/promo-tools'
@@ -79,6 +80,7 @@ const routeApp = createRouter({
   ...chatRoutes,
   ...storyTalkRoutes,
   ...filmRoutes,
+  ...cutUploadRoutes,
   ...storyRoutes,
   ...ownInterviewRoutes,
   ...guestAnswerRoutes,

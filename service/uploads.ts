@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { UploadPartGrant, UploadSessionRecord } from '@/api/uploads/upload-session-decode'
+import type { ManualPromoUploadSession } from '@/features/promo/uploads/upload-session'
 import { isObjectRecord } from '@/lib/object-record'
 import { Refusal, success } from './replies'
 import { signedIn, type Call, type Routes } from './router'
@@ -73,7 +74,8 @@ export const uploadRoutes: Routes = {
   [`POST ${SESSION}/renew`]: signedIn((call) => {
     const { missingPartNumbers } = checked(v.object({ missingPartNumbers: v.array(count) }), call.body)
     const session = openSession(call)
-    return success({ parts: missingPartNumbers.map((number) => grantPart(call, session, number)) })
+    const expiresAt = new Date(Date.now() + GRANT_MS).toISOString()
+    return success({ parts: missingPartNumbers.map((number) => ({ ...grantPart(call, session, number), expiresAt })) })
   }),
 
   [`POST ${SESSION}/parts`]: signedIn((call) => {
@@ -81,7 +83,8 @@ export const uploadRoutes: Routes = {
     const part = openSession(call).parts.get(partNumber)
     if (part?.etag !== etag) throw new Refusal(409, 'part_not_found')
     if (digestOf('sha256', part.bytes) !== digest) throw new Refusal(409, 'checksum_mismatch')
-    return success({})
+    part.isConfirmed = true
+    return success(ownSession(call).finalCut ? tell(call, ownSession(call)) : {})
   }),
 
   [`POST ${SESSION}/finalize`]: signedIn((call) => {
@@ -89,6 +92,8 @@ export const uploadRoutes: Routes = {
     if (session.state === 'uploading') finish(session)
     return success(tell(call, session))
   }),
+
+  [`POST ${SESSION}/retry-content-marking`]: signedIn((call) => success(tell(call, ownSession(call)))),
 
   [`POST ${SESSION}/abort`]: signedIn((call) => {
     const session = openSession(call)
@@ -150,7 +155,11 @@ function checked<Schema extends v.GenericSchema>(schema: Schema, body: unknown):
   return result.output
 }
 
-function openFile({ world, account }: OwnCall, file: UploadSession['file'], id: string = randomUUID()): UploadSession {
+export function openFile(
+  { world, account }: OwnCall,
+  file: UploadSession['file'],
+  id: string = randomUUID(),
+): UploadSession {
   const session: UploadSession = {
     ...{ id, ownerId: account.userId, file, state: 'uploading', parts: new Map() },
     ...{ mediaId: null, failureReason: null, isChecked: false },
@@ -174,13 +183,44 @@ function openSession(call: OwnCall): UploadSession {
 function describe(call: Call, session: UploadSession): UploadSessionRecord {
   const { id: uploadSessionId, state, file, mediaId, failureReason } = session
   const numbers = Array.from({ length: Math.ceil(file.sizeBytes / file.partSizeBytes) }, (_, index) => index + 1)
-  const missing = state === 'uploading' ? numbers.filter((number) => !session.parts.has(number)) : []
+  const hasPart = (number: number): boolean => {
+    const part = session.parts.get(number)
+    return session.finalCut ? part?.isConfirmed === true : part !== undefined
+  }
+  const missing = state === 'uploading' ? numbers.filter((number) => !hasPart(number)) : []
   const parts = missing.map((number) => grantPart(call, session, number))
   return { uploadSessionId, state, mediaId, parts, failureReason }
 }
 
-const tell = (call: Call, session: UploadSession): object =>
-  session.isRecording ? describeRecording(session) : describe(call, session)
+function tell(call: Call, session: UploadSession): object {
+  if (session.finalCut) return describeFinalCut(call, session)
+  return session.isRecording ? describeRecording(session) : describe(call, session)
+}
+
+const GRANT_MS = 60_000
+const SESSION_MS = 86_400_000
+
+/** It is looked at as a whole, which takes until it has been asked for once more. */
+export function describeFinalCut(call: Call, session: UploadSession): ManualPromoUploadSession {
+  const { ownerId: ownerUserId, file, finalCut, isChecked } = session
+  const { purpose: _purpose, ...declared } = file
+  const described = describe(call, session)
+  const isVerifying = session.state === 'completed' && !isChecked
+  if (session.state === 'completed') session.isChecked = true
+  const expiresAt = new Date(Date.now() + GRANT_MS).toISOString()
+  return {
+    ...{ ...described, ownerUserId, expiresAt: new Date(Date.now() + SESSION_MS).toISOString() },
+    ...(isVerifying && { state: 'verifying', mediaId: null }),
+    declaration: {
+      ...{ ...declared, partCount: Math.ceil(file.sizeBytes / file.partSizeBytes) },
+      contentSource: finalCut?.contentSource,
+    },
+    confirmedParts: describeRecording(session).confirmedParts.filter(
+      ({ partNumber }) => session.parts.get(partNumber)?.isConfirmed,
+    ),
+    parts: described.parts.map((grant) => ({ ...grant, expiresAt })),
+  }
+}
 
 function describeRecording({ id: uploadSessionId, state, file, mediaId, failureReason, parts }: UploadSession) {
   const confirmedParts = [...parts].map(([partNumber, { etag, bytes }]) => ({

@@ -50,11 +50,13 @@ export interface UploadSession {
     partSizeBytes: number
   }
   state: 'uploading' | 'completed' | 'failed' | 'aborted'
-  parts: Map<number, { bytes: Uint8Array; etag: string }>
+  parts: Map<number, { bytes: Uint8Array; etag: string; isConfirmed?: true }>
   mediaId: string | null
   failureReason: string | null
   /** A stored file is looked at before others may use it, which takes until it has been asked for once. */
   isChecked: boolean
+  /** The final cut of a promo video, and whether its author says that it was made with AI. */
+  finalCut?: { contentSource: 'ai' | 'non_ai' }
   /** A recording that may still be going on, so its size and digest come at the end. */
   isRecording?: boolean
 }

@@ -40,6 +40,7 @@ export interface ShellModules {
   androidMediaRecorder: AndroidMediaRecorderModule
   appAudioRecorder: AppAudioRecorderModule
   recorderManager: RecorderManagerModule
+  lumoMediaUpload: MediaUploadModule
   lumoEpisodeEntryVideo: EpisodeEntryVideoModule
   lumoDanmakuInput: DanmakuInputModule
   lumoHomeCommentInput: CommentInputModule
@@ -75,6 +76,16 @@ export interface SystemInformation {
 export interface SystemModule {
   /** May throw. */
   read(): SystemInformation
+}
+
+/** Copies videos to a place of their own, and sends them from there while the app sleeps. Its answers are checked by callers. */
+export interface MediaUploadModule {
+  getMediaUploadCapabilities(): unknown
+  prepareLocalMedia(options: object): Promise<unknown>
+  inspectPreparedLocalMedia(stagedFileId: string): Promise<unknown>
+  uploadPreparedRange(options: object): Promise<unknown>
+  cancelNativeMediaTask(taskId: string): Promise<unknown>
+  deletePreparedLocalMedia(stagedFileId: string): Promise<unknown>
 }
 
 export interface SplashModule {

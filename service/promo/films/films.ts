@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { stillAddress } from '../../catalogue/cards'
 import { promoVideos } from '../../catalogue/promo-videos'
 import type { CreationCall } from '../../creation/creation-call'
@@ -64,6 +65,19 @@ export function filmsOf(call: CreationCall): Film[] {
     film.vodState = vodStateOf(film, now(promos))
   }
   return films
+}
+
+/** A video that its author brings along: nothing but a draft yet. */
+export function addFilm(call: CreationCall, facts: Pick<Promo, 'novelVersionId' | 'starringMode'>): Film {
+  filmsOf(call)
+  const assetId = `promo-own-${randomUUID()}`
+  const promo: Promo = {
+    ...{ assetId, draftSequence: 1, title: '我的宣发视频', intro: '', cover: 'rain-cover-1', vodState: 'none' },
+    ...{ finalCutState: 'unconfirmed', finalCutMediaId: null, releaseId: null, reviewStatus: 'draft', ...facts },
+  }
+  const film = filmOf(promo)
+  promosIn(call.creation).films.get(call.account.userId)?.set(assetId, film)
+  return film
 }
 
 /** Its production goes with it. */

@@ -1,0 +1,44 @@
+import { isObjectRecord } from '@/lib/object-record'
+
+/** Stops work that nobody wants any more. It is no failure. */
+export class PromoUploadFenceError extends Error {
+  override readonly name = 'PromoUploadFenceError'
+  constructor(message: 'promo_upload_owner_changed' | 'promo_upload_cancelled') {
+    super(message)
+  }
+}
+
+const filled = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+
+/** One word for whatever went wrong: the server's own before all others. */
+export function promoUploadErrorCode(error: unknown, otherwise = 'promo_upload_failed'): string {
+  const { serverCode, code, status } = isObjectRecord(error) ? error : {}
+  const told = filled(serverCode) || filled(code)
+  if (told) return told
+  if (typeof status === 'number') return `http_${status}`
+  return (error instanceof Error && error.message.trim()) || otherwise
+}
+
+export const statusOf = (error: unknown): number | undefined => {
+  const status = isObjectRecord(error) ? error.status : undefined
+  return typeof status === 'number' ? status : undefined
+}
+
+const names = (error: unknown, words: RegExp): boolean => words.test(promoUploadErrorCode(error))
+
+/** The bytes of a part may get through at another try. */
+export function isRetryableRangeError(error: unknown): boolean {
+  const status = statusOf(error)
+  if (status !== undefined) return status >= 500
+  return names(error, /network|timeout|tempor|offline|^native_media_upload_failed$|^native_http_unavailable$/i)
+}
+
+/** The server may have done it although there was no answer, or may do it at another try. */
+export function isRetryableControlPlaneError(error: unknown): boolean {
+  const status = statusOf(error)
+  if (status !== undefined) return status === 408 || status === 429 || status >= 500
+  return names(error, /network|timeout|offline|response_lost|connection|aborted/i)
+}
+
+/** What is gone already needn't be taken away. */
+export const isGone = (error: unknown): boolean => [404, 410].includes(statusOf(error) ?? 0)

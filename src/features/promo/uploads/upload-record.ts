@@ -1,0 +1,141 @@
+import * as v from 'valibot'
+import { decodeOrNull } from '@/lib/decode'
+
+export const PROMO_UPLOAD_PART_SIZE_BYTES = 5_242_880
+export const PROMO_UPLOAD_MAX_BYTES = 104_857_600
+
+export interface PlannedPart {
+  partNumber: number
+  offsetBytes: number
+  lengthBytes: number
+}
+
+export function planUploadParts(sizeBytes: number): PlannedPart[] {
+  if (!Number.isSafeInteger(sizeBytes) || sizeBytes < 1 || sizeBytes > PROMO_UPLOAD_MAX_BYTES) {
+    throw new Error('promo_upload_size_invalid')
+  }
+  return Array.from({ length: Math.ceil(sizeBytes / PROMO_UPLOAD_PART_SIZE_BYTES) }, (_, index) => {
+    const offsetBytes = index * PROMO_UPLOAD_PART_SIZE_BYTES
+    const lengthBytes = Math.min(PROMO_UPLOAD_PART_SIZE_BYTES, sizeBytes - offsetBytes)
+    return { partNumber: index + 1, offsetBytes, lengthBytes }
+  })
+}
+
+export type PromoUploadPhase =
+  | 'idle'
+  | 'staging'
+  | 'hashing'
+  | 'ready_to_upload'
+  | 'uploading'
+  | 'paused'
+  | 'finalizing'
+  | 'verifying'
+  | 'completed'
+  | 'failed'
+  | 'cancel_pending'
+  | 'cancelled'
+
+/** How an upload stands. */
+export interface PromoUploadSnapshot {
+  taskId: string
+  novelVersionId: string
+  phase: PromoUploadPhase
+  progressPercent: number
+  completedBytes: number
+  totalBytes: number
+  assetId: string | null
+  /** Once the server has checked the file. */
+  mediaId: string | null
+  stagedFileId: string | null
+  /** Where the finished file can be played for a while. */
+  localPreviewPath: string | null
+  errorCode: string | null
+}
+
+const filledText = v.pipe(v.string(), v.regex(/\S/))
+export const digest = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
+export const stagedFileId = v.pipe(v.string(), v.regex(/^[\w-]{1,80}$/))
+export const mediaType = v.picklist(['video/mp4', 'video/quicktime'])
+const size = v.pipe(v.number(), v.safeInteger(), v.minValue(1), v.maxValue(PROMO_UPLOAD_MAX_BYTES))
+const isFileName = (name: string): boolean =>
+  name !== '' && name === name.trim() && !['.', '..'].includes(name) && !/[\\/:]/.test(name)
+
+const confirmedPartSchema = v.strictObject({
+  partNumber: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  etag: filledText,
+  sha256: digest,
+})
+/** A part that the server has. */
+export type ConfirmedUploadPart = v.InferOutput<typeof confirmedPartSchema>
+
+/** A part that is told twice counts as it was told first. */
+export function inPartOrder<Part extends { partNumber: number }>(parts: readonly Part[]): Part[] {
+  const known = new Map([...parts].reverse().map((part) => [part.partNumber, part]))
+  return [...known.values()].sort((one, other) => one.partNumber - other.partNumber)
+}
+
+const recordSchema = v.pipe(
+  v.strictObject({
+    schemaVersion: v.literal(1),
+    taskId: filledText,
+    ownerUserId: filledText,
+    assetId: filledText,
+    novelVersionId: filledText,
+    stagedFileId,
+    originalFilename: v.pipe(v.string(), v.check(isFileName)),
+    contentSource: v.optional(v.picklist(['ai', 'non_ai'])),
+    sizeBytes: size,
+    mimeType: mediaType,
+    sha256: digest,
+    partSizeBytes: v.literal(PROMO_UPLOAD_PART_SIZE_BYTES),
+    uploadSessionId: v.nullable(filledText),
+    confirmedParts: v.pipe(v.array(confirmedPartSchema), v.transform(inPartOrder)),
+    state: v.picklist([
+      'ready_to_upload',
+      'uploading',
+      'paused',
+      'finalizing',
+      'verifying',
+      'completed',
+      'failed',
+      'cancel_pending',
+    ]),
+    updatedAt: v.pipe(
+      v.string(),
+      v.check((text) => !Number.isNaN(Date.parse(text))),
+    ),
+  }),
+  v.check(({ sizeBytes, confirmedParts }) => {
+    const count = planUploadParts(sizeBytes).length
+    return confirmedParts.every(({ partNumber }) => partNumber <= count)
+  }),
+)
+
+/** What lets an upload go on after a restart. */
+export type PromoUploadRecord = v.InferOutput<typeof recordSchema>
+export type PromoUploadRecordState = PromoUploadRecord['state']
+
+/** One broken rule, and there is no record. */
+export const readUploadRecord = (value: unknown): PromoUploadRecord | null => decodeOrNull(recordSchema, value)
+
+export const confirmedBytes = (sizeBytes: number, isConfirmed: (partNumber: number) => boolean): number =>
+  planUploadParts(sizeBytes)
+    .filter(({ partNumber }) => isConfirmed(partNumber))
+    .reduce((sum, { lengthBytes }) => sum + lengthBytes, 0)
+
+export const percentOf = (completed: number, total: number): number =>
+  total > 0 ? Math.min(100, Math.round((completed / total) * 100)) : 0
+
+/** An upload that was going on when the app was closed comes back as a paused one. */
+export function snapshotOfRecord(record: PromoUploadRecord): PromoUploadSnapshot {
+  const { taskId, novelVersionId, state, sizeBytes, assetId, confirmedParts } = record
+  const completedBytes = confirmedBytes(sizeBytes, (number) =>
+    confirmedParts.some((part) => part.partNumber === number),
+  )
+  return {
+    ...{ taskId, novelVersionId, assetId, stagedFileId: record.stagedFileId },
+    phase: state === 'cancel_pending' || state === 'completed' ? state : 'paused',
+    ...{ completedBytes, totalBytes: sizeBytes, progressPercent: percentOf(completedBytes, sizeBytes) },
+    ...{ mediaId: null, localPreviewPath: null, errorCode: null },
+  }
+}
