@@ -169,7 +169,7 @@ it('finds material whose receipt was lost, and goes on when it is sent again', a
   expect(await readAsAuthor()).toMatchObject({ materialRevision: 1 })
 })
 
-it('asks for another file when the author does', async () => {
+it('asks for another file when the author does, and tells what became of it', async () => {
   const page = await acceptAndOpenUpload()
   await page.selectVoice()
   await page.submit()
@@ -187,6 +187,12 @@ it('asks for another file when the author does', async () => {
   await again.selectVoice()
   await again.submit()
   expect(again.state.notice?.text).toBe('素材已由服务端接收')
+
+  expect((await open(useCastAcceptPage)).state.standing?.status).toBe('待审核')
+  const { reviewRevision: latest } = (await readAsAuthor())!
+  await call(`${FILM}/${link.invitationId}/review`, { action: 'accept', expectedRevision: latest })
+  const { state } = await open(useCastAcceptPage)
+  expect(state).toMatchObject({ standing: { status: '资料已通过' }, notice: { text: '邀请不可用', kind: 'danger' } })
 })
 
 it('says when the phone has no picker for sounds, and nothing when somebody changes their mind', async () => {

@@ -9,6 +9,13 @@ export interface CastAcceptContext {
   authorHandling: string
 }
 
+/** What became of the material that somebody has sent. */
+export interface CastStanding {
+  status: string
+  text: string
+  tone: 'success' | 'warning' | 'neutral'
+}
+
 export const MISSING_ACCEPT_TEXTS: CastAcceptContext = {
   inviterChip: '邀请人未提供',
   roleName: '角色名称未提供',

@@ -5,7 +5,7 @@ import { readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } fro
 import type { CastDecision, CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation, respondToCastInvitation } from '../invitations'
 import { castSubmissionHandoff, MATERIAL_RECEIVED } from '../material/submission'
-import { ACCEPT_TEXTS, SAMPLE_ACCEPT_TEXTS } from './accept-texts'
+import { ACCEPT_TEXTS, SAMPLE_ACCEPT_TEXTS, type CastStanding } from './accept-texts'
 import {
   applyCastDecision,
   CAST_DECISION_MESSAGES,
@@ -19,6 +19,16 @@ const ACCEPTED: CastStatus = { text: '已接受邀请，请继续上传素材', 
 const isMaterialWanted = ({ state, creatorReviewState, mediaId }: CastInvitationDetail): boolean =>
   state === 'accepted' &&
   (creatorReviewState === 'reupload_requested' || ((creatorReviewState ?? 'pending') === 'pending' && !mediaId))
+
+/** Whoever has no account hears only from this link what the author has decided. */
+function standingOf({ state, creatorReviewState, mediaId, reviewReason }: CastInvitationDetail): CastStanding | null {
+  if (state !== 'accepted') return null
+  if (creatorReviewState === 'accepted') return { status: '资料已通过', text: '作者已审核通过', tone: 'success' }
+  if (creatorReviewState === 'declined') {
+    return { status: '未通过审核', text: reviewReason || '参演资料未通过作者审核', tone: 'neutral' }
+  }
+  return mediaId ? { status: '待审核', text: '资料已提交，等待作者审核。', tone: 'warning' } : null
+}
 
 const messageOf = (decision: CastDecision): string => ('message' in decision && decision.message) || ''
 
@@ -40,6 +50,7 @@ export function useCastAcceptPage() {
     isBusy: false,
     /** There is nothing left to answer: the next step is the upload. */
     isMaterialWanted: false,
+    standing: null as CastStanding | null,
   })
   let link: CastLink = readCastLink(page.options)
   let acceptance: CastAcceptanceState | undefined
@@ -51,7 +62,7 @@ export function useCastAcceptPage() {
     link = readCastLink(page.options)
     const { invitationId, capability, role, isSample } = link
     const context = { ...(isSample ? SAMPLE_ACCEPT_TEXTS : ACCEPT_TEXTS), roleName: role || ACCEPT_TEXTS.roleName }
-    Object.assign(state, { context, notice: null, isMaterialWanted: false })
+    Object.assign(state, { context, notice: null, isMaterialWanted: false, standing: null })
     if (!invitationId && !isSample) {
       acceptance = undefined
       state.isLoading = false
@@ -71,8 +82,9 @@ export function useCastAcceptPage() {
     if (invitation.roleName) state.context = { ...state.context, roleName: invitation.roleName }
     acceptance = applyCastDecision(createCastAcceptanceState(invitation), inChinese(decision))
     if (decision.kind === 'pending') return
-    if (isMaterialWanted(invitation)) askForMaterial()
-    else tell(messageOf(inChinese(decision)) || '邀请不可用', 'danger')
+    if (isMaterialWanted(invitation)) return askForMaterial()
+    state.standing = standingOf(invitation)
+    tell(messageOf(inChinese(decision)) || '邀请不可用', 'danger')
   }
 
   function askForMaterial(): void {
