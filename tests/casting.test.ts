@@ -64,6 +64,8 @@ it('casts a friend without an account, who sends another photo when the author a
   const second = await openReview(author, link)
   await tap(second, '通过参演')
   await second.getByText('已通过', { exact: true }).waitFor()
+  await openLink()
+  await friend.getByText('资料已通过').waitFor()
 
   const { notices } = (await author.service.call('GET', '/dev/casting')) as { notices: { text: string }[] }
   expect(notices.map(({ text }) => text)).toEqual([

@@ -72,8 +72,10 @@ export function useDramaAssetPage() {
     promos,
     promoPhase: readonly(promoPhase),
     openPromo: (assetId: string) => void openPage(promoShareCenterUrl({ assetId })),
+    /** Roles belong to a video; a story that has none yet has no roles either. */
     manageRoles(): void {
-      if (novelId.value) void openPage('/pages/cast/role-versions', { assetId: novelId.value })
+      const assetId = promos.value[0]?.assetId ?? novelId.value
+      if (assetId) void openPage('/pages/cast/role-versions', { assetId })
     },
     back: () => void goBackOrSwitchTab('/pages/me/mine-home'),
   }
