@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { openWizard, readProductions } from './support/promo-wizard'
+import { PICTURE_POINTS, VIDEO_POINTS } from '../service/promo/spending'
+import { openWizard, readProductions, type OpenedWizard } from './support/promo-wizard'
 
 it('begins one production, though the answer is lost and the app is closed while it is made', async () => {
   const app = await openWizard()
@@ -27,11 +28,15 @@ it('names the price first, and begins nothing without enough points', async () =
   expect(await readProductions(app)).toHaveLength(0)
 })
 
-it('leads from a story to its finished video, though the app is closed at every stage', async () => {
+it.each([
+  ['pictures drawn from words', (app: OpenedWizard) => app.createByWords()],
+  ["a photo of one's own", (app: OpenedWizard) => app.createFromPhoto('service/promo/pictures/files/suyun-young.webp')],
+])('leads to a finished video with %s, though the app is closed at every stage', async (_, create) => {
   let app = await openWizard()
   await app.service.call('POST', '/dev/promos', { pace: 0.05 })
   await app.begin()
   await app.stage.waitFor()
+  await Promise.all([app.page.waitForRequest(/\/person-generations$/), create(app)])
 
   app = await openWizard(app)
   await app.begin()
@@ -51,5 +56,6 @@ it('leads from a story to its finished video, though the app is closed at every 
   app = await openWizard(app)
   await app.named('生宣发视频').tap()
   await app.page.getByText('成片可以播放').waitFor({ timeout: 60_000 })
-  expect(await readProductions(app)).toHaveLength(1)
+  // One person at two ages, and one video.
+  expect(await readProductions(app)).toMatchObject([{ spentPoints: 2 * PICTURE_POINTS + VIDEO_POINTS }])
 })

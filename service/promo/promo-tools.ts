@@ -41,6 +41,7 @@ export const promoTools: Routes = {
     const { pace, initialPoints, productions } = promosIn(creationOf(world, addSampleChats))
     const listed = productions.map((one) => ({
       ...{ id: one.id, title: one.title, workId: one.workId, versionId: one.versionId, page: pageOf(one) },
+      spentPoints: one.spentPoints,
     }))
     return success({ pace, initialPoints, productions: listed })
   },

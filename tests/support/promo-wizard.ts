@@ -41,6 +41,24 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
       }
     },
     confirmAll: () => named('确认全部资产').tap(),
+    /** Has the asset on the screen made from words alone. */
+    async createByWords(): Promise<void> {
+      await named(/^创建(人物|资产)$/).tap()
+      await named('AI生成').tap()
+      await named(/^(生成.+资产|创建并使用)$/).tap()
+    },
+    /** Has it made after a photo of one's own. */
+    async createFromPhoto(file: string): Promise<void> {
+      await named(/^创建(人物|资产)$/).tap()
+      await named(/^(真人演|自己上传)$/).tap()
+      await named(/^选择/).tap()
+      const [album] = await Promise.all([page.waitForEvent('filechooser'), named('从相册选择').tap()])
+      await album.setFiles(file)
+      await named(/^(使用|确认)/).tap()
+      const permission = page.getByRole('checkbox')
+      if (await permission.count()) await permission.tap()
+      await named(/^(生成.+资产|创建并使用)$/).tap()
+    },
   }
 
   async function placeOf(): Promise<string> {
@@ -61,7 +79,7 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
 
 interface ToldProduction {
   id: string
-  operationKey: string
+  spentPoints: number
 }
 
 export async function readProductions({ service }: Pick<OpenedApp, 'service'>): Promise<ToldProduction[]> {
