@@ -1,0 +1,52 @@
+import { expect, it } from 'vitest'
+import { PICTURE_POINTS, VIDEO_POINTS } from '../service/promo/spending'
+import { openWizard, readProductions } from './support/promo-wizard'
+
+const PHOTO = 'service/promo/pictures/files/suyun-young.webp'
+
+it.each(['drop-request', 'drop-answer'] as const)(
+  'lets the creator go on after each step was lost once (%s), and charges nothing twice',
+  async (does) => {
+    const app = await openWizard()
+    const { page, service, named } = app
+    await service.call('POST', '/dev/promos', { pace: 0.05 })
+    await app.begin()
+    await app.stage.waitFor()
+    const [production] = await readProductions(app)
+
+    /** Loses every try until one has reached the app as a failure, then does what the screen offers until it is through. */
+    async function lose(step: string, begin: () => Promise<void>, end: () => ReturnType<typeof named>): Promise<void> {
+      const path = `/api/v2/promo-creations/${production?.id}/asset-workbench${step}`
+      await service.fail({ path, method: 'POST', does })
+      const failure = page.waitForEvent('requestfailed', (request) => request.url().endsWith(step))
+      await begin()
+      await failure
+      await service.clearFaults()
+      await expect
+        .poll(
+          async () => {
+            if (await end().isVisible()) return true
+            const again = named(/^(生成.+资产|重试.*|继续生成|确认全部资产|生成宣发视频)$/).last()
+            if (await again.isEnabled({ timeout: 500 }).catch(() => false))
+              await again.tap({ timeout: 1000 }).catch(() => {})
+            return false
+          },
+          { timeout: 30_000, interval: 1500 },
+        )
+        .toBe(true)
+    }
+
+    const stage = () => page.locator('.asset-stage')
+    await lose('/photos', () => app.createFromPhoto(PHOTO), stage)
+    await lose('/person-generations', () => app.createByWords(), stage)
+    await app.chooseAll()
+    await lose('/asset-confirmation-snapshots', app.confirmAll, () => named('生成宣发视频'))
+    await lose(
+      '/video-start',
+      () => named('生成宣发视频').tap(),
+      () => page.getByText('宣发视频制作任务'),
+    )
+    await page.getByText('成片可以播放').waitFor({ timeout: 60_000 })
+    expect(await readProductions(app)).toMatchObject([{ spentPoints: 4 * PICTURE_POINTS + VIDEO_POINTS }])
+  },
+)
