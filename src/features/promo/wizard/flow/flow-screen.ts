@@ -27,7 +27,7 @@ function describeForm({ facts, persons, objects, form: { form, sending }, produc
     retryGeneration: phase === 'retry' || (isPerson && isHeld),
     ...(isPerson && isHeld && { generationRecoveryLabel: persons.generationRecoveryLabel }),
     generating: phase === 'generating' || persons.formGenerating,
-    ...(persons.formGenerating && { personGenerationStage: persons.formGenerationStage }),
+    ...(persons.formGenerationStage && { personGenerationStage: persons.formGenerationStage }),
     requiredPeriods: facts.requiredPeriods,
     error: form.error || objects.error,
   }
