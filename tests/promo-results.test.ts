@@ -30,3 +30,15 @@ it('plays as soon as there is an address, and goes on while the review does', as
   await page.getByRole('button', { name: '审核中' }).waitFor()
   expect(await page.getByRole('dialog').count()).toBe(0)
 })
+
+it('shares a published film while it is watched, and turns it with the phone', async () => {
+  const path = '/pages/trailer/promo-share-center?assetId=asset-promo-village&play=1'
+  const { page } = await openApp({ as: 'heqingshan', path })
+  const named = (name: string) => page.getByRole('button', { name, exact: true })
+  await named('分享').tap()
+  await named('复制链接').tap()
+  await page.goBack()
+  await named('全屏观看').tap()
+  await named('退出横屏').tap()
+  await expect.poll(() => named('退出横屏').count()).toBe(0)
+})
