@@ -150,3 +150,40 @@ it('lets somebody be opened whose picture can not be read', async () => {
   await app.until(() => expect(library.libraryItems[0]).toMatchObject({ thumbnailFailed: true, ready: true }))
   expect([library.entryReady, library.entryError]).toEqual([true, ''])
 })
+
+it('says why a description is refused that reaches the server only at the second try', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const { library, page, heard } = await app.openReady(productionId, owner)
+  page.isFormOpen = true
+  const path = app.pathOf(productionId, 'person-generations')
+  await app.order({ path, method: 'POST', does: 'drop-request', times: 1 })
+  expect(await library.prepareGenerate('不通过', undefined, isWanted, '')).toBe(false)
+  expect([library.pending, heard.finished]).toEqual([true, ['unknown']])
+  expect(await library.prepareGenerate('不通过', undefined, isWanted, '')).toBe(false)
+  expect([library.error, library.pending]).toEqual(['提交内容未通过检查，请检查照片或填写内容后重试', false])
+  expect(heard.finished).toEqual(['unknown'])
+})
+
+it('shows somebody again who was left while the role was being given to them', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('direct')
+  const { library, page, heard } = await app.openReady(productionId, owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('短发', undefined, isWanted, '')
+  app.pass(25)
+  await library.recover()
+  await app.until(() => expect([heard.finished, library.libraryItems[0]?.ready]).toEqual([['completed'], true]))
+  page.isFormOpen = false
+  const personId = library.libraryItems[0]?.person_id ?? ''
+  await library.openLibraryItem(personId)
+  const path = app.pathOf(productionId, 'person-use-views')
+  await app.order({ path, method: 'POST', does: 'answer-late', delayMs: 80, times: 1 })
+  const left = library.confirm()
+  library.close()
+  await library.openLibraryItem(personId)
+  await left
+  expect([library.preview?.loading, library.preview?.readFailed]).toEqual([false, true])
+  await library.reloadPreview()
+  expect([library.imageReady, library.pending, library.error]).toEqual([true, false, ''])
+})

@@ -180,7 +180,8 @@ export function createPersonGeneration(options: GenerationOptions) {
   /** Goes on with what was asked for before, in the very same words. */
   async function resume(key: string, isCurrent: IsCurrent): Promise<boolean> {
     const isDone = await options.runRound({ isForced: true, isCurrent, onlyKey: key, mayResend: true })
-    if (!isDone && isCurrent()) form.report(key, 'unknown')
+    // What was refused is over, and the creator is told why.
+    if (!isDone && isCurrent() && journal.pending.value) form.report(key, 'unknown')
     return isDone && isCurrent() && uses.isAccepted(key)
   }
 

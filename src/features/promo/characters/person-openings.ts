@@ -84,6 +84,12 @@ export function createPersonOpenings(options: OpeningOptions) {
     await readInto(isCurrent, () => read(isCurrent))
   }
 
+  /** Something else may still be under way. Then it is tried again when the creator asks for it. */
+  async function resume(isCurrent: IsCurrent): Promise<void> {
+    await options.resume()
+    if (isCurrent() && previews.preview.value?.loading) previews.markReadFailed()
+  }
+
   const open = (person: PersonRecord, isFresh = false): Promise<void> => {
     const { person_id: personId, display_name: name } = person
     const periods = coverPeriod(personId, options.libraryThumbnail(personId))
@@ -140,7 +146,7 @@ export function createPersonOpenings(options: OpeningOptions) {
       operation: generation.role_id === role.entityRef ? withoutBindingState(generation) : undefined,
     }
     await show(subject, async (isCurrent) => {
-      if (way === 'goes-on') return void (await options.resume())
+      if (way === 'goes-on') return resume(isCurrent)
       const preparation = await reads.preparation(generation)
       const base = previews.preview.value
       if (base && isCurrent()) await previews.showPreparedPeriods(preparation, generation, base, isCurrent)
