@@ -4,7 +4,7 @@ import type { PersonActivity } from './person-activity'
 import type { IsCurrent, PersonCurrency } from './person-currency'
 import type { PersonLibraryContext, StagedPersonConfirmation } from './person-library-types'
 import { looksOfRole, requiredLabels } from './person-periods'
-import { preparationRefOf, type PersonPictureSize, type PersonReads } from './person-reads'
+import type { PersonPictureSize, PersonReads } from './person-reads'
 import type { PersonPreparation, PersonUse } from './person-records'
 import type { PersonUses } from './person-uses'
 import { preparedPeriods } from './prepared-periods'
@@ -50,7 +50,7 @@ export function createConfirmedImages({ context, currency, activity, uses, selec
       generation.kind === 'person-generation' && generation.state === 'completed' && generation.person_id === personId
     if (!isOwn) return undefined
     const preparation: PersonPreparation = await reads.preparation(generation)
-    const isSame = preparation.person_id === personId && preparationRefOf(generation) === preparationRef
+    const isSame = preparation.person_id === personId && preparation.preparation_ref === preparationRef
     return isSame ? { generation, preparation } : undefined
   }
 
