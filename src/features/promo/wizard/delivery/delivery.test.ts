@@ -55,6 +55,18 @@ it('asks every ten seconds until the video can be played, and only while it is o
   screen.unmount()
 })
 
+it('goes on with its own waiting when the page has read the same delivery again', async () => {
+  const screen = await open(cut({ vodState: 'transcoding' }))
+  const readAgain = () => screen.setProps({ delivery: { state: 'stored', asset_id: 'video', media_id: 'cut' } })
+  await pass(9000)
+  await readAgain()
+  video = cut({ vodState: 'ready', assetUrl: 'https://media.tavlo.test/cut.mp4' })
+  await pass(1000)
+  await readAgain()
+  expect([asked, screen.get('h2').text()]).toEqual([['video', 'video/vod:refresh'], '成片可以播放'])
+  screen.unmount()
+})
+
 it.each([
   ['a failure that can be retried', { vodState: 'failed', vodAttempt: 2, mediaGeneration: 5 }, 'cut:5:3'],
   ['a first failure', { vodState: 'failed', mediaGeneration: 5 }, 'cut:5:1'],

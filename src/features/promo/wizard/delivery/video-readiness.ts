@@ -61,7 +61,14 @@ export function useVideoReadiness(facts: DeliveryFacts) {
   }
 
   watch(
-    () => [facts.active, facts.delivery.asset_id, facts.delivery.media_id, facts.ownerId, checks.value],
+    // Getters, one by one: the page reads the same delivery again and again, which must not begin anew.
+    [
+      () => facts.active,
+      () => facts.delivery.asset_id,
+      () => facts.delivery.media_id,
+      () => facts.ownerId,
+      () => checks.value,
+    ],
     (_, __, onCleanup) => {
       readiness.value = 'preparing'
       ticket.value = undefined
