@@ -73,7 +73,10 @@ export function createFlowLifecycle(
     },
     show(): void {
       const wasHidden = !flow.isActive
-      if (wasHidden) parts.entry.forgetAttempts()
+      if (wasHidden) {
+        parts.entry.forgetAttempts()
+        parts.bindings.forgetAttempts()
+      }
       core.show()
       if (parts.points.resumePurchase()) return
       const isOpen = Boolean(flow.creationId || flow.production)

@@ -9,7 +9,8 @@ export function followFlow(parts: FlowParts): void {
   const { flow } = core
 
   watch(
-    () => [flow.production?.id ?? '', flow.ownerId] as const,
+    // One by one: the same production is read again and again.
+    [() => flow.production?.id ?? '', () => flow.ownerId],
     ([productionId]) => parts.review.bind(productionId),
   )
 
@@ -67,6 +68,10 @@ export function followFlow(parts: FlowParts): void {
     { flush: 'post' },
   )
 
+  watch(
+    () => flow.isActive && flow.isPresented && !parts.entry.isReading() && parts.uses.isRestored(),
+    (isBack) => void (isBack && parts.submission.readAgain()),
+  )
   watch(
     () => facts.isInteractive,
     (isInteractive) => isInteractive || parts.navigation.dropTaps(),
