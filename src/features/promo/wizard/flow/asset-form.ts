@@ -5,8 +5,9 @@ import { emptyAssetDraft, type PromoAssetDraft, type PromoAssetOrigin } from '..
 import type { PromoGenerationPhoto } from '../object-assets/generation-order'
 import type { AssetFacts } from './asset-facts'
 import type { FlowBase } from './flow-base'
+import type { PersonRuns } from './person-runs'
 
-export type FormParts = FlowBase & { facts: AssetFacts }
+export type FormParts = FlowBase & { facts: AssetFacts; personRuns: PersonRuns }
 
 /** Makes a photo ready for the server. */
 export type PreparePhoto = (path: string) => Promise<PromoGenerationPhoto>
@@ -95,6 +96,8 @@ export function createFlowForm(parts: FormParts) {
       if (isHeldUp()) return void showToast({ text: '当前资产仍在处理中，请稍后再试' })
       parts.persons.close()
       parts.objects.close()
+      // Whoever is still being drawn was ordered in an earlier form, and must not close this one.
+      parts.personRuns.forget()
       form.draft = { ...emptyAssetDraft(origin), ...remembered() }
       form.error = ''
       Object.assign(sheets, { isPersonHidden: true, overlay: '', isFormOpen: true })

@@ -5,7 +5,6 @@ import { showToast } from '@/platform/messages'
 import { toPromoWorkbenchError } from '../../workbench/workbench-error'
 import { checkPromoYearOrEra } from '../asset-form/asset-draft'
 import type { FlowForm, FormParts, PreparePhoto } from './asset-form'
-import type { PersonRuns } from './person-runs'
 
 const MOST = 2000
 const UNFINISHED = '人物生成未完成，请重试'
@@ -13,7 +12,6 @@ const HISTORY_MISSING = '人物资料暂未准备好，请重试'
 
 interface SubmissionParts extends FormParts {
   form: FlowForm
-  personRuns: PersonRuns
 }
 
 export type FormSubmission = ReturnType<typeof createFormSubmission>
