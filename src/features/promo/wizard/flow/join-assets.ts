@@ -95,7 +95,11 @@ export function joinNavigation(parts: FlowParts): void {
       prepare: async (id) => preparation()?.prepareDisplay([id]),
     },
     noteDenied: noteFailure,
-    moved: () => parts.displays.prefetch(),
+    moved() {
+      // Whoever goes elsewhere isn't led back to what a link asked for.
+      parts.opening = { ...parts.opening, characterRequestRef: '', wantsCharacters: false }
+      parts.displays.prefetch()
+    },
     confirmAll: () => void parts.batch.confirmAll(),
   })
 }

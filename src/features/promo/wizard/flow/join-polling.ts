@@ -20,7 +20,9 @@ function isAnyRunning(operations: readonly PromoOperation[]): boolean {
 export function joinPolling(parts: FlowParts): void {
   const { core, sheets } = parts
   const { flow } = core
-  const firstAssets = () => areFirstAssetsPending(flow.production?.first_assets)
+  const isAtAssets = () => !flow.isRecovering && flow.stage !== 'language' && !flow.hasBackedToIntro
+  const firstAssets = () => isAtAssets() && areFirstAssetsPending(flow.production?.first_assets)
+  const isStillDrawn = () => isAtAssets() && flow.isPresented && parts.facts.isStillDrawn
 
   function statusOf(): PollFacts['status'] {
     const status = flow.production && promoPreparationStatus(flow.production)
@@ -35,7 +37,7 @@ export function joinPolling(parts: FlowParts): void {
     delivery: flow.production?.final_delivery?.state,
     isVideoRequested: isVideoRequested(videoFactsOf(flow)),
     hasError: flow.hasFailed || flow.pageError !== '' || flow.workbenchError !== '',
-    isDrawing: isAnyRunning(flow.workspace?.operations ?? []) || firstAssets() || parts.facts.isStillDrawn,
+    isDrawing: isAnyRunning(flow.workspace?.operations ?? []) || firstAssets() || isStillDrawn(),
     mayCheckHandoff: parts.bindings.mayCheckHandoff(),
   })
 
@@ -51,8 +53,8 @@ export function joinPolling(parts: FlowParts): void {
   }
 
   async function readAssets(): Promise<void> {
-    const { firstAsset, isStillDrawn } = parts.facts
-    const personKey = isStillDrawn && firstAsset?.kind === 'character' ? firstAsset.operation_key : null
+    const { firstAsset } = parts.facts
+    const personKey = isStillDrawn() && firstAsset?.kind === 'character' ? firstAsset.operation_key : null
     if (personKey) await parts.persons.loadInitialCandidate(personKey)
     if (parts.steps.mustReadProduction()) return parts.steps.refresh({ isSilent: true })
     const mayCheckHandoff = parts.bindings.mayCheckHandoff()
