@@ -56,6 +56,10 @@ it.each([
   app = await openWizard(app)
   await app.named('生宣发视频').tap()
   await app.page.getByText('成片可以播放').waitFor({ timeout: 60_000 })
+  await app.named('查看成片').tap()
+  const film = app.page.locator('.film video')
+  await film.evaluate((video: HTMLVideoElement) => video.play())
+  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0)
   // One person at two ages, and one video.
   expect(await readProductions(app)).toMatchObject([{ spentPoints: 2 * PICTURE_POINTS + VIDEO_POINTS }])
 })
