@@ -17,7 +17,8 @@ export function createFlowBack(parts: FlowParts, dismissEditor: () => boolean): 
     ...{ stage: flow.stage, isPersonOpen: facts.isPersonOpen, isCandidateOpen: facts.isCandidateOpen },
     ...{ overlay: sheets.overlay, isFormOpen: sheets.isFormOpen, hasBackedToIntro: flow.hasBackedToIntro },
     hasNoAssets: flow.workspace?.capabilities.automatic_object_assets === true && facts.visible.length === 0,
-    ...{ isInteractive: facts.isInteractive, isBusy: facts.isBusy, isRecovering: flow.isRecovering },
+    ...{ isInteractive: facts.isInteractive, isRecovering: flow.isRecovering },
+    isBusy: facts.isBusy || parts.recovery.shown.isChecking,
     hasProduction: flow.production !== null,
   })
 

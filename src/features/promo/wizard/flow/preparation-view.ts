@@ -35,12 +35,17 @@ export function describePreparing(facts: PreparationFacts): PreparationView {
   return isRecovering || !production || isReady ? describeWaiting(facts) : describeStatus(facts, production)
 }
 
+const KEPT = '当前进度已保留，可以稍后重新检查'
+
 function describeWaiting({ production, pageError, canReload, objects }: PreparationFacts): PreparationView {
   const first = production?.first_assets
   const status = describeFirstAssets(first)
   if (canReload) {
-    const title = production ? (status ? '待确认图片暂未读全，请重试' : '') : pageError
-    return { title, text: '', isWorking: false, button: { action: 'reload', label: '重新加载资产', isRound: true } }
+    const title = production ? status && '待确认图片暂未读全，请重试' : pageError
+    return {
+      ...{ title: title || '暂时无法读取制作状态', text: title ? '' : KEPT, isWorking: false },
+      button: { action: 'reload', label: '重新加载资产', isRound: true },
+    }
   }
   const told = status ?? objects
   const isStalled = told?.isStalled ?? false
@@ -69,7 +74,7 @@ function describeStatus(facts: PreparationFacts, production: PromoCreationRecord
   const isWorking = isRunning || (status === 'preparing' && !pageError && !hasFailed)
   return {
     title: titleOf(facts, production),
-    text: pageError || (isQuiet ? '当前进度已保留，可以稍后重新检查' : '可返回，稍后继续查看准备进度'),
+    text: pageError || (isQuiet ? KEPT : '可返回，稍后继续查看准备进度'),
     isWorking,
     button: buttonOf(facts, production, isWorking),
   }

@@ -48,7 +48,7 @@ export type FlowRecovery = ReturnType<typeof createFlowRecovery>
 /** Before a choice from an earlier visit is settled, nothing else of a production can be trusted. */
 export function createFlowRecovery({ core, flow, uses, production, ...parts }: RecoveryParts) {
   /** A new `round` starts the checks over. */
-  const recovery = shallowReactive({ round: 0, isContinuing: false, error: '' })
+  const recovery = shallowReactive({ round: 0, isChecking: false, isContinuing: false, error: '' })
   const runner = shallowRef<RecoveryRunner | null>(null)
 
   function enter(): void {
@@ -56,7 +56,7 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
     uses.stop()
     flow.client?.dispose()
     production.drop()
-    Object.assign(recovery, { round: recovery.round + 1, isContinuing: false, error: '' })
+    Object.assign(recovery, { round: recovery.round + 1, isChecking: false, isContinuing: false, error: '' })
     flow.client = null
     flow.production = null
     flow.workspace = null
@@ -123,7 +123,8 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
       if (!creation || !isCurrent()) return
       await workbench.restoreUses()
       if (workbench.pending()) {
-        recovery.round += 1
+        // In one go: checks that begin while the page still goes on would never be made.
+        Object.assign(recovery, { round: recovery.round + 1, isContinuing: false })
         return
       }
       const workspace = isPrepared(creation) ? await workbench.workspace(true) : null
@@ -142,6 +143,7 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
     runner,
     /** The component that looks after it, which comes and goes with the recovery. */
     noteRunner: (component: unknown): void => void (runner.value = component as RecoveryRunner | null),
+    noteChecking: (isChecking: boolean): void => void (recovery.isChecking = isChecking),
     retry: async (): Promise<void> => runner.value?.retry(),
 
     /** Access was refused: a choice that is on its way is settled first, otherwise the page gives up. */
@@ -173,6 +175,6 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
         if (isCurrent()) parts.settled()
       }
     },
-    reset: (): void => void Object.assign(recovery, { isContinuing: false, error: '' }),
+    reset: (): void => void Object.assign(recovery, { isChecking: false, isContinuing: false, error: '' }),
   }
 }

@@ -42,7 +42,9 @@ export function createUsesCheck({ core, flow, noteFailure, finishHandoff }: Uses
     if (!pending) return workbench.restoreUses(round)
     if (!isConfirmation(pending.action)) return
     const answer = workbench.queryConfirmation()
-    initialRead = { workbench, operationKey: pending.command.operation_key, answer, isCurrent }
+    // A recovery begins by forgetting the production.
+    const isWanted = core.capture('workbench', 'entry')
+    initialRead = { workbench, operationKey: pending.command.operation_key, answer, isCurrent: isWanted }
     const outcome = await answer
     const isHandedOver = pending.action === 'handoff' && outcome?.state === 'ready'
     if (isHandedOver && isCurrent() && flow.handoffPhase === 'checking') await finishHandoff()

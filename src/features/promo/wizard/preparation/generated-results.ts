@@ -122,7 +122,11 @@ export function createGeneratedResults(core: PreparationCore) {
     const context: PromoPreparationContext = {
       ...old,
       stamp,
-      displayState: { ...displayState, tiles, more: !page || page.next_cursor !== null || unshown.length > 0 },
+      displayState: {
+        ...{ ...displayState, tiles, more: !page || page.next_cursor !== null || unshown.length > 0 },
+        // Whatever was on its way ends with the old context.
+        moreState: displayState.moreState === 'loading' ? null : displayState.moreState,
+      },
       previews: new Map(
         [...kept, ...panels.map((panel) => ({ ...panel, fingerprint: stamp }))].map((panel) => [panel.tile.key, panel]),
       ),

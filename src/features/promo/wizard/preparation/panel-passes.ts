@@ -1,4 +1,4 @@
-import { currentPanel, isStillPrepared, readyTiles, refreshPanelState } from './panel-state'
+import { currentPanel, isStillPrepared, ORIGINAL_PENDING, readyTiles, refreshPanelState } from './panel-state'
 import type { PanelJobs } from './panel-jobs'
 import type { PreparationCore } from './preparation-core'
 import type { PromoPreparationContext } from './preparation-types'
@@ -32,6 +32,17 @@ export function createPanelPasses(core: PreparationCore, jobs: () => PanelJobs) 
     const left = waiting.filter((context) => core.isCurrent(context) && mayRetry(context))
     await Promise.all(left.map((context) => start(context, { isRetryPass: true })))
     scheduleRetry()
+  }
+
+  /** What could only be looked at while an operation was open can be prepared as soon as it has ended. */
+  function dropHeldPanels(): void {
+    if (core.hasPendingOperation()) return
+    for (const context of contexts.values()) {
+      const held = readyTiles(context).filter(({ key }) => currentPanel(context, key)?.issue === ORIGINAL_PENDING)
+      if (held.length === 0) continue
+      for (const { key } of held) context.previews.delete(key)
+      refreshPanelState(context)
+    }
   }
 
   /** One pass at a time for each requirement. */
@@ -101,6 +112,7 @@ export function createPanelPasses(core: PreparationCore, jobs: () => PanelJobs) 
       core.guard()
       if (!core.state()) return
       wanted = new Set(wantedIds)
+      dropHeldPanels()
       const beginsAnew = isForced && !loop
       if (beginsAnew) for (const context of contexts.values()) Object.assign(context, { state: 'loading', attempts: 0 })
       const passes = collect(beginsAnew)

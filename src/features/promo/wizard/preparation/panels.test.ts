@@ -67,6 +67,15 @@ it('only shows what could be confirmed while an earlier step is open', async () 
   expect([modes('umbrella'), preparation.ready()]).toEqual([['blocked', 'blocked'], true])
 })
 
+it('prepares what was only shown as soon as the earlier step has ended', async () => {
+  const { preparation, begin, modes } = await open(stateOf({ umbrella: {} }))
+  begin({ action: 'generate' })
+  await preparation.prepare()
+  begin(null)
+  await preparation.prepare()
+  expect(modes('umbrella')).toEqual(['confirm', 'confirm'])
+})
+
 it.each([
   ['rests on something unconfirmed', { state: 'blocked', issue_code: 'm03_dependency_history' }, 'browse', 'ready'],
   ['was refused', { state: 'blocked', issue_code: 'rights_unclear' }, 'blocked', 'failed'],
@@ -118,6 +127,25 @@ it('keeps what was prepared when the page learns what was drawn', async () => {
   page.changes = 0
   preparation.observe(stateOf(needed, { ...batch, operations: [drawing] }))
   expect(page.changes).toBe(0)
+})
+
+it('can go on with a row whose next tiles were on their way when something new was drawn', async () => {
+  const late: (() => void)[] = []
+  const pageAt = (at: string | null) => libraryPage(at ? ['e'] : ['a', 'b', 'c', 'd'], at ? null : 'next')
+  const { preparation, keys } = await open(stateOf({ umbrella: {} }, batch), {
+    candidates: async (_id: string, at: string | null) => {
+      if (at && late.length === 0) await new Promise<void>((answer) => late.push(answer))
+      return pageAt(at)
+    },
+  })
+  const more = preparation.more('umbrella')
+  const { requirement } = preparation.context('umbrella') ?? {}
+  await preparation.prepareGenerated(requirement as never, operation('draw', ['a']), () => true, vi.fn())
+  expect(preparation.context('umbrella')).toMatchObject({ more: true, moreState: null })
+  late[0]?.()
+  await more
+  await preparation.more('umbrella')
+  expect(keys('umbrella')).toHaveLength(6)
 })
 
 it('tells whoever confirms why it cannot be done yet', async () => {

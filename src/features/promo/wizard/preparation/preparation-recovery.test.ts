@@ -69,4 +69,9 @@ it('takes what the page has asked already, and drops what comes after the page h
   expect(late.runner.emitted('busy')).toEqual([[true]])
   await late.runner.setProps({ active: false })
   expect(late.runner.emitted('busy')).toEqual([[true], [false]])
+  const other = await open([pending], 'use', { takeInitialRead: () => new Promise(() => undefined) })
+  await other.runner.setProps({
+    controller: { pending: () => ({ action: 'generate' }), inputWarning: () => '' } as never,
+  })
+  expect(other.runner.emitted('busy')).toEqual([[true], [false]])
 })

@@ -127,8 +127,8 @@ export const PromoPreparationRecovery = defineComponent({
         if (previous && previous !== controller) {
           generation += 1
           failures = 0
-          isRunning.value = false
           hasRead.value = false
+          if (isRunning.value) setRunning(false)
         }
         warn()
         void check()
