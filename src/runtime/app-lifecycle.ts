@@ -89,7 +89,11 @@ function startBackgroundWork(): void {
   nativeLinkQueue.ready()
   neighbours.checkLegalConsent?.()
   hasStarted = true
-  if (isSignedIn()) neighbours.settlePendingApplePurchases?.()
+  if (isSignedIn()) {
+    neighbours.settlePendingApplePurchases?.()
+    // When the app was first shown, nobody knew yet who is signed in.
+    void restorePromoUploads()
+  }
   if (isConsentReady()) neighbours.voiceOutbox?.runArchiveWorker()
   setTimeout(() => neighbours.checkForUpdate?.(), UPDATE_CHECK_DELAY_MS)
 }

@@ -1,12 +1,10 @@
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
-import type { PromoUploadManager } from '@/features/promo/uploads/create-promo-upload-manager'
+import { runningManager } from '@/features/promo/uploads/running-manager'
 import { storage } from '@/platform/storage'
 import { neighbours } from './neighbours'
 
 /** Under it and the user's id stands which uploads of theirs go on. */
 const INDEX = 'lumo.promoUpload.index.v1:'
-
-let manager: PromoUploadManager | undefined
 
 function hasUploads(): boolean {
   const userId = getConsumerLoginIdentity()?.userId
@@ -18,13 +16,12 @@ function hasUploads(): boolean {
 export function connectPromoUploads(): void {
   neighbours.promoUploads = {
     async pauseActive() {
-      await manager?.pauseActive()
+      await runningManager.current?.pauseActive()
     },
     async restoreForCurrentOwner() {
-      if (!manager && !hasUploads()) return
+      if (!runningManager.current && !hasUploads()) return
       const { getPromoUploadManager } = await import('@/features/promo/uploads/promo-upload-manager')
-      manager = getPromoUploadManager()
-      await manager.restoreForCurrentOwner()
+      await getPromoUploadManager().restoreForCurrentOwner()
     },
   }
 }

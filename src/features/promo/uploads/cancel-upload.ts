@@ -10,7 +10,7 @@ const CANCELLABLE: readonly PromoUploadPhase[] = [
 
 const TOO_LATE = ['finalizing', 'verifying', 'completed']
 
-/** What is gone already is done, so that another try can get past it. */
+/** What is gone or finished already needs no end, so that another try can get past it. */
 async function abortSession(controlPlane: PromoUploadDependencies['controlPlane'], sessionId: string): Promise<void> {
   try {
     await controlPlane.abortSession(sessionId)
@@ -18,13 +18,13 @@ async function abortSession(controlPlane: PromoUploadDependencies['controlPlane'
     if (isGone(error)) return
     const isRefused = (statusOf(error) ?? 500) < 500
     const session = isRefused ? await controlPlane.getSession(sessionId).catch(() => null) : null
-    if (!session || classifyUploadSessionState(session) !== 'terminal') throw error
+    if (!session || !['terminal', 'bind'].includes(classifyUploadSessionState(session))) throw error
   }
 }
 
 export async function cancelUpload(
   task: PromoUploadTask,
-  { native, controlPlane }: PromoUploadDependencies,
+  { native, controlPlane, now }: PromoUploadDependencies,
   tasks: UploadTasks,
   runs: UploadRuns,
 ): Promise<PromoUploadSnapshot> {
@@ -38,7 +38,10 @@ export async function cancelUpload(
   tasks.setPhase(task, 'cancel_pending')
 
   const steps = [
-    async () => record && tasks.save(task, { ...record, state: 'cancel_pending', updatedAt: new Date().toISOString() }),
+    // A phone without room for this note is no reason to keep a hundred megabytes on it.
+    async () =>
+      record &&
+      tasks.save(task, { ...record, state: 'cancel_pending', updatedAt: now().toISOString() }).catch(() => undefined),
     async () => native.cancelNativeMediaTask(taskId).catch(() => undefined),
     // The run keeps what the server still gives it, and only then does it stop.
     async () => tasks.runs.get(taskId)?.catch(() => undefined),

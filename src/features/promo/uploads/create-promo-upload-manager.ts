@@ -4,15 +4,16 @@ import type { PromoUploadPhase, PromoUploadSnapshot } from './upload-record'
 import { createUploadRuns } from './upload-run'
 import {
   createUploadTasks,
+  isActive,
   isBeingCancelled,
   type PromoUploadDependencies,
   type PromoUploadInput,
   type PromoUploadTask,
 } from './upload-tasks'
 
-const ACTIVE: readonly PromoUploadPhase[] = ['staging', 'hashing', 'ready_to_upload', 'uploading']
 const LASTING: readonly PromoUploadPhase[] = ['completed', 'cancelled']
-const isActive = ({ snapshot }: PromoUploadTask): boolean => ACTIVE.includes(snapshot.phase)
+/** An upload that is just being taken up again still shows where it was left. */
+const RESUMING: readonly PromoUploadPhase[] = ['idle', 'paused', 'failed']
 const copyOf = ({ snapshot }: PromoUploadTask): PromoUploadSnapshot => ({ ...snapshot })
 
 export type PromoUploadManager = ReturnType<typeof createPromoUploadManager>
@@ -36,7 +37,7 @@ export function createPromoUploadManager(dependencies: PromoUploadDependencies) 
   async function pauseTask(task: PromoUploadTask): Promise<PromoUploadSnapshot> {
     if (isBeingCancelled(task)) return copyOf(task)
     task.pauseRequested = true
-    if (isActive(task)) {
+    if (isActive(task) && tasks.runs.has(task.taskId)) {
       // The run notices by itself, at once when what is under way breaks off.
       if (task.snapshot.phase !== 'ready_to_upload') {
         await native.cancelNativeMediaTask(task.taskId).catch(() => undefined)
@@ -68,18 +69,22 @@ export function createPromoUploadManager(dependencies: PromoUploadDependencies) 
     /** When the app leaves the screen. */
     async pauseActive(): Promise<PromoUploadSnapshot[]> {
       const paused: PromoUploadSnapshot[] = []
-      for (const task of [...tasks.tasks.values()].filter((one) => tasks.isOwned(one) && isActive(one))) {
+      for (const task of [...tasks.tasks.values()].filter(tasks.isOwned)) {
         const run = tasks.runs.get(task.taskId)
-        await pauseTask(task)
-        await run?.catch(() => undefined)
-        paused.push(copyOf(task))
+        if (isActive(task)) {
+          await pauseTask(task)
+          await run?.catch(() => undefined)
+          paused.push(copyOf(task))
+        } else if (run && RESUMING.includes(task.snapshot.phase)) {
+          paused.push(await pauseTask(task))
+        }
       }
       return paused
     },
 
     async resume(taskId: string): Promise<PromoUploadSnapshot> {
       const known = tasks.tasks.get(taskId)
-      // From here on a pause is meant for this run.
+      // From here on a pause is meant for the run that begins below. One that still ends takes its own pause along.
       if (known && !tasks.runs.has(taskId)) known.pauseRequested = false
       const task = await findTask(taskId)
       if (tasks.runs.has(taskId)) throw new Error('promo_upload_task_active')

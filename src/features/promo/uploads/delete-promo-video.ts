@@ -20,6 +20,6 @@ export async function deletePromoVideo(
     return { ok: true }
   } catch (error) {
     const kind = error instanceof ApiClientError ? (error.serverCode ?? error.code) : 'network'
-    return { ok: false, kind, message: error instanceof Error ? error.message : 'promo_delete_failed' }
+    return { ok: false, kind, message: (error instanceof Error && error.message) || 'promo_delete_failed' }
   }
 }

@@ -1,6 +1,12 @@
 import type { UploadedRange } from './media-port/media-port'
 import { sessionIdOf } from './session-steps'
-import { isBeingCancelled, type PromoUploadDependencies, type UploadRun, type UploadTasks } from './upload-tasks'
+import {
+  isBeingCancelled,
+  stopWhenPaused,
+  type PromoUploadDependencies,
+  type UploadRun,
+  type UploadTasks,
+} from './upload-tasks'
 import { isRetryableRangeError, PromoUploadFenceError, statusOf } from './upload-errors'
 import { percentOf, type PlannedPart } from './upload-record'
 import type { UploadPartGrant } from './upload-session'
@@ -30,12 +36,12 @@ export function createPartUpload({ native, controlPlane, sleep }: PromoUploadDep
     const { task } = run
     const { offsetBytes, lengthBytes } = part
     const before = tasks.confirmedSize(task)
-    const generation = task.cancelGeneration
     const range = await native.uploadPreparedRange({
       ...{ taskId: task.taskId, stagedFileId: task.prepared?.stagedFileId ?? '', offsetBytes, lengthBytes },
       ...{ uploadUrl: grant.uploadUrl, headers: grant.headers, timeoutMs: TIMEOUT_MS },
       onProgress({ completedBytes }) {
-        if (task.cancelRequested || task.cancelGeneration !== generation || !tasks.isOwned(task)) return
+        // A phone may still tell of it when the upload has been paused or cancelled.
+        if (task.snapshot.phase !== 'uploading' || !tasks.isOwned(task)) return
         const totalBytes = task.prepared?.sizeBytes ?? task.snapshot.totalBytes
         const sent = Math.min(lengthBytes, Math.max(0, completedBytes))
         const completed = Math.max(task.snapshot.completedBytes, Math.min(totalBytes, before + sent))
@@ -55,6 +61,7 @@ export function createPartUpload({ native, controlPlane, sleep }: PromoUploadDep
     let retries = 0
     for (;;) {
       await ensureGrants(run, grants, [part])
+      stopWhenPaused(run.task)
       const grant = grants.get(part.partNumber)
       if (!grant) throw new Error('promo_upload_grant_missing')
       try {
@@ -62,6 +69,7 @@ export function createPartUpload({ native, controlPlane, sleep }: PromoUploadDep
       } catch (error) {
         if (error instanceof PromoUploadFenceError) throw error
         if (isBeingCancelled(run.task)) throw new PromoUploadFenceError('promo_upload_cancelled')
+        stopWhenPaused(run.task)
         if (statusOf(error) === 403 && !hasRenewed) {
           hasRenewed = true
           await renew(run, grants, [part.partNumber])

@@ -1,13 +1,12 @@
 import { createPromoUploadManager, type PromoUploadManager } from './create-promo-upload-manager'
 import { createManualPromoControlPlane } from './manual-promo-control-plane'
 import { createLazyNativeMediaUploadPort } from './media-port/find-media-port'
+import { runningManager } from './running-manager'
 import { createPromoUploadRecordStore } from './upload-record-store'
-
-let manager: PromoUploadManager | undefined
 
 /** The uploads of this phone. */
 export const getPromoUploadManager = (): PromoUploadManager =>
-  (manager ??= createPromoUploadManager({
+  (runningManager.current ??= createPromoUploadManager({
     native: createLazyNativeMediaUploadPort(),
     controlPlane: createManualPromoControlPlane(),
     recordStore: createPromoUploadRecordStore(),

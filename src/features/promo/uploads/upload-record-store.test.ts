@@ -20,6 +20,7 @@ function open() {
 it.each([
   ['a part beyond the last', { confirmedParts: [part(3)] }],
   ['a name with a folder', { originalFilename: 'a/b.mp4' }],
+  ['an impossible size', { sizeBytes: 0 }],
   ['an unknown source', { contentSource: 'maybe' as 'ai' }],
   ['something else', { extra: 1 } as object],
 ])('drops a record with %s, and nothing besides', async (_what, changes) => {

@@ -10,11 +10,13 @@ export interface PlannedPart {
   lengthBytes: number
 }
 
+const partCount = (sizeBytes: number): number => Math.ceil(sizeBytes / PROMO_UPLOAD_PART_SIZE_BYTES)
+
 export function planUploadParts(sizeBytes: number): PlannedPart[] {
   if (!Number.isSafeInteger(sizeBytes) || sizeBytes < 1 || sizeBytes > PROMO_UPLOAD_MAX_BYTES) {
     throw new Error('promo_upload_size_invalid')
   }
-  return Array.from({ length: Math.ceil(sizeBytes / PROMO_UPLOAD_PART_SIZE_BYTES) }, (_, index) => {
+  return Array.from({ length: partCount(sizeBytes) }, (_, index) => {
     const offsetBytes = index * PROMO_UPLOAD_PART_SIZE_BYTES
     const lengthBytes = Math.min(PROMO_UPLOAD_PART_SIZE_BYTES, sizeBytes - offsetBytes)
     return { partNumber: index + 1, offsetBytes, lengthBytes }
@@ -105,10 +107,10 @@ const recordSchema = v.pipe(
       v.check((text) => !Number.isNaN(Date.parse(text))),
     ),
   }),
-  v.check(({ sizeBytes, confirmedParts }) => {
-    const count = planUploadParts(sizeBytes).length
-    return confirmedParts.every(({ partNumber }) => partNumber <= count)
-  }),
+  // Asked of a record with an impossible size, too.
+  v.check(({ sizeBytes, confirmedParts }) =>
+    confirmedParts.every(({ partNumber }) => partNumber <= partCount(sizeBytes)),
+  ),
 )
 
 /** What lets an upload go on after a restart. */
@@ -118,10 +120,11 @@ export type PromoUploadRecordState = PromoUploadRecord['state']
 /** One broken rule, and there is no record. */
 export const readUploadRecord = (value: unknown): PromoUploadRecord | null => decodeOrNull(recordSchema, value)
 
-export const confirmedBytes = (sizeBytes: number, isConfirmed: (partNumber: number) => boolean): number =>
-  planUploadParts(sizeBytes)
-    .filter(({ partNumber }) => isConfirmed(partNumber))
-    .reduce((sum, { lengthBytes }) => sum + lengthBytes, 0)
+/** How much of a file these parts are. Asked of a file that is too large as well, whose upload has to end. */
+export const bytesInParts = (sizeBytes: number, partNumbers: readonly number[]): number =>
+  partNumbers
+    .map((number) => sizeBytes - (number - 1) * PROMO_UPLOAD_PART_SIZE_BYTES)
+    .reduce((sum, rest) => sum + Math.min(PROMO_UPLOAD_PART_SIZE_BYTES, Math.max(0, rest)), 0)
 
 export const percentOf = (completed: number, total: number): number =>
   total > 0 ? Math.min(100, Math.round((completed / total) * 100)) : 0
@@ -129,8 +132,9 @@ export const percentOf = (completed: number, total: number): number =>
 /** An upload that was going on when the app was closed comes back as a paused one. */
 export function snapshotOfRecord(record: PromoUploadRecord): PromoUploadSnapshot {
   const { taskId, novelVersionId, state, sizeBytes, assetId, confirmedParts } = record
-  const completedBytes = confirmedBytes(sizeBytes, (number) =>
-    confirmedParts.some((part) => part.partNumber === number),
+  const completedBytes = bytesInParts(
+    sizeBytes,
+    confirmedParts.map(({ partNumber }) => partNumber),
   )
   return {
     ...{ taskId, novelVersionId, assetId, stagedFileId: record.stagedFileId },

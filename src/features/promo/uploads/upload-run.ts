@@ -9,12 +9,14 @@ import {
   percentOf,
   planUploadParts,
   PROMO_UPLOAD_PART_SIZE_BYTES,
+  type PromoUploadPhase,
   type PromoUploadSnapshot,
 } from './upload-record'
 import { classifyUploadSessionState, sessionStateError, type ManualPromoUploadSession } from './upload-session'
 import {
   fileNameOf,
   isBeingCancelled,
+  stopWhenPaused,
   type PromoUploadDependencies,
   type PromoUploadTask,
   type UploadRun,
@@ -24,15 +26,12 @@ import * as v from 'valibot'
 
 type Session = ManualPromoUploadSession
 
+const STAGING: readonly PromoUploadPhase[] = ['staging', 'hashing']
+
 function checkLocalMedia({ sizeBytes, mimeType, sha256 }: InspectedLocalMedia): void {
   planUploadParts(sizeBytes)
   if (!v.is(mediaType, mimeType)) throw new Error('promo_upload_mime_invalid')
   if (!v.is(digest, sha256)) throw new Error('promo_upload_hash_invalid')
-}
-
-/** Ends a run between two parts. */
-function stopWhenPaused({ pauseRequested }: PromoUploadTask): void {
-  if (pauseRequested) throw new Error('promo_upload_paused')
 }
 
 export type UploadRuns = ReturnType<typeof createUploadRuns>
@@ -49,7 +48,8 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
     task.prepared ??= await native.prepareLocalMedia({
       ...{ taskId, sourceUri, originalFilename },
       onProgress({ phase, completedBytes, totalBytes }) {
-        if (isBeingCancelled(task) || phase === 'uploading') return
+        // A phone may still tell of it when the upload has been paused or cancelled.
+        if (phase === 'uploading' || !STAGING.includes(task.snapshot.phase)) return
         tasks.publish(task, {
           ...{ phase, completedBytes, totalBytes, progressPercent: percentOf(completedBytes, totalBytes) },
         })
@@ -95,7 +95,6 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
     tasks.setPhase(task, 'uploading')
     for (const part of missing) {
       const { partNumber } = part
-      stopWhenPaused(task)
       if (task.confirmedParts.has(partNumber)) continue
       const { etag, sha256 } = await upload(run, part, grants)
       stopWhenPaused(task)
@@ -122,7 +121,10 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
     })
     check()
     task.confirmedParts = new Map(confirmedParts.map((part) => [part.partNumber, part]))
-    await tasks.persist(run, 'completed')
+    await tasks.persist(run, 'completed').catch((error: unknown) => {
+      // The server has the film, also when the phone has no room to note it.
+      if (error instanceof PromoUploadFenceError) throw error
+    })
     tasks.setPhase(task, 'completed')
     setTimeout(() => void cleanUp(task))
     return { ...task.snapshot }
@@ -186,6 +188,7 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
 
   async function resume(run: UploadRun): Promise<PromoUploadSnapshot> {
     const { task } = run
+    if (task.snapshot.phase === 'completed') return { ...task.snapshot }
     task.uploadSessionId = task.record?.uploadSessionId ?? task.uploadSessionId
     if (!task.uploadSessionId) return start(run)
     await inspect(run)
@@ -209,7 +212,9 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
     try {
       return await work
     } catch (error) {
-      if (error instanceof PromoUploadFenceError || isBeingCancelled(task)) return { ...task.snapshot }
+      // What fails for somebody else's sign-in says nothing about the upload.
+      const isUnwanted = error instanceof PromoUploadFenceError || isBeingCancelled(task) || !tasks.isOwned(task)
+      if (isUnwanted) return { ...task.snapshot }
       if (!task.pauseRequested) return fail(task, error)
       tasks.setPhase(task, 'paused')
       await note(task, 'paused')
@@ -227,12 +232,14 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
   /** One at a time for each task. */
   async function begin(task: PromoUploadTask, work: typeof start): Promise<PromoUploadSnapshot> {
     const run = tasks.beginRun(task)
-    const running = settle(run, work(run))
+    // It is known before its first step, so that whoever hears of that can pause it.
+    const running = settle(run, Promise.resolve(run).then(work))
     tasks.runs.set(task.taskId, running)
     try {
       return await running
     } finally {
       if (tasks.runs.get(task.taskId) === running) tasks.runs.delete(task.taskId)
+      task.pauseRequested = false
     }
   }
 

@@ -3,7 +3,7 @@ import type { ManualPromoControlPlane } from './manual-promo-control-plane'
 import type { InspectedLocalMedia, NativeMediaUploadPort } from './media-port/media-port'
 import { PromoUploadFenceError } from './upload-errors'
 import {
-  confirmedBytes,
+  bytesInParts,
   inPartOrder,
   percentOf,
   PROMO_UPLOAD_PART_SIZE_BYTES,
@@ -68,16 +68,24 @@ export interface UploadRun {
   check(): void
 }
 
+const ACTIVE: readonly PromoUploadPhase[] = ['staging', 'hashing', 'ready_to_upload', 'uploading']
+export const isActive = ({ snapshot }: PromoUploadTask): boolean => ACTIVE.includes(snapshot.phase)
+
 const CANCELLED: readonly PromoUploadPhase[] = ['cancel_pending', 'cancelled']
 export const isBeingCancelled = ({ snapshot, cancelRequested }: PromoUploadTask): boolean =>
   cancelRequested || CANCELLED.includes(snapshot.phase)
+
+/** Ends a run that is to wait. What has reached the server until then stays there. */
+export function stopWhenPaused({ pauseRequested }: PromoUploadTask): void {
+  if (pauseRequested) throw new Error('promo_upload_paused')
+}
 
 /** No separator can get into it, whatever the phone calls its file. */
 const cleanFileName = (name: string): string =>
   name
     .trim()
     .replace(/[\\/:]/g, '_')
-    .replace(/^\.{1,2}$/, '_')
+    .replace(/^\.{0,2}$/, '_')
 
 export const fileNameOf = ({ prepared, record, input }: PromoUploadTask): string =>
   cleanFileName(prepared?.originalFilename ?? record?.originalFilename ?? input.originalFilename)
@@ -167,10 +175,8 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
     }
   }
 
-  const confirmedSize = (task: PromoUploadTask): number => {
-    const sizeBytes = task.prepared?.sizeBytes ?? task.record?.sizeBytes
-    return sizeBytes ? confirmedBytes(sizeBytes, (number) => task.confirmedParts.has(number)) : 0
-  }
+  const confirmedSize = ({ prepared, record, confirmedParts }: PromoUploadTask): number =>
+    bytesInParts(prepared?.sizeBytes ?? record?.sizeBytes ?? 0, [...confirmedParts.keys()])
 
   function setPhase(task: PromoUploadTask, phase: PromoUploadPhase, errorCode: string | null = null): void {
     const { prepared, snapshot, assetId, mediaId } = task

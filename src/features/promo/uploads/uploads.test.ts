@@ -1,15 +1,17 @@
 import { expect, it, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { openVoicePhone } from '../../../../tests/support/voice-phone'
+import { uploadPart } from '@/api/uploads/upload-part'
+import { eventually, openVoicePhone } from '../../../../tests/support/voice-phone'
 import { createPromoUploadManager, type PromoUploadManager } from './create-promo-upload-manager'
 import { createManualPromoControlPlane } from './manual-promo-control-plane'
+import type { NativeMediaUploadPort } from './media-port/media-port'
 import { createRuntimeMediaUploadPort } from './media-port/runtime-port'
-import { PROMO_UPLOAD_PART_SIZE_BYTES, type PromoUploadSnapshot } from './upload-record'
+import { PROMO_UPLOAD_MAX_BYTES, PROMO_UPLOAD_PART_SIZE_BYTES, type PromoUploadSnapshot } from './upload-record'
 import { createPromoUploadRecordStore } from './upload-record-store'
 import type { PromoUploadInput } from './upload-tasks'
 
 const MEGABYTE = 1_048_576
-const PUT = /^PUT \/media\/uploads\//
+const STORAGE = { method: 'PUT', path: '/media/uploads/*' }
 const input: PromoUploadInput = {
   ...{ taskId: 'cut-1', novelVersionId: 'story-umbrella-v1', sourceUri: '/tmp/cut.mp4' },
   ...{ originalFilename: ' 片段 10:30.mp4 ', contentSource: 'non_ai', parameters: { starring: 'self' } },
@@ -17,28 +19,41 @@ const input: PromoUploadInput = {
 
 async function open(megabytes = 12) {
   const phone = await openVoicePhone()
-  const file = new Uint8Array(megabytes * MEGABYTE).map((_, index) => index >> 12)
-  const waits: number[] = []
+  // Each megabyte is filled with its own number.
+  const file = new Uint8Array(megabytes * MEGABYTE).map((_, index) => index >> 20)
+  /** What was sent, in megabytes: where it begins in the file, and how much it is. */
+  const sent: string[] = []
+  const during = { put: async (): Promise<unknown> => undefined, wait: async (): Promise<unknown> => undefined }
   // Keeps its files while the app is closed, as Android's module does.
-  const native = createRuntimeMediaUploadPort(async () => file)
-  const sizes = () => phone.sent.filter((request) => PUT.test(request)).length
-  const start = (): PromoUploadManager =>
+  const native = createRuntimeMediaUploadPort(
+    async () => file,
+    async (part) => {
+      const bytes = new Uint8Array(part.bytes)
+      sent.push(`${bytes[0]}+${bytes.length / MEGABYTE}`)
+      await during.put()
+      return uploadPart(part)
+    },
+  )
+  const start = (changes: Partial<NativeMediaUploadPort> = {}): PromoUploadManager =>
     createPromoUploadManager({
-      ...{ native, controlPlane: createManualPromoControlPlane(), recordStore: createPromoUploadRecordStore() },
-      ...{ sleep: async (ms) => void waits.push(ms), now: () => new Date() },
+      ...{ native: { ...native, ...changes }, controlPlane: createManualPromoControlPlane() },
+      ...{ recordStore: createPromoUploadRecordStore(), sleep: async () => void (await during.wait()) },
+      now: () => new Date(),
     })
-  const fail = (path: string, does: string) => phone.call('POST', '/dev/faults', { path, does, times: 1 })
-  return { phone, native, waits, sizes, start, fail }
+  const fail = (fault: object) => phone.call('POST', '/dev/faults', { times: 1, ...fault })
+  const reached = (part: number) => eventually(() => expect(phone.sent.filter(isPut)).toHaveLength(part))
+  return { phone, sent, during, start, fail, reached }
 }
+const isPut = (request: string): boolean => request.startsWith('PUT /media/uploads/')
 
 it('uploads a film in parts, binds it once, and leaves nothing behind', async () => {
-  const { phone, start, sizes } = await open()
+  const { phone, start, sent } = await open()
   const manager = start()
   const seen: PromoUploadSnapshot[] = []
   manager.subscribe('cut-1', (snapshot) => seen.push(snapshot))
   const done = await manager.start(input)
   expect(done).toMatchObject({ phase: 'completed', progressPercent: 100, errorCode: null })
-  expect(sizes()).toBe(3)
+  expect(sent).toEqual(['0+5', '5+5', '10+2'])
   const uploading = seen.filter(({ phase }) => phase === 'uploading').map(({ completedBytes }) => completedBytes)
   expect(uploading).toEqual([...uploading].sort((one, other) => one - other))
   expect([...new Set(seen.map(({ phase }) => phase))]).toEqual([
@@ -59,19 +74,71 @@ const recordKeys = (storage: Storage): string[] =>
     key.startsWith('lumo.promoUpload.record'),
   )
 
-it('sends only what is missing after it was paused in the middle of a part, and the app closed', async () => {
-  const { start, sizes } = await open()
-  const manager = start()
-  manager.subscribe('cut-1', ({ completedBytes }) => {
-    if (completedBytes > PROMO_UPLOAD_PART_SIZE_BYTES && sizes() === 1) void manager.pauseActive()
+it('sends only the second and the third part after the app was killed in the second', async () => {
+  const { start, sent, during } = await open()
+  const killed = new Promise<void>((kill) => {
+    during.put = async () => {
+      if (sent.length < 2) return
+      kill()
+      await new Promise(() => undefined)
+    }
   })
-  expect(await manager.start(input)).toMatchObject({ phase: 'paused' })
-  const before = sizes()
+  void start().start(input)
+  await killed
+  during.put = async () => undefined
+  sent.length = 0
 
   const next = start()
   expect(await next.restoreForCurrentOwner()).toMatchObject([{ phase: 'paused', progressPercent: 42 }])
   expect(await next.resume('cut-1')).toMatchObject({ phase: 'completed' })
-  expect(sizes() - before).toBe(2)
+  expect(sent).toEqual(['5+5', '10+2'])
+})
+
+it('breaks off what is under way when it is paused, and goes on as soon as somebody wants it', async () => {
+  const { start, sent, during, fail, reached } = await open()
+  // The storage never answers.
+  during.put = async () => sent.length === 2 && fail({ ...STORAGE, does: 'hang' })
+  const manager = start()
+  const first = manager.start(input)
+  await reached(2)
+  await fail({ path: '/api/v1/auth/me', does: 'answer-late', delayMs: 100 })
+  void manager.pauseActive()
+  const resumed = manager.resume('cut-1')
+  expect(await first).toMatchObject({ phase: 'paused', progressPercent: 42 })
+  expect(await resumed).toMatchObject({ phase: 'completed' })
+  expect(sent).toEqual(['0+5', '5+5', '5+5', '10+2'])
+})
+
+it('sends nothing any more when it is paused while it waits for another try', async () => {
+  const { start, sent, during, fail } = await open(1)
+  await fail({ ...STORAGE, does: 'refuse', status: 503 })
+  const manager = start()
+  during.wait = () => manager.pause('cut-1')
+  expect(await manager.start(input)).toMatchObject({ phase: 'paused' })
+  expect(sent).toEqual(['0+1'])
+})
+
+it('says that a film is too large', async () => {
+  const { phone, start } = await open(1)
+  const sizeBytes = PROMO_UPLOAD_MAX_BYTES + 1
+  const manager = start({
+    prepareLocalMedia: async ({ taskId, originalFilename, sourceUri: stagedPath }) => ({
+      ...{ stagedFileId: taskId, originalFilename, stagedPath, sizeBytes, mimeType: 'video/mp4' },
+      ...{ sha256: 'a'.repeat(64), durationMs: null, width: null, height: null, frameRate: null },
+      estimatedBitrateBps: null,
+    }),
+  })
+  await expect(manager.start(input)).rejects.toThrow('promo_upload_size_invalid')
+  expect(manager.getSnapshot('cut-1')).toMatchObject({ phase: 'failed', errorCode: 'promo_upload_size_invalid' })
+  expect(phone.sent).not.toContain('POST /api/v1/promo-videos')
+  expect(await manager.confirmCancel('cut-1')).toMatchObject({ phase: 'cancelled' })
+})
+
+it('has finished when the server has the film, though the phone has no room left to note it', async () => {
+  const { phone, start } = await open(1)
+  const manager = start()
+  manager.subscribe('cut-1', ({ phase }) => (phone.stored.isFull = phase === 'verifying'))
+  expect(await manager.start(input)).toMatchObject({ phase: 'completed', errorCode: null })
 })
 
 it.each([
@@ -81,21 +148,20 @@ it.each([
   ['POST /api/v1/upload-sessions/*/finalize', 'drop-request'],
   ['PUT /media/uploads/*', 'drop-answer'],
 ])('gets through although %s meets %s', async (call, does) => {
-  const { phone, start } = await open(6)
+  const { phone, start, fail } = await open(6)
   const [method = '', path = ''] = call.split(' ')
-  await phone.call('POST', '/dev/faults', { method, path, does, times: 1 })
+  await fail({ method, path, does })
   expect(await start().start(input)).toMatchObject({ phase: 'completed' })
   expect(await readOwnFilms()).toHaveLength(1)
   expect(await phone.call('GET', '/dev/faults')).toEqual([])
 })
 
 it('renews a permission that has run out once, and says what the storage has against the second', async () => {
-  const { phone, start, sizes } = await open(1)
-  const refuse = (times: number) =>
-    phone.call('POST', '/dev/faults', { method: 'PUT', path: '/media/uploads/*', does: 'refuse', status: 403, times })
+  const { start, sent, fail } = await open(1)
+  const refuse = (times: number) => fail({ ...STORAGE, does: 'refuse', status: 403, times })
   await refuse(1)
   expect(await start().start(input)).toMatchObject({ phase: 'completed' })
-  expect(sizes()).toBe(2)
+  expect(sent).toHaveLength(2)
   await refuse(2)
   const manager = start()
   await expect(manager.start({ ...input, taskId: 'cut-2' })).rejects.toThrow('part_upload_rejected')
@@ -103,7 +169,7 @@ it('renews a permission that has run out once, and says what the storage has aga
 })
 
 it('takes everything away when it is cancelled, also when some of it is gone already', async () => {
-  const { phone, start } = await open()
+  const { phone, start, fail } = await open()
   const manager = start()
   const cancelled = new Promise<PromoUploadSnapshot>((resolve) => {
     manager.subscribe('cut-1', ({ phase, completedBytes }) => {
@@ -111,12 +177,7 @@ it('takes everything away when it is cancelled, also when some of it is gone alr
         resolve(manager.confirmCancel('cut-1'))
     })
   })
-  await phone.call('POST', '/dev/faults', {
-    method: 'DELETE',
-    path: '/api/v1/promo-videos/*',
-    does: 'drop-answer',
-    times: 1,
-  })
+  await fail({ method: 'DELETE', path: '/api/v1/promo-videos/*', does: 'drop-answer' })
   await manager.start(input)
   expect(await cancelled).toMatchObject({ phase: 'cancel_pending', errorCode: 'network_error' })
   await expect(manager.resume('cut-1')).rejects.toThrow('promo_upload_cancel_pending')
@@ -124,13 +185,22 @@ it('takes everything away when it is cancelled, also when some of it is gone alr
   expect([await readOwnFilms(), recordKeys(phone.stored.storage)]).toEqual([[], []])
 })
 
+it('takes a film away that the server has checked, but that could not be bound', async () => {
+  const { phone, start, fail } = await open(1)
+  await fail({ path: '/api/v1/promo-videos/*/manual-final-cut', does: 'drop-answer' })
+  const manager = start()
+  await expect(manager.start(input)).rejects.toMatchObject({ code: 'network_error' })
+  expect(await manager.confirmCancel('cut-1')).toMatchObject({ phase: 'cancelled', errorCode: null })
+  expect([await readOwnFilms(), recordKeys(phone.stored.storage)]).toEqual([[], []])
+})
+
 it('leaves the upload to its owner when somebody else signs in', async () => {
-  const { phone, start, sizes } = await open()
+  const { phone, start, sent } = await open()
   const manager = start()
   const seen: string[] = []
   manager.subscribe('cut-1', ({ completedBytes, phase }) => {
     seen.push(phase)
-    if (completedBytes === PROMO_UPLOAD_PART_SIZE_BYTES && sizes() === 1) void phone.signIn('chenmo')
+    if (completedBytes === PROMO_UPLOAD_PART_SIZE_BYTES && sent.length === 1) void phone.signIn('chenmo')
   })
   expect(await manager.start(input)).toMatchObject({ phase: 'uploading' })
   expect(seen).not.toContain('failed')
