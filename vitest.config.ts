@@ -4,7 +4,7 @@ import { defineConfig } from 'vitest/config'
 import { buildSettingsFrom } from './src/lib/build-settings-table.ts'
 
 // Files share one environment and one module registry, which makes the run ten times as fast:
-// state belongs in objects made by factories, or is reset after each test.
+// state belongs in objects made by factories, or is reset after each test, and vi.mock() misses what an earlier file loaded.
 export default defineConfig({
   plugins: [vue()],
   define: {
