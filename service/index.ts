@@ -39,6 +39,7 @@ import { personRoutes } from './promo/persons/person-routes'
 import { productionRoutes } from './promo/creation-routes'
 import { cutUploadRoutes } from './promo/films/cut-uploads'
 import { filmRoutes } from './promo/films/film-routes'
+import { findReleasedFilm } from './promo/films/released-films'
 import { generationRoutes } from './promo/generation-routes'
 import { promoTools } from './promo/promo-tools'
 import { workbenchRoutes } from './promo/workbench-routes'
@@ -142,7 +143,7 @@ const kept = globalThis as { tavloWorlds?: Map<string, World> }
 function worldOf(name: string): World {
   const worlds = (kept.tavloWorlds ??= new Map())
   const world: World = worlds.get(name) ?? createWorld(name === 'default' ? console.info : undefined)
-  world.findToldStory = (releaseId) => findToldStory(world, releaseId)
+  world.findPublished = (releaseId) => findToldStory(world, releaseId) ?? findReleasedFilm(world, releaseId)
   worlds.set(name, world)
   return world
 }

@@ -3,7 +3,7 @@ import type { DanmakuItem, DanmakuPreference } from '@/features/consume/danmaku/
 import type { SupportTicketDetail } from '@/features/support/support-records'
 import type { WatchInterval, WatchRewardReport } from '@/features/wallet/watch-reward/watch-reward-records'
 import { everybody } from './audience'
-import type { Story } from './catalogue/work'
+import type { PromoVideo, Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
 import type { Fault } from './fault-orders'
 import { findSamplePerson, samplePeople, type Person } from './people'
@@ -172,8 +172,8 @@ export interface World {
   /** By their videos. */
   danmaku: Map<string, DanmakuTimeline>
   danmakuPreferences: Map<string, DanmakuPreference>
-  /** The stories that were told and published here since. */
-  findToldStory(releaseId: string): Story | undefined
+  /** The stories and promo videos that were made and published here since. */
+  findPublished(releaseId: string): Story | PromoVideo | undefined
   announce(text: string): void
 }
 
@@ -219,7 +219,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     commentRequests: new Map(),
     danmaku: new Map(),
     danmakuPreferences: new Map(),
-    findToldStory: () => undefined,
+    findPublished: () => undefined,
     announce,
   }
 }

@@ -1,20 +1,30 @@
 import { expect, it } from 'vitest'
-import { openApp } from './support/app'
+import { openApp, originOf } from './support/app'
 
 const FINISHED = 'film-promo-sample-delivered'
 const IN_REVIEW = 'promo-told-sewing-machine-4'
 
-it('hands a video in once, though the answer is lost, and follows it until it is published', async () => {
+it('hands a video in once, though the answer is lost, follows it until it is published, and shares it with a guest', async () => {
   const path = `/pages/trailer/trailer-share?assetId=${FINISHED}`
-  const { page, service } = await openApp({ as: 'heqingshan', path })
+  const author = await openApp({ as: 'heqingshan', path })
+  const { page, service } = author
   const sent: string[] = []
   page.on('request', (request) => request.url().endsWith('/submit') && sent.push(request.method()))
   await service.fail({ path: `/api/v1/promo-videos/${FINISHED}/submit`, does: 'drop-answer' })
   await page.getByRole('button', { name: '提交审核并发布' }).tap()
   await page.getByText('已提交审核，通过且转码就绪后自动发布。').waitFor()
   await service.call('POST', '/dev/promos', { skipSeconds: 30 })
-  await page.getByRole('button', { name: '分享好友' }).waitFor()
+  await page.getByRole('button', { name: '分享好友' }).tap()
+  await page.getByRole('button', { name: '复制链接', exact: true }).tap()
+  await page.getByText('链接已复制').waitFor()
+  const link = new URL(await page.evaluate(() => navigator.clipboard.readText()))
+  const { page: friend, origin } = await openApp({ sameAs: author, build: 'web', origin: originOf('web') })
+  await friend.goto(origin + link.pathname + link.search)
+  await friend.getByRole('button', { name: '播放视频' }).first().waitFor()
 
+  // The first way back closes the panel.
+  await page.goBack()
+  await page.getByRole('button', { name: '复制链接' }).waitFor({ state: 'detached' })
   await page.goBack()
   await page.getByRole('button', { name: '审核中' }).waitFor()
   expect(sent).toEqual(['POST'])

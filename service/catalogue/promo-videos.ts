@@ -32,7 +32,7 @@ const rows: Row[] = [
 ]
 
 /** A trailer comes two weeks after its story. */
-export const promoVideos: readonly PromoVideo[] = rows.map(([name, storyId, title, subtitle, films, views]) => {
+export const promoVideos = rows.map(([name, storyId, title, subtitle, films, views]) => {
   const story = stories.find(({ releaseId }) => releaseId === storyId)
   if (!story) throw new Error(`${name} is the trailer of no story`)
   const publishedAt = new Date(Date.parse(story.publishedAt) + 14 * 86_400_000).toISOString()
@@ -50,5 +50,5 @@ export const promoVideos: readonly PromoVideo[] = rows.map(([name, storyId, titl
     cover,
     films,
     storyId,
-  }
+  } satisfies PromoVideo
 })

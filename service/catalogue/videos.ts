@@ -34,7 +34,9 @@ export const episodesOf = ({ releaseId, films, episodeCount }: Drama): Episode[]
 /** What the feed plays: how an episode begins, or a trailer. Every third drama gives a whole episode away. */
 export function previewOf(work: Drama | PromoVideo): Video & { episode?: Episode; isWhole: boolean } {
   const mediaId = `${work.releaseId}-preview`
-  if (work.kind === 'promo_video') return { mediaId, shots: cutScenes(work.films, 3), isWhole: true }
+  if (work.kind === 'promo_video') {
+    return { mediaId: work.previewId ?? mediaId, shots: cutScenes(work.films, 3), isWhole: true }
+  }
   const episode = episodesOf(work)[work.preview.episode - 1]
   const isWhole = dramas.indexOf(work) % 3 === 2
   const shots = episode?.shots.slice(0, isWhole ? undefined : PREVIEW_SHOTS) ?? []

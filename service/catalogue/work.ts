@@ -47,9 +47,12 @@ export interface Story extends Omit<Release, 'cover'> {
 }
 
 /** A short trailer that the maker of a story had drawn. */
-export interface PromoVideo extends Release {
+export interface PromoVideo extends Omit<Release, 'cover'> {
   kind: 'promo_video'
+  cover: FilmCover | OwnCover
   films: PortraitFilm[] | WideFilm[]
+  /** The sample that stands for the film of somebody who has made it here. */
+  previewId?: string
   storyId: string
 }
 

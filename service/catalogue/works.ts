@@ -4,18 +4,18 @@ import { dramas } from './dramas'
 import { finishedDramaList } from './finished-dramas'
 import { promoVideos } from './promo-videos'
 import { privateStory, stories } from './stories'
-import type { Story, Work } from './work'
+import type { PromoVideo, Story, Work } from './work'
 
 export const works: readonly Work[] = [...dramas, ...stories, ...promoVideos]
 
-/** Where people publish stories, too. */
+/** Where people publish stories and promo videos, too. */
 interface Publishing {
-  findToldStory(releaseId: string): Story | undefined
+  findPublished(releaseId: string): Story | PromoVideo | undefined
 }
 
 export const findWork = (world: Publishing, releaseId: string): Work | undefined =>
   [...works, privateStory, ...finishedDramaList].find((work) => work.releaseId === releaseId) ??
-  world.findToldStory(releaseId)
+  world.findPublished(releaseId)
 
 export function requireWork(world: Publishing, releaseId = ''): Work {
   const work = findWork(world, releaseId)

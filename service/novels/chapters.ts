@@ -68,7 +68,7 @@ function answerChapters(
 }
 
 /** A story that isn't published yet. Its teller alone may read it. */
-function answerManuscript(call: Call, id: string, readerId: string): Response {
+export function answerManuscript(call: Call, id: string, readerId: string): Response {
   const manuscript = findManuscript(call.world, readerId, id)
   if (!manuscript) throw new Refusal(404, 'novel_not_found')
   return answerChapters(call, id, manuscript.chapters, manuscript.title)
@@ -82,11 +82,4 @@ export const chapterRoutes: Routes = {
   'GET /api/v1/novels/:novelId/chapters': signedIn((call) =>
     answerManuscript(call, call.params.novelId ?? '', call.account.userId),
   ),
-  'GET /api/v1/promo-videos/:promoId/original-story/chapters': signedIn((call) => {
-    const { world } = call
-    const video = requireWork(world, call.params.promoId)
-    const story = video.kind === 'promo_video' ? requireWork(world, video.storyId) : undefined
-    if (story?.kind !== 'novel') throw new Refusal(404, 'story_not_found')
-    return answerChapters(call, story.releaseId, chaptersOf(story), story.title)
-  }),
 }

@@ -1,14 +1,12 @@
+import type { OwnCover } from '../../catalogue/work'
 import type { Promo } from '../../creation/works/promos'
 
-interface Cover {
-  mediaId: string
-  url: string
+interface Cover extends OwnCover {
   label: string
 }
 
 /** A promo video in its maker's hands. */
 export interface Film extends Promo {
-  novelTitle: string
   covers: { current: Cover; original: Cover }
   /** Since when it is made ready to be played; the samples are as they are. */
   coding?: { startedAtMs: number; isDoomed: boolean }
@@ -17,6 +15,7 @@ export interface Film extends Promo {
   retryKeys: Set<string>
   submission?: { id: string; decidedAtMs: number }
   reviewReason: string | null
+  publishedAt: string | null
   /** The sample film that stands for it. */
   playableId: string
   /** So many reads of it don't know yet where it can be played. */

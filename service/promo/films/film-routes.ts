@@ -1,18 +1,20 @@
 import { describeCard } from '../../catalogue/cards'
 import { findVideo } from '../../catalogue/videos'
-import { works } from '../../catalogue/works'
+import { findWork } from '../../catalogue/works'
 import { receivePicture } from '../../creation/covers/cover-routes'
 import { inCreation, type CreationCall } from '../../creation/creation-call'
+import { manuscriptsOf } from '../../creation/stories/manuscripts'
 import { describePromo, summarizePromo } from '../../creation/works/promos'
 import { piecesOf } from '../../films/cut'
 import { PIECE_SECONDS } from '../../films/films'
 import { ADDRESS_MS, signMediaAddress } from '../../media-addresses'
+import { answerManuscript } from '../../novels/chapters'
 import { Refusal, success } from '../../replies'
 import type { Handler, Routes } from '../../router'
 import { promosIn } from '../promo-world'
 import { retryCoding, submit } from './film'
 import type { Film } from './film-record'
-import { deleteFilm, filmsOf } from './films'
+import { deleteFilm, filmsOf, storyIdOf } from './films'
 
 const ROOT = '/api/v1/promo-videos'
 const ONE = `${ROOT}/:filmId`
@@ -28,18 +30,27 @@ const inFilm = (handler: Handler<FilmCall>) =>
   })
 
 /** Readers have the story, or only its teller has. */
-function describeOriginal({ world }: CreationCall, { novelVersionId }: Film) {
-  const releaseId = novelVersionId?.replace(/-v\d+$/, '')
-  const story = works.find((work) => work.kind === 'novel' && work.releaseId === releaseId)
-  const told = releaseId && !story ? world.findToldStory(releaseId) : undefined
-  const work = story?.kind === 'novel' ? story : told
-  return work && { state: 'ready', card: describeCard(world, work), chapterCount: work.chapterCount }
+function describeOriginal(call: FilmCall) {
+  const { world, film } = call
+  const story = findWork(world, storyIdOf(film))
+  if (story?.kind === 'novel') {
+    return { state: 'ready', card: describeCard(world, story), chapterCount: story.chapterCount }
+  }
+  const own = findOwnStory(call)
+  return own ? { state: 'private', preview: { assetId: own.assetId, title: own.title } } : { state: 'unavailable' }
 }
+
+/** The video's story in its teller's hands. */
+const findOwnStory = ({ creation, account, film }: FilmCall) =>
+  manuscriptsOf(creation, account.userId).find(({ assetId, release }) =>
+    [assetId, release?.releaseId].includes(storyIdOf(film)),
+  )
 
 /** As lists show it. */
 const summarize = (film: Film, ownerId: string) => ({
   ...describePromo(film, ownerId),
   ...{ coverMediaId: film.covers.current.mediaId, coverUrl: film.covers.current.url },
+  coverSource: film.covers.current.source,
 })
 
 function findAddress(film: Film): string | null {
@@ -55,15 +66,11 @@ const secondsOf = ({ playableId }: Film): number => piecesOf(findVideo(playableI
 
 function describeFilm(call: FilmCall) {
   const { film, account } = call
-  const { covers, novelVersionId, novelTitle } = film
-  const workId = novelVersionId?.replace(/-v\d+$/, '') ?? ''
+  const { covers, novelVersionId } = film
   return {
     ...{ ...summarize(film, account.userId), coverLabel: covers.current.label },
     ...{ originalCoverMediaId: covers.original.mediaId, originalCoverUrl: covers.original.url, novelVersionId },
-    originalStory: describeOriginal(call, film) ?? {
-      state: 'private',
-      preview: { assetId: workId, title: novelTitle || film.title },
-    },
+    originalStory: describeOriginal(call),
     ...{ reviewReason: film.reviewReason, parameters: { starring: film.starringMode } },
     ...{ finalCutDurationSeconds: secondsOf(film), mediaGeneration: 1, vodAttempt: film.attempts },
     assetUrl: findAddress(film),
@@ -95,6 +102,9 @@ export const filmRoutes: Routes = {
   ),
   'GET /api/v1/creator/promo-summaries': inCreation((call) => success({ items: filmsOf(call).map(summarizePromo) })),
   [`GET ${ONE}`]: inFilm(answerFilm),
+  [`GET ${ONE}/original-story/chapters`]: inFilm((call) =>
+    answerManuscript(call, findOwnStory(call)?.assetId ?? '', call.account.userId),
+  ),
   [`POST ${ONE}/vod:refresh`]: inFilm(answerFilm),
   [`POST ${ONE}/vod:retry`]: inFilm((call) => {
     const key = call.request.headers.get('idempotency-key')
@@ -103,10 +113,9 @@ export const filmRoutes: Routes = {
     const film = filmsOf(call).find(({ assetId }) => assetId === call.film.assetId)
     return success({ vodState: film?.vodState })
   }),
-  [`POST ${ONE}/cover`]: inFilm(async (call) => {
-    const { mediaId, url } = await receivePicture(call)
-    return changeCover(call, { mediaId, url, label: '上传图片' })
-  }),
+  [`POST ${ONE}/cover`]: inFilm(async (call) =>
+    changeCover(call, { ...(await receivePicture(call)), label: '上传图片' }),
+  ),
   [`POST ${ONE}/cover:restore`]: inFilm((call) => changeCover(call, call.film.covers.original)),
   [`POST ${ONE}/submit`]: inFilm(answerSubmission),
   [`DELETE ${ONE}`]: inFilm((call) => {

@@ -23,6 +23,7 @@ export function settleReview(promos: PromoWorld, film: Film): void {
   film.reviewStatus = isRejected ? 'rejected' : 'published'
   film.reviewReason = isRejected ? '标题里有不合适的词，请修改后再提交' : null
   film.releaseId = isRejected ? null : `${film.assetId}-release`
+  film.publishedAt = isRejected ? null : new Date().toISOString()
 }
 
 export function submit(promos: PromoWorld, film: Film): NonNullable<Film['submission']> {

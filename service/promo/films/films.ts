@@ -12,6 +12,7 @@ import { settleReview, vodStateOf } from './film'
 import type { Film } from './film-record'
 
 const [firstVideo] = promoVideos
+const SAMPLES_PUBLISHED_AT = '2026-12-18T12:00:00.000Z'
 
 /** Samples that stand for more than their state: one lies on its side, the address of another comes late. */
 const factsOf = ({ vodState, reviewStatus }: Promo): Partial<Film> => {
@@ -19,12 +20,16 @@ const factsOf = ({ vodState, reviewStatus }: Promo): Partial<Film> => {
   return reviewStatus === 'rejected' ? { playableId: 'promo-lighthouse-preview' } : {}
 }
 
+/** Of the version that it was made of. */
+export const storyIdOf = ({ novelVersionId }: Film): string => novelVersionId?.replace(/-v\d+$/, '') ?? ''
+
 function filmOf(promo: Promo, facts: Partial<Film> = {}): Film {
   const listed = promoVideos.find(({ releaseId }) => releaseId === promo.releaseId) ?? firstVideo
-  const cover = { mediaId: promo.cover, url: stillAddress(promo.cover), label: 'AI 封面' }
+  const cover = { mediaId: promo.cover, url: stillAddress(promo.cover), label: 'AI 封面', source: 'ai' as const }
   return {
-    ...{ ...promo, novelTitle: '', covers: { current: cover, original: cover }, attempts: 1, retryKeys: new Set() },
+    ...{ ...promo, covers: { current: cover, original: cover }, attempts: 1, retryKeys: new Set() },
     reviewReason: promo.reviewStatus === 'rejected' ? '画面里有未授权的标识，请更换后再提交' : null,
+    publishedAt: promo.releaseId && SAMPLES_PUBLISHED_AT,
     ...{ playableId: `${listed?.releaseId}-preview`, readsWithoutAddress: 0, ...facts },
   }
 }
@@ -41,11 +46,11 @@ function deliver(production: Production): Film {
     ...{ ...facts, reviewStatus: 'draft', starringMode: 'ai' },
   }
   const coding = { startedAtMs: deliveredAtMs(production), isDoomed: brokenCodings > 0 }
-  return filmOf(promo, { coding, novelTitle: title })
+  return filmOf(promo, { coding })
 }
 
 /** All of somebody's promo videos as they stand by now. */
-export function filmsOf(call: CreationCall): Film[] {
+export function filmsOf(call: Pick<CreationCall, 'creation' | 'account'>): Film[] {
   const { creation, account } = call
   const promos = promosIn(creation)
   const known = promos.films.get(account.userId) ?? new Map<string, Film | null>()
