@@ -1,6 +1,7 @@
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
+import { isGone } from './upload-errors'
 
 /** Deletes a promo video with everything that was uploaded for it. */
 export async function discardPromo(assetId: string): Promise<void> {
@@ -19,6 +20,11 @@ export async function deletePromoVideo(
     await discardPromo(assetId)
     return { ok: true }
   } catch (error) {
+    // An earlier request may have deleted it, and its answer was lost.
+    if (isGone(error)) {
+      notifyWorkListsChanged('promos')
+      return { ok: true }
+    }
     const kind = error instanceof ApiClientError ? (error.serverCode ?? error.code) : 'network'
     return { ok: false, kind, message: (error instanceof Error && error.message) || 'promo_delete_failed' }
   }

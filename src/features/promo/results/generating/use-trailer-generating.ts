@@ -3,7 +3,7 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { goBackOr } from '@/features/legal/go-back-or'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
-import { onShow, openPage } from '@/platform/page-host'
+import { onShow, openPage, redirectPage } from '@/platform/page-host'
 import { nextPromoVodAttempt, retryPromoVod, type PromoVodState } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
 import { createVideoPolling, type VideoAnswer } from '../video-reading'
@@ -116,6 +116,7 @@ export function useTrailerGenerating() {
       void openPage('/pages/me/my-novels')
     },
     editShare: () => void openPage('/pages/trailer/trailer-share', { assetId: assetId.value }),
-    back: () => void goBackOr(() => openPage('/pages/trailer/trailer-settings')),
+    // In place of this page: the way back from there would lead here again.
+    back: () => void goBackOr(() => redirectPage('/pages/trailer/trailer-settings')),
   }
 }

@@ -1,4 +1,5 @@
-import { readonly, shallowRef } from 'vue'
+import { readonly, shallowRef, watch } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import type { PageVisit } from '@/features/create/stories/page-visit'
 import { showModal } from '@/platform/messages'
 import { redirectPage } from '@/platform/page-host'
@@ -16,24 +17,38 @@ const FAILURES: Readonly<Record<string, string>> = {
   ...{ network: NETWORK, network_error: NETWORK, timeout: NETWORK, aborted: NETWORK },
 }
 
+interface DeletedVideo {
+  assetId(): string
+  mayBeDeleted(): boolean
+  isOnShow(): boolean
+}
+
 /** Deletes a video that nobody has seen yet, once its owner has said so twice. */
-export function usePromoDeletion(assetId: () => string, mayDelete: () => boolean, visit: PageVisit) {
+export function usePromoDeletion(video: DeletedVideo, visit: PageVisit) {
   const isPending = shallowRef(false)
+  const isDone = shallowRef(false)
   const failure = shallowRef('')
+
+  // Whoever has looked elsewhere meanwhile is led on when they come back.
+  watch(
+    () => isDone.value && video.isOnShow(),
+    (isToLeave) => isToLeave && void redirectPage('/pages/me/my-novels'),
+  )
 
   return {
     ...{ isPending: readonly(isPending), failure: readonly(failure) },
     forgetFailure: () => void (failure.value = ''),
     async remove(): Promise<void> {
-      if (!mayDelete() || isPending.value) return
+      if (!video.mayBeDeleted() || isPending.value) return
       const isVisit = visit.capture()
-      if ((await showModal(QUESTION)) !== 'confirmed' || !isVisit() || !mayDelete()) return
+      if ((await showModal(QUESTION)) !== 'confirmed' || !isVisit() || !video.mayBeDeleted()) return
+      const isSameSession = captureSessionCurrency()
       isPending.value = true
       failure.value = ''
-      const result = await deletePromoVideo(assetId())
+      const result = await deletePromoVideo(video.assetId())
       isPending.value = false
-      if (!isVisit()) return
-      if (result.ok) await redirectPage('/pages/me/my-novels')
+      if (!isSameSession()) return
+      if (result.ok) isDone.value = true
       else failure.value = FAILURES[result.kind] ?? '删除宣发视频失败，请重试'
     },
   }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
 import { openFeedApp, type FeedApp } from '../../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { sampleVideo } from '../test-video'
@@ -19,6 +20,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   closePageSetups()
+  messages.setDrawn(false)
   app.close()
   vi.useRealTimers()
 })
@@ -110,4 +112,27 @@ it('keeps what it shows when a later answer fails', async () => {
   app.server.answers[VIDEO] = () => ({ status: 500, error: 'boom' })
   await Promise.all([center.load(), pass()])
   expect([view.value.hydrateFailed, view.value.title]).toEqual([false, '先导预告'])
+})
+
+it('leads on from a deleted video, though the first answer was lost and the owner looked elsewhere', async () => {
+  messages.setDrawn(true)
+  const { view, center, hide, show } = await open()
+  const remove = async () => {
+    void center.deletePromo()
+    messages.state.modals[0]?.answer('confirmed')
+    await pass()
+  }
+  app.server.answers[`DELETE ${VIDEO.slice(4)}`] = () => ({ status: 503, error: 'promo_delete_busy' })
+  await remove()
+  expect(view.value.statusMessage).toBe('上传正在收尾，请稍后重试')
+
+  app.server.answers[`DELETE ${VIDEO.slice(4)}`] = () => ({ status: 404, error: 'asset_not_found' })
+  app.server.latencyMs = 100
+  await remove()
+  hide()
+  await pass(100)
+  expect(app.opened).toEqual([])
+  show()
+  await pass()
+  expect(app.opened).toEqual(['/pages/me/my-novels'])
 })

@@ -54,8 +54,7 @@ export function useShareCenter() {
     () => status.value === 'ready' && ['draft', 'rejected'].includes(video.value?.reviewStatus ?? ''),
   )
   const deletion = usePromoDeletion(
-    () => assetId.value,
-    () => canDelete.value,
+    { assetId: () => assetId.value, mayBeDeleted: () => canDelete.value, isOnShow: () => isActive.value },
     visit,
   )
 
