@@ -10,6 +10,12 @@ const REASON = '光线有点暗，麻烦换一张正面的照片。'
 
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap()
 
+interface ListedInvitation {
+  invitationId: string
+  state: string
+  opensAt: string
+}
+
 /** The author names a role and copies the link of an invitation for it. */
 async function invite(): Promise<{ author: OpenedApp; link: URL }> {
   const author = await openApp({ as: 'heqingshan', path: `/pages/cast/role-invite?assetId=${FILM}` })
@@ -31,11 +37,15 @@ async function openReview(author: OpenedApp, { searchParams }: URL): Promise<Pag
   return page
 }
 
-async function sendPhoto(page: Page, file: string): Promise<void> {
+async function pickPhoto(page: Page, file: string): Promise<void> {
   await tap(page, '＋ 选择本人照片')
   const [album] = await Promise.all([page.waitForEvent('filechooser'), tap(page, '从相册选择')])
   await album.setFiles(file)
   await tap(page, '确认选择照片')
+}
+
+async function sendPhoto(page: Page, file: string): Promise<void> {
+  await pickPhoto(page, file)
   await tap(page, '提交参演申请')
   await page.getByRole('heading', { name: '提交完成' }).waitFor()
 }
@@ -74,4 +84,39 @@ it('casts a friend without an account, who sends another photo when the author a
     expect.stringContaining('「摆渡人」收到了新的参演素材'),
     '贺青山通过了你的参演资料',
   ])
+})
+
+// A browser sends a request again by itself when its connection breaks once. The server refuses the second answer to an
+// invitation.
+it('tells a friend what is true when the answers to what they do are lost', async () => {
+  const { author, link } = await invite()
+  const { page: friend, origin } = await openApp({ sameAs: author, build: 'web', origin: originOf('web') })
+  const loseAnswers = (times?: number) =>
+    author.service.fail({ path: '/api/v1/cast-invitations/*', method: 'POST', does: 'drop-answer', times })
+
+  await friend.goto(origin + link.pathname + link.search)
+  await loseAnswers(1)
+  await tap(friend, '接受邀请')
+  await friend.getByText('已接受邀请，请继续上传素材').waitFor()
+  await tap(friend, '上传参演素材')
+  await pickPhoto(friend, PHOTO)
+  await loseAnswers()
+  await tap(friend, '提交参演申请')
+  await friend.getByText('素材已上传，请回查提交结果').waitFor()
+  await author.service.clearFaults()
+  await tap(friend, '提交参演申请')
+  await friend.getByRole('heading', { name: '提交完成' }).waitFor()
+
+  const read = async (id: string | null) => {
+    const { invitations } = (await author.service.call('GET', '/dev/casting')) as { invitations: ListedInvitation[] }
+    return invitations.find(({ invitationId }) => invitationId === id)
+  }
+  const path = (await read('invite-bookshop-new'))?.opensAt
+  const { page: invitee } = await openApp({ as: 'heqingshan', sameAs: author, path })
+  await invitee.getByRole('heading', { name: /^邀请你参演/ }).waitFor()
+  await loseAnswers(1)
+  await tap(invitee, '暂不参演')
+  await invitee.getByText('已暂不参演').waitFor()
+  expect(await read(link.searchParams.get('invitationId'))).toMatchObject({ state: 'accepted' })
+  expect(await read('invite-bookshop-new')).toMatchObject({ state: 'rejected' })
 })

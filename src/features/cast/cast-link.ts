@@ -14,6 +14,9 @@ export const readCastLink = (query: Readonly<Record<string, string>>): CastLink 
   isSample: query.visualSeed === '1',
 })
 
+/** Opens another page of the same invitation. */
+export const castLinkQuery = ({ isSample, ...link }: CastLink) => ({ ...link, visualSeed: isSample && '1' })
+
 export interface CastStatus {
   text: string
   kind: 'info' | 'warning' | 'danger'

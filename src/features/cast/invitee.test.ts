@@ -13,8 +13,13 @@ import { useCastUploadPage } from './material/use-cast-upload-page'
 
 const FILM = '/api/v1/promo-videos/asset-promo-village/cast-invitations'
 const ALL = '/api/v1/cast-invitations/*'
-const UNANSWERED = { text: '接受结果未知，请回查', kind: 'warning' }
+const UNANSWERED = {
+  accept: { text: '接受结果未知，请回查', kind: 'warning' },
+  reject: { text: '参演响应结果未知，请回查', kind: 'warning' },
+}
 const ACCEPTED = { text: '已接受邀请，请继续上传素材', kind: 'info' }
+const DECLINED = { text: '已暂不参演', kind: 'info' }
+const CLOSED = { text: '邀请不可用', kind: 'danger' }
 
 let app: AccountApp
 let world: string
@@ -22,13 +27,17 @@ let authorToken: string
 let link: { invitationId: string; capability: string }
 /** What the phone's picker gives next, and what is in each file. */
 let picked: string
+/** Browsers try once more by themselves when a connection breaks before the first byte of an answer. */
+let sendsAgain: boolean
 const asked: string[] = []
 
 async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers)
   headers.set('x-service-world', world)
   asked.push(`${init.method ?? 'GET'} ${new URL(address).pathname}`)
-  const response = await answer(new Request(address, { ...init, headers }), { isLocal: true })
+  const send = () => answer(new Request(address, { ...init, headers }), { isLocal: true })
+  let response = await send()
+  if (response.type === 'error' && sendsAgain) response = await send()
   if (response.type === 'error') throw new TypeError('The connection broke')
   return response
 }
@@ -83,6 +92,7 @@ beforeEach(async () => {
     documents: { choose: async () => picked },
   })
   picked = '/picked/hello.mp3'
+  sendsAgain = false
   asked.length = 0
 })
 afterEach(() => {
@@ -92,29 +102,51 @@ afterEach(() => {
 })
 
 it.each([
-  ['drop-request', 'pending', null],
-  ['drop-answer', 'accepted', ACCEPTED],
-] as const)('tells the truth about an acceptance whose connection breaks (%s)', async (does, state, afterReload) => {
+  ['accept', 'drop-request', 'pending', null],
+  ['accept', 'drop-answer', 'accepted', ACCEPTED],
+  ['reject', 'drop-request', 'pending', null],
+  ['reject', 'drop-answer', 'rejected', CLOSED],
+] as const)('tells the truth when the connection breaks (%s, %s)', async (action, does, state, afterReload) => {
   await order({ path: ALL, method: 'POST', does })
   const page = await open(useCastAcceptPage)
-  await page.accept()
-  expect(page.state).toMatchObject({ notice: UNANSWERED, isMaterialWanted: false })
+  await page[action]()
+  expect(page.state).toMatchObject({ notice: UNANSWERED[action], isMaterialWanted: false })
   expect((await readAsAuthor())?.state).toBe(state)
 
   const again = await open(useCastAcceptPage)
   expect(again.state).toMatchObject({ notice: afterReload, isMaterialWanted: state === 'accepted' })
 })
 
+it.each([
+  ['accept', ACCEPTED],
+  ['reject', DECLINED],
+] as const)('knows its own answer when the browser has sent it twice (%s)', async (action, notice) => {
+  const page = await open(useCastAcceptPage)
+  sendsAgain = true
+  await order({ path: ALL, method: 'POST', does: 'drop-answer', times: 1 })
+  await page[action]()
+  expect(page.state).toMatchObject({ notice, isBusy: false, isMaterialWanted: action === 'accept' })
+})
+
+it('declines nothing that was accepted in another window', async () => {
+  const page = await open(useCastAcceptPage)
+  const response = { action: 'accept', capability: link.capability, authorizationConfirmed: true }
+  const evidence = { authorizationEvidence: 'h5-explicit-portrait-authorization-v1' }
+  await call(`/api/v1/cast-invitations/${link.invitationId}/respond`, { ...response, ...evidence })
+  await page.reject()
+  expect(page.state.notice).toEqual({ text: '邀请已接受，不能重复接受', kind: 'warning' })
+})
+
 it('says that somebody declines only when the author knows', async () => {
   await order({ path: ALL, method: 'POST', does: 'drop-request' })
   const page = await open(useCastAcceptPage)
   await page.reject()
-  expect(page.state.notice).toEqual({ text: '参演响应结果未知，请回查', kind: 'warning' })
+  expect(page.state.notice).toEqual(UNANSWERED.reject)
   await clearFaults()
   await page.retry()
   expect(page.state.notice).toBeNull()
   await page.reject()
-  expect(page.state.notice).toEqual({ text: '已暂不参演', kind: 'info' })
+  expect(page.state.notice).toEqual(DECLINED)
   expect((await readAsAuthor())?.state).toBe('rejected')
 })
 
@@ -157,12 +189,44 @@ it('sends the file that was picked last, and lets the result page know', async (
   expect(resolveCastCompletion({ ...completion, mediaId: 'other' }).realComplete).toBe(false)
 })
 
-it('finds material whose receipt was lost, and goes on when it is sent again', async () => {
+const LOST = { text: '素材上传结果未知，请检查网络后重新提交', kind: 'warning' }
+it.each([
+  ['drop-request', false, 0, { text: '素材上传失败，请检查网络', kind: 'danger' }],
+  ['drop-request', true, 0, LOST],
+  ['drop-answer', false, 1, { text: '素材已上传，请回查提交结果', kind: 'warning' }],
+  ['drop-answer', true, 1, LOST],
+] as const)(
+  'says what is known of a file whose connection breaks (%s, for good: %s)',
+  async (does, isForGood, materialRevision, notice) => {
+    const page = await acceptAndOpenUpload()
+    await page.selectVoice()
+    await order({ path: ALL, method: 'POST', does })
+    if (isForGood) await order({ path: ALL, method: 'GET', does: 'drop-request' })
+    await page.submit()
+    expect(page.state.notice).toEqual(notice)
+    await clearFaults()
+    expect(await readAsAuthor()).toMatchObject({ materialRevision })
+
+    const received = { text: '素材已由服务端接收', kind: 'info' }
+    expect((await open(useCastUploadPage)).state.notice).toEqual(materialRevision ? received : null)
+  },
+)
+
+it('opens no result over another page when somebody leaves while a file is sent', async () => {
+  const page = await acceptAndOpenUpload()
+  await page.selectVoice()
+  const sending = page.submit()
+  closePageSetups()
+  await sending
+  expect(castSubmissionHandoff.read()).not.toBeNull()
+  expect(app.opened).toEqual([])
+})
+
+it('goes on when a file is sent again whose receipt was lost', async () => {
   const page = await acceptAndOpenUpload()
   await page.selectVoice()
   await order({ path: ALL, method: 'POST', does: 'drop-answer' })
   await page.submit()
-  expect(page.state.notice).toEqual({ text: '素材已上传，请回查提交结果', kind: 'warning' })
   await clearFaults()
   await page.submit()
   expect(page.state.notice).toEqual({ text: '素材已由服务端接收', kind: 'info' })
@@ -192,7 +256,7 @@ it('asks for another file when the author does, and tells what became of it', as
   const { reviewRevision: latest } = (await readAsAuthor())!
   await call(`${FILM}/${link.invitationId}/review`, { action: 'accept', expectedRevision: latest })
   const { state } = await open(useCastAcceptPage)
-  expect(state).toMatchObject({ standing: { status: '资料已通过' }, notice: { text: '邀请不可用', kind: 'danger' } })
+  expect(state).toMatchObject({ standing: { status: '资料已通过' }, notice: CLOSED })
 })
 
 it('says when the phone has no picker for sounds, and nothing when somebody changes their mind', async () => {

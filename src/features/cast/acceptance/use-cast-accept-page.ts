@@ -1,7 +1,7 @@
-import { shallowReactive } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { goBack, onLoad, onShow, openPage, usePage } from '@/platform/page-host'
-import { readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
+import { goBack, onLoad, openPage, usePage } from '@/platform/page-host'
+import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
 import type { CastDecision, CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation, respondToCastInvitation } from '../invitations'
 import { castSubmissionHandoff, MATERIAL_RECEIVED } from '../material/submission'
@@ -100,10 +100,21 @@ export function useCastAcceptPage() {
       ...{ invitationId: acceptance.invitationId, action, capability, visualSeed: isSample },
       authorizationConfirmed: action === 'accept',
     })
-    state.isBusy = false
     const unknown = action === 'accept' ? '接受结果未知，请回查' : '参演响应结果未知，请回查'
-    if (result.ok) return settle(action, result.data.decision, unknown)
-    tell(chineseTextOr(result.message, result.outcomeUnknown ? unknown : '操作失败，请重试'), 'warning')
+    if (result.ok) settle(action, await recogniseOwn(action, result.data.decision), unknown)
+    else tell(chineseTextOr(result.message, result.outcomeUnknown ? unknown : '操作失败，请重试'), 'warning')
+    state.isBusy = false
+  }
+
+  /** When a connection breaks, browsers send the request again by themselves: what is refused may be the second try. */
+  async function recogniseOwn(action: 'accept' | 'reject', decision: CastDecision): Promise<CastDecision> {
+    if (decision.kind !== 'exhausted') return decision
+    const { invitationId, capability } = link
+    const result = await fetchCastInvitation({ invitationId, capability })
+    if (!result.ok) return decision
+    const { invitation } = result.data
+    const isOwn = action === 'accept' ? isMaterialWanted(invitation) : invitation.state === 'rejected'
+    return isOwn ? result.data.decision : decision
   }
 
   function settle(action: 'accept' | 'reject', decision: CastDecision, unknown: string): void {
@@ -116,9 +127,9 @@ export function useCastAcceptPage() {
   }
 
   onLoad(load)
-  // The upload page forgets the material of an earlier visit, so this one was sent since.
-  onShow(() => {
-    if (!hasLedToUpload || !castSubmissionHandoff.read()) return
+  // The upload page forgets the material of an earlier visit, so this one was sent since, perhaps after leaving that page.
+  watch(castSubmissionHandoff.read, (sent) => {
+    if (!hasLedToUpload || !sent) return
     state.isMaterialWanted = false
     tell(MATERIAL_RECEIVED, 'info')
   })
@@ -131,11 +142,9 @@ export function useCastAcceptPage() {
       if (!state.isLoading) await load()
     },
     async upload(): Promise<void> {
-      const { invitationId, capability, role, isSample } = link
       hasLedToUpload = true
-      await openPage('/pages/cast/cast-upload', {
-        ...{ invitationId, capability, role: state.context.roleName || role, visualSeed: isSample && '1' },
-      })
+      const role = state.context.roleName || link.role
+      await openPage('/pages/cast/cast-upload', castLinkQuery({ ...link, role }))
     },
     async leave(): Promise<void> {
       const outcome = await goBack()

@@ -1,3 +1,5 @@
+import { shallowRef } from 'vue'
+
 /** What somebody sends for their role. Each change gives a new record. */
 export interface CastMaterialSubmission {
   castSubmissionId: string
@@ -69,11 +71,11 @@ export function checkCastMaterialSelection(kind: string, path: string): CastMate
 
 export type CastSubmissionHandoff = Record<'mediaId' | 'transportAssetId' | 'roleName' | 'castSubmissionId', string>
 
-let handedOver: CastSubmissionHandoff | null = null
+const handedOver = shallowRef<CastSubmissionHandoff | null>(null)
 
 /** Tells the result page what was really sent; its address proves nothing. Gone with the next start. */
 export const castSubmissionHandoff = {
-  read: () => handedOver,
-  write: (submission: CastSubmissionHandoff): void => void (handedOver = submission),
-  clear: (): void => void (handedOver = null),
+  read: () => handedOver.value,
+  write: (submission: CastSubmissionHandoff): void => void (handedOver.value = submission),
+  clear: (): void => void (handedOver.value = null),
 }

@@ -3,6 +3,7 @@ import { useNativeSharePanel } from '@/features/share/panel/use-native-share-pan
 import { buildPublicShareUrl } from '@/lib/share-url'
 import { goBack, onLoad, openPage, usePage } from '@/platform/page-host'
 import type { CastStatus } from '../cast-link'
+import { readCastSession } from '../cast-session'
 import { resolveCastCompletion } from './completion'
 import { COMPLETE_TEXTS, sampleCompleteTexts, UNCONFIRMED_TEXTS, type CastCompleteContext } from './complete-texts'
 
@@ -43,7 +44,9 @@ export function useCastCompletePage() {
     openApp: () => openPage('/pages/h5/app-download'),
     async leave(): Promise<void> {
       const outcome = await goBack()
-      if (!outcome.ok && outcome.reason === 'failed') await openPage('/pages/me/my-cast-roles')
+      // Whoever has no account has no list of roles either.
+      const path = readCastSession() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download'
+      if (!outcome.ok && outcome.reason === 'failed') await openPage(path)
     },
   }
 }

@@ -2,10 +2,13 @@ import { shallowReactive } from 'vue'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { anyFileChooser } from '@/platform/choose-file'
-import { goBack, onLoad, openPage, usePage } from '@/platform/page-host'
-import { readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
+import { readNetworkType } from '@/platform/network'
+import { goBack, onLoad, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
+import { readCastSession } from '../cast-session'
 import type { CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation } from '../invitations'
+import { findLostMaterial } from './lost-upload'
 import {
   bindCastMaterialUpload,
   castSubmissionHandoff,
@@ -22,11 +25,8 @@ import { SAMPLE_UPLOAD_TEXTS, UPLOAD_TEXTS } from './upload-texts'
 
 const NO_CAPABILITY = '缺少参演授权凭据'
 const LOOK_AGAIN = '素材已上传，请回查提交结果'
+const UNKNOWN = '素材上传结果未知，请检查网络后重新提交'
 const isCancelled = (error: unknown): boolean => /cancel/i.test(error instanceof Error ? error.message : String(error))
-
-/** A refusal is certain. After anything else the server may have the file. */
-const mayHaveArrived = ({ status = 0, blocked }: CastUploadFailure): boolean =>
-  !blocked && (status < 400 || status >= 500)
 
 /** The page on which an invitee sends a photo or a voice for their role. Call it in the page's setup. */
 export function useCastUploadPage() {
@@ -46,6 +46,7 @@ export function useCastUploadPage() {
   let submission: CastMaterialSubmission | undefined
   /** What the server had before the next file is sent; not known as long as it wasn't read. */
   let invitation: CastInvitationDetail | undefined
+  let hasLeft = false
 
   const tell = (text: string, kind: CastStatus['kind']): void => void (state.notice = { text, kind })
 
@@ -73,6 +74,8 @@ export function useCastUploadPage() {
     state.work = workOf(read)
     const roleName = read.roleName || state.context.roleName
     state.context = { ...state.context, workTitle: state.work.title, roleName }
+    // Whoever lost the answer to an upload, or whose browser has loaded the page again, looks for it here.
+    if (read.creatorReviewState === 'pending' && read.mediaId) tell(MATERIAL_RECEIVED, 'info')
     if (read.creatorReviewState !== 'reupload_requested') return
     state.reuploadReason = read.reviewReason || '作者要求重新上传素材'
     tell('作者要求重新上传素材', 'warning')
@@ -116,26 +119,20 @@ export function useCastUploadPage() {
     Object.assign(state, { isUploading: true, canSubmit: false })
     tell('正在上传素材…', 'info')
     const { invitationId, capability } = link
+    const isOffline = (await readNetworkType()) === 'none'
     const result = await uploadCastMaterial({ invitationId, capability, filePath: selection.filePath })
     if (result.ok) await handOver(submission, result.data)
-    else await explain(result)
+    else await explain(result, isOffline)
     state.isUploading = false
   }
 
   /** The same file may be sent again: the server knows it. */
-  async function explain(failure: CastUploadFailure): Promise<void> {
-    const isThere = mayHaveArrived(failure) && (await hasNewMaterial())
-    if (isThere) tell(LOOK_AGAIN, 'warning')
+  async function explain(failure: CastUploadFailure, isOffline: boolean): Promise<void> {
+    const material = isOffline ? 'missing' : await findLostMaterial(link, invitation, failure)
+    if (material === 'arrived') tell(LOOK_AGAIN, 'warning')
+    else if (material === 'unknown' && !failure.status) tell(UNKNOWN, 'warning')
     else tell(chineseTextOr(failure.message, '素材上传结果无效'), failure.blocked ? 'warning' : 'danger')
     state.canSubmit = true
-  }
-
-  async function hasNewMaterial(): Promise<boolean> {
-    const before = invitation
-    const { invitationId, capability } = link
-    const result = before && (await fetchCastInvitation({ invitationId, capability }))
-    if (!result?.ok || !result.data.invitation.mediaId) return false
-    return result.data.invitation.mediaId !== before?.mediaId
   }
 
   async function handOver(sent: CastMaterialSubmission, answer: CastMaterialUploadResult): Promise<void> {
@@ -151,11 +148,15 @@ export function useCastUploadPage() {
     if (invitation) invitation = { ...invitation, mediaId }
     state.reuploadReason = ''
     tell(MATERIAL_RECEIVED, 'info')
+    if (hasLeft) return
     const outcome = await openPage('/pages/cast/cast-complete', { outcome: 'bound', mediaId, role: roleName })
     if (!outcome.ok && outcome.reason === 'failed') tell('素材已上传，结果页跳转失败，请回查', 'warning')
   }
 
   onLoad(load)
+  onUnload(() => {
+    hasLeft = true
+  })
 
   return {
     state,
@@ -168,7 +169,9 @@ export function useCastUploadPage() {
     },
     async leave(): Promise<void> {
       const outcome = await goBack()
-      if (!outcome.ok && outcome.reason === 'failed') await openPage('/pages/me/my-cast-roles')
+      if (outcome.ok || outcome.reason !== 'failed') return
+      if (readCastSession()) await openPage('/pages/me/my-cast-roles')
+      else await redirectPage('/pages/cast/cast-accept', castLinkQuery(link))
     },
   }
 }
