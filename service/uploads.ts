@@ -116,6 +116,10 @@ export const uploadRoutes: Routes = {
     const headers = grant && headersOf(grant.session)
     const isGranted = headers && Object.entries(headers).every(([name, value]) => request.headers.get(name) === value)
     if (!isGranted || request.headers.has('authorization')) throw new Refusal(403, 'forbidden')
+    // A film takes longer than an address lasts.
+    if (grant.session.finalCut && (grant.isExpired || grant.expiresAtMs <= Date.now())) {
+      throw new Refusal(403, 'address_expired')
+    }
     if (grant.isExpired || grant.session.state !== 'uploading') throw new Refusal(410, 'upload_grant_expired')
     // A transfer that breaks off leaves nothing.
     const content = await request.arrayBuffer().catch(() => null)
@@ -235,7 +239,7 @@ function grantPart({ world, url }: Call, session: UploadSession, partNumber: num
   const isExpired = world.expiredGrantsToCome > 0
   if (isExpired) world.expiredGrantsToCome -= 1
   const id = randomUUID()
-  world.uploadGrants.set(id, { session, partNumber, isExpired })
+  world.uploadGrants.set(id, { session, partNumber, isExpired, expiresAtMs: Date.now() + GRANT_MS })
   return { partNumber, uploadUrl: `${url.origin}/media/uploads/${id}`, headers: headersOf(session) }
 }
 

@@ -66,6 +66,8 @@ export interface UploadGrant {
   session: UploadSession
   partNumber: number
   isExpired: boolean
+  /** Only counts for films, whose parts take long. */
+  expiresAtMs: number
 }
 
 /** A ticket with what only the desk keeps. */

@@ -42,7 +42,7 @@ async function open(megabytes = 12) {
     })
   const fail = (fault: object) => phone.call('POST', '/dev/faults', { times: 1, ...fault })
   const reached = (part: number) => eventually(() => expect(phone.sent.filter(isPut)).toHaveLength(part))
-  return { phone, sent, during, start, fail, reached }
+  return { phone, native, sent, during, start, fail, reached }
 }
 const isPut = (request: string): boolean => request.startsWith('PUT /media/uploads/')
 
@@ -157,12 +157,11 @@ it.each([
 })
 
 it('renews a permission that has run out once, and says what the storage has against the second', async () => {
-  const { start, sent, fail } = await open(1)
-  const refuse = (times: number) => fail({ ...STORAGE, does: 'refuse', status: 403, times })
-  await refuse(1)
+  const { phone, start, sent, fail } = await open(1)
+  await phone.call('POST', '/dev/expired-grants', { next: 1 })
   expect(await start().start(input)).toMatchObject({ phase: 'completed' })
   expect(sent).toHaveLength(2)
-  await refuse(2)
+  await fail({ ...STORAGE, does: 'refuse', status: 403, times: 2 })
   const manager = start()
   await expect(manager.start({ ...input, taskId: 'cut-2' })).rejects.toThrow('part_upload_rejected')
   expect(manager.getSnapshot('cut-2')).toMatchObject({ phase: 'failed', errorCode: 'http_403' })
@@ -194,17 +193,37 @@ it('takes a film away that the server has checked, but that could not be bound',
   expect([await readOwnFilms(), recordKeys(phone.stored.storage)]).toEqual([[], []])
 })
 
-it('leaves the upload to its owner when somebody else signs in', async () => {
-  const { phone, start, sent } = await open()
-  const manager = start()
+it.each([
+  ['gets through', 200],
+  ['is refused', 404],
+])('leaves the upload to its owner when somebody else signs in, whether the part under way %s', async (_, status) => {
+  const { phone, start, sent, during, fail } = await open()
   const seen: string[] = []
-  manager.subscribe('cut-1', ({ completedBytes, phase }) => {
-    seen.push(phase)
-    if (completedBytes === PROMO_UPLOAD_PART_SIZE_BYTES && sent.length === 1) void phone.signIn('chenmo')
-  })
+  during.put = async () => {
+    if (sent.length < 2) return
+    if (status !== 200) await fail({ ...STORAGE, does: 'refuse', status })
+    await phone.signIn('chenmo')
+  }
+  const manager = start()
+  manager.subscribe('cut-1', ({ phase }) => seen.push(phase))
   expect(await manager.start(input)).toMatchObject({ phase: 'uploading' })
-  expect(seen).not.toContain('failed')
+  expect([sent.length, seen.includes('failed')]).toEqual([2, false])
   expect(await start().restoreForCurrentOwner()).toEqual([])
   await phone.signIn('linwan')
-  expect(await start().restoreForCurrentOwner()).toMatchObject([{ phase: 'paused' }])
+  expect(await start().restoreForCurrentOwner()).toMatchObject([{ phase: 'paused', progressPercent: 42 }])
+})
+
+it('goes on with a film that was being read when somebody else signed in for a while', async () => {
+  const { phone, native, start } = await open(1)
+  const manager = start({
+    async prepareLocalMedia(media) {
+      const prepared = await native.prepareLocalMedia(media)
+      await phone.signIn('chenmo')
+      return prepared
+    },
+  })
+  await manager.start(input)
+  await phone.signIn('linwan')
+  expect(await manager.restoreForCurrentOwner()).toMatchObject([{ phase: 'paused' }])
+  expect(await manager.resume('cut-1')).toMatchObject({ phase: 'completed' })
 })

@@ -73,6 +73,9 @@ it('resumes a halted picture by itself, once', async () => {
   }
   const { workbench, sentTo } = openWorkbench(answers)
   expect(await workbench.retryGeneration(halted as never)).toBeNull()
+  // The screen is left while the picture is looked at.
+  const stillThere = vi.fn().mockReturnValue(false).mockReturnValueOnce(true)
+  expect(await workbench.retryGeneration(halted as never, stillThere)).toMatchObject({ state: 'blocked' })
   expect(await workbench.retryGeneration(halted as never, () => true)).toMatchObject({ state: 'running' })
   expect(sentTo('resume')).toEqual([{ operation_key: 'draw', resume_key: 'key-1', expected_run_revision: 2 }])
 })
@@ -110,6 +113,9 @@ it('takes up a handoff that another visit began, and no other in its place', asy
   expect(() => workbench.adoptHandoffRecovery({ ...handoff, selection_operations: ['b', 'a'] })).toThrow('请重新读取')
   expect(await workbench.recover()).toMatchObject({ state: 'ready' })
   expect(workbench.pending()).toBeNull()
+  // It stays the same handoff, however often somebody asks for it.
+  await workbench.queryConfirmation()
+  expect(workbench.confirmationSnapshot()).toMatchObject({ action: 'handoff', kind: 'publish' })
 })
 
 it('locks what changes something when the notes on the phone are unreadable, and closes for good', async () => {

@@ -36,8 +36,8 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
   const readSelection = async (kind: string, key: string): Promise<PromoSelection> =>
     decodePromoSelection(await ask(core, api.selection(kind, key)))
 
-  async function goOn(operation: PromoOperation, mayResend: boolean): Promise<WorkbenchAnswer> {
-    if (!mayResend || !isPromoRunResumable(operation)) return operation
+  async function goOn(operation: PromoOperation, mayResend: () => boolean): Promise<WorkbenchAnswer> {
+    if (!isPromoRunResumable(operation) || !mayResend()) return operation
     const intent = validatePromoWorkbenchIntent({
       action: 'resume',
       command: {
@@ -51,32 +51,32 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     return send(intent, { isFresh: true, requirementId: operation.requirement_id })
   }
 
-  async function recoverGenerate(intent: Intent<'generate'>, mayResend: boolean): Promise<WorkbenchAnswer> {
+  async function recoverGenerate(intent: Intent<'generate'>, mayResend: () => boolean): Promise<WorkbenchAnswer> {
     const { operation_key: key, requirement_id: requirementId, use_on_success: isUsed } = intent.command
     let operation: PromoOperation
     try {
       operation = await generation(key, requirementId)
     } catch (error) {
       const isUnknown = (error as { serverCode?: string }).serverCode === 'promo_workbench_not_found'
-      if (!isNotFound(error) || !isUnknown || !mayResend) throw error
+      if (!isNotFound(error) || !isUnknown || !mayResend()) throw error
       return send(intent, AGAIN)
     }
     if (isUsed) requireSame([operation.use_on_success, true])
-    if (isPromoOperationUnstarted(operation)) return mayResend ? send(intent, { isFresh: false }) : operation
+    if (isPromoOperationUnstarted(operation)) return mayResend() ? send(intent, { isFresh: false }) : operation
     journal.write({ pending: null }, isUsed ? 'best-effort' : 'required')
     return goOn(operation, mayResend)
   }
 
   async function recoverResume(
     intent: Intent<'resume'>,
-    mayResend: boolean,
+    mayResend: () => boolean,
     expectedId?: string,
   ): Promise<WorkbenchAnswer | null> {
     const { operation_key: key, expected_run_revision: revision } = intent.command
     const operation = await generation(key, expectedId)
     const { run, state, requirement_id: requirementId } = operation
     const again: Sending = { isFresh: false, requirementId }
-    if (isPromoOperationUnstarted(operation) && revision === 0) return mayResend ? send(intent, again) : operation
+    if (isPromoOperationUnstarted(operation) && revision === 0) return mayResend() ? send(intent, again) : operation
     if (!run) throw workbenchDataError()
     if (isPromoRunAdvanced(operation, revision)) {
       journal.write({ pending: null })
@@ -84,7 +84,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     }
     const hasHalted = run.revision === revision && run.state === state && (state === 'blocked' || state === 'unknown')
     if (!hasHalted) throw stillPending('原执行状态尚未核实，请稍后继续核对')
-    return mayResend ? send(intent, { ...again, wasMissing: true }) : null
+    return mayResend() ? send(intent, { ...again, wasMissing: true }) : null
   }
 
   async function recoverHandoff(intent: Intent<'handoff'>, isReading: boolean): Promise<WorkbenchAnswer> {
@@ -143,7 +143,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
   async function recoverPending(isReading: boolean, isCurrent: () => boolean): Promise<WorkbenchAnswer | null> {
     const intent = journal.pending()
     if (!intent) return null
-    const mayResend = !isReading && isCurrent()
+    const mayResend = () => !isReading && isCurrent()
     switch (intent.action) {
       case 'generate':
         return recoverGenerate(intent, mayResend)
@@ -163,7 +163,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     }
   }
 
-  async function retryPending(intent: PromoWorkbenchIntent, operation: GenerationRef, mayResend: boolean) {
+  async function retryPending(intent: PromoWorkbenchIntent, operation: GenerationRef, mayResend: () => boolean) {
     const isOwn = intent.command.operation_key === operation.operation_key
     if (!isOwn || (intent.action !== 'generate' && intent.action !== 'resume')) {
       throw new PromoWorkbenchError('请先核对上一项操作结果', 'pending')
@@ -173,7 +173,11 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     return recoverGenerate(intent, mayResend)
   }
 
-  async function querySelection(action: 'select' | 'handoff', kind: string, key: string): Promise<PromoSelection> {
+  async function querySelection(
+    action: 'select' | 'handoff',
+    kind: 'confirm' | 'bind' | 'publish',
+    key: string,
+  ): Promise<PromoSelection> {
     const selection = await readSelection(kind, key)
     requireSame([selection.operation_key, key])
     const pending = journal.pending()
@@ -181,7 +185,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     const { pin_ref: pinRef } = selection
     const isOpen = selection.state === 'pending'
     const next = pending?.action === 'select' && pinRef ? { ...pending, pinRef } : pending
-    journal.write({ pending: isOpen ? next : null, confirmation: observeSelection(action, selection) })
+    journal.write({ pending: isOpen ? next : null, confirmation: observeSelection(action, selection, kind) })
     return selection
   }
 
@@ -214,8 +218,8 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
         if (!isCurrent()) return null
         const pending = journal.pending()
         const answer = pending
-          ? await retryPending(pending, operation, true)
-          : await goOn(await generation(operation.operation_key, operation.requirement_id), true)
+          ? await retryPending(pending, operation, isCurrent)
+          : await goOn(await generation(operation.operation_key, operation.requirement_id), isCurrent)
         return answer as PromoOperation | null
       }),
 
