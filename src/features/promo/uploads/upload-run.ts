@@ -12,7 +12,12 @@ import {
   type PromoUploadPhase,
   type PromoUploadSnapshot,
 } from './upload-record'
-import { classifyUploadSessionState, sessionStateError, type ManualPromoUploadSession } from './upload-session'
+import {
+  classifyUploadSessionState,
+  lacksContentMark,
+  sessionStateError,
+  type ManualPromoUploadSession,
+} from './upload-session'
 import {
   fileNameOf,
   isBeingCancelled,
@@ -172,8 +177,7 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
   async function readSession({ task, check }: UploadRun): Promise<Session> {
     const id = sessionIdOf(task)
     let session = await controlPlane.getSession(id)
-    const isUnmarked = session.state === 'failed' && session.failureReason?.startsWith('aigc_metadata_')
-    if (isUnmarked) session = await controlPlane.retryContentMarking(id)
+    if (lacksContentMark(session)) session = await controlPlane.retryContentMarking(id)
     check()
     checkSession(task, session)
     return session

@@ -77,6 +77,10 @@ const stateOf = ({ state }: ManualPromoUploadSession): string => state.trim().to
 export const classifyUploadSessionState = (session: ManualPromoUploadSession) =>
   Object.entries(CLASSES).find(([state]) => state === stateOf(session))?.[1] ?? 'unknown'
 
+/** The film is there, and only the mark that tells how it was made could not be put into it. */
+export const lacksContentMark = (session: ManualPromoUploadSession): boolean =>
+  stateOf(session) === 'failed' && session.failureReason?.startsWith('aigc_metadata_') === true
+
 export const sessionStateError = (session: ManualPromoUploadSession): Error =>
   new Error(`promo_upload_session_${stateOf(session) || 'unknown'}`)
 

@@ -4,7 +4,7 @@ import { uploadPart } from '@/api/uploads/upload-part'
 import { eventually, openVoicePhone } from '../../../../tests/support/voice-phone'
 import { createPromoUploadManager, type PromoUploadManager } from './create-promo-upload-manager'
 import { createManualPromoControlPlane } from './manual-promo-control-plane'
-import type { NativeMediaUploadPort } from './media-port/media-port'
+import { MediaPortError, type NativeMediaUploadPort } from './media-port/media-port'
 import { createRuntimeMediaUploadPort } from './media-port/runtime-port'
 import { PROMO_UPLOAD_MAX_BYTES, PROMO_UPLOAD_PART_SIZE_BYTES, type PromoUploadSnapshot } from './upload-record'
 import { createPromoUploadRecordStore } from './upload-record-store'
@@ -107,6 +107,42 @@ it('breaks off what is under way when it is paused, and goes on as soon as someb
   expect(await first).toMatchObject({ phase: 'paused', progressPercent: 42 })
   expect(await resumed).toMatchObject({ phase: 'completed' })
   expect(sent).toEqual(['0+5', '5+5', '5+5', '10+2'])
+})
+
+/** Left after the first of two parts. */
+async function openPaused() {
+  const opened = await open(6)
+  const { start, sent, during } = opened
+  const manager = start()
+  during.put = async () => sent.length === 2 && manager.pause('cut-1')
+  expect(await manager.start(input)).toMatchObject({ phase: 'paused' })
+  return { ...opened, manager }
+}
+
+it.each([
+  ['is gone', null, 'staged_file_missing'],
+  ['was changed', 'b'.repeat(64), 'promo_upload_local_hash_mismatch'],
+])('says so when the film that is to go on %s', async (_, sha256, code) => {
+  const { native, start } = await openPaused()
+  const manager = start({
+    async inspectPreparedLocalMedia(id) {
+      if (sha256) return { ...(await native.inspectPreparedLocalMedia(id)), sha256 }
+      throw new MediaPortError('staged_file_missing')
+    },
+  })
+  await expect(manager.resume('cut-1')).rejects.toThrow(code)
+  expect(manager.getSnapshot('cut-1')).toMatchObject({ phase: 'failed', errorCode: code })
+})
+
+it('has failed, and sends nothing, when the server has given it up meanwhile', async () => {
+  const { phone, sent, manager } = await openPaused()
+  const [key = ''] = recordKeys(phone.stored.storage)
+  const { uploadSessionId } = JSON.parse(phone.stored.storage.getItem(key) ?? '')
+  await getConsumerApiClient().request(`/api/v1/upload-sessions/${uploadSessionId}/abort`, { method: 'POST' })
+  const before = sent.length
+  const failed = { phase: 'failed', errorCode: 'promo_upload_session_aborted' }
+  expect(await manager.resume('cut-1')).toMatchObject(failed)
+  expect(sent).toHaveLength(before)
 })
 
 it('sends nothing any more when it is paused while it waits for another try', async () => {

@@ -116,10 +116,9 @@ export function createBatchConfirmation(core: WorkbenchCore) {
     journal.assertCurrent()
     const { status = 0, serverCode } = error as { status?: number; serverCode?: string }
     const isFromElsewhere = serverCode === 'promo_review_asset_snapshot_original'
-    if (status === 413 || status === 422) inputs.keepBatch(undefined)
-    else if ((isFromElsewhere || [400, 409, 412].includes(status)) && api.currentAssetSnapshot) {
+    if ((isFromElsewhere || [400, 409, 412].includes(status)) && api.currentAssetSnapshot) {
       inputs.keepBatch(await readServerBatch())
-    }
+    } else if (status === 413 || status === 422) inputs.keepBatch(undefined)
     if (isFromElsewhere) {
       throw unavailable('另一端已提交这批资产。已保留本机选择，点「确认全部资产」继续原提交')
     }
