@@ -120,3 +120,14 @@ it('tells a friend what is true when the answers to what they do are lost', asyn
   expect(await read(link.searchParams.get('invitationId'))).toMatchObject({ state: 'accepted' })
   expect(await read('invite-bookshop-new')).toMatchObject({ state: 'rejected' })
 })
+
+it('leaves the invitation by its back button also while the ways of inviting are open, and never comes round to it', async () => {
+  const { page } = await openApp({ as: 'heqingshan', path: `/pages/cast/role-invite?assetId=${FILM}&roleId=孙女` })
+  await tap(page, '邀请好友')
+  await page.getByText('选择邀请方式').waitFor()
+  await tap(page, '返回')
+  await page.getByRole('heading', { name: '我的参演角色' }).waitFor()
+  await page.locator('.page-stack:not(.is-changing)').waitFor()
+  await tap(page, '返回')
+  await expect.poll(() => page.url()).toContain('/pages/me/mine-home')
+})

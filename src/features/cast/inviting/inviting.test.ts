@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { accessTokenOf } from '../../../../tests/support/account-app'
@@ -90,6 +91,24 @@ it('lists friends page by page, and tells the one who is invited', async () => {
   await page.invitePlatform()
   expect(page.link()).toBe('')
   expect(phone.sent.at(-1)?.body).toMatchObject({ subjectUserId: page.friendId.value })
+})
+
+it('keeps a role that was chosen while the stories were still on their way', async () => {
+  await order({ path: '/api/v1/creation/story-inbox', does: 'answer-late', delayMs: 300 })
+  const page = openPageSetup(() => useRoleInvitePage(() => undefined), { assetId: FILM, roleId: '孙女' }).result
+    .invitation
+  await vi.waitFor(() => expect(page.rolePhase.value).toBe('ready'))
+  page.selectRole('村口老槐')
+  await vi.waitFor(() => expect(page.storyPhase.value).toBe('ready'))
+  await nextTick()
+  expect(page.role.value?.name).toBe('村口老槐')
+})
+
+it('says nothing on the next page of an invitation that is still being made', async () => {
+  const page = await openPage()
+  const creating = page.create()
+  closePageSetups()
+  expect(await creating).toBeNull()
 })
 
 it('leaves nothing to the next account', async () => {

@@ -52,7 +52,10 @@ export function useRoleInvitation(selectionChanged: () => void) {
     storyId.value = ''
     for (const resetList of [resetPromos, resetStories, resetFriends]) resetList()
   }
-  onScopeDispose(selectionChanged)
+  onScopeDispose(() => {
+    guard.reset()
+    selectionChanged()
+  })
 
   async function loadPromos(preselected = ''): Promise<void> {
     if (!(await fetchPromos())) return
@@ -131,7 +134,9 @@ export function useRoleInvitation(selectionChanged: () => void) {
     const isKnown = !friend || friendList.friends.value.some((one) => one.friendId === friend)
     if (!canInvite.value || !isKnown || !session.isOpen()) return null
     message.value = ''
+    const own = selections
     const result = await guard.create({ assetId: assetId.value, roleId: roleId.value, friendId: friend })
+    if (own !== selections) return null
     if (result.ok) return result.receipt
     message.value = result.reason === 'refused' ? '邀请创建失败，请核对视频状态后重试。' : result.message
     return null

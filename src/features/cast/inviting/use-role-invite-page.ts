@@ -1,9 +1,11 @@
 import { computed, ref, watch } from 'vue'
 import { useAdmission } from '@/features/account/use-admission'
+import { requireConsumerSession } from '@/features/account/session-guard'
 import { requestTextSuggestions } from '@/features/create/stories/novel/request-text-suggestions'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { showToast } from '@/platform/messages'
-import { onShow, type PageRecord } from '@/platform/page-host'
+import { onShow, usePage, type PageRecord } from '@/platform/page-host'
 import type { InviteWorkSelection } from './invite-options'
 import { fetchPromoCovers, sharedInvitation } from './share-invite'
 import { useRoleInvitation } from './use-role-invitation'
@@ -37,13 +39,16 @@ export function useRoleInvitePage(closeOverlays: () => void) {
     isSample.value = visualSeed === '1'
     if (isSample.value) return
     await loadWorks(video.trim())
-    if (wanted.trim()) invitation.selectRole(wanted.trim())
+    // The stories may come after a choice of one's own.
+    if (assetId.value === video.trim() && !roleId.value) invitation.selectRole(wanted.trim())
   }
 
   const isAdmitted = useAdmission((query) => void begin(query))
-  // Another account has taken over while the page was hidden.
+  const page = usePage()
   onShow(() => {
-    if (isAdmitted.value && !isSample.value && invitation.promoPhase.value === 'idle') void loadWorks()
+    if (!isAdmitted.value || !requireConsumerSession(currentRouteForRedirect(page)) || isSample.value) return
+    // Another account has taken over while the page was hidden.
+    if (invitation.promoPhase.value === 'idle') void loadWorks()
   })
 
   /** Whether the same role is still being given, and the page still shown. */

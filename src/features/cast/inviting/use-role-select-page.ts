@@ -131,7 +131,7 @@ export function useRoleSelectPage() {
   }
 
   return {
-    ...{ isAdmitted, view, film, sharing, selectRole, inviteWechat, invitePlatform },
+    ...{ isAdmitted, view, film, sharing, sending: guard.sending, selectRole, inviteWechat, invitePlatform },
     context: computed(() => {
       const { roles, friends, roleName: selectedRole, inviteCopy } = view.value
       return { roles, friends, selectedRole, inviteCopy }
