@@ -13,6 +13,8 @@ const STATUS_LABELS: Readonly<Record<string, string>> = {
   cancelled: '创作已取消',
   action_required: '创作待处理',
 }
+/** Nothing went wrong: the work waits for its teller, or they have ended it. */
+const RESTING: readonly string[] = ['action_required', 'cancelled']
 const TOO_SHORT = 'writer_manuscript_too_short'
 
 export function creationTaskStatusLabel({ status, errorCode, productStage, stage, activity }: TaskProgress): string {
@@ -27,3 +29,7 @@ export function creationTaskStatusLabel({ status, errorCode, productStage, stage
   if (activity === 'reviewing') return '文稿审校中'
   return activity === 'revising' ? '文稿修改中' : '文稿创作中'
 }
+
+/** Why work has stopped that hasn't failed; empty otherwise. */
+export const creationTaskRestLabel = ({ status }: TaskProgress): string =>
+  RESTING.includes(status ?? '') ? (STATUS_LABELS[status ?? ''] ?? '') : ''

@@ -2,6 +2,7 @@ export type GenerationState = 'running' | 'done' | 'failed' | 'unknown'
 
 export interface GenerationOutcome {
   state: GenerationState
+  /** How far it is, or why it rests without having failed. */
   activity?: string
   metadata?: string
   canPreview?: boolean
@@ -28,7 +29,7 @@ export function describeGeneration(outcome: GenerationOutcome) {
     if (hasRecoveryFailed) return '上一轮回复的结果尚未确认，核对后再继续。'
     if (isConfirming) return '正在确认上一轮回复，请稍候。'
     if (isRetryOffered) return '本次写作失败。重新准备契约卡，确认报价后继续。'
-    if (state === 'failed') return '故事处理失败，可查看原任务状态。'
+    if (state === 'failed') return `${activity || '故事处理失败'}，可查看原任务状态。`
     if (state === 'unknown') return '生成结果尚未确认，正在核对原任务状态。'
     return state === 'running' ? '写完后，文稿会显示在这段对话里。' : (metadata ?? '')
   }

@@ -26,6 +26,13 @@ it.each([
   expect([action?.kind, action?.label]).toEqual([kind, label])
 })
 
+it('says that a story has failed only when it has', () => {
+  const descriptions = ['', '创作待处理'].map(
+    (activity) => describeGeneration({ state: 'failed', activity }).description,
+  )
+  expect(descriptions).toEqual(['故事处理失败，可查看原任务状态。', '创作待处理，可查看原任务状态。'])
+})
+
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 

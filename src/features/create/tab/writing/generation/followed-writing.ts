@@ -1,7 +1,11 @@
 import { computed, shallowRef } from 'vue'
 import type { ChatCreationTask } from '../../../chat/history/creation-task'
 import type { NativeHandoff } from '../../../chat/support/writing-contract'
-import { creationTaskStatusLabel, type TaskProgress } from '../../../stories/generation/creation-task-label'
+import {
+  creationTaskRestLabel,
+  creationTaskStatusLabel,
+  type TaskProgress,
+} from '../../../stories/generation/creation-task-label'
 import type { GenerationState } from '../../../stories/generation/generation-notice-texts'
 import type { InboxGeneration } from '../../../stories/inbox/inbox-records'
 import type { WritingScope } from '../writing-scope'
@@ -89,6 +93,8 @@ export function createFollowedWriting(scope: WritingScope, inbox: InboxView) {
       hearHandoff: handoffs.hear,
     },
     activityLabel: computed(() => (task.value ? creationTaskStatusLabel(task.value as TaskProgress) : '')),
+    /** Why it rests without having failed; empty otherwise. */
+    restLabel: computed(() => (task.value ? creationTaskRestLabel(task.value as TaskProgress) : '')),
     isFollowing: (nativeHandoffId: string, storyId: string): boolean =>
       followed.value?.nativeHandoffId === nativeHandoffId && followed.value.storyId === storyId,
     /** Takes the place of whatever was followed before. */

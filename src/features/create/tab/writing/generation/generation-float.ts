@@ -8,14 +8,14 @@ const OPEN_MS = 6000
 
 const PUT_AWAY = '已收进右上角，故事将在后台继续生成'
 const UNKNOWN = '生成结果尚未确认，正在按原任务回查'
-const FAILED = '故事处理失败，请查看下方提示'
+const FAILED = '故事处理失败'
 const DONE = '故事已生成，已收进我的故事'
 
 /** Hidden, open, or put away into the folder, where the writing goes on. */
 type Place = 'hidden' | 'open' | 'away'
 
 /** The window that shows a story being written. It goes away by itself, and says at last how it ended. */
-export function createGenerationFloat(state: () => GenerationState) {
+export function createGenerationFloat(state: () => GenerationState, restLabel: () => string) {
   const place = shallowRef<Place>('hidden')
   const phase = shallowRef<'progress' | 'success'>('progress')
   const isFlying = shallowRef(false)
@@ -41,7 +41,7 @@ export function createGenerationFloat(state: () => GenerationState) {
 
   function close(): void {
     if (state() === 'unknown') leave('away', UNKNOWN)
-    else if (state() === 'failed') leave('hidden', FAILED)
+    else if (state() === 'failed') leave('hidden', `${restLabel() || FAILED}，请查看下方提示`)
     else if (state() === 'done') complete()
     else leave('away', PUT_AWAY, { flies: true })
   }

@@ -28,8 +28,11 @@ export function createStoryGeneration(scope: WritingScope, room: ConversationRoo
   const { conversation } = room
   const { inbox, titleOf } = parts
   const following = createFollowedWriting(scope, inbox)
-  const { followed, state } = following
-  const float = createGenerationFloat(() => state.value)
+  const { followed, state, restLabel } = following
+  const float = createGenerationFloat(
+    () => state.value,
+    () => restLabel.value,
+  )
 
   function follow(next: FollowedWriting, known?: NativeHandoff | null): void {
     float.hide()
@@ -80,7 +83,14 @@ export function createStoryGeneration(scope: WritingScope, room: ConversationRoo
   })
 
   return {
-    ...{ followed, state, title: following.title, handoff: following.handoff, activityLabel: following.activityLabel },
+    ...{
+      followed,
+      state,
+      restLabel,
+      title: following.title,
+      handoff: following.handoff,
+      activityLabel: following.activityLabel,
+    },
     ...{ float, follow, followHandoff, hearTask, folderState },
     isFolderGenerating: computed(() => !isShown.value && isWriting.value),
     /** How far the writing of an offer is; nothing when it isn't the one that is followed. */

@@ -1,6 +1,6 @@
 import type { ChatCreationTask } from '../../../chat/history/creation-task'
 import { decodeAttempt } from '../../../chat/writing/generation-attempt'
-import { creationTaskStatusLabel, type TaskProgress } from '../../../stories/generation/creation-task-label'
+import { creationTaskRestLabel, type TaskProgress } from '../../../stories/generation/creation-task-label'
 import type { InboxStory } from '../../../stories/inbox/inbox-records'
 import { standingOfTask, type FollowedWriting } from '../generation/followed-writing'
 import type { InboxView } from '../generation/inbox-view'
@@ -13,6 +13,7 @@ export interface GenerationOutcome {
   readonly state: 'done' | 'failed' | 'unknown'
   readonly storyId: string
   readonly title: string
+  /** Why it rests without having failed; empty otherwise. */
   readonly activity: string
   /** The finished story, once the inbox lists it. */
   readonly story?: InboxStory
@@ -29,11 +30,10 @@ export function outcomeOfTask(task: ChatCreationTask, inbox: InboxView): Generat
   const isCompleted = story || inbox.snapshot.value?.completedCreationTaskIds.includes(creationTaskId)
   const state = isCompleted ? 'done' : standingOfTask(entry)
   if (state !== 'failed' && !isCompleted) return null
-  const isArriving = entry.status === 'completed' && !story
   return {
     ...{ key: creationTaskId, creationTaskId, state: isCompleted ? 'done' : 'failed', storyId, story },
     title: story?.title || entry.title || task.title,
-    activity: isArriving ? '正在整理成稿' : creationTaskStatusLabel(entry as TaskProgress),
+    activity: creationTaskRestLabel(entry as TaskProgress),
     assetId: story?.assetId,
   }
 }
@@ -41,7 +41,7 @@ export function outcomeOfTask(task: ChatCreationTask, inbox: InboxView): Generat
 /** What the followed writing has come to. A creation task that is done is told of by its chat. */
 export function outcomeOfFollowed(
   now: FollowedWriting,
-  { state, title, handoff }: Pick<StoryGeneration, 'state' | 'title' | 'handoff'>,
+  { state, title, handoff, restLabel }: Pick<StoryGeneration, 'state' | 'title' | 'handoff' | 'restLabel'>,
   inbox: InboxView,
 ): GenerationOutcome | null {
   const { storyId, creationTaskId, nativeHandoffId, taskId } = now
@@ -52,7 +52,7 @@ export function outcomeOfFollowed(
   const story = isDone ? inbox.stories.value.find(isMeant) : undefined
   return {
     ...{ key: creationTaskId ?? nativeHandoffId ?? (taskId || storyId), state: state.value, storyId, story },
-    ...{ title: story?.title || title.value, activity: '' },
+    ...{ title: story?.title || title.value, activity: restLabel.value },
     assetId: isDone ? novelId || inbox.novelIdOf(storyId) : undefined,
   }
 }
