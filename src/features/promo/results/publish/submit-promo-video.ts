@@ -1,5 +1,4 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 
@@ -13,7 +12,6 @@ export async function submitPromoVideo(video: PromoVideoMeta): Promise<{ ok: tru
   try {
     const path = `/api/v1/promo-videos/${encodeURIComponent(assetId)}/submit`
     await getConsumerApiClient().request(path, { method: 'POST', body: JSON.stringify(order) })
-    notifyWorkListsChanged('promos')
     return { ok: true }
   } catch (error) {
     const message = error instanceof Error ? error.message : ''

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import { onWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { sampleVideo } from '../test-video'
 import { useTrailerShare } from './use-trailer-share'
 
@@ -52,12 +53,16 @@ it('finds out whether the server has it before anything is handed in again', asy
     video = { status: 503, error: 'upstream' }
     return { status: 502, error: 'bad gateway' }
   }
+  const listsToldOf = vi.fn()
+  const stopHearing = onWorkListsChanged(listsToldOf)
   const { submit } = await open()
   await submit()
   expect([app.toast(), app.opened]).toEqual(['提交审核失败，请稍后重试', []])
   video = { data: sampleVideo({ reviewStatus: 'reviewing' }) }
   await submit()
   expect([submissions().length, app.opened]).toEqual([1, [CENTER]])
+  expect(listsToldOf.mock.calls).toEqual([[['promos']]])
+  stopHearing()
 })
 
 it.each([

@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { goBackOr } from '@/features/legal/go-back-or'
 import { showToast } from '@/platform/messages'
@@ -100,6 +101,7 @@ export function useTrailerShare() {
     isOutcomeOpen = false
     notice.value = ''
     video.value = submitted
+    notifyWorkListsChanged('promos')
     await openPage('/pages/trailer/promo-share-center', { assetId: submitted.assetId })
   }
 
