@@ -6,6 +6,7 @@ import { mergePromoProductions } from '@/features/promo/creations/creations-stat
 import type { StoryPromoAction } from '@/features/promo/creations/list/promo-video-actions'
 import type { PromoProductionRow } from '@/features/promo/creations/production'
 import { usePromoProductions } from '@/features/promo/creations/use-promo-productions'
+import { createLatestRequestRunner } from '@/lib/latest-request'
 import { showToast } from '@/platform/messages'
 import { openPage } from '@/platform/page-host'
 import { getPageCache } from '@/platform/page-cache'
@@ -31,9 +32,11 @@ export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
   const { state, load, selection, openEntry } = promos
   const sharing = usePromoSharing()
   const isRefreshing = shallowRef(false)
+  const pulls = createLatestRequestRunner()
 
   watch(wanted, () => {
     sharing.close()
+    pulls.abort()
     isRefreshing.value = false
   })
 
@@ -45,8 +48,8 @@ export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
     list: computed(() => mergePromoProductions(state.value)),
     async refresh(): Promise<void> {
       isRefreshing.value = true
-      await load(true)
-      isRefreshing.value = false
+      const { current } = await pulls.run(() => load(true))
+      if (current) isRefreshing.value = false
     },
     /** Begins a video, or goes on with the one that there is. */
     openPromo(story: InboxStory): void {
