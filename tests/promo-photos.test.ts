@@ -17,10 +17,12 @@ interface Shot {
   /** As the camera notes it: 6 when it was held upright. */
   orientation?: number
   type?: string
+  /** Its name has no ending, so that nobody knows what it is. */
+  isUnnamed?: boolean
 }
 
 /** Runs in the browser: takes a photo whose upper left corner is red, and uploads it. */
-async function uploadShot({ width, height, orientation = 0, type = 'image/jpeg' }: Shot) {
+async function uploadShot({ width, height, orientation = 0, type = 'image/jpeg', isUnnamed = false }: Shot) {
   const canvas = new OffscreenCanvas(width, height)
   const pen = canvas.getContext('2d')
   if (!pen) throw new Error('no canvas')
@@ -35,7 +37,7 @@ async function uploadShot({ width, height, orientation = 0, type = 'image/jpeg' 
   const exif = [0xff, 0xe1, 0, 34, 69, 120, 105, 102, 0, 0, 77, 77, 0, 42, 0, 0, 0, 8, 0, 1]
   const turn = [1, 18, 0, 3, 0, 0, 0, 1, 0, orientation, 0, 0, 0, 0, 0, 0]
   const parts = orientation ? [file.slice(0, 2), Uint8Array.from([...exif, ...turn]), file.slice(2)] : [file]
-  const path = URL.createObjectURL(new Blob(parts, { type }))
+  const path = URL.createObjectURL(new Blob(parts, { type: isUnnamed ? '' : type }))
 
   const tasks: number[] = []
   const observer = new PerformanceObserver((list) => tasks.push(...list.getEntries().map((entry) => entry.duration)))
@@ -72,6 +74,7 @@ it('sends photos upright and small enough, while the page goes on answering', as
 
   expect(await upload({ width: 800, height: 600, orientation: 1 })).toMatchObject({ isSame: true, redOn: 'left' })
   expect(await upload({ width: 500, height: 400, type: 'image/webp' })).toMatchObject({ isSame: false })
+  expect(await upload({ width: 500, height: 400, isUnnamed: true })).toMatchObject({ isSame: true })
   await expect(upload({ width: 60, height: 600 })).rejects.toThrow('照片宽高须至少为 64 像素')
 })
 

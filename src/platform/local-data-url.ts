@@ -6,7 +6,24 @@ export async function readLocalDataUrl(path: string): Promise<string> {
   const files = nativeFileModule()
   const content = files ? await readNatively(files, path) : await readInBrowser(path)
   if (typeof content !== 'string' || !content.startsWith('data:')) throw new Error('The file could not be read')
-  return content
+  return withPictureType(content)
+}
+
+const OTHER_TYPE = /^data:(?!image\/)[^,]*;base64,/
+/** How they begin in base64. */
+const PICTURE_BEGINNINGS = [
+  ['image/jpeg', /^\/9j\//],
+  ['image/png', /^iVBORw0KGgo/],
+  ['image/webp', /^UklGR.{6}XRUJQ/],
+] as const
+
+/** Phones and browsers tell the type by the file's ending, which what another app hands over may lack. */
+function withPictureType(address: string): string {
+  const [head] = OTHER_TYPE.exec(address.slice(0, 100)) ?? []
+  if (!head) return address
+  const beginning = address.slice(head.length, head.length + 16)
+  const [type] = PICTURE_BEGINNINGS.find(([, pattern]) => pattern.test(beginning)) ?? []
+  return type ? `data:${type};base64,${address.slice(head.length)}` : address
 }
 
 async function readNatively(files: NonNullable<ReturnType<typeof nativeFileModule>>, path: string): Promise<unknown> {

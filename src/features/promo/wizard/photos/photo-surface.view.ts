@@ -46,7 +46,7 @@ export function createPhotoSurface(width: number, height: number): PhotoSurface 
 
 const encode = (surface: PhotoSurface, type: string, quality?: number): Promise<Blob | null> =>
   'convertToBlob' in surface
-    ? surface.convertToBlob({ type, quality })
+    ? surface.convertToBlob({ type, quality }).catch(() => null)
     : new Promise((resolve) => surface.toBlob(resolve, type, quality))
 
 export async function encodePromoPhotoSurface(surface: PhotoSurface, type: string, quality?: number): Promise<Blob> {
