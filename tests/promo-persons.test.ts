@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest'
+import { createFinger } from './support/finger'
 import { openWizard, type OpenedWizard } from './support/promo-wizard'
+import { filmEmptyStretches } from './support/screen-film'
 
-async function openCharacter(sameAs?: OpenedWizard): Promise<OpenedWizard> {
+async function openCharacter(sameAs?: OpenedWizard, switches: object = {}): Promise<OpenedWizard> {
   const app = await openWizard(sameAs)
-  if (!sameAs) await app.service.call('POST', '/dev/promos', { pace: 0.2 })
+  if (!sameAs) await app.service.call('POST', '/dev/promos', { pace: 0.2, ...switches })
   await app.begin()
   await app.page.getByRole('region', { name: '确认角色资产' }).waitFor()
   return app
@@ -28,4 +30,33 @@ it('completes a person in the ages that a character needs', async () => {
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   // In this story they go by the character's name.
   await expect.poll(() => named('预览人物沈砚').getAttribute('aria-pressed')).toBe('true')
+})
+
+const PERSONS = 40
+/** Less than a face with the space beside it, more than what is left free around the icon of somebody without a picture. */
+const EMPTY_PLACE_PX = 60
+
+it.each(['finger', 'wheel'])('has a face at every place while many persons are scrolled by %s', async (by) => {
+  const { page, service } = await openCharacter(undefined, { personCount: PERSONS })
+  const path = '/api/v2/promo-creations/*/asset-workbench/persons'
+  await service.fail({ path, does: 'answer-late', delayMs: 100 })
+  const faces = await page.locator('.person__face').nth(1).boundingBox()
+  const y = (faces?.y ?? 0) + (faces?.height ?? 0) / 2
+  const finger = await createFinger(page)
+  await page.mouse.move(200, y)
+  const endFilm = await filmEmptyStretches(page, y)
+  const last = page.getByRole('button', { name: /^预览人物/ }).nth(PERSONS - 1)
+  const isAtEnd = () => last.evaluate((one) => one.getBoundingClientRect().right < innerWidth).catch(() => false)
+  while ((await last.count()) === 0 || !(await isAtEnd())) {
+    if (by === 'wheel') await page.mouse.wheel(40, 0)
+    else {
+      await finger.put(350, y)
+      await finger.slideSideways(y, 350, 100)
+      await finger.lift()
+    }
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  const stretches = await endFilm()
+  expect(stretches.length).toBeGreaterThan(20)
+  expect(Math.max(...stretches)).toBeLessThan(EMPTY_PLACE_PX)
 })

@@ -22,6 +22,8 @@ const orderSchema = v.strictObject({
   hasRoles: v.optional(v.boolean()),
   /** So many props and scenes do they need; null: what their title tells. */
   thingCount: v.optional(v.nullable(v.pipe(v.number(), v.integer(), v.minValue(1)))),
+  /** So many people are in libraries that nobody has opened yet; null: a few of every kind. */
+  personCount: v.optional(v.nullable(v.pipe(v.number(), v.integer(), v.minValue(1)))),
   /** Productions that are begun from now on propose a candidate of their own. */
   hasReviews: v.optional(v.boolean()),
   /** How long the server looks at a candidate before it can be confirmed. */

@@ -140,6 +140,8 @@ export interface PromoWorld {
   hasRoles: boolean
   /** So many props and scenes do stories need that are begun from now on; null: what their title tells. */
   thingCount: number | null
+  /** So many people are in libraries that nobody has opened yet; null: a few of every kind. */
+  personCount: number | null
   /** Productions that are begun from now on have candidates of the story itself. */
   hasReviews: boolean
   /** How long a view takes that nobody has asked for yet. */
@@ -172,6 +174,7 @@ export function promosIn(creation: CreationWorld): PromoWorld {
       initialPoints: 1000,
       hasRoles: true,
       thingCount: null,
+      personCount: null,
       hasReviews: false,
       viewSeconds: 0,
       hasBackgroundBatches: false,

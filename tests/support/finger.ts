@@ -10,14 +10,18 @@ export async function createFinger(page: Page) {
   const browser = await page.context().newCDPSession(page)
   const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: Spot[], atMs?: number) =>
     browser.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: atMs && atMs / 1000 })
+  const move = async (from: Spot, to: Spot): Promise<void> => {
+    for (let step = 1; step <= 10; step += 1) {
+      await send('touchMove', [
+        { x: from.x + ((to.x - from.x) * step) / 10, y: from.y + ((to.y - from.y) * step) / 10 },
+      ])
+      await page.waitForTimeout(16)
+    }
+  }
   return {
     put: (x: number, y: number) => send('touchStart', [{ x, y }]),
-    async slide(x: number, from: number, to: number) {
-      for (let step = 1; step <= 10; step += 1) {
-        await send('touchMove', [{ x, y: from + ((to - from) * step) / 10 }])
-        await page.waitForTimeout(16)
-      }
-    },
+    slide: (x: number, from: number, to: number) => move({ x, y: from }, { x, y: to }),
+    slideSideways: (y: number, from: number, to: number) => move({ x: from, y }, { x: to, y }),
     lift: () => send('touchEnd', []),
     /** Goes sideways in so many milliseconds by the phone's own clock, however busy the machine is. */
     async swipe({ from, to, y = 400, ms = 120 }: { from: number; to: number; y?: number; ms?: number }) {

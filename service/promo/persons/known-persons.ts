@@ -42,9 +42,18 @@ function describeSample([face, name, stages, photos]: Sample): PersonRecord {
   }
 }
 
+/** The samples over and over, each time under other names. */
+const describeMany = (count: number): PersonRecord[] =>
+  Array.from({ length: count }, (_, index) => {
+    const person = describeSample(SAMPLES[index % SAMPLES.length]!)
+    const round = Math.floor(index / SAMPLES.length) + 1
+    if (round === 1) return person
+    return { ...person, person_id: `${person.person_id}-${round}`, display_name: `${person.display_name}${round}` }
+  })
+
 /** Everybody that somebody can give a role: complete, with an age missing, with photos alone, with a lost cover. */
-export function personsOf({ persons }: PromoWorld, ownerId: string): PersonRecord[] {
-  const known = persons.get(ownerId) ?? SAMPLES.map(describeSample)
+export function personsOf({ persons, personCount }: PromoWorld, ownerId: string): PersonRecord[] {
+  const known = persons.get(ownerId) ?? describeMany(personCount ?? SAMPLES.length)
   persons.set(ownerId, known)
   return known
 }

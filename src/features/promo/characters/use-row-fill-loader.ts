@@ -1,7 +1,7 @@
 import { nextTick, onMounted, watch, type Ref } from 'vue'
 
-/** How near its end a row asks for more. */
-export const ROW_END_PX = 80
+/** A row that goes on for less than this can hardly be scrolled. */
+const SHORT_PX = 80
 
 interface RowFill {
   canLoadMore(): boolean
@@ -20,18 +20,18 @@ export function useRowFillLoader(row: Readonly<Ref<HTMLElement | null>>, { canLo
     const element = row.value
     // A hidden page measures nothing.
     if (own !== measurement || !canLoadMore() || !element?.clientWidth) return
-    if (element.scrollWidth <= element.clientWidth + ROW_END_PX) loadMore()
+    if (element.scrollWidth <= element.clientWidth + SHORT_PX) loadMore()
   }
 
   onMounted(fill)
   watch([canLoadMore, length], fill)
 
   return {
-    /** For the row's scroll event. */
+    /** For the row's scroll event. Asks a whole width ahead: what comes is there before anybody can see its place. */
     onScroll(): void {
       const element = row.value
       if (!element || !canLoadMore()) return
-      if (element.scrollLeft + element.clientWidth >= element.scrollWidth - ROW_END_PX) loadMore()
+      if (element.scrollLeft + 2 * element.clientWidth >= element.scrollWidth) loadMore()
     },
   }
 }
