@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { PICTURE_POINTS, VIDEO_POINTS } from '../service/promo/spending'
-import { openWizard, readProductions } from './support/promo-wizard'
+import { openWizard, readProductions, type OpenedWizard } from './support/promo-wizard'
 
 const PHOTO = 'service/promo/pictures/files/suyun-young.webp'
 
@@ -50,3 +50,33 @@ it.each(['drop-request', 'drop-answer'] as const)(
     expect(await readProductions(app)).toMatchObject([{ spentPoints: 4 * PICTURE_POINTS + VIDEO_POINTS }])
   },
 )
+
+it.each([
+  ['prop', async () => undefined],
+  ['scene', (app: OpenedWizard) => app.chooseAll()],
+])('draws a %s once, though its order never reached the server', async (_, goToAsset) => {
+  const app = await openWizard()
+  const { page, service, named } = app
+  await service.call('POST', '/dev/promos', { pace: 0.05, hasRoles: false })
+  await app.begin()
+  await app.stage.waitFor()
+  await goToAsset(app)
+  const orders: unknown[] = []
+  page.on('request', (request) => {
+    const isOrder = request.method() === 'POST' && request.url().endsWith('/generations')
+    if (isOrder) orders.push(request.postDataJSON().operation_key)
+  })
+  const candidates = page.getByRole('button', { name: /^预览/ })
+  const before = await candidates.count()
+
+  const path = '/api/v2/promo-creations/*/asset-workbench/generations'
+  await service.fail({ path, method: 'POST', does: 'drop-request' })
+  await app.createByWords()
+  await named('重试').waitFor({ timeout: 40_000 })
+  expect(await readProductions(app)).toMatchObject([{ spentPoints: 0 }])
+  await service.clearFaults()
+  await named('重试').tap()
+  await expect.poll(() => candidates.count(), { timeout: 20_000 }).toBeGreaterThan(before)
+  expect(new Set(orders).size).toBe(1)
+  expect(await readProductions(app)).toMatchObject([{ spentPoints: PICTURE_POINTS }])
+})
