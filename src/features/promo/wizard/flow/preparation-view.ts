@@ -37,13 +37,15 @@ export function describePreparing(facts: PreparationFacts): PreparationView {
 
 const KEPT = '当前进度已保留，可以稍后重新检查'
 
-function describeWaiting({ production, pageError, canReload, objects }: PreparationFacts): PreparationView {
+function describeWaiting(facts: PreparationFacts): PreparationView {
+  const { production, pageError, isRecovering, canReload, objects } = facts
   const first = production?.first_assets
   const status = describeFirstAssets(first)
   if (canReload) {
     const title = production ? status && '待确认图片暂未读全，请重试' : pageError
+    const unsaid = isRecovering ? '准备请求结果待核对' : '暂时无法读取制作状态'
     return {
-      ...{ title: title || '暂时无法读取制作状态', text: title ? '' : KEPT, isWorking: false },
+      ...{ title: title || unsaid, text: title ? '' : KEPT, isWorking: false },
       button: { action: 'reload', label: '重新加载资产', isRound: true },
     }
   }
