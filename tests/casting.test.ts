@@ -124,6 +124,10 @@ it('tells a friend what is true when the answers to what they do are lost', asyn
 it('leaves the invitation by its back button also while the ways of inviting are open, and never comes round to it', async () => {
   const { page } = await openApp({ as: 'heqingshan', path: `/pages/cast/role-invite?assetId=${FILM}&roleId=孙女` })
   await tap(page, '邀请好友')
+  await tap(page, '邀请微信好友')
+  await page.getByText('分享至').waitFor()
+  await page.goBack()
+  await page.getByText('分享至').waitFor({ state: 'hidden' })
   await page.getByText('选择邀请方式').waitFor()
   await tap(page, '返回')
   await page.getByRole('heading', { name: '我的参演角色' }).waitFor()

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { nextTick } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { accessTokenOf } from '../../../../tests/support/account-app'
@@ -93,15 +92,16 @@ it('lists friends page by page, and tells the one who is invited', async () => {
   expect(phone.sent.at(-1)?.body).toMatchObject({ subjectUserId: page.friendId.value })
 })
 
-it('keeps a role that was chosen while the stories were still on their way', async () => {
-  await order({ path: '/api/v1/creation/story-inbox', does: 'answer-late', delayMs: 300 })
+it('selects what it was opened for as soon as that can be read', async () => {
+  await order({ path: '/api/v1/promo-videos', times: 1, does: 'refuse', status: 500 })
+  await order({ path: INVITATIONS, times: 1, does: 'refuse', status: 500 })
   const page = openPageSetup(() => useRoleInvitePage(() => undefined), { assetId: FILM, roleId: '孙女' }).result
-    .invitation
-  await vi.waitFor(() => expect(page.rolePhase.value).toBe('ready'))
-  page.selectRole('村口老槐')
-  await vi.waitFor(() => expect(page.storyPhase.value).toBe('ready'))
-  await nextTick()
-  expect(page.role.value?.name).toBe('村口老槐')
+  const { kind, promoPhase, rolePhase, role } = page.invitation
+  await vi.waitFor(() => expect([kind.value, promoPhase.value]).toEqual(['promo', 'error']))
+  await page.retryPromos()
+  expect(rolePhase.value).toBe('error')
+  await page.loadRoles()
+  expect(role.value?.name).toBe('孙女')
 })
 
 it('says nothing on the next page of an invitation that is still being made', async () => {

@@ -58,11 +58,11 @@ export function useRoleInvitation(selectionChanged: () => void) {
   })
 
   async function loadPromos(preselected = ''): Promise<void> {
+    // The videos are shown from the start, also when they can't be read.
+    if (preselected) selectKind('promo')
     if (!(await fetchPromos())) return
-    if (preselected) {
-      kind.value = 'promo'
-      await selectPromo(preselected)
-    } else if (assetId.value && !promo.value) clearSelection()
+    if (preselected && kind.value === 'promo') await selectPromo(preselected)
+    else if (assetId.value && !promo.value) clearSelection()
   }
 
   function selectKind(next: InviteWorkKind): void {

@@ -32,23 +32,42 @@ export function useRoleInvitePage(closeOverlays: () => void) {
 
   watch([assetId, roleId], () => void (copy.value = invitationCopyOf(promo.value?.title, role.value?.name)))
 
-  const loadWorks = (preselected?: string) =>
-    Promise.all([invitation.loadPromos(preselected), invitation.loadStories()])
+  /** The video and the role that the page was opened for. */
+  const asked = { assetId: '', roleId: '' }
 
-  async function begin({ assetId: video = '', roleId: wanted = '', visualSeed }: PageRecord['options']): Promise<void> {
-    isSample.value = visualSeed === '1'
-    if (isSample.value) return
-    await loadWorks(video.trim())
-    // The stories may come after a choice of one's own.
-    if (assetId.value === video.trim() && !roleId.value) invitation.selectRole(wanted.trim())
+  function selectAskedRole(): void {
+    if (asked.assetId === assetId.value && !roleId.value) invitation.selectRole(asked.roleId)
   }
 
-  const isAdmitted = useAdmission((query) => void begin(query))
+  async function loadPromos(preselected = ''): Promise<void> {
+    await invitation.loadPromos(preselected)
+    selectAskedRole()
+  }
+
+  async function loadRoles(): Promise<void> {
+    await invitation.selectPromo(assetId.value)
+    selectAskedRole()
+  }
+
+  function loadWorks(preselected?: string): void {
+    void loadPromos(preselected)
+    void invitation.loadStories()
+  }
+
+  function begin(query: PageRecord['options']): void {
+    isSample.value = query.visualSeed === '1'
+    if (isSample.value) return
+    asked.assetId = query.assetId?.trim() ?? ''
+    asked.roleId = query.roleId?.trim() ?? ''
+    loadWorks(asked.assetId)
+  }
+
+  const isAdmitted = useAdmission(begin)
   const page = usePage()
   onShow(() => {
     if (!isAdmitted.value || !requireConsumerSession(currentRouteForRedirect(page)) || isSample.value) return
     // Another account has taken over while the page was hidden.
-    if (invitation.promoPhase.value === 'idle') void loadWorks()
+    if (invitation.promoPhase.value === 'idle') loadWorks()
   })
 
   /** Whether the same role is still being given, and the page still shown. */
@@ -111,6 +130,9 @@ export function useRoleInvitePage(closeOverlays: () => void) {
 
   return {
     ...{ isAdmitted, isSample, isFriendListOpen, isWriting, sharing, invitation, selection, context },
+    loadRoles,
+    /** What the page was opened for is selected as soon as it can be read. */
+    retryPromos: () => loadPromos(invitation.kind.value === 'promo' && !assetId.value ? asked.assetId : ''),
     ...{ inviteWechat, invitePlatform, regenerateCopy, togglePlatform },
   }
 }
