@@ -1,5 +1,5 @@
 import { sendHttp, type HttpRequest, type HttpResponse } from '@/platform/http'
-import { readLocalFileBytes } from '@/platform/local-file-bytes'
+import { openLocalFile } from '@/platform/open-local-file'
 import { guardConsumerRequest } from '../consumer-auth'
 import { consumerService, type ServiceRuntime } from '../service-runtime'
 import { throwIfAborted } from './upload-abort'
@@ -47,7 +47,7 @@ export async function guardedUploadFile(upload: GuardedUpload): Promise<{ status
   const { filePath, name, formData = {}, ...request } = upload
   const form = new FormData()
   for (const [field, value] of Object.entries(formData)) form.set(field, value)
-  form.set(name, new File([new Uint8Array(await readLocalFileBytes(filePath))], filePath.replace(/^.*\//, '')))
+  form.set(name, await openLocalFile(filePath))
   const { status, bytes } = await guardedRequest({ ...request, method: 'POST', body: form })
   return { status, body: new TextDecoder().decode(bytes) }
 }
