@@ -67,6 +67,7 @@ it.each([
   { path: '/pages/create/interview-summary?interviewId=interview-umbrella', as: 'linwan' },
   { path: '/pages/create/interview?interviewId=interview-umbrella', as: 'linwan' },
   { path: '/pages/me/my-interviews?tab=ongoing', as: 'linwan' },
+  { path: '/pages/cast/cast-accept?visualSeed=1' },
   { path: '/pages/cast/role-invite?assetId=asset-promo-village&roleId=孙女', as: 'heqingshan' },
   {
     path: '/pages/cast/cast-review?assetId=asset-promo-village&invitationId=invite-village-voice',

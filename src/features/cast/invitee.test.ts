@@ -270,6 +270,18 @@ it('says when the phone has no picker for sounds, and nothing when somebody chan
   expect(page.state.notice?.text).toBe('当前平台不支持选择语音文件，可先上传照片')
 })
 
+it.each([
+  [{}, '缺少参演邀请标识'],
+  [{ invitationId: 'i1' }, '缺少参演授权凭据'],
+])('sends nothing from a link with %j, and says why', async (query, text) => {
+  const page = await open(useCastUploadPage, query)
+  expect(page.state.notice).toEqual({ text, kind: 'danger' })
+  await page.selectVoice()
+  await page.submit()
+  expect(page.state.notice).toEqual({ text, kind: 'danger' })
+  expect(asked).toEqual([])
+})
+
 const uploaded = { mediaId: 'm', invitationId: 'i', componentId: 'c' }
 it.each([
   [413, '{}', { message: '素材超出大小限制', blocked: false }],

@@ -23,6 +23,7 @@ import {
 import { uploadCastMaterial, type CastMaterialUploadResult, type CastUploadFailure } from './upload-material'
 import { SAMPLE_UPLOAD_TEXTS, UPLOAD_TEXTS } from './upload-texts'
 
+const NO_INVITATION = '缺少参演邀请标识'
 const NO_CAPABILITY = '缺少参演授权凭据'
 const LOOK_AGAIN = '素材已上传，请回查提交结果'
 const UNKNOWN = '素材上传结果未知，请检查网络后重新提交'
@@ -58,7 +59,7 @@ export function useCastUploadPage() {
     const context = isSample ? SAMPLE_UPLOAD_TEXTS : { ...UPLOAD_TEXTS, roleName: role || UPLOAD_TEXTS.roleName }
     const blank = { notice: null, reuploadReason: '', selection: null, isUploading: false, canSubmit: false }
     Object.assign(state, { ...blank, context, isLoading: false })
-    if (!invitationId && !isSample) return tell('缺少参演邀请标识', 'danger')
+    if (!invitationId && !isSample) return tell(NO_INVITATION, 'danger')
     submission = createCastMaterialSubmission({ invitationId, roleName: role, visualSeed: isSample })
     if (isSample) return
     if (!capability.trim()) return tell(NO_CAPABILITY, 'danger')
@@ -113,12 +114,14 @@ export function useCastUploadPage() {
 
   async function submit(): Promise<void> {
     const { selection, isUploading, canSubmit } = state
-    if (!submission || !canSubmit || isUploading) return
+    if (!canSubmit || isUploading) return
+    if (!submission) return tell(NO_INVITATION, 'danger')
     if (link.isSample) return tell(SAMPLE_SENDS_NOTHING, 'danger')
     if (!selection) return tell('请先选择照片或语音素材', 'danger')
+    const { invitationId, capability } = link
+    if (!capability.trim()) return tell(NO_CAPABILITY, 'danger')
     Object.assign(state, { isUploading: true, canSubmit: false })
     tell('正在上传素材…', 'info')
-    const { invitationId, capability } = link
     const isOffline = (await readNetworkType()) === 'none'
     const result = await uploadCastMaterial({ invitationId, capability, filePath: selection.filePath })
     if (result.ok) await handOver(submission, result.data)
