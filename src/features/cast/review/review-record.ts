@@ -57,7 +57,7 @@ const isAnswered = ({ state, authorizationVersion, subjectId }: CastReviewRecord
   state === 'accepted' && authorizationVersion !== null && subjectId !== null
 
 /** Also what was decided upon can still be seen. */
-export const hasCastMaterial = (record: CastReviewRecord): boolean => isAnswered(record) && record.mediaId !== null
+export const hasCastMaterial = (record: CastReviewRecord): boolean => isAnswered(record) && Boolean(record.mediaId)
 
 export const matchesCastPreview = (record: CastReviewRecord, preview: SentCastPreview): boolean =>
   isAnswered(record) &&

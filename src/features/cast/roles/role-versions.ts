@@ -107,7 +107,7 @@ export const SAMPLE_ROLES: RoleVersionsContext = {
   workTitle: '外婆的红雨伞',
   caption: '宣发视频 · 4 个角色',
   stats: [
-    { value: '3', label: '已确认' },
+    { value: '1', label: '已确认' },
     { value: '1', label: '待审核' },
     { value: '4/6', label: '角色完整度' },
   ],

@@ -115,6 +115,17 @@ it('shows authors whom they have invited, and what waits for them when they come
   await vi.waitFor(() => expect(app.opened).toEqual(['navigate /pages/cast/cast-review?invitationId=i2&assetId=film']))
 })
 
+it('keeps what authors have seen of their friends when it can’t be read again', async () => {
+  answers[MINE] = () => list()
+  answers[FILM] = () => list({ ...sent, invitationId: 'i2' })
+  const { result, show } = await openRoles({ assetId: 'film' })
+  answers[FILM] = () => ({ status: 503, error: 'busy' })
+  show()
+  await vi.waitFor(() => expect(app.sent.filter(({ path }) => path === FILM)).toHaveLength(2))
+  await new Promise((done) => setTimeout(done))
+  expect([result.context.value.roles.length, result.error.value]).toEqual([1, ''])
+})
+
 it.each([
   ['somebody else’s video', { status: 403, error: 'permission_denied' }, ''],
   ['no video', { status: 404, error: 'asset_not_found' }, ''],

@@ -1,7 +1,8 @@
 import { computed, shallowRef } from 'vue'
 import { requireConsumerSession } from '@/features/account/session-guard'
+import { goBackOr } from '@/features/legal/go-back-or'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { goBack, onShow, redirectPage, usePage } from '@/platform/page-host'
+import { onShow, redirectPage, usePage } from '@/platform/page-host'
 import type { CastInvitationSummary } from '../records'
 import { useMyCastInvitations } from './use-my-cast-invitations'
 
@@ -47,9 +48,6 @@ export function useCastRecordPage<Context>(
   return {
     ...{ record, context, phase, statusMessage },
     ...{ isAdmitted: records.isAdmitted, retry: records.read },
-    async leave(): Promise<void> {
-      const outcome = await goBack()
-      if (!outcome.ok && outcome.reason === 'failed') await redirectPage(CAST_ROLES_PAGE)
-    },
+    leave: () => goBackOr(() => redirectPage(CAST_ROLES_PAGE)),
   }
 }

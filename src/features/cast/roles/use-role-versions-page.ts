@@ -40,8 +40,8 @@ export function useRoleVersionsPage() {
     const found = await find()
     if (!isCurrent()) return
     isLoading.value = false
-    if ('message' in found) error.value = found.message || '角色记录读取失败'
-    else context.value = found
+    if (!('message' in found)) context.value = found
+    else if (context.value === UNREAD_ROLES) error.value = found.message || '角色记录读取失败'
   }
 
   async function find(): Promise<RoleVersionsContext | CastFailure> {
