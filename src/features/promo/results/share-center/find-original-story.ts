@@ -43,7 +43,7 @@ async function findPublicStory(versionId: string, ownerUserId: string): Promise<
   const instantOf = (one: (typeof items)[number]): string => one.publishedAt || one.createdAt
   const [newest] = items
     .filter((one) => one.versionId === versionId && one.ownerUserId === ownerUserId)
-    .sort((one, other) => (instantOf(one) < instantOf(other) ? 1 : -1))
+    .sort((one, other) => Number(instantOf(one) < instantOf(other)) - Number(instantOf(one) > instantOf(other)))
   if (!newest) return { state: 'unavailable' }
 
   // As everybody sees it, not as its author does.

@@ -19,6 +19,24 @@ const isReadyWithoutAddress = ({ vodState, assetUrl }: PromoVideoMeta): boolean 
 const isUnderWay = ({ reviewStatus, vodState }: PromoVideoMeta): boolean =>
   ['pending', 'approved'].includes(reviewStatus) || ['uploaded', 'registered', 'transcoding'].includes(vodState)
 
+interface WithCover {
+  coverMediaId?: string | null
+  coverUrl?: string | null
+}
+
+/** Every answer may name another address of the same cover, which would then be drawn anew. */
+function keepCover<Shown extends WithCover>(next: Shown, shown: Shown): Shown {
+  const isSame = Boolean(next.coverMediaId) && next.coverMediaId === shown.coverMediaId
+  return isSame && shown.coverUrl ? { ...next, coverUrl: shown.coverUrl } : next
+}
+
+function keepCovers(next: PromoVideoMeta, shown: PromoVideoMeta): PromoVideoMeta {
+  const [story, shownStory] = [next.originalStory, shown.originalStory]
+  const kept = keepCover(next, shown)
+  if (story?.state !== 'ready' || shownStory?.state !== 'ready') return kept
+  return { ...kept, originalStory: { ...story, card: keepCover(story.card, shownStory.card) } }
+}
+
 interface FollowedVideoListeners {
   /** `isNews` is false for what the page has asked for itself. */
   shown(video: PromoVideoMeta, isNews: boolean): void
@@ -39,8 +57,9 @@ export function useFollowedVideo(assetId: Readonly<Ref<string>>, visit: PageVisi
   function show(next: PromoVideoMeta, isNews: boolean): void {
     if (!isReadyWithoutAddress(next)) misses.value = 0
     else if (isNews) misses.value += 1
-    video.value = next
-    listeners.shown(next, isNews)
+    const shown = isNews && video.value ? keepCovers(next, video.value) : next
+    video.value = shown
+    listeners.shown(shown, isNews)
   }
 
   function isWorthAsking(): boolean {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { messages } from '@/platform/messages/message-state'
+import { sampleEntry } from '../../../../../tests/support/home-feed'
 import { openFeedApp, type FeedApp } from '../../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { sampleVideo } from '../test-video'
@@ -74,12 +75,21 @@ it('follows a review to its end, and only while it is on show', async () => {
   expect([countReads(), view.value.published]).toEqual([4, true])
 })
 
-it('goes on with the same address while news of the video bring others', async () => {
-  video = sampleVideo({ reviewStatus: 'pending', assetUrl: 'https://media.test/v1.mp4?until=1' })
-  const { center } = await open({ play: '1' })
-  video = sampleVideo({ reviewStatus: 'pending', assetUrl: 'https://media.test/v1.mp4?until=2' })
+it('goes on with the film and the covers that it shows while news of the video bring other addresses of them', async () => {
+  const sendAddresses = (until: number) => {
+    const card = { ...sampleEntry('s1').publicContentCard, contentKind: 'novel', coverMediaId: 'c2' }
+    video = sampleVideo({
+      ...{ reviewStatus: 'pending', assetUrl: `https://media.test/v1.mp4?until=${until}`, coverUrl: `/c1.jpg?${until}` },
+      originalStory: { state: 'ready', card: { ...card, coverUrl: `https://media.test/c2.jpg?${until}` } },
+    })
+  }
+  sendAddresses(1)
+  const { center, view } = await open({ play: '1' })
+  sendAddresses(2)
   await pass(2000)
-  expect([center.view.value.assetUrl, center.previewUrl.value].map((url) => url?.at(-1))).toEqual(['2', '1'])
+  const { assetUrl, coverUrl, originalStory } = view.value
+  const storyCover = originalStory?.state === 'ready' ? originalStory.card.coverUrl : ''
+  expect([assetUrl, center.previewUrl.value, coverUrl, storyCover].map((url) => url?.at(-1))).toEqual([...'2111'])
 })
 
 it.each<[string, (center: ReturnType<typeof useShareCenter>) => void, string[]]>([

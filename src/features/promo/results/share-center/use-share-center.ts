@@ -45,8 +45,11 @@ export function useShareCenter() {
   const original = useOriginalStory()
   const sharing = usePromoSharing()
   const followed = useFollowedVideo(assetId, visit, {
-    // What is read again while the server works on the video needn't be looked for again.
-    shown: (video, isNews) => void ((video.originalStory || !isNews) && original.showFor(video)),
+    shown(video, isNews) {
+      assetId.value = video.assetId
+      // What is read again while the server works on the video needn't be looked for again.
+      if (video.originalStory || !isNews) void original.showFor(video)
+    },
     forbidden: original.drop,
   })
   const { video, status } = followed
@@ -125,7 +128,7 @@ export function useShareCenter() {
   return {
     ...{ isAllowed, video, sharing, previewUrl, edit, playPreview, closePreview },
     view: computed(() => ({
-      title: video.value?.title ?? '宣发视频',
+      title: video.value?.title || '宣发视频',
       coverMediaId: video.value?.coverMediaId,
       coverUrl: video.value?.coverUrl,
       coverSource: video.value?.coverSource,
