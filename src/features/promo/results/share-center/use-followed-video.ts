@@ -40,7 +40,7 @@ function keepCovers(next: PromoVideoMeta, shown: PromoVideoMeta): PromoVideoMeta
 interface FollowedVideoListeners {
   /** `isNews` is false for what the page has asked for itself. */
   shown(video: PromoVideoMeta, isNews: boolean): void
-  forbidden(): void
+  forbidden(kind: string): void
 }
 
 /** One promo video, followed while the server reviews it or makes it ready to be played. */
@@ -69,7 +69,7 @@ export function useFollowedVideo(assetId: Readonly<Ref<string>>, visit: PageVisi
 
   function takeNews(answer: VideoAnswer): void {
     if (answer.ok) show(answer.data, true)
-    else if (FORBIDDEN.includes(answer.kind)) listeners.forbidden()
+    else if (FORBIDDEN.includes(answer.kind)) listeners.forbidden(answer.kind)
     if (!answer.ok || !isWorthAsking()) polling.stop()
   }
 
@@ -91,7 +91,7 @@ export function useFollowedVideo(assetId: Readonly<Ref<string>>, visit: PageVisi
         else polling.stop()
         return true
       }
-      if (FORBIDDEN.includes(answer.kind)) listeners.forbidden()
+      if (FORBIDDEN.includes(answer.kind)) listeners.forbidden(answer.kind)
       if (status.value !== 'ready') status.value = 'failed'
       return false
     },

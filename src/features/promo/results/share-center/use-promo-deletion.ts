@@ -35,21 +35,26 @@ export function usePromoDeletion(video: DeletedVideo, visit: PageVisit) {
     (isToLeave) => isToLeave && void redirectPage('/pages/me/my-novels'),
   )
 
+  async function send(): Promise<void> {
+    const isSameSession = captureSessionCurrency()
+    isPending.value = true
+    failure.value = ''
+    const result = await deletePromoVideo(video.assetId())
+    isPending.value = false
+    if (!isSameSession()) return
+    if (result.ok) isDone.value = true
+    else failure.value = FAILURES[result.kind] ?? '删除宣发视频失败，请重试'
+  }
+
   return {
     ...{ isPending: readonly(isPending), failure: readonly(failure) },
     forgetFailure: () => void (failure.value = ''),
     async remove(): Promise<void> {
       if (!video.mayBeDeleted() || isPending.value) return
       const isVisit = visit.capture()
-      if ((await showModal(QUESTION)) !== 'confirmed' || !isVisit() || !video.mayBeDeleted()) return
-      const isSameSession = captureSessionCurrency()
-      isPending.value = true
-      failure.value = ''
-      const result = await deletePromoVideo(video.assetId())
-      isPending.value = false
-      if (!isSameSession()) return
-      if (result.ok) isDone.value = true
-      else failure.value = FAILURES[result.kind] ?? '删除宣发视频失败，请重试'
+      if ((await showModal(QUESTION)) === 'confirmed' && isVisit() && video.mayBeDeleted()) await send()
     },
+    /** The server doesn't know the video any more. After a deletion that seemed to fail, that is its answer. */
+    takeMissing: () => void (failure.value && send()),
   }
 }

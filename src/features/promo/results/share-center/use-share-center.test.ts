@@ -136,9 +136,10 @@ it('leads on from a deleted video, though the first answer was lost and the owne
   await remove()
   expect(view.value.statusMessage).toBe('上传正在收尾，请稍后重试')
 
-  app.server.answers[`DELETE ${VIDEO.slice(4)}`] = () => ({ status: 404, error: 'asset_not_found' })
+  app.server.answers[`DELETE ${VIDEO.slice(4)}`] = app.server.answers[VIDEO] = () => ({ status: 404, error: 'gone' })
   app.server.latencyMs = 100
-  await remove()
+  void center.load()
+  await pass(110)
   hide()
   await pass(100)
   expect(app.opened).toEqual([])

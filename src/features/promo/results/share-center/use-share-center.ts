@@ -50,7 +50,10 @@ export function useShareCenter() {
       // What is read again while the server works on the video needn't be looked for again.
       if (video.originalStory || !isNews) void original.showFor(video)
     },
-    forbidden: original.drop,
+    forbidden(kind) {
+      original.drop()
+      if (kind === 'not_found') deletion.takeMissing()
+    },
   })
   const { video, status } = followed
   const canDelete = computed(
