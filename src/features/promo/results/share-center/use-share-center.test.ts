@@ -79,7 +79,11 @@ it('goes on with the film and the covers that it shows while news of the video b
   const sendAddresses = (until: number) => {
     const card = { ...sampleEntry('s1').publicContentCard, contentKind: 'novel', coverMediaId: 'c2' }
     video = sampleVideo({
-      ...{ reviewStatus: 'pending', assetUrl: `https://media.test/v1.mp4?until=${until}`, coverUrl: `/c1.jpg?${until}` },
+      ...{
+        reviewStatus: 'pending',
+        assetUrl: `https://media.test/v1.mp4?until=${until}`,
+        coverUrl: `/c1.jpg?${until}`,
+      },
       originalStory: { state: 'ready', card: { ...card, coverUrl: `https://media.test/c2.jpg?${until}` } },
     })
   }
@@ -89,7 +93,12 @@ it('goes on with the film and the covers that it shows while news of the video b
   await pass(2000)
   const { assetUrl, coverUrl, originalStory } = view.value
   const storyCover = originalStory?.state === 'ready' ? originalStory.card.coverUrl : ''
-  expect([assetUrl, center.previewUrl.value, coverUrl, storyCover].map((url) => url?.at(-1))).toEqual([...'2111'])
+  expect([assetUrl, center.previewUrl.value, coverUrl, storyCover].map((url) => url?.at(-1))).toEqual([
+    '2',
+    '1',
+    '1',
+    '1',
+  ])
 })
 
 it.each<[string, (center: ReturnType<typeof useShareCenter>) => void, string[]]>([
