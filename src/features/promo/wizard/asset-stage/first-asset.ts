@@ -38,6 +38,10 @@ export function firstAssetOf(
   return isDrawn ? { ...asset, state: 'ready', issue_code: null } : asset
 }
 
+/** Names the picture once it may be there. */
+export const drawnFirstAssetKey = (asset: PromoFirstAsset | null): string | null =>
+  asset?.state === 'ready' || asset?.state === 'needs_attention' ? asset.operation_key : null
+
 /** What there is to say of that picture while it can't be seen. */
 export function firstAssetStatus(asset: PromoFirstAsset | null, firstAssets: PromoFirstAssets | undefined): string {
   if (asset?.state === 'needs_attention') {

@@ -40,7 +40,7 @@ export function readAssetPage(stored: unknown): PromoAssetPage | null {
 }
 
 /** Undefined as long as the last one holds, null when there is nothing to come back to. */
-export function assetPageOf(flow: Readonly<FlowRecord>): object | null | undefined {
+function assetPageOf(flow: Readonly<FlowRecord>): object | null | undefined {
   const { production, workspace, stage, tab: shownTab, itemRef, furthestTab } = flow
   if (!production) return undefined
   const isPast = production.final_delivery !== undefined || stage === 'language' || stage === 'generation'
@@ -51,5 +51,21 @@ export function assetPageOf(flow: Readonly<FlowRecord>): object | null | undefin
     production,
     workspace: { requirements, coverage, selected_assets, capabilities, ...(catalog_revision && { catalog_revision }) },
     ...{ tab: shownTab, itemRef, furthestTab },
+  }
+}
+
+/** Writes it down whenever it has changed, for the production that the workbench belongs to. */
+export function createAssetPageKeeper(flow: Readonly<FlowRecord>, boundId: () => string): () => void {
+  let kept: { workbench: FlowRecord['workbench']; text: string } | undefined
+
+  return () => {
+    const { workbench, production } = flow
+    const page = assetPageOf(flow)
+    if (!workbench || production?.id !== boundId() || page === undefined) return
+    const text = JSON.stringify(page)
+    // Another workbench may have been told to forget it.
+    if (kept?.workbench === workbench && kept.text === text) return
+    kept = { workbench, text }
+    workbench.rememberAssetPage(page)
   }
 }

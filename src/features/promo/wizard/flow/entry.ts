@@ -159,6 +159,8 @@ export function createFlowEntry({ core, flow, uses, people, ...parts }: EntryPar
   function place(now: Reading, workspace: PromoWorkspace, wasPastAssets: boolean, mightResume: boolean): void {
     const isUnplaced = flow.stage === 'unplaced' && !flow.isRecovering
     if (isUnplaced && (workspace.asset_confirmation_background_pending || isVideoRequested(workspace))) {
+      // Whoever goes back to the assets would still read of them.
+      forgetFailures()
       return parts.goToVideo(workspace, !handoffOf(workspace))
     }
     const startsByItself =

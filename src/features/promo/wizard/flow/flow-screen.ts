@@ -16,11 +16,13 @@ function describeForm({ facts, persons, objects, form: { form, sending }, produc
   const phase = objects.generationPhase(form.draft)
   const isHeld = persons.generationInput !== null && !persons.formGenerating
   const isSubmitting = persons.resuming || persons.restarting || persons.formGenerating
+  // Whoever is drawn by now is drawn after this form.
+  const isSending = sending.isOn() || persons.formGenerating
   const { itemRef: id, kind, name } = current
   return {
     requirement: { id, kind, name, description: assetItemDescription(current) },
     draft: form.draft,
-    busy: production.isRunning() || facts.isBlocked || sending.isOn() || (objects.pending && phase !== 'retry'),
+    busy: production.isRunning() || facts.isBlocked || isSending || (objects.pending && phase !== 'retry'),
     useOnSuccess: objects.useOnCreate,
     submitting: sending.isOn() || phase === 'submitting' || (isPerson && isSubmitting),
     checkingGeneration: phase === 'checking' || (persons.generationReadback && persons.resuming),

@@ -22,6 +22,8 @@ export function joinPolling(parts: FlowParts): void {
   const { flow } = core
   const isAtAssets = () => !flow.isRecovering && flow.stage !== 'language' && !flow.hasBackedToIntro
   const firstAssets = () => isAtAssets() && areFirstAssetsPending(flow.production?.first_assets)
+  /** Nothing can be chosen for them, and nobody else asks. */
+  const areCharactersUnclear = () => isAtAssets() && flow.workspace !== null && parts.facts.charactersPreparing !== ''
   const isStillDrawn = () => isAtAssets() && flow.isPresented && parts.facts.isStillDrawn
 
   function statusOf(): PollFacts['status'] {
@@ -37,7 +39,8 @@ export function joinPolling(parts: FlowParts): void {
     delivery: flow.production?.final_delivery?.state,
     isVideoRequested: isVideoRequested(videoFactsOf(flow)),
     hasError: flow.hasFailed || flow.pageError !== '' || flow.workbenchError !== '',
-    isDrawing: isAnyRunning(flow.workspace?.operations ?? []) || firstAssets() || isStillDrawn(),
+    isDrawing:
+      isAnyRunning(flow.workspace?.operations ?? []) || firstAssets() || isStillDrawn() || areCharactersUnclear(),
     mayCheckHandoff: parts.bindings.mayCheckHandoff(),
   })
 

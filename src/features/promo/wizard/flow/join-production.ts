@@ -53,6 +53,7 @@ export function joinReading(parts: FlowParts): void {
   parts.workspace = createFlowWorkspace({
     ...{ core, flow, invalidate, noteFailure },
     bound: () => {
+      parts.bindings.forget()
       parts.displays.bind()
       parts.staging.readAgain()
     },
@@ -78,6 +79,7 @@ export function joinReading(parts: FlowParts): void {
     closeAll: () => parts.assets.closeAll(),
     stopPolls: () => parts.polling.stop(),
     refreshCharacterReview: () => parts.assets.refreshWantedReview(),
+    forgetFailures: () => parts.entry.forgetFailures(),
     settled: () => parts.polling.settled(),
   })
 

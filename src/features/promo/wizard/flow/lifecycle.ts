@@ -37,6 +37,7 @@ export function createFlowLifecycle(
     closeSheets(sheets)
     flow.client?.dispose()
     parts.workspace.release()
+    parts.review.bind('')
     core.clear()
     parts.persons.reset()
     parts.staging.readAgain()

@@ -1,3 +1,4 @@
+import { drawnFirstAssetKey } from '../asset-stage/first-asset'
 import { areFirstAssetsPending } from './first-assets'
 import { promoPreparationStatus } from '../../creations/preparation'
 import type { FlowBase } from './flow-base'
@@ -85,7 +86,7 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
     if (flow.handoffPhase === 'checking') return
     const { current, firstAsset } = parts.facts
     if (current?.kind === 'character') {
-      const key = firstAsset?.operation_key
+      const key = drawnFirstAssetKey(firstAsset)
       await Promise.all([parts.persons.refresh(), key && parts.persons.loadInitialCandidate(key)])
       return
     }

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
+import { drawnFirstAssetKey } from '../asset-stage/first-asset'
 import { settlePlace } from '../asset-stage/steps'
-import { assetPageOf } from './asset-page'
+import { createAssetPageKeeper } from './asset-page'
 import type { FlowParts } from './flow-parts'
 
 /** Whatever follows by itself when something has changed. Each reaction asks for itself whether its moment has come. */
@@ -53,18 +54,12 @@ export function followFlow(parts: FlowParts): void {
     { flush: 'post' },
   )
 
-  let kept = ''
+  const keepAssetPage = createAssetPageKeeper(flow, parts.workspace.boundId)
   watch(
     () => [
       ...[flow.production, flow.workspace, flow.isPresented, flow.stage, flow.tab, flow.itemRef, flow.furthestTab],
     ],
-    () => {
-      const page = assetPageOf(flow)
-      const text = JSON.stringify(page)
-      if (page === undefined || text === kept) return
-      kept = text
-      flow.workbench?.rememberAssetPage(page)
-    },
+    keepAssetPage,
     { flush: 'post' },
   )
 
@@ -77,6 +72,11 @@ export function followFlow(parts: FlowParts): void {
     (isInteractive) => isInteractive || parts.navigation.dropTaps(),
     { flush: 'sync' },
   )
+  // What is read ahead rests while something else is done.
+  watch(
+    () => facts.isBusy,
+    (isBusy) => isBusy || displays.prefetch(),
+  )
   watch(
     () => [parts.objects.pending, flow.isPreparationPending, flow.handoffPhase, flow.workbench, facts.isStillDrawn],
     () => polling.settled(),
@@ -84,8 +84,8 @@ export function followFlow(parts: FlowParts): void {
   watch(
     () => flow.isActive && flow.isPresented && facts.current?.kind === 'character' && facts.firstAsset,
     (asset) => {
-      const mayBeThere = asset && (asset.state === 'ready' || asset.state === 'needs_attention')
-      if (mayBeThere && asset.operation_key) void parts.persons.loadInitialCandidate(asset.operation_key)
+      const key = asset && drawnFirstAssetKey(asset)
+      if (key) void parts.persons.loadInitialCandidate(key)
     },
   )
 }

@@ -39,7 +39,13 @@ function openRecovery(choices: string[]) {
   const recovery = createFlowRecovery({
     ...{ core, flow, uses, boundId: () => 'creation', invalidate: ignore, noteFailure: ignore, closeAll: ignore },
     production: { apply: (production) => void (flow.production = production), drop: ignore },
-    ...{ applyWorkspace: ignore, stopPolls: ignore, refreshCharacterReview: ignore, settled: ignore },
+    ...{
+      applyWorkspace: ignore,
+      stopPolls: ignore,
+      forgetFailures: ignore,
+      refreshCharacterReview: ignore,
+      settled: ignore,
+    },
   })
   core.open({ source: { workId: 'work', versionId: 'version', origin: 'mine' }, creationId: '', newCreationKey: '' })
   core.show()

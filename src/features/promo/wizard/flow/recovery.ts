@@ -14,14 +14,13 @@ import type { FlowProduction } from './production'
 import type { FlowUses } from './uses-check'
 import { stageOf } from './video-facts'
 
-type Own = 'client' | 'production' | 'workspace' | 'isRecovering' | 'stage' | 'itemRef' | 'comment'
-type Errors = 'pageError' | 'workbenchError' | 'loadError'
+type Own = 'client' | 'production' | 'workspace' | 'isRecovering' | 'stage' | 'itemRef' | 'comment' | 'pageError'
 
 interface RecoveryParts {
   core: FlowCore
   /** The production that the workbench belongs to. */
   boundId(): string
-  flow: FlowOf<Own | Errors>
+  flow: FlowOf<Own>
   production: Pick<FlowProduction, 'apply' | 'drop'>
   uses: FlowUses
   invalidate(): void
@@ -30,6 +29,8 @@ interface RecoveryParts {
   closeAll(): void
   stopPolls(): void
   refreshCharacterReview(): void
+  /** Of reading the assets. */
+  forgetFailures(): void
   settled(): void
 }
 
@@ -103,9 +104,10 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
     production.apply(creation, true)
     flow.isRecovering = false
     if (workspace) parts.applyWorkspace(workspace)
+    // The assets have brought an earlier handoff to light, which is checked now.
+    if (flow.isRecovering) return
     uses.noteRestored()
-    flow.workbenchError = ''
-    flow.loadError = ''
+    parts.forgetFailures()
     if (!workspace) return
     flow.stage = stageOf(workspace)
     if (!workspace.character_requests) parts.refreshCharacterReview()
