@@ -43,6 +43,7 @@ it('tells an empty list from one that is not there', () => {
   const gone = { items: [], loaded: false, loading: false, error: '宣发制作记录暂时无法读取，请重试' }
   expect(open([]).text()).toContain('从已完成的故事生成第一部宣发视频')
   expect(open([], { productions: gone }).text()).toContain(gone.error)
+  expect(open([productionRow('made')], { assets: gone }).text()).toContain(gone.error)
   expect(
     open([], { productions: { ...gone, error: '', loading: true } })
       .find('[aria-busy]')

@@ -66,11 +66,14 @@ it('finds out whether the server has it before anything is handed in again', asy
 })
 
 it.each([
-  ['一', true, '作品名至少 2 个字'],
-  ['十四个字的名字刚刚好可以发布', false, undefined],
-  ['十五个字的名字就已经不能再发布了', true, '作品名不超过 14 个字'],
-])('judges the name %s', async (title, isRefused, problem) => {
-  video = { data: sampleVideo({ title }) }
+  [{ title: '十四个字的名字刚刚好可以发布' }, true, undefined],
+  [{ title: '十五个字的名字就已经不能再发布了' }, false, '作品名不超过 14 个字'],
+  [{ title: '一' }, false, '作品名至少 2 个字'],
+  [{ coverMediaId: null }, false, '请先上传封面'],
+  [{ vodState: 'transcoding' }, false, '作品暂时无法发布，请返回查看进度'],
+  [{ reviewStatus: 'published' }, false, undefined],
+])('lets a video with %j be published: %s', async (changes, canPublish, problem) => {
+  video = { data: sampleVideo(changes) }
   const { view } = await open()
-  expect([view.value.canPublish, view.value.titleProblem]).toEqual([!isRefused, problem])
+  expect([view.value.canPublish, view.value.problem]).toEqual([canPublish, problem])
 })

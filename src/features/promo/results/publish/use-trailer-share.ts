@@ -37,11 +37,11 @@ export function useTrailerShare() {
   usePagePopGestureLock(() => picker.state.value !== undefined)
   const cover = usePromoCover(video, picker, capture)
 
+  const hasCover = computed(() => Boolean(cover.pending.value ?? video.value?.coverMediaId))
   const canPublish = computed(() => {
     if (!video.value) return false
-    const hasCover = Boolean(cover.pending.value ?? video.value.coverMediaId)
     const mayPublish = promoVideoActions(video.value).some(({ kind, disabled }) => kind === 'publish' && !disabled)
-    return mayPublish && isPromoTitleReady(video.value.title, hasCover)
+    return mayPublish && isPromoTitleReady(video.value.title, hasCover.value)
   })
 
   const isAllowed = useResultAdmission((query) => {
@@ -74,9 +74,8 @@ export function useTrailerShare() {
     return owned !== undefined
   }
 
-  function explainRefusal({ title, coverMediaId }: PromoVideoMeta): string {
-    return promoTitleProblem(title) ?? (coverMediaId ? '作品暂时无法发布，请返回查看进度' : '请先上传封面')
-  }
+  const explainRefusal = ({ title }: PromoVideoMeta): string =>
+    promoTitleProblem(title) ?? (hasCover.value ? '作品暂时无法发布，请返回查看进度' : '请先上传封面')
 
   /** Gives what went wrong, if anything did. Nothing is sent that the server may have already. */
   async function submit(isCurrent: () => boolean): Promise<string | undefined> {
@@ -109,9 +108,9 @@ export function useTrailerShare() {
     ...{ isAllowed, picker },
     view: computed(() => {
       const { title = '', reviewStatus } = video.value ?? {}
-      const isEditable = reviewStatus === 'draft' || reviewStatus === 'rejected'
+      const isRefused = !canPublish.value && (reviewStatus === 'draft' || reviewStatus === 'rejected')
       return {
-        ...{ title, titleProblem: isEditable ? promoTitleProblem(title) : undefined },
+        ...{ title, problem: video.value && isRefused ? explainRefusal(video.value) : undefined },
         ...{ reviewing: reviewStatus === 'pending', loaded: video.value !== undefined, canPublish: canPublish.value },
         ...{ canSave: cover.pending.value !== undefined, submitting: isSubmitting.value, saving: cover.isSaving.value },
         ...{ coverLabel: cover.label.value, coverUrl: cover.shown.value, statusMessage: notice.value },
