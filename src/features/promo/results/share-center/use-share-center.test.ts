@@ -93,21 +93,17 @@ it('goes on with the film and the covers that it shows while news of the video b
   await pass(2000)
   const { assetUrl, coverUrl, originalStory } = view.value
   const storyCover = originalStory?.state === 'ready' ? originalStory.card.coverUrl : ''
-  expect([assetUrl, center.previewUrl.value, coverUrl, storyCover].map((url) => url?.at(-1))).toEqual([
-    '2',
-    '1',
-    '1',
-    '1',
-  ])
+  const addresses = [assetUrl, center.watching.previewUrl.value, coverUrl, storyCover]
+  expect(addresses.map((url) => url?.at(-1)).join('')).toBe('2111')
 })
 
 it.each<[string, (center: ReturnType<typeof useShareCenter>) => void, string[]]>([
-  ['leaves after watching', (center) => center.closePreview(), ['back']],
-  ['stays to read about it', (center) => center.showDetail(), []],
+  ['leaves after watching', (center) => center.watching.close(), ['back']],
+  ['stays to read about it', (center) => center.watching.showDetail(), []],
 ])('lets whoever came to watch: %s', async (_name, end, opened) => {
   const { center } = await open({ play: '1' })
   end(center)
-  expect([center.previewUrl.value, app.opened]).toEqual(['', opened])
+  expect([center.watching.previewUrl.value, app.opened]).toEqual(['', opened])
 })
 
 it('leads back from a video that was to be watched and cannot be', async () => {

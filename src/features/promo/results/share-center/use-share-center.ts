@@ -12,6 +12,7 @@ import { useResultAdmission } from '../use-result-admission'
 import { useFollowedVideo } from './use-followed-video'
 import { useOriginalStory } from './use-original-story'
 import { usePromoDeletion } from './use-promo-deletion'
+import { useWatching } from './use-watching'
 
 const ME_TAB = '/pages/me/mine-home'
 const UNKNOWN_VIDEO: Parameters<typeof promoVideoActions>[0] = {
@@ -35,11 +36,6 @@ function useOwnName(ownerUserId: () => string | null | undefined) {
 export function useShareCenter() {
   const assetId = shallowRef('')
   const isActive = shallowRef(false)
-  /** What is being watched. Later answers bring other addresses of the same video, which would begin it anew. */
-  const previewUrl = shallowRef('')
-  /** The page was opened to watch: whoever has watched goes back to where they came from. */
-  let isDirectPlay = false
-  let isPlayWanted = false
 
   const visit = usePageVisit(takeSessionChange)
   const original = useOriginalStory()
@@ -56,6 +52,8 @@ export function useShareCenter() {
     },
   })
   const { video, status } = followed
+  const leave = (): void => void goBackOrSwitchTab(ME_TAB)
+  const watching = useWatching(() => video.value?.assetUrl, leave)
   const canDelete = computed(
     () => status.value === 'ready' && ['draft', 'rejected'].includes(video.value?.reviewStatus ?? ''),
   )
@@ -71,7 +69,7 @@ export function useShareCenter() {
 
   const isAllowed = useResultAdmission((query) => {
     assetId.value = query.assetId?.trim() ?? ''
-    isDirectPlay = isPlayWanted = query.play === '1'
+    watching.begin(query.play === '1')
     isActive.value = true
     prefetchMineResources()
     void load()
@@ -84,8 +82,7 @@ export function useShareCenter() {
   })
   onHide(() => {
     isActive.value = false
-    isPlayWanted = false
-    previewUrl.value = ''
+    watching.pageHidden()
     original.stopLookup()
     sharing.close()
   })
@@ -99,22 +96,7 @@ export function useShareCenter() {
   async function load(): Promise<void> {
     const isRead = await followed.load()
     if (isRead) deletion.forgetFailure()
-    if (isRead === undefined || !isPlayWanted) return
-    isPlayWanted = false
-    if (isRead) playPreview()
-    if (previewUrl.value) return
-    showToast({ text: '视频暂不可播放，请稍后重试' })
-    closePreview()
-  }
-
-  const playPreview = (): void => void (previewUrl.value = video.value?.assetUrl ?? '')
-  const leave = (): void => void goBackOrSwitchTab(ME_TAB)
-
-  function closePreview(): void {
-    previewUrl.value = ''
-    if (!isDirectPlay) return
-    isDirectPlay = false
-    leave()
+    if (isRead !== undefined) watching.takeAnswer()
   }
 
   function edit(): void {
@@ -129,7 +111,7 @@ export function useShareCenter() {
   }
 
   return {
-    ...{ isAllowed, video, sharing, previewUrl, edit, playPreview, closePreview },
+    ...{ isAllowed, video, sharing, watching, edit },
     view: computed(() => ({
       title: video.value?.title || '宣发视频',
       coverMediaId: video.value?.coverMediaId,
@@ -155,18 +137,13 @@ export function useShareCenter() {
     deletePromo: deletion.remove,
     back(): void {
       if (!assetId.value) void switchTab(ME_TAB)
-      else if (previewUrl.value) closePreview()
+      else if (watching.previewUrl.value) watching.close()
       else leave()
     },
     act({ kind, disabled }: StoryPromoAction): void {
       if (disabled || !isReady()) return
       if (kind === 'publish') edit()
       else if (kind === 'share') void share()
-    },
-    /** The viewer stays on the video's page. */
-    showDetail(): void {
-      isDirectPlay = false
-      previewUrl.value = ''
     },
     shareFromPreview(): void {
       if (canShare()) void share()
