@@ -4,7 +4,7 @@ import { useAdmission } from '@/features/account/use-admission'
 import { onHide, onShow, onUnload, type PageRecord } from '@/platform/page-host'
 import { readCastSession } from '../cast-session'
 import { createCastReviewClient, INITIAL_CAST_REVIEW } from './review-client'
-import { isCastReviewable } from './review-record'
+import { hasCastMaterial, isCastReviewable } from './review-record'
 import { reviewContextOf, SAMPLE_REVIEW } from './review-texts'
 
 /** The page on which an author decides who acts in a promo video. Call it in the page's setup. */
@@ -59,6 +59,11 @@ export function useCastReviewPage() {
     isBlocked: computed(() => {
       const { blocked, busy, previewStatus } = state.value
       return blocked || busy || previewStatus !== 'ready' || !isReviewable.value
+    }),
+    /** What will be read again counts as being read, so that it keeps its place on the page. */
+    previewStatus: computed(() => {
+      const { item, previewStatus } = state.value
+      return previewStatus === 'none' && item && hasCastMaterial(item) ? 'loading' : previewStatus
     }),
     load: () => void client?.load(),
     accept: () => void client?.submit('accept', reason.value),
