@@ -1,5 +1,5 @@
 import { castRoleDisplayName } from '../labels'
-import type { CastInvitationSummary } from '../records'
+import type { CastInvitationState, CastInvitationSummary } from '../records'
 
 export type RoleActionKind = 'cast-confirmed-detail' | 'cast-accept' | 'cast-review' | 'role-invite'
 
@@ -33,11 +33,15 @@ export const UNREAD_ROLES: RoleVersionsContext = {
   ...{ stats: [], roles: [] },
 }
 
-function statusOf({ state, creatorReviewState }: CastInvitationSummary): Pick<RoleRow, 'statusLabel' | 'statusKind'> {
-  const isChosen = creatorReviewState === 'accepted'
-  if (state === 'accepted') return { statusLabel: isChosen ? '作者已通过' : '已接受邀请', statusKind: 'success' }
-  if (state === 'pending') return { statusLabel: isChosen ? '作者已通过' : '待处理', statusKind: 'warning' }
-  return { statusLabel: isChosen ? '作者已通过' : '已拒绝', statusKind: 'neutral' }
+type Status = Pick<RoleRow, 'statusLabel' | 'statusKind'>
+const STATUSES: Partial<Record<CastInvitationState, Status>> = {
+  accepted: { statusLabel: '已接受邀请', statusKind: 'success' },
+  pending: { statusLabel: '待处理', statusKind: 'warning' },
+}
+
+function statusOf({ state, creatorReviewState }: CastInvitationSummary): Status {
+  const status = STATUSES[state] ?? { statusLabel: '已拒绝', statusKind: 'neutral' }
+  return creatorReviewState === 'accepted' ? { ...status, statusLabel: '作者已通过' } : status
 }
 
 function captionOf({ mediaId, authorizationVersion }: CastInvitationSummary): string {
