@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { answer } from '../../../service/index'
 import type { CastWorld } from '../../../service/cast/cast-world'
 import type { FaultOrder } from '../../../service/fault-orders'
@@ -211,6 +212,21 @@ it.each([
     expect((await open(useCastUploadPage)).state.notice).toEqual(materialRevision ? received : null)
   },
 )
+
+it('tells the page of the invitation when its material has arrived, and of no other', async () => {
+  const page = await open(useCastAcceptPage)
+  await page.accept()
+  const sent = { mediaId: 'm', transportAssetId: 'c', roleName: '孙女', castSubmissionId: 'cast-1' }
+  for (const [invitationId, notice] of [
+    ['another', ACCEPTED],
+    [link.invitationId, { text: '素材已由服务端接收', kind: 'info' }],
+  ] as const) {
+    castSubmissionHandoff.write({ ...sent, invitationId })
+    await nextTick()
+    expect(page.state.notice).toEqual(notice)
+  }
+  expect(page.state.isMaterialWanted).toBe(false)
+})
 
 it('opens no result over another page when somebody leaves while a file is sent', async () => {
   const page = await acceptAndOpenUpload()

@@ -54,7 +54,6 @@ export function useCastAcceptPage() {
   })
   let link: CastLink = readCastLink(page.options)
   let acceptance: CastAcceptanceState | undefined
-  let hasLedToUpload = false
 
   const tell = (text: string, kind: CastStatus['kind']): void => void (state.notice = { text, kind })
 
@@ -127,9 +126,9 @@ export function useCastAcceptPage() {
   }
 
   onLoad(load)
-  // The upload page forgets the material of an earlier visit, so this one was sent since, perhaps after leaving that page.
+  // The upload page lies above this one, or was left before it had an answer.
   watch(castSubmissionHandoff.read, (sent) => {
-    if (!hasLedToUpload || !sent) return
+    if (sent?.invitationId !== link.invitationId) return
     state.isMaterialWanted = false
     tell(MATERIAL_RECEIVED, 'info')
   })
@@ -142,7 +141,6 @@ export function useCastAcceptPage() {
       if (!state.isLoading) await load()
     },
     async upload(): Promise<void> {
-      hasLedToUpload = true
       const role = state.context.roleName || link.role
       await openPage('/pages/cast/cast-upload', castLinkQuery({ ...link, role }))
     },

@@ -69,7 +69,10 @@ export function checkCastMaterialSelection(kind: string, path: string): CastMate
   return { ok: true, kind, filePath }
 }
 
-export type CastSubmissionHandoff = Record<'mediaId' | 'transportAssetId' | 'roleName' | 'castSubmissionId', string>
+export type CastSubmissionHandoff = Record<
+  'invitationId' | 'mediaId' | 'transportAssetId' | 'roleName' | 'castSubmissionId',
+  string
+>
 
 const handedOver = shallowRef<CastSubmissionHandoff | null>(null)
 

@@ -146,8 +146,8 @@ export function useCastUploadPage() {
       return binding.ok ? tell(LOOK_AGAIN, 'warning') : tell(binding.message, 'danger')
     }
     const { mediaId, componentId: transportAssetId } = answer
-    const { roleName, castSubmissionId } = submission
-    castSubmissionHandoff.write({ mediaId, transportAssetId, roleName, castSubmissionId })
+    const { invitationId, roleName, castSubmissionId } = submission
+    castSubmissionHandoff.write({ invitationId, mediaId, transportAssetId, roleName, castSubmissionId })
     if (invitation) invitation = { ...invitation, mediaId }
     state.reuploadReason = ''
     tell(MATERIAL_RECEIVED, 'info')
