@@ -102,6 +102,7 @@ it('has invitations in every state, which the app can read', async () => {
 
 it.each([
   ['a text', '<html></html>', 'media_unsupported'],
+  ['a photo as some phones keep it', '\0\0\0\u0018ftypheic', 'media_unsupported'],
   ['a picture that ends at once', '\u0089PNG\r\n', 'invalid_image'],
   ['a tiny picture', `\u0089PNG${'\0'.repeat(15)}\u0020\0\0\0\u0020`, 'image_too_small'],
 ])('refuses %s', (_name, content, code) => {

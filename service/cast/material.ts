@@ -26,7 +26,8 @@ const SIGNS: readonly [mimeType: string, sign: RegExp][] = [
   ['image/png', /^\x89PNG/],
   ['image/webp', /^RIFF....WEBP/s],
   ['audio/wav', /^RIFF....WAVE/s],
-  ['audio/mp4', /^....ftyp/s],
+  // Phones keep their photos in the same kind of box.
+  ['audio/mp4', /^....ftyp(?!hei|hev|mif|msf|avi)/s],
   ['audio/ogg', /^OggS/],
   ['audio/flac', /^fLaC/],
   ['audio/webm', /^.E\xdf\xa3/s],
