@@ -60,7 +60,8 @@ export function useTrailerDone() {
     invite: open('/pages/cast/role-invite'),
     applyLaunch: () => void switchTab('/pages/launch/conference'),
     back(): void {
-      if (assetId.value) void goBackOr(() => openPage('/pages/trailer/trailer-settings'))
+      // In place of this page: the way back from there would lead here again.
+      if (assetId.value) void goBackOr(() => redirectPage('/pages/trailer/trailer-settings'))
       else void redirectPage('/pages/me/my-novels')
     },
   }
