@@ -66,7 +66,6 @@ export function joinReading(parts: FlowParts): void {
     },
     hasStagedChoices: () => parts.staging.staged.choices.length > 0,
     bindingsChanged: () => parts.assets.noteNewBindings(),
-    reloaded: () => void parts.objects.refreshGenerationPreview(),
   })
 
   parts.uses = createUsesCheck({ core, flow, noteFailure, finishHandoff: () => parts.advance.finishHandoff() })

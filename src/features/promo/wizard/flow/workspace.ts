@@ -22,7 +22,6 @@ interface WorkspaceParts {
   checkHandoff(): void
   hasStagedChoices(): boolean
   bindingsChanged(): void
-  reloaded(): void
 }
 
 export type FlowWorkspace = ReturnType<typeof createFlowWorkspace>
@@ -104,7 +103,6 @@ export function createFlowWorkspace({ core, flow, ...parts }: WorkspaceParts) {
       if (!isCurrent()) return false
       apply(workspace)
       if (projection === 'bindings') parts.bindingsChanged()
-      else parts.reloaded()
       return true
     } catch (error) {
       if (!isCurrent()) return false

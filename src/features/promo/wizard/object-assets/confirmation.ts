@@ -94,21 +94,14 @@ export function createAssetConfirmation(
       } else if (shown.phase === 'waiting') await checkGeneration(shown)
       else if (!shown.readOnly) stage(shown)
     },
-    /** What is drawn for the open preview may have come with the workspace. */
-    async refresh(): Promise<void> {
-      const { tile, requirement, phase } = assets.preview ?? {}
-      const key = tile?.generation?.operation_key
-      const drawn = options.workspace()?.operations.find((one) => one.operation_key === key)
-      if (!requirement || phase !== 'waiting' || drawn?.requirement_id !== requirement.id || !hasCandidates(drawn))
-        return
-      const isShown = preview.capture()
-      await core.runBusy(
-        async () => {
-          await prepareCandidates(requirement, drawn, isShown)
-          if (isShown()) preview.close()
-        },
-        (failure) => core.reportQuietly(failure, false),
-      )
+    /** Follows what is drawn for the open preview, until its pictures are among the candidates. */
+    followDrawing(): void {
+      const { phase, tile } = assets.preview ?? {}
+      if (phase !== 'waiting' || !tile?.generation) return
+      const { operation_key: key } = tile.generation
+      if (assets.tiles.some((one) => one.result && one.generation?.operation_key === key)) return preview.close()
+      const generation = options.workspace()?.operations.find((one) => one.operation_key === key)
+      if (generation) preview.change({ tile: { ...tile, generation }, message: generationStateText(generation) })
     },
   }
 }

@@ -14,13 +14,14 @@ interface FollowedParts {
   generation: AssetGeneration
   uses: AssetUses
   drafts: ReturnType<typeof createAssetDrafts>
+  followDrawing(): void
 }
 
 /** Begins anew with every production and every asset, in the moment in which the page turns to it. */
 export function followPage(
   options: PromoAssetWorkbenchOptions,
   core: AssetsCore,
-  { tiles, preview, generation, uses, drafts }: FollowedParts,
+  { tiles, preview, generation, uses, drafts, followDrawing }: FollowedParts,
 ): void {
   const assets: AssetsOf<'isPending' | 'isPaused' | 'assetUses'> = core.assets
   let stopListening = (): void => {}
@@ -83,6 +84,7 @@ export function followPage(
   watch([options.preparedVersion, options.readRound, () => options.workspace()?.operations, options.characters], () =>
     tiles.apply(),
   )
+  watch([() => options.workspace()?.operations, () => assets.tiles], followDrawing)
   uses.watchSync()
   uses.watchSlowness()
 

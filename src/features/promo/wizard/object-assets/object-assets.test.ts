@@ -145,6 +145,20 @@ it('finds out about a picture whose answer was lost, and never orders it twice',
   expect(sentTo('generate')).toHaveLength(1)
 })
 
+it('follows the drawing that is looked at, and closes it once its pictures are among the candidates', async () => {
+  const { assets, page, observe, preparation } = await open()
+  observe({ ...page.workspace, operations: [inState('queued')] })
+  await assets.openActiveGeneration()
+  expect(assets.preview).toMatchObject({ phase: 'waiting', message: '等待生成' })
+  observe({ ...page.workspace, operations: [inState('running')] })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(assets.preview?.message).toBe('正在生成')
+  observe({ ...page.workspace, operations: [drawn] })
+  await preparation.prepareDisplay()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([assets.preview, assets.tiles[0]?.key]).toEqual([null, 'result-key-1-set-key-1-front'])
+})
+
 it('draws what is asked for after something else has failed', async () => {
   const failed = inState('blocked', 'image_provider_failed')
   const { assets, page, observe, sentTo } = await open({ generate: failed, generation: failed })

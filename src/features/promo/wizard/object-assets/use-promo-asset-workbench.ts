@@ -40,7 +40,7 @@ export function usePromoAssetWorkbench(options: PromoAssetWorkbenchOptions) {
   const uses = createAssetUses(options, core, { tiles, preview, cards })
   const recovery = createAssetRecovery(options, core, preview, createUseViewPreview(options, core, preview))
   const drafts = createAssetDrafts(options, core)
-  followPage(options, core, { tiles, preview, generation, uses, drafts })
+  followPage(options, core, { tiles, preview, generation, uses, drafts, followDrawing: confirmation.followDrawing })
 
   const shown = toRefs(assets)
   return readable({
@@ -72,7 +72,6 @@ export function usePromoAssetWorkbench(options: PromoAssetWorkbenchOptions) {
     ...{ activeGeneration: generation.active, openActiveGeneration: generation.openActive },
     useOnCreate: generation.useOnCreate,
     previewGenerationPending: computed(confirmation.isGenerationPending),
-    refreshGenerationPreview: confirmation.refresh,
 
     ...{ cardState: cards.current, cardChoice: cards.choice, statusForCard: cards.stateOf, hasCardWork: cards.hasWork },
     ...{ retryCard: uses.retryCard, confirmationState: shown.confirmationState, confirmationSlow: uses.isSlow },
