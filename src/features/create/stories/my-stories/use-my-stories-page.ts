@@ -25,7 +25,10 @@ export function useMyStoriesPage() {
   const inbox = shallowRef(store.getState())
   const list = useGrowingList(store, () => inbox.value.snapshot)
   const { items } = list
-  const covers = useStoryCovers(() => items.value.filter(isStory))
+  const { covers, coverOf } = useStoryCovers(
+    () => items.value.filter(isStory),
+    () => phase.value === 'loading',
+  )
   const progress = useFollowedProgress(() => items.value.filter(isGeneration))
   const isSignedIn = shallowRef(false)
   const tab = shallowRef<MyStoriesTab>('stories')
@@ -134,20 +137,8 @@ export function useMyStoriesPage() {
   })
 
   return {
-    ...{
-      isSignedIn,
-      isActive: readonly(isActive),
-      tab: readonly(tab),
-      phase,
-      failure,
-      items,
-      covers,
-      progress,
-      resume,
-      adoption,
-      retry: read,
-    },
-    ...{ more: list.more, loadMore: list.loadMore },
+    ...{ isSignedIn, isActive: readonly(isActive), tab: readonly(tab), phase, failure, retry: read },
+    ...{ items, covers, coverOf, more: list.more, loadMore: list.loadMore, progress, resume, adoption },
     setTab(next: MyStoriesTab): void {
       if (next === tab.value) return
       endVisit()

@@ -22,7 +22,7 @@ export function coverAddressOf({ coverMediaId, coverRef, coverUrl }: InboxStory)
  * Finds the cover of every listed story, on this phone first; empty when it is nowhere. A list that is read again asks for
  * nothing twice.
  */
-export function useStoryCovers(stories: () => readonly InboxStory[]) {
+export function useStoryCovers(stories: () => readonly InboxStory[], isLoading: () => boolean) {
   const covers = shallowRef<Readonly<Record<string, string>>>({})
   /** What was looked for last, by asset id. */
   const sought = new Map<string, string>()
@@ -52,5 +52,13 @@ export function useStoryCovers(stories: () => readonly InboxStory[]) {
     { immediate: true },
   )
 
-  return covers
+  return {
+    covers,
+    /** Also of a story that isn't listed. Nothing while it is looked for, empty when there is none. */
+    coverOf(assetId: string): string | undefined {
+      const story = stories().find((one) => one.assetId === assetId)
+      const isSought = story ? coverAddressOf(story) !== null : isLoading()
+      return covers.value[assetId] ?? (isSought ? undefined : '')
+    },
+  }
 }
