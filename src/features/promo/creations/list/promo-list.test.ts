@@ -33,7 +33,7 @@ function open(rows: PromoProductionRow[], lists: Partial<PromoCreationsState> = 
 it('shows how far a video is that is being made, and goes on with one that waits for its creator', async () => {
   const rows = [productionRow('made', 'generating'), productionRow('there', 'delivered'), productionRow('waiting')]
   const shown = open(rows)
-  for (const cover of shown.findAll('.promo-card__cover')) await cover.trigger('click')
+  for (const cover of shown.findAll('.work-card__cover')) await cover.trigger('click')
   expect(shown.emitted('progress')).toEqual([[rows[0]]])
   expect(shown.emitted('production')).toEqual([[rows[1]], [rows[2]]])
   expect(shown.findAll('.production-card__work')).toHaveLength(2)
