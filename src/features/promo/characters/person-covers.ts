@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import { firstGeneratedPortrait, type GeneratedPortrait } from './generated-persons'
+import { isInactiveRead } from './inactive-read'
 import type { PersonLibraryItem } from './library-items'
 import type { IsCurrent, PersonScope } from './person-currency'
 import { mediaVersionIdentity } from './person-media'
@@ -117,7 +118,10 @@ export function createPersonCovers(options: CoverOptions) {
     try {
       await load(entry, key, isWanted)
     } catch (failure) {
-      if (isWanted() && !revoke(failure)) setFailed(entry.person_id, key)
+      if (!isWanted()) return
+      // The library has changed meanwhile, which says nothing about the picture.
+      if (isInactiveRead(failure)) return loadOrFail(entry, key, isCurrent)
+      if (!revoke(failure)) setFailed(entry.person_id, key)
     }
   }
 

@@ -139,6 +139,8 @@ export function createPersonLifecycle(parts: PersonParts) {
     now,
   )
   watch(context.entryPresented, (isPresented) => void (isPresented && roleThumbnails.loadAll()))
+  // That something could go on was said of what was under way before.
+  watch(journal.pending, () => void (activity.recoverable.value = false), now)
   watch(
     [context.productionId, context.owner],
     () => {

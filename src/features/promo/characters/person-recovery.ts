@@ -133,7 +133,6 @@ export function createPersonRecovery(options: RecoveryOptions) {
     const pending = journal.pending.value
     if (round.isForced && isReuseRefused(failure) && pending) {
       journal.write(null)
-      activity.recoverable.value = false
       activity.error.value = '人物资料已变化，请重新确认'
       return
     }
@@ -141,7 +140,6 @@ export function createPersonRecovery(options: RecoveryOptions) {
     if (activity.revoke(failure)) return
     if (round.isForced && isRefused(failure) && pending) {
       journal.write(null)
-      activity.recoverable.value = false
       activity.report(failure)
       return
     }

@@ -60,15 +60,13 @@ export function createPersonStrip(options: StripOptions) {
     const generation = uses.generationOf(item.person_id)
     const label = generation && characterName(generation, workspace())
     const told = label ? { ...item, label } : item
-    const isSaved = item.source === 'library' || (generation && selections.isConfirmed(generation.operation_key))
-    if (covers.hasFailed(item)) {
-      return { ...told, source: isSaved ? 'library' : 'generation', thumbnail: '', thumbnailFailed: true, ready: true }
-    }
-    if (item.source === 'library') return told
-    if (isSaved && !catalogue.find(item.person_id)) {
-      return { ...told, source: 'library', selected: item.person_id === selectedPerson() }
-    }
-    return { ...told, ready: item.thumbnail !== '' }
+    const isConfirmed = generation !== undefined && selections.isConfirmed(generation.operation_key)
+    const isSaved = item.source === 'generation' && isConfirmed && !catalogue.find(item.person_id)
+    const placed: PersonLibraryItem = isSaved
+      ? { ...told, source: 'library', selected: item.person_id === selectedPerson() }
+      : told
+    if (covers.hasFailed(item)) return { ...placed, thumbnail: '', thumbnailFailed: true, ready: true }
+    return placed.source === 'library' ? placed : { ...placed, ready: item.thumbnail !== '' }
   }
 
   const isSeen = ({ person_id: personId }: PersonLibraryItem): boolean => {

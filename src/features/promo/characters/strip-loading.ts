@@ -1,6 +1,5 @@
 import { ref } from 'vue'
-import { inactiveRead } from './inactive-read'
-import type { PersonLibraryItem } from './library-items'
+import { inactiveRead, isInactiveRead } from './inactive-read'
 import type { PersonCatalogue } from './person-catalogue'
 import type { PersonWorkbenchClient } from './person-client'
 import type { PersonCovers } from './person-covers'
@@ -83,23 +82,24 @@ export function createStripLoading(options: LoadingOptions) {
     isOpened = true
   }
 
+  /** Asks for the faces that are still missing among so many, each once. */
+  function askForFaces(size: number, isCurrent: IsCurrent, asked: Map<string, Promise<void>>): void {
+    for (const item of strip.entries.value.slice(0, size)) {
+      const key = covers.keyOf(item)
+      if (!covers.isSettled(item) && !asked.has(key)) asked.set(key, covers.loadOrFail(item, key, isCurrent))
+    }
+  }
+
   /** Reads so many persons, and their faces together. */
   async function fill(size: number, isCurrent: IsCurrent): Promise<void> {
     const asked = new Map<string, Promise<void>>()
-    const wanted = (): PersonLibraryItem[] => strip.entries.value.slice(0, size)
-    const askForCovers = (): void => {
-      for (const item of wanted()) {
-        const key = covers.keyOf(item)
-        if (!covers.isSettled(item) && !asked.has(key)) asked.set(key, covers.loadOrFail(item, key, isCurrent))
-      }
-    }
-    askForCovers()
-    while (wanted().length < size && catalogue.cursor.value !== null) {
+    askForFaces(size, isCurrent, asked)
+    while (strip.entries.value.length < size && catalogue.cursor.value !== null) {
       const { value: cursor } = catalogue.cursor
       await readPage(true)
       if (!isCurrent()) return
       if (catalogue.cursor.value === cursor || moreState.value === 'failed') throw new Error('更多人物暂未读取')
-      askForCovers()
+      askForFaces(size, isCurrent, asked)
     }
     await Promise.all(asked.values())
   }
@@ -112,16 +112,20 @@ export function createStripLoading(options: LoadingOptions) {
     error.value = ''
     try {
       client.check()
-      if (!isOpened) await openCatalogue(client, isSameRole)
+      if (!isOpened) await openCatalogue(client, isCurrent)
       await Promise.all([options.loadRoleThumbnails(isSameRole), fill(size, isCurrent)])
       // Somebody else may have got the role meanwhile.
       await options.loadRoleThumbnails(isSameRole)
-      if (!isSameRole()) return
+      if (!isCurrent()) return
+      if (!isSameRole()) return await prepare(size)
       if (!strip.entries.value.slice(0, size).every(covers.isSettled)) throw new Error('人物封面暂未读取')
       client.check()
       ready.value = true
     } catch (failure) {
-      if (isCurrent() && !revoke(failure)) error.value = '人物资产暂未准备好，可重试'
+      if (!isCurrent()) return
+      // What was read for has changed, which is no failure.
+      if (isInactiveRead(failure)) return prepare(size)
+      if (!revoke(failure)) error.value = '人物资产暂未准备好，可重试'
     }
   }
   const prepareDisplay = (size = strip.size.value): Promise<void> => preparation.run(() => prepare(size))
@@ -168,7 +172,8 @@ export function createStripLoading(options: LoadingOptions) {
     const hadFailed = catalogue.ready.value && error.value !== ''
     if (!catalogue.ready.value) error.value = ''
     await readPage(false)
-    if (!hadFailed || !isCurrent()) return
+    if (!isCurrent()) return
+    if (!hadFailed) return askForFaces(strip.size.value, isCurrent, new Map())
     isOpened = false
     await prepareDisplay()
   }
@@ -178,27 +183,25 @@ export function createStripLoading(options: LoadingOptions) {
     moreState.value = null
     isReadingPage = false
     refreshing.forget()
+    preparation.forget()
+  }
+
+  function startAnew(): void {
+    stop()
+    isOpened = false
+    ready.value = false
   }
 
   return {
-    ...{ ready, error, moreState, prepareDisplay, stop },
+    ...{ ready, error, moreState, prepareDisplay, stop, startAnew },
     refresh: async (isMore = false): Promise<void> => {
       if (isMore) return showMore()
       if (currency.client()) await refreshing.run(readAnew)
     },
     /** The wizard needs nothing read ahead. */
     isUnderWay: (): boolean => isOpened || preparation.running() !== undefined,
-    startAnew(): void {
-      stop()
-      preparation.forget()
-      isOpened = false
-      ready.value = false
-    },
     reset(): void {
-      stop()
-      preparation.forget()
-      isOpened = false
-      ready.value = false
+      startAnew()
       error.value = ''
     },
   }

@@ -27,6 +27,27 @@ it('shows persons together with their faces, four at a time; a lost picture cost
   expect([library.entryError, library.moreState, library.hasMore]).toEqual(['', null, true])
 })
 
+it('shows the faces of a row that nobody has prepared', async () => {
+  const owner = await app.signIn('linwan')
+  const { library } = await app.openLibrary(await app.produce('direct'), owner)
+  await app.until(() => expect(library.libraryItems.map((item) => item.thumbnail !== '')).toEqual(Array(4).fill(true)))
+})
+
+it('takes no face for a broken one because everything is read anew meanwhile', async () => {
+  const owner = await app.signIn('linwan')
+  const { library } = await app.openReady(await app.produce('direct'), owner)
+  await library.openLibraryItem('person-qinghe')
+  await app.order({ path: app.pathOf('*', 'persons/*'), does: 'answer-late', delayMs: 60, times: 4 })
+  const more = library.refresh(true)
+  await app.until(() => expect(library.items).toHaveLength(8))
+  await library.reloadPreview()
+  await more
+  expect([library.moreState, library.libraryItems.filter((item) => item.thumbnailFailed)]).toMatchObject([
+    null,
+    [{ display_name: '无名氏' }],
+  ])
+})
+
 it('shows whoever was tapped last', async () => {
   const owner = await app.signIn('linwan')
   const { library } = await app.openReady(await app.produce('direct'), owner)
@@ -151,9 +172,9 @@ it('begins with nothing for somebody else, and with their own notes for whoever 
 it('shows nothing of a preparation during which the page was left', async () => {
   const owner = await app.signIn('linwan')
   const { library, page } = await app.openLibrary(await app.produce('direct'), owner)
-  const left = library.prepareDisplay()
+  await app.order({ path: app.pathOf('*', 'persons'), does: 'hang', times: 1 })
+  void library.prepareDisplay()
   page.isActive = false
-  await left
   expect([library.entryReady, library.items, library.entryError]).toEqual([false, [], ''])
   page.isActive = true
   await library.prepareDisplay()

@@ -21,8 +21,9 @@ export function createPersonLibraryController(context: PersonLibraryContext) {
     const shown = previews.preview.value
     if (!currency.client() || !shown || shown.loading || activity.busy.value) return
     if (!shown.readOnly && lifecycle.historyReadFailed.value) {
+      const isShown = currency.capture('active', 'preview')
       const isRead = await lifecycle.prepareHistory()
-      if (!isRead || previews.preview.value !== shown || !shown.readFailed) return
+      if (!isRead || !isShown() || !previews.preview.value?.readFailed) return
     }
     lifecycle.invalidateDisplay()
     await openings.reload()

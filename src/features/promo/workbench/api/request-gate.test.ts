@@ -65,7 +65,7 @@ it.each([
   ['/uses/key', 'GET', 'https://api.tavlo.example', 10_000],
   ['', 'GET', 'https://api.tavlo.example', undefined],
   ['?projection=bindings', 'GET', 'https://Test.tavlo.example/', 120_000],
-  ['/use-views/view/media/main', 'GET', 'https://test.tavlo.example', 120_000],
+  ['/use-views/view/media/main', 'GET', 'https://test.tavlo.example:8443', 120_000],
   ['/candidates/query', 'POST', 'https://test.tavlo.example', 120_000],
   ['/person-uses/key', 'GET', 'https://test.tavlo.example', undefined],
   ['/generations', 'POST', 'https://test.tavlo.example', undefined],

@@ -10,7 +10,12 @@ const SLOW_READS =
   /^$|^\/(entry|person-entry|uses)$|^\/(persons|person-preparations|person-use-views|use-views)(\/|$)|^\/results\/[^/]+\/candidates\/[^/]+\/[^/]+\/media\/[^/]+$/
 const SLOW_QUERIES = /^\/(candidates\/(query|preview)|results\/preview|preparation-snapshots\/(query|prepare))$/
 
-const plainOrigin = (origin: string): string => origin.trim().toLowerCase().replace(/\/$/, '')
+/** A server is the same one at every port. */
+const plainOrigin = (origin: string): string =>
+  origin
+    .trim()
+    .toLowerCase()
+    .replace(/(:\d{1,5})?\/?$/, '')
 
 /** How long the assets of a production may take to answer; undefined leaves it to the client. */
 export function assetWorkbenchRouteTimeout(
