@@ -53,3 +53,24 @@ it('draws another picture once, though the answer is lost, while something else 
   await expect.poll(() => candidates.count(), { timeout: 15_000 }).toBeGreaterThan(before)
   expect(orders).toHaveLength(1)
 })
+
+it('leads out of a video without a choice in one step, also when the app was closed', async () => {
+  const app = await openApp({ as: 'linwan', path: WIZARD })
+  const chosen = { automatic_object_assets: true, asset_confirmation_snapshot: false }
+  await app.service.call('POST', '/dev/promos', { pace: 0, hasRoles: false, capabilities: chosen })
+  const begin = async ({ page }: OpenedApp) => {
+    await page.getByRole('button', { name: '生宣发视频' }).tap()
+    const language = page.getByRole('radiogroup', { name: '配音语言' })
+    const agree = page.getByRole('button', { name: '继续生成' })
+    await language.or(agree).waitFor()
+    if (await agree.isVisible()) await agree.tap()
+    await language.waitFor()
+  }
+  await begin(app)
+  await app.page.close()
+
+  const later = await openApp({ as: 'linwan', path: WIZARD, sameAs: app })
+  await begin(later)
+  await later.page.getByRole('button', { name: '返回编辑资产' }).tap()
+  await expect.poll(() => later.page.url()).toContain('mine-home?tab=novels')
+})

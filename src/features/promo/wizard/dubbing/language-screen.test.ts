@@ -58,6 +58,17 @@ it.each([{ busy: true }, { languageLocked: true }])('keeps the language while it
   expect(page.chosen()).toBeUndefined()
 })
 
+it('turns back when the language is settled while the wheel is in hand', async () => {
+  const page = open()
+  const wheel = page.screen.get('[role=radiogroup]')
+  await wheel.trigger('pointerdown', { pointerId: 1, clientY: 300, button: 0 })
+  await wheel.trigger('pointermove', { pointerId: 1, clientY: 100 })
+  await page.screen.setProps({ languageLocked: true })
+  await wheel.trigger('pointerup', { pointerId: 1, clientY: 100 })
+  expect(page.chosen()).toBeUndefined()
+  expect(page.screen.get('.promo-language__entry--selected').text()).toContain('普通话')
+})
+
 it('plays one sample at a time, until it is tapped again or the page is left', async () => {
   const playing = new Map<string, string>()
   const player: ReaderAudioModule = {

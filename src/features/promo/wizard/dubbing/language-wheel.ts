@@ -85,7 +85,9 @@ export function useLanguageWheel({ length, chosen, isLocked, moved, settled }: W
       if (!isDragging.value) return
       isDragging.value = false
       ignoresTapsUntil = Date.now() + TAP_GUARD_MS
-      settle(position.value)
+      // The language may have been settled while the wheel was in somebody's hand.
+      if (isLocked()) position.value = chosen()
+      else settle(position.value)
     },
 
     step(by: -1 | 1): void {

@@ -20,7 +20,8 @@ export function createFlowForm(parts: FormParts) {
   const { flow } = core
   const form = shallowReactive({ draft: emptyAssetDraft('ai'), error: '' })
   const sending = core.createBusyFlag()
-  const opening = core.createBusyFlag()
+  /** A creator has asked for a person, and waits for the library. */
+  let isOpening = (): boolean => false
 
   const isPerson = (): boolean => facts.current?.kind === 'character'
 
@@ -46,9 +47,9 @@ export function createFlowForm(parts: FormParts) {
   async function beginPerson(isCurrent: () => boolean): Promise<boolean> {
     const { persons } = parts
     if (!persons.restored) {
-      const end = opening.begin()
+      isOpening = isCurrent
       await persons.prepareHistory()
-      end()
+      if (isOpening === isCurrent) isOpening = () => false
     }
     if (!isCurrent()) return false
     const hasBegun = persons.restored && (await persons.beginIndependentCreation())
@@ -80,7 +81,7 @@ export function createFlowForm(parts: FormParts) {
     /** Asks whether a photo or words shall do. */
     async create(): Promise<void> {
       const { current } = facts
-      if (!current || !facts.isInteractive || facts.isBusy || parts.objects.cardState || opening.isOn()) return
+      if (!current || !facts.isInteractive || facts.isBusy || parts.objects.cardState || isOpening()) return
       const isTapCurrent = parts.navigation.captureTap()
       const isCurrent = (): boolean => isTapCurrent() && facts.current?.itemRef === current.itemRef
       if (current.kind !== 'character') {

@@ -7,6 +7,10 @@ export function createFlowBack(parts: FlowParts, dismissEditor: () => boolean): 
   const { core, sheets, points, facts } = parts
   const { flow } = core
 
+  /** The server makes all props and scenes, and nobody plays in the video. */
+  const hasNoAssets = (): boolean =>
+    flow.workspace?.capabilities.automatic_object_assets === true && facts.visible.length === 0
+
   const read = (): BackFacts => ({
     isConfirmingStart: points.shown.confirmation !== null,
     isShortOfPoints: points.shown.shortfall !== null,
@@ -16,15 +20,19 @@ export function createFlowBack(parts: FlowParts, dismissEditor: () => boolean): 
     isAskingForPictures: parts.picker.state.value !== undefined,
     ...{ stage: flow.stage, isPersonOpen: facts.isPersonOpen, isCandidateOpen: facts.isCandidateOpen },
     ...{ overlay: sheets.overlay, isFormOpen: sheets.isFormOpen, hasBackedToIntro: flow.hasBackedToIntro },
-    hasNoAssets: flow.workspace?.capabilities.automatic_object_assets === true && facts.visible.length === 0,
+    hasNoAssets: hasNoAssets(),
     ...{ isInteractive: facts.isInteractive, isRecovering: flow.isRecovering },
     isBusy: facts.isBusy || parts.recovery.shown.isChecking,
     hasProduction: flow.production !== null,
   })
 
-  function returnToAssets(): void {
+  async function returnToAssets(): Promise<void> {
     flow.stage = 'assets'
-    if (flow.resume) void parts.entry.read({ isSilent: true, isFresh: true })
+    if (!flow.resume) return
+    const isCurrent = core.capture('productionId')
+    await parts.entry.read({ isSilent: true, isFresh: true })
+    // Only now is it known that there is nothing to go back to.
+    if (isCurrent() && hasNoAssets()) await parts.exit.leave()
   }
 
   function returnToPrevious(): void {

@@ -105,7 +105,7 @@ export function createFlowScreen(parts: FlowParts) {
       const isStarting = parts.video.isStarting()
       return {
         ...{ language: flow.language, busy: facts.isBlocked || isStarting, active: flow.isActive },
-        languageLocked: parts.video.order.value !== undefined || isRequested,
+        languageLocked: parts.video.isOrdered() || isRequested,
         ...{ submitDisabled: isLocked, preparingAssets: flow.isPreparingAssets, canStartWhilePreparing: canStartNow },
         ...{ videoRequested: isRequested, videoRequestBlocked: isRequestBlocked },
       }

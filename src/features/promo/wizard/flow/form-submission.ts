@@ -35,14 +35,11 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
     return origin === 'photo' && kind === 'character' && !authorized ? '请先确认肖像授权' : ''
   }
 
-  /** Gives the key under which the server knows the photo. It is sent once, however often the form is. */
-  async function sendPortrait(requirementId: string, knownKey: string, isCurrent: () => boolean): Promise<string> {
-    const photo = await preparePhoto(form.draft.references.face ?? '')
-    const key = `person-photo-${sha256Hex(encodeUtf8(`${requirementId}|${photo.sha256}`))}`
-    if (key === knownKey || !isCurrent() || !flow.workbench) return key
-    const { sha256, byte_count, content_base64 } = photo
-    const order = { operation_key: key, requirement_id: requirementId, sha256, byte_count, content_base64 }
-    return flow.workbench.uploadPhoto({ ...order, portrait_authorized: true })
+  /** The server knows the photo under its key. It is sent once, however often the form is. */
+  async function preparePortrait(requirementId: string) {
+    const { sha256, byte_count, content_base64 } = await preparePhoto(form.draft.references.face ?? '')
+    const operation_key = `person-photo-${sha256Hex(encodeUtf8(`${requirementId}|${sha256}`))}`
+    return { operation_key, requirement_id: requirementId, sha256, byte_count, content_base64 }
   }
 
   async function drawPerson(requirementId: string, isCurrent: () => boolean): Promise<void> {
@@ -51,13 +48,16 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
     if (!persons.restored) return say(HISTORY_MISSING)
     const { description, shared_requirements: shared } = describePerson()
     const known = persons.generationInput
-    const wantsPhoto = form.draft.origin === 'photo'
-    const photoKey = wantsPhoto ? await sendPortrait(requirementId, known?.source_upload ?? '', isCurrent) : ''
+    const portrait = form.draft.origin === 'photo' ? await preparePortrait(requirementId) : undefined
     if (!isCurrent()) return
-    const isSame = known?.description === description && (known.source_upload ?? '') === photoKey
+    const isSamePhoto = (known?.source_upload ?? '') === (portrait?.operation_key ?? '')
+    const isSame = known?.description === description && isSamePhoto
+    // Nobody's photo leaves the phone for a person who can't be drawn.
     if (persons.pending && !isSame && !(await persons.restartUnstartedCreation(isCurrent))) return say(UNFINISHED)
+    if (portrait && !isSamePhoto) await flow.workbench?.uploadPhoto({ ...portrait, portrait_authorized: true })
+    if (!isCurrent()) return
     const finished = parts.personRuns.finished()
-    const hasBegun = await persons.prepareGenerate(description, photoKey || undefined, isCurrent, shared)
+    const hasBegun = await persons.prepareGenerate(description, portrait?.operation_key, isCurrent, shared)
     if (!hasBegun && finished === parts.personRuns.finished()) say(persons.error || UNFINISHED)
   }
 

@@ -33,7 +33,10 @@ export function createFlowLifecycle(
     parts.displays.reset()
     parts.navigation.forgetVisits()
     parts.form.reset()
+    parts.regeneration.reset()
     parts.personRuns.forget()
+    parts.picker.cancel()
+    parts.pictures.close()
     closeSheets(sheets)
     flow.client?.dispose()
     parts.workspace.release()
@@ -82,8 +85,11 @@ export function createFlowLifecycle(
       if (parts.points.resumePurchase()) return
       const isOpen = Boolean(flow.creationId || flow.production)
       if (!isOpen && parts.points.shown.initialPoints === undefined) void parts.points.readPolicy()
-      if (flow.client && getConsumerLoginIdentity()?.userId !== flow.ownerId) invalidate()
+      const isOwned = flow.client !== null || flow.isRecovering
+      if (isOwned && getConsumerLoginIdentity()?.userId !== flow.ownerId) invalidate()
       else if (wasHidden && flow.production) takeUpAgain()
+      // What is being checked goes on by itself, and the production is opened after it.
+      else if (flow.isRecovering) return
       else if (flow.creationId && !flow.client && !parts.production.isRunning()) void parts.start.start()
       else if (!parts.start.resumeInterrupted()) parts.polling.settled()
     },

@@ -64,6 +64,7 @@ export function createFlowPoints({ core, flow, start, invalidate }: PointsParts)
   const points = shallowReactive<FlowPoints>({ ...NOTHING })
   let readFor = { owner: '', key: '' }
   let checkout: PromoCheckoutHandle | null = null
+  const asking = core.createBusyFlag()
 
   const operationKey = (): string => flow.newCreationKey || (flow.client?.recoveryOperationKey() ?? '')
 
@@ -86,7 +87,9 @@ export function createFlowPoints({ core, flow, start, invalidate }: PointsParts)
 
   async function askToStart(required: number, wasRefused = false): Promise<void> {
     const isCurrent = core.capture('client')
+    const end = asking.begin()
     const available = await readAvailablePoints()
+    end()
     if (!isCurrent()) return
     const isRefused = wasRefused && available === null
     points.confirmation = { required, available, ...(isRefused && { isRefused }) }
@@ -110,6 +113,8 @@ export function createFlowPoints({ core, flow, start, invalidate }: PointsParts)
     shown: points as Readonly<FlowPoints>,
     readPolicy,
     askToStart,
+    /** The question about the start is on its way. */
+    isAsking: asking.isOn,
     buyPoints,
     /** The rule was read for somebody else, or for another production. */
     isPolicyOfOthers: (): boolean => readFor.owner !== flow.ownerId || readFor.key !== operationKey(),

@@ -107,7 +107,8 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     regeneratePerson,
     closeCandidate,
     /** How far the picture is that was ordered in the sheet. */
-    candidatePhase: () => (wish.value ? objects.generationPhase(wish.value) : 'idle'),
+    candidatePhase: () =>
+      wish.value && wish.value.tileKey === objects.preview?.tile.key ? objects.generationPhase(wish.value) : 'idle',
     /** The editor was closed: what is being drawn already goes on unseen. */
     leaveCandidate(): void {
       if (objects.busy && wish.value) sheets.isCandidateInBackground = true
@@ -123,6 +124,10 @@ export function createRegeneration({ core, sheets, facts, objects, persons, ...p
     endUnseen,
     hide(): void {
       endUnseen()
+      personName.value = ''
+    },
+    reset(): void {
+      forgetWish()
       personName.value = ''
     },
   }

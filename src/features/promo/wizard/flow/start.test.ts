@@ -16,6 +16,7 @@ function createServer() {
   const server = {
     ...{ initialPoints: 1000 as number | null, available: 5000, created },
     faults: [] as ('lost' | 'late' | 'refused')[],
+    isBalanceLate: false,
     answerLate: () => held.splice(0).forEach((answer) => answer()),
   }
   const found = (reply: object | undefined) =>
@@ -36,7 +37,8 @@ function createServer() {
       return { status: 200, reply: { points_policy: 'per-stage-v1', initial_points: server.initialPoints } }
     }
     if (path.includes('/points/balance')) {
-      const { available } = server
+      const { available, isBalanceLate } = server
+      if (isBalanceLate) await new Promise<void>((answer) => held.push(answer))
       return { status: 200, reply: { data: { postedMinor: available, pendingMinor: 0, availableMinor: available } } }
     }
     if (method === 'POST') return create(body)
@@ -123,6 +125,20 @@ it('goes on by itself when the phone was locked while a production was being mad
   await entering
   await vi.waitFor(() => expect(flow.production?.id).toBe('creation-0'))
   expect(server.created.size).toBe(1)
+})
+
+it('asks one question about the points, however often somebody taps before it is there', async () => {
+  const { points, start } = openFlow()
+  server.isBalanceLate = true
+  await points.readPolicy()
+  const first = start()
+  await vi.waitFor(() => expect(points.isAsking()).toBe(true))
+  server.isBalanceLate = false
+  await start()
+  expect(points.shown.confirmation).toBeNull()
+  server.answerLate()
+  await first
+  expect(points.shown.confirmation).toEqual({ required: 1000, available: 5000 })
 })
 
 it('finds the production of before, whatever a new one costs', async () => {

@@ -93,7 +93,7 @@ export function createFlowStart({ core, flow, points: pointsPart, production, ..
       flow.hasBackedToIntro = false
       return parts.returnToWork()
     }
-    if (production.isRunning() || points.confirmation) return
+    if (production.isRunning() || pointsPart.isAsking() || points.confirmation) return
     if (!isValidPromoSource(flow.source)) {
       flow.pageError = '请从已完成的故事进入宣发制作'
       return

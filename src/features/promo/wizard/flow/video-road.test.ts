@@ -154,6 +154,14 @@ it('sends the same order again after a lost answer, whatever was chosen since', 
   expect(road.flow.stage).toBe('generation')
 })
 
+it('lets the language be chosen anew for other assets than those of a lost order', async () => {
+  const road = atLanguage({ startVideo: new Error('lost') })
+  await road.video.start()
+  expect(road.video.isOrdered()).toBe(true)
+  road.flow.workspace = decodePromoWorkspace(ready({ coverage: { ...ready().coverage, handoff: version('other') } }))
+  expect(road.video.isOrdered()).toBe(false)
+})
+
 it('forgets an order that was refused', async () => {
   const road = atLanguage({ startVideo: refusal(409) })
   await road.video.start()

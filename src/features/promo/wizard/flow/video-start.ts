@@ -113,6 +113,8 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
 
   return {
     order,
+    /** The order for these assets is sent again as it was, whatever is chosen meanwhile. */
+    isOrdered: (): boolean => order.value !== undefined && hasHandoff(videoFactsOf(flow), order.value.handoff),
     isStarting: starting.isOn,
     async start(): Promise<void> {
       const { workbench } = flow
