@@ -74,6 +74,9 @@ it('says at the next visit that a record has moved on', async () => {
   show()
   await vi.waitFor(() => expect(result.phase.value).toBe('error'))
   expect(result.statusMessage.value).toBe('该参演记录已更新或无法访问，请返回列表查看。')
+  result.retry()
+  expect(result.phase.value).toBe('loading')
+  await vi.waitFor(() => expect(result.phase.value).toBe('error'))
 })
 
 it('asks nothing for a page without a record', () => {

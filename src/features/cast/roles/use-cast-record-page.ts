@@ -37,8 +37,9 @@ export function useCastRecordPage<Context>(
   const context = computed(() => (record.value ? contextOf(record.value) : null))
   const phase = computed(() => {
     if (!id) return 'error'
-    const isGone = records.phase.value === 'ready' && !context.value
-    return isGone ? 'error' : records.phase.value
+    if (records.phase.value !== 'ready' || context.value) return records.phase.value
+    // Whoever asks for a record that was gone sees that it is looked for.
+    return records.isReading.value ? 'loading' : 'error'
   })
   const statusMessage = computed(() => {
     if (!id) return '缺少参演记录，请返回列表重新打开。'

@@ -8,23 +8,23 @@ export function useMyCastInvitations() {
   const items = shallowRef<readonly CastInvitationSummary[]>([])
   const total = ref(0)
   const phase = ref<'loading' | 'ready' | 'error'>('loading')
-  let isReading = false
+  const isReading = ref(false)
 
   const session = useCastSession(() => {
-    isReading = false
+    isReading.value = false
     items.value = []
     total.value = 0
     phase.value = 'loading'
   })
 
   async function load(): Promise<void> {
-    if (isReading || !session.isOpen()) return
+    if (isReading.value || !session.isOpen()) return
     const isCurrent = session.capture()
-    isReading = true
+    isReading.value = true
     if (phase.value === 'error') phase.value = 'loading'
     const result = await listMyCastInvitations()
     if (!isCurrent()) return
-    isReading = false
+    isReading.value = false
     if (result.ok) {
       items.value = result.data.items
       total.value = result.data.total
@@ -32,5 +32,5 @@ export function useMyCastInvitations() {
     } else if (phase.value !== 'ready') phase.value = 'error'
   }
 
-  return { items, total: readonly(total), phase: readonly(phase), load }
+  return { items, total: readonly(total), phase: readonly(phase), isReading: readonly(isReading), load }
 }
