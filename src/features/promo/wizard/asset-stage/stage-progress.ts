@@ -10,6 +10,8 @@ export interface ProgressStep {
   text: string
   state: 'current' | 'complete' | 'open'
   isShown: boolean
+  /** Its creator has gone on from here, and may be back to look at it again. */
+  isPassed: boolean
 }
 
 const isNeeded = ({ coverage }: StageFacts, { id, required, separate }: PromoStageRequirement): boolean =>
@@ -48,5 +50,6 @@ export function progressSteps(facts: StageFacts): ProgressStep[] {
     text: textOf(facts, tab),
     state: tab === reached ? 'current' : isComplete(facts, tab) ? 'complete' : 'open',
     isShown: tab === shown,
+    isPassed: tab < reached,
   }))
 }

@@ -89,7 +89,7 @@ export function createAssetFacts(parts: FlowBase) {
       (parts.production.isRunning() && !flow.production) ||
       flow.handoffPhase !== 'idle',
   )
-  const isBusy = computed(() => isBlocked.value || parts.production.isRunning() || parts.review.isActing())
+  const isBusy = computed(() => isBlocked.value || parts.production.isAwaited() || parts.review.isActing())
   const isCandidateOpen = computed(() => parts.objects.preview !== null && !sheets.isCandidateInBackground)
   const isPersonOpen = computed(() => parts.persons.preview !== null && !sheets.isFormOpen && !sheets.isPersonHidden)
   const isInteractive = computed(

@@ -63,7 +63,7 @@ export function createFlowForm(parts: FormParts) {
     const { persons } = parts
     const isOtherPending = parts.objects.pending || parts.review.review.isPending || (persons.pending && !isPerson())
     const isPersonPending = isPerson() && persons.pending && !persons.generationInput
-    const isWorking = parts.production.isRunning() || facts.isBlocked || flow.isPreparationPending || facts.isRestoring
+    const isWorking = parts.production.isAwaited() || facts.isBlocked || flow.isPreparationPending || facts.isRestoring
     return isWorking || isOtherPending || isPersonPending
   }
 
@@ -111,7 +111,7 @@ export function createFlowForm(parts: FormParts) {
     switchTo: (origin: PromoAssetOrigin): void => void (form.draft = { ...form.draft, origin, authorized: false }),
 
     pick(view: string): void {
-      if (parts.production.isRunning() || facts.isBlocked || sending.isOn()) return
+      if (parts.production.isAwaited() || facts.isBlocked || sending.isOn()) return
       const ref = facts.current?.itemRef
       picker.open({
         purpose: 'promo-local-reference',

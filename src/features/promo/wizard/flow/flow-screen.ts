@@ -22,7 +22,7 @@ function describeForm({ facts, persons, objects, form: { form, sending }, produc
   return {
     requirement: { id, kind, name, description: assetItemDescription(current) },
     draft: form.draft,
-    busy: production.isRunning() || facts.isBlocked || isSending || (objects.pending && phase !== 'retry'),
+    busy: production.isAwaited() || facts.isBlocked || isSending || (objects.pending && phase !== 'retry'),
     useOnSuccess: objects.useOnCreate,
     submitting: sending.isOn() || phase === 'submitting' || (isPerson && isSubmitting),
     checkingGeneration: phase === 'checking' || (persons.generationReadback && persons.resuming),
@@ -79,7 +79,7 @@ export function createFlowScreen(parts: FlowParts) {
     objects,
     preparing: computed(() =>
       describePreparing({
-        ...{ production: flow.production, isRunning: parts.production.isRunning(), hasFailed: flow.hasFailed },
+        ...{ production: flow.production, isRunning: parts.production.isAwaited(), hasFailed: flow.hasFailed },
         ...{ isPreparationPending: flow.isPreparationPending, isWorkbenchPending: facts.hasOpenOperation },
         ...{ pageError: flow.pageError, isEntering: flow.isEntering, isRecovering: flow.isRecovering },
         ...{ canReload: canReload(), objects: objects.value },

@@ -36,8 +36,10 @@ export type FlowProduction = ReturnType<typeof createFlowProduction>
 
 /** The steps of a production that the preparation client takes, one at a time, and the record that they lead to. */
 export function createFlowProduction({ core, flow, ...parts }: ProductionParts) {
-  const busy = core.createBusyFlag()
-  /** A page that was hidden may be back before its client has the answer, and the client takes one step at a time. */
+  const running = core.createBusyFlag()
+  /** Somebody has asked for what is running. What is read by itself keeps nobody from anything. */
+  const awaited = core.createBusyFlag()
+  /** The client takes one step at a time. A page that was hidden may be back before the last one is answered. */
   const lastCalls = new WeakMap<PromoPreparationClient, Promise<unknown>>()
 
   function apply(production: PromoCreationRecord, restores = false): void {
@@ -54,10 +56,9 @@ export function createFlowProduction({ core, flow, ...parts }: ProductionParts) 
     flow.itemRef = (selected ?? rows.find((row) => row.kind === ASSET_TABS[flow.tab]))?.itemRef ?? null
   }
 
-  async function call(client: PromoPreparationClient, step: Step, isCurrent: () => boolean) {
-    await lastCalls.get(client)
-    if (!isCurrent()) return null
-    const answer = step(client)
+  function call(client: PromoPreparationClient, step: Step, isCurrent: () => boolean) {
+    const former = lastCalls.get(client) ?? Promise.resolve()
+    const answer = former.then(() => (isCurrent() ? step(client) : null))
     lastCalls.set(
       client,
       answer.catch(() => undefined),
@@ -67,9 +68,9 @@ export function createFlowProduction({ core, flow, ...parts }: ProductionParts) 
 
   async function run(step: Step, { restores, isSilent, requiredPoints }: StepOptions = {}): Promise<StepOutcome> {
     const { client } = flow
-    if (!client || busy.isOn()) return 'failed'
+    if (!client || (isSilent ? running : awaited).isOn()) return 'failed'
     const isCurrent = core.capture('client')
-    const end = busy.begin()
+    const ends = (isSilent ? [running] : [running, awaited]).map((flag) => flag.begin())
     flow.hasFailed = false
     if (!isSilent) flow.pageError = ''
     try {
@@ -77,13 +78,14 @@ export function createFlowProduction({ core, flow, ...parts }: ProductionParts) 
       if (!isCurrent()) return 'failed'
       if (!production) return 'nothing'
       apply(production, restores)
+      flow.hasFailed = false
       flow.pageError = ''
       return 'done'
     } catch (error) {
       if (isCurrent()) await fail(client, toPromoServiceError(error), { isSilent, requiredPoints })
       return 'failed'
     } finally {
-      end()
+      ends.forEach((end) => end())
       if (isCurrent()) parts.settled()
     }
   }
@@ -100,5 +102,11 @@ export function createFlowProduction({ core, flow, ...parts }: ProductionParts) 
     if (!isSilent || flow.isPreparationPending) flow.pageError = failure.message
   }
 
-  return { run, apply, isRunning: busy.isOn, drop: busy.drop }
+  return {
+    ...{ run, apply, isRunning: running.isOn, isAwaited: awaited.isOn },
+    drop(): void {
+      running.drop()
+      awaited.drop()
+    },
+  }
 }
