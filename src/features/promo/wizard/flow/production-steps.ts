@@ -29,7 +29,9 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
       return
     }
     const outcome = await run((client) => client.refresh(), { isSilent })
-    if (outcome === 'done') await entry.read({ isSilent, isFresh: !isSilent })
+    // Back in the app, nothing can be made before the assets are read. That is tried again by itself.
+    const isWaitedFor = flow.isPresented && !parts.uses.isRestored()
+    if (outcome === 'done' || isWaitedFor) await entry.read({ isSilent, isFresh: !isSilent })
   }
 
   async function prepare(step: 'requestAdmission' | 'retryAdmission' | 'retryPreparation'): Promise<void> {
