@@ -29,8 +29,10 @@ it.each<[string, Record<string, string>, object, string]>([
 ])('tells of success only for what is there: %s', async (_name, query, changes, message) => {
   app.server.answers['GET /api/v1/promo-videos/v1'] = () => ({ data: sampleVideo(changes) })
   const { view } = openPageSetup(useTrailerDone, { assetId: 'v1', ...query }).result
+  expect(view.value.loading).toBe(true)
   await vi.advanceTimersByTimeAsync(10)
-  expect([view.value.statusMessage, view.value.showSuccess]).toEqual([message, message === ''])
+  const { loading, statusMessage, showSuccess } = view.value
+  expect([loading, statusMessage, showSuccess]).toEqual([false, message, message === ''])
 })
 
 it.each([

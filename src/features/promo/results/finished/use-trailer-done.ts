@@ -16,6 +16,7 @@ export function useTrailerDone() {
   const assetId = shallowRef('')
   const video = shallowRef<PromoVideoMeta>()
   const starringMode = shallowRef<'self' | 'ai' | null>(null)
+  const isLoading = shallowRef(true)
   const isSuccess = shallowRef(false)
   const statusMessage = shallowRef('')
 
@@ -23,6 +24,7 @@ export function useTrailerDone() {
     assetId.value = query.assetId?.trim() ?? ''
     starringMode.value = query.mode === 'ai' || query.mode === 'self' ? query.mode : null
     statusMessage.value = take(await readPromoVideo(assetId.value), query.finalMediaId ?? '')
+    isLoading.value = false
   })
 
   /** Gives what keeps the video from being a success. */
@@ -54,7 +56,7 @@ export function useTrailerDone() {
       },
       ...{ starringMode: starringMode.value, title: video.value?.title ?? '宣发视频' },
       ...{ assetUrl: video.value?.assetUrl, posterUrl: video.value?.coverUrl },
-      ...{ showSuccess: isSuccess.value, statusMessage: statusMessage.value },
+      ...{ loading: isLoading.value, showSuccess: isSuccess.value, statusMessage: statusMessage.value },
     })),
     editShare: open('/pages/trailer/trailer-share'),
     invite: open('/pages/cast/role-invite'),
