@@ -1,10 +1,34 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { PromoVideoMeta } from '../../creations/promo-video'
+import { readPromoVideo } from '../video-reading'
 
-/** Hands a video in for review, as it stands. A failure may be a lost answer: look at the video before saying so. */
-export async function submitPromoVideo(video: PromoVideoMeta): Promise<{ ok: true } | { ok: false; message: string }> {
-  const { assetId, serverVersion, declaredAiUsage, ownerUserId } = video
+type Submission =
+  | { ok: true; video: PromoVideoMeta }
+  /** With `isOpen` the server may have the video all the same. */
+  | { ok: false; message: string; isOpen: boolean }
+
+export const isSubmitted = ({ reviewStatus }: PromoVideoMeta): boolean =>
+  ['pending', 'approved', 'published'].includes(reviewStatus)
+
+/** Hands a video in for review, as it stands. When the answer is lost, the video itself tells how it went. */
+export async function submitPromoVideo(video: PromoVideoMeta): Promise<Submission> {
+  const refusal = await send(video)
+  if (refusal === undefined) return noteSubmitted({ ...video, reviewStatus: 'pending', reviewReason: null })
+  const after = await readPromoVideo(video.assetId)
+  if (after.ok && isSubmitted(after.data)) return noteSubmitted(after.data)
+  return { ok: false, message: refusal, isOpen: !after.ok }
+}
+
+/** Its owner may look at a list of their works by now. */
+export function noteSubmitted(video: PromoVideoMeta): Submission {
+  notifyWorkListsChanged('promos')
+  return { ok: true, video }
+}
+
+/** Gives what went wrong, if anything did. */
+async function send({ assetId, serverVersion, declaredAiUsage, ownerUserId }: PromoVideoMeta) {
   const order = {
     ...{ expectedDraftSequence: serverVersion, declaredAiUsage },
     ...(ownerUserId && { submitterConfirmationId: ownerUserId }),
@@ -12,9 +36,8 @@ export async function submitPromoVideo(video: PromoVideoMeta): Promise<{ ok: tru
   try {
     const path = `/api/v1/promo-videos/${encodeURIComponent(assetId)}/submit`
     await getConsumerApiClient().request(path, { method: 'POST', body: JSON.stringify(order) })
-    return { ok: true }
+    return undefined
   } catch (error) {
-    const message = error instanceof Error ? error.message : ''
-    return { ok: false, message: chineseTextOr(message, '提交审核失败，请稍后重试') }
+    return chineseTextOr(error instanceof Error ? error.message : '', '提交审核失败，请稍后重试')
   }
 }

@@ -65,6 +65,19 @@ it('finds out whether the server has it before anything is handed in again', asy
   stopHearing()
 })
 
+it('tells the lists of works also when its owner has left meanwhile', async () => {
+  app.server.answers[`POST ${PATH}/submit`] = () => {
+    closePageSetups()
+    return { data: { submissionId: 's1', state: 'pending' } }
+  }
+  const listsToldOf = vi.fn()
+  const stopHearing = onWorkListsChanged(listsToldOf)
+  const { submit } = await open()
+  await submit()
+  expect([listsToldOf.mock.calls, app.opened]).toEqual([[[['promos']]], []])
+  stopHearing()
+})
+
 it.each([
   [{ title: '十四个字的名字刚刚好可以发布' }, true, undefined],
   [{ title: '十五个字的名字就已经不能再发布了' }, false, '作品名不超过 14 个字'],

@@ -1,6 +1,5 @@
 import { computed, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
-import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { goBackOr } from '@/features/legal/go-back-or'
 import { showToast } from '@/platform/messages'
@@ -11,11 +10,8 @@ import type { PromoVideoMeta } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
 import { readPromoVideo } from '../video-reading'
 import { isPromoTitleReady, promoTitleProblem } from './promo-title'
-import { submitPromoVideo } from './submit-promo-video'
+import { isSubmitted, noteSubmitted, submitPromoVideo } from './submit-promo-video'
 import { usePromoCover } from './use-promo-cover'
-
-const isSubmitted = ({ reviewStatus }: PromoVideoMeta): boolean =>
-  ['pending', 'approved', 'published'].includes(reviewStatus)
 
 /** The page on which a promo video gets its cover and is handed in for review. Call it in the page's setup. */
 export function useTrailerShare() {
@@ -83,24 +79,18 @@ export function useTrailerShare() {
     if (!isCurrent()) return undefined
     if (!latest.ok) return '发布信息读取失败，请稍后重试'
     show(latest.data)
-    if (isOutcomeOpen && isSubmitted(latest.data)) return openShareCenter(latest.data)
-    if (!canPublish.value) return explainRefusal(latest.data)
+    const isThere = isOutcomeOpen && isSubmitted(latest.data)
+    if (!isThere && !canPublish.value) return explainRefusal(latest.data)
 
-    const result = await submitPromoVideo(latest.data)
+    const result = isThere ? noteSubmitted(latest.data) : await submitPromoVideo(latest.data)
     if (!isCurrent()) return undefined
-    if (result.ok) return openShareCenter({ ...latest.data, reviewStatus: 'pending', reviewReason: null })
-    const after = await readPromoVideo(assetId.value)
-    if (!isCurrent()) return undefined
-    if (after.ok && isSubmitted(after.data)) return openShareCenter(after.data)
-    isOutcomeOpen = !after.ok
-    return result.message
+    isOutcomeOpen = !result.ok && result.isOpen
+    return result.ok ? openShareCenter(result.video) : result.message
   }
 
   async function openShareCenter(submitted: PromoVideoMeta): Promise<undefined> {
-    isOutcomeOpen = false
     notice.value = ''
     video.value = submitted
-    notifyWorkListsChanged('promos')
     await openPage('/pages/trailer/promo-share-center', { assetId: submitted.assetId })
   }
 
