@@ -52,9 +52,9 @@ it.each(['drop-request', 'drop-answer'] as const)(
 )
 
 it.each([
-  ['prop', async () => undefined],
-  ['scene', (app: OpenedWizard) => app.chooseAll()],
-])('draws a %s once, though its order never reached the server', async (_, goToAsset) => {
+  ['prop', 'its form', '重试', async () => undefined],
+  ['scene', 'the asset, where the form was left', '继续生成', (app: OpenedWizard) => app.chooseAll()],
+])('draws a %s once, though its order never reached the server: goes on from %s', async (...[, , again, goToAsset]) => {
   const app = await openWizard()
   const { page, service, named } = app
   await service.call('POST', '/dev/promos', { pace: 0.05, hasRoles: false })
@@ -66,8 +66,6 @@ it.each([
     const isOrder = request.method() === 'POST' && request.url().endsWith('/generations')
     if (isOrder) orders.push(request.postDataJSON().operation_key)
   })
-  const candidates = page.getByRole('button', { name: /^预览/ })
-  const before = await candidates.count()
 
   const path = '/api/v2/promo-creations/*/asset-workbench/generations'
   await service.fail({ path, method: 'POST', does: 'drop-request' })
@@ -75,8 +73,10 @@ it.each([
   await named('重试').waitFor({ timeout: 40_000 })
   expect(await readProductions(app)).toMatchObject([{ spentPoints: 0 }])
   await service.clearFaults()
-  await named('重试').tap()
-  await expect.poll(() => candidates.count(), { timeout: 20_000 }).toBeGreaterThan(before)
+  if (again !== '重试') await page.goBack()
+  await named(again).tap()
+  // The first one was drawn with the story.
+  await named(/^预览.+2-1/).waitFor({ timeout: 20_000 })
   expect(new Set(orders).size).toBe(1)
   expect(await readProductions(app)).toMatchObject([{ spentPoints: PICTURE_POINTS }])
 })

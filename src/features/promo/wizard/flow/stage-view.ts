@@ -13,8 +13,7 @@ export function createStageView(parts: FlowParts, objectStatus: () => string) {
     flow.isPreparationPending || facts.hasOpenOperation || parts.review.isActing()
   const heldAction = (): string | undefined => flow.workbench?.pending()?.action
   /** A drawing was ordered, and nobody knows whether the server has it. */
-  const isDrawingHeld = (): boolean =>
-    objects.pending && objects.recoveryPaused && ['generate', 'resume'].includes(heldAction() ?? '')
+  const isDrawingHeld = (): boolean => objects.pending && ['generate', 'resume'].includes(heldAction() ?? '')
 
   function recoverLabel(): string | undefined {
     if (persons.generationReadback) return persons.resuming ? '核对中…' : persons.generationRecoveryLabel
