@@ -41,11 +41,13 @@ export function goBack(count = 1): Promise<NavigationOutcome> {
   return pageNavigator.run({ kind: 'back', count, origin: 'code' })
 }
 
-/** For pages that may have nothing below them, because a link has opened them. */
-export async function goBackOrSwitchTab(tabPath: string): Promise<NavigationOutcome> {
+/** For pages that may have nothing below them, because a link has opened them: `lead` opens another then. */
+export async function goBackOr(lead: () => Promise<NavigationOutcome>): Promise<NavigationOutcome> {
   const outcome = await goBack()
-  return !outcome.ok && outcome.reason === 'failed' ? switchTab(tabPath) : outcome
+  return !outcome.ok && outcome.reason === 'failed' ? lead() : outcome
 }
+
+export const goBackOrSwitchTab = (tabPath: string): Promise<NavigationOutcome> => goBackOr(() => switchTab(tabPath))
 
 /** Makes a call again that an interceptor has refused. It passes all of them again. */
 export function repeatNavigation(call: NavigationCall): Promise<NavigationOutcome> {

@@ -1,6 +1,6 @@
 import { shallowReactive, watch } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { goBack, onLoad, openPage, usePage } from '@/platform/page-host'
+import { goBackOr, onLoad, openPage, usePage } from '@/platform/page-host'
 import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
 import type { CastDecision, CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation, respondToCastInvitation } from '../invitations'
@@ -145,8 +145,7 @@ export function useCastAcceptPage() {
       await openPage('/pages/cast/cast-upload', castLinkQuery({ ...link, role }))
     },
     async leave(): Promise<void> {
-      const outcome = await goBack()
-      if (!outcome.ok && outcome.reason === 'failed') await openPage('/pages/h5/app-download')
+      await goBackOr(() => openPage('/pages/h5/app-download'))
     },
   }
 }

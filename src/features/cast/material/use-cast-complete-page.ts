@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { buildPublicShareUrl } from '@/lib/share-url'
-import { goBack, onLoad, openPage, usePage } from '@/platform/page-host'
+import { goBackOr, onLoad, openPage, usePage } from '@/platform/page-host'
 import type { CastStatus } from '../cast-link'
 import { readCastSession } from '../cast-session'
 import { resolveCastCompletion } from './completion'
@@ -43,10 +43,8 @@ export function useCastCompletePage() {
     openPremiere: () => openPage('/pages/launch/support-h5', { visualSeed: isSample && '1' }),
     openApp: () => openPage('/pages/h5/app-download'),
     async leave(): Promise<void> {
-      const outcome = await goBack()
       // Whoever has no account has no list of roles either.
-      const path = readCastSession() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download'
-      if (!outcome.ok && outcome.reason === 'failed') await openPage(path)
+      await goBackOr(() => openPage(readCastSession() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download'))
     },
   }
 }

@@ -3,7 +3,7 @@ import { useImagePicker } from '@/features/images/use-image-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { anyFileChooser } from '@/platform/choose-file'
 import { readNetworkType } from '@/platform/network'
-import { goBack, onLoad, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { goBackOr, onLoad, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
 import { readCastSession } from '../cast-session'
 import type { CastInvitationDetail } from '../invitation-detail'
@@ -171,10 +171,11 @@ export function useCastUploadPage() {
       if (!state.isLoading && !state.isUploading) await load()
     },
     async leave(): Promise<void> {
-      const outcome = await goBack()
-      if (outcome.ok || outcome.reason !== 'failed') return
-      if (readCastSession()) await openPage('/pages/me/my-cast-roles')
-      else await redirectPage('/pages/cast/cast-accept', castLinkQuery(link))
+      await goBackOr(() =>
+        readCastSession()
+          ? openPage('/pages/me/my-cast-roles')
+          : redirectPage('/pages/cast/cast-accept', castLinkQuery(link)),
+      )
     },
   }
 }

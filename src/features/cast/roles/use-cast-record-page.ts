@@ -1,8 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { requireConsumerSession } from '@/features/account/session-guard'
-import { goBackOr } from '@/features/legal/go-back-or'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { onShow, redirectPage, usePage } from '@/platform/page-host'
+import { goBackOr, onShow, redirectPage, usePage } from '@/platform/page-host'
 import type { CastInvitationSummary } from '../records'
 import { useMyCastInvitations } from './use-my-cast-invitations'
 

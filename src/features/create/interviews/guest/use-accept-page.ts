@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { goBack, onLoad, openPage } from '@/platform/page-host'
+import { goBackOr, onLoad, openPage } from '@/platform/page-host'
 import type { InterviewQuestion } from '../interview-records'
 import {
   applyInviteDecision,
@@ -93,8 +93,7 @@ export function useAcceptPage() {
       await openPage('/pages/h5/h5-chat', { inviteId: session.inviteId, visualSeed: isSample && '1' })
     },
     async leave(): Promise<void> {
-      const outcome = await goBack()
-      if (!outcome.ok && outcome.reason === 'failed') await openPage('/pages/h5/app-download')
+      await goBackOr(() => openPage('/pages/h5/app-download'))
     },
   }
 }

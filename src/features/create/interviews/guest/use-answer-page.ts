@@ -1,5 +1,5 @@
 import { computed, onScopeDispose } from 'vue'
-import { goBack, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
+import { goBackOr, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
 import { answerRecoveryStore } from '../invitation/answer-recovery'
 import {
   applyInviteDecision,
@@ -92,8 +92,7 @@ export function useAnswerPage() {
       core.show({ ...session, draftText, phase: session.phase === 'ready' ? 'chatting' : session.phase })
     },
     async leave(): Promise<void> {
-      const outcome = await goBack()
-      if (!outcome.ok && outcome.reason === 'failed') await openPage('/pages/h5/h5-accept', { inviteId })
+      await goBackOr(() => openPage('/pages/h5/h5-accept', { inviteId }))
     },
   }
 }

@@ -4,7 +4,7 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
-import { goBack, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
+import { goBackOr, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
 import type { ReleasePreset } from '../release-presets'
 import { validateTag } from '../work-tags'
 import { createEditorCore } from './editor-core'
@@ -144,9 +144,7 @@ export function useNovelEditor() {
       return isPickerOpen
     },
     async back(): Promise<void> {
-      const outcome = await goBack()
-      const isFirst = !outcome.ok && outcome.reason === 'failed'
-      if (isFirst) await openPage('/pages/create/work-progress', { visualSeed: query.visualSeed && '1' })
+      await goBackOr(() => openPage('/pages/create/work-progress', { visualSeed: query.visualSeed && '1' }))
     },
   }
 }

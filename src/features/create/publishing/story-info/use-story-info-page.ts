@@ -4,7 +4,7 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
-import { goBack, onHide, onLoad, onShow, onUnload, redirectPage, switchTab } from '@/platform/page-host'
+import { goBackOr, onHide, onLoad, onShow, onUnload, redirectPage, switchTab } from '@/platform/page-host'
 import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
 import { createStoryInboxApi } from '../../stories/inbox/story-inbox-api'
 import { saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
@@ -79,8 +79,7 @@ export function useStoryInfoPage() {
   }
 
   async function leave(): Promise<void> {
-    const outcome = await goBack()
-    if (!outcome.ok && outcome.reason === 'failed') await redirectPage(MY_STORIES)
+    await goBackOr(() => redirectPage(MY_STORIES))
   }
 
   function addTag(tag: string): void {

@@ -3,7 +3,7 @@ import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes
 import { chineseTextOr } from '@/lib/chinese-text'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
-import { goBack, onShow, openPage, switchTab } from '@/platform/page-host'
+import { goBackOr, onShow, openPage, switchTab } from '@/platform/page-host'
 import { productionPurchaseUrl } from '../../works/production-source'
 import { fetchNovelProgress } from '../novel/novel-client'
 import type { NovelProgress } from '../novel/novel-records'
@@ -68,8 +68,7 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
       source.visualSeed = query.visualSeed === '1'
     },
     async back(): Promise<void> {
-      const outcome = await goBack()
-      if (!outcome.ok && outcome.reason === 'failed') await openPage(OUTLINES)
+      await goBackOr(() => openPage(OUTLINES))
     },
     editNovel: () => void openPage(novelEditorRoute(shownNovelId(), source.visualSeed)),
     openTrailer: () =>

@@ -1,6 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { goBackOr } from '@/features/legal/go-back-or'
-import { openPage, redirectPage, switchTab } from '@/platform/page-host'
+import { goBackOr, openPage, redirectPage, switchTab } from '@/platform/page-host'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
 import { readPromoVideo, type VideoAnswer } from '../video-reading'

@@ -1,6 +1,6 @@
 import { readonly, shallowRef } from 'vue'
 import { detailPromoCreationRoute } from '@/features/consume/detail/work-routes'
-import { goBack, onLoad, redirectPage, relaunchPage } from '@/platform/page-host'
+import { goBackOr, onLoad, redirectPage, relaunchPage } from '@/platform/page-host'
 
 type Query = Readonly<Record<string, string | undefined>>
 
@@ -33,8 +33,7 @@ export function createLegacyPromoRedirect() {
     },
     retry,
     async back(): Promise<void> {
-      const outcome = await goBack()
-      if (!outcome.ok && outcome.reason === 'failed') await relaunchPage('/pages/me/mine-home', { tab: 'novels' })
+      await goBackOr(() => relaunchPage('/pages/me/mine-home', { tab: 'novels' }))
     },
   }
 }
