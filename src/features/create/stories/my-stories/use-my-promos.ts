@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { coverReplacementCandidates } from '@/features/consume/detail/detail-prefetch'
 import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes'
 import { mergePromoProductions } from '@/features/promo/creations/creations-state'
 import type { StoryPromoAction } from '@/features/promo/creations/list/promo-video-actions'
@@ -46,6 +47,12 @@ export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
   return {
     ...{ selection, sharing, isRefreshing, entries: promos.entries, pendingWorkId: promos.pendingWorkId },
     list: computed(() => mergePromoProductions(state.value)),
+    /** The cover that the list shows of the video that is shared. */
+    coverAlternates: computed(() => {
+      const { value: card } = sharing.card
+      const shared = state.value.assets.items.find(({ releaseId }) => releaseId === card?.releaseId)
+      return coverReplacementCandidates(card, shared)
+    }),
     async refresh(): Promise<void> {
       isRefreshing.value = true
       const { current } = await pulls.run(() => load(true))
