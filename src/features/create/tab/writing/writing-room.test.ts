@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
+import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { decodeCreationProject } from '../../project/creation-project'
 import { readStoryInboxConversation, saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
@@ -316,6 +317,16 @@ it('follows the story that another page has sent its teller here for', async () 
   phone = await openPage()
   await until(() => phone.view.window.visible, true)
   expect(readStoryInboxConversation()).toBeNull()
+})
+
+it('says of a story that waits for points that it waits, not that it has failed', async () => {
+  await call('/dev/interviewer', { sampleStories: 1, points: 0 })
+  const { attentionTasks } = (await call(`${ROOT}/story-inbox`)) as { attentionTasks: Record<string, string>[] }
+  const { storyId = '', creationTaskId } = attentionTasks.find((task) => task.creationTaskId) ?? {}
+  saveStoryInboxConversation({ storyId, creationTaskId, reason: 'generation-progress' })
+  const phone = await openPage()
+  await until(() => phone.view.notice?.activity, '创作待处理')
+  expect(messages.state.toast?.text).toBe('创作待处理，请查看下方提示')
 })
 
 it('shows once that a story is complete', async () => {
