@@ -82,10 +82,10 @@ export function createMessages() {
     return (await showModal({ title }, choices)) === 'confirmed' ? chosen : undefined
   }
 
-  /** The user's way back answers an open question with no. True: there was one, and the page stays. */
+  /** The user's way back closes an open question. True: there was one, and the page stays. */
   function cancelOpenModal(): boolean {
     const modal = state.modals[0]
-    if (modal?.showCancel) modal.answer('cancelled')
+    if (modal) dismissModal(modal)
     return Boolean(modal)
   }
 
@@ -105,6 +105,9 @@ export function createMessages() {
     setDrawn,
   }
 }
+
+/** Answers a question with no, and a notice with the only answer it has. */
+export const dismissModal = ({ showCancel, answer }: ShownModal): void => answer(showCancel ? 'cancelled' : 'confirmed')
 
 function withoutAbsent(options: ModalOptions): ModalOptions {
   const entries = Object.entries(options).filter(([, value]) => value !== undefined)

@@ -44,6 +44,15 @@ it('gives the place of what was chosen', async () => {
   expect(await second).toBeUndefined()
 })
 
+it('lets the way back close a notice that has one answer', async () => {
+  const { showModal, cancelOpenModal, setDrawn } = createMessages()
+  setDrawn(true)
+  const notice = showModal({ title: '新邀请', showCancel: false })
+  expect(cancelOpenModal()).toBe(true)
+  expect(await notice).toBe('confirmed')
+  expect(cancelOpenModal()).toBe(false)
+})
+
 it('holds the focus while it asks, and gives it back', async () => {
   const frame = mount(() => h('div', [h('button', '页面'), h(MessageLayer)]), { attachTo: document.body })
   const pageButton = frame.get('button').element
