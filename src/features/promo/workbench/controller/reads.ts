@@ -17,7 +17,7 @@ import {
 } from '../records/generation-progress'
 import { decodePromoPreparationSnapshot, type PromoPreparationSnapshot } from '../records/preparation-snapshot'
 import { decodePromoWorkspace, type PromoWorkspace } from '../records/workspace'
-import { PromoWorkbenchError, workbenchDataError } from '../workbench-error'
+import { PromoWorkbenchError, toPromoWorkbenchError, workbenchDataError } from '../workbench-error'
 import type { createAssetUses } from './asset-uses'
 import { readEntrySnapshot, type PromoEntryMode, type PromoEntrySnapshot } from './entry-snapshot'
 import { stillPending } from './journal'
@@ -27,6 +27,17 @@ import { ask, type WorkbenchCore } from './workbench-core'
 
 const photoSchema = v.object({ operation_key: id, requirement_id: id, media: mediaRef })
 const completedPhoto = v.object({ state: v.literal('completed') })
+
+const unclearPhoto = (): Error => new PromoWorkbenchError('照片上传结果暂未确认，请保留所选照片重试')
+
+function photoFailure(error: unknown): unknown {
+  const { status } = error as { status?: number }
+  if (status === 400 || status === 422) {
+    return new PromoWorkbenchError('照片未通过检查，请重新选择清晰的 JPG、PNG 或 WebP 照片后重试', 'invalid')
+  }
+  // Nobody looks after a photo whose answer was lost: it has to be sent again.
+  return toPromoWorkbenchError(error).kind === 'pending' ? unclearPhoto() : error
+}
 
 const settleFirst = (): PromoWorkbenchError => new PromoWorkbenchError('请先核对上一项操作结果', 'pending')
 
@@ -217,12 +228,10 @@ export function createWorkbenchReads(
       journal.section(true, async () => {
         if (journal.pending()) throw settleFirst()
         const reply = await api.uploadPhoto(photo).catch((error: unknown) => {
-          const { status } = error as { status?: number }
-          if (status !== 400 && status !== 422) throw error
-          throw new PromoWorkbenchError('照片未通过检查，请重新选择清晰的 JPG、PNG 或 WebP 照片后重试', 'invalid')
+          throw photoFailure(error)
         })
         journal.assertCurrent()
-        if (!v.is(completedPhoto, reply)) throw new PromoWorkbenchError('照片上传结果暂未确认，请保留所选照片重试')
+        if (!v.is(completedPhoto, reply)) throw unclearPhoto()
         const { operation_key: key, requirement_id: requirementId, media } = workbenchDecoder(photoSchema)(reply)
         requireSame(
           [key, photo.operation_key],
