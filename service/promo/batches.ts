@@ -75,9 +75,10 @@ function handOver(production: Production): void {
   production.handedOverChoices = choices
 }
 
-/** Where assets are chosen one by one, they are handed over as soon as all are there. */
+/** Where assets are chosen one by one, or without anybody, they are handed over as soon as all are there. */
 export function settleHandoff(production: Production): void {
-  const isBatched = production.capabilities.asset_confirmation_snapshot === true
+  const { asset_confirmation_snapshot: isConfirmed, automatic_object_assets: areThingsMade } = production.capabilities
+  const isBatched = isConfirmed && (!areThingsMade || production.cast.roles.length > 0)
   if (!isBatched && !production.video && isComplete(production)) handOver(production)
 }
 

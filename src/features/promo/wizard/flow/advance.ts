@@ -55,8 +55,10 @@ export function createFlowAdvance({ core, flow, staging, ...parts }: AdvancePart
     /** Called whenever something has changed that may have held it up. */
     advanceByItself(): void {
       const { workspace, workbench } = flow
-      if (!workspace || !workbench || !flow.isActive || flow.stage !== 'assets') return
-      const isHeldUp = needsReview || flow.resume || flow.hasBackedToIntro || flow.isRecovering
+      if (!workspace || !workbench || !flow.isActive || flow.resume) return
+      // It was ordered for the moment in which the assets are ready, or while the phone was locked.
+      if (flow.stage === 'language' && hasVideoBegun(workspace)) return goToVideo(workspace)
+      const isHeldUp = needsReview || flow.hasBackedToIntro || flow.isRecovering || flow.stage !== 'assets'
       if (isHeldUp || flow.handoffPhase !== 'idle' || staging.staged.choices.length > 0) return
       if (workspace.asset_confirmation_pending || workbench.pendingAssetSnapshot() || workbench.pending()) return
       if (!parts.isAtWork() && mayAdvance(workspace)) goToVideo(workspace)

@@ -61,7 +61,7 @@ function openRoad(answers: object, phone = createPhone()) {
   flow.stage = 'assets'
   core.show()
   staging.readAgain()
-  return { core, flow, staging, batch, video, sentTo, phone }
+  return { core, flow, staging, advance, batch, video, sentTo, phone }
 }
 
 const told = (): string | undefined => messages.state.toast?.text
@@ -179,6 +179,15 @@ it('can be started again when the phone was locked before the answer came', asyn
   expect(road.video.isStarting()).toBe(false)
   void road.video.start()
   expect(road.sentTo('startVideo')).toHaveLength(2)
+})
+
+it('leaves the languages once the video has begun by itself, whoever has heard of it first', () => {
+  const road = atLanguage({})
+  road.advance.advanceByItself()
+  expect(road.flow.stage).toBe('language')
+  road.flow.workspace = decodePromoWorkspace(ready({ video_start: queued }))
+  road.advance.advanceByItself()
+  expect(road.flow.stage).toBe('generation')
 })
 
 it('begins a video that waits for the last assets', async () => {
