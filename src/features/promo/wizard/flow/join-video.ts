@@ -41,5 +41,6 @@ export function joinVideo(parts: FlowParts): void {
     isBlocked: () => parts.facts.isBlocked,
     canStartNow: () => parts.advance.languageFacts().canStartNow,
     reloadWorkspace: () => parts.workspace.reload(),
+    noteShortage: () => void parts.points.noteShortage(null),
   })
 }

@@ -36,7 +36,7 @@ function openRoad(answers: object, phone = createPhone()) {
   const core = createFlowCore()
   const { flow } = core
   const { workbench, sentTo } = openWorkbench(answers, phone)
-  const ignore = vi.fn()
+  const [ignore, noteShortage] = [vi.fn(), vi.fn()]
   const applyWorkspace = (next: PromoWorkspace): void => void (flow.workspace = next)
   const noteFailure = ignore
   const staging = createStagedChoices({
@@ -54,6 +54,7 @@ function openRoad(answers: object, phone = createPhone()) {
   const video = createVideoStart({
     ...{ core, flow, applyWorkspace, noteFailure, goToVideo, settled: ignore, isBlocked: () => false },
     ...{ canStartNow: () => advance.languageFacts().canStartNow, reloadWorkspace: async () => true },
+    noteShortage,
   })
   flow.workbench = workbench as unknown as PromoAssetWorkbenchApi
   flow.workspace = decodePromoWorkspace(open())
@@ -61,7 +62,7 @@ function openRoad(answers: object, phone = createPhone()) {
   flow.stage = 'assets'
   core.show()
   staging.readAgain()
-  return { core, flow, staging, advance, batch, video, sentTo, phone }
+  return { core, flow, staging, advance, batch, video, noteShortage, sentTo, phone }
 }
 
 const told = (): string | undefined => messages.state.toast?.text
@@ -167,6 +168,13 @@ it('forgets an order that was refused', async () => {
   await road.video.start()
   expect(told()).toBe('制作请求未受理，请核对资产后重试')
   expect(road.video.order.value).toBeUndefined()
+})
+
+it('says that points are missing, and not that something is wrong with the assets', async () => {
+  const road = atLanguage({ startVideo: refusal(422, 'insufficient_available') })
+  await road.video.start()
+  expect(road.noteShortage).toHaveBeenCalled()
+  expect(told()).toBeUndefined()
 })
 
 it('can be started again when the phone was locked before the answer came', async () => {

@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { isPointsInsufficientError } from '@/features/create/billing/points-shortfall'
 import { showToast } from '@/platform/messages'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { DubLanguage } from '../../workbench/dub-languages'
@@ -24,6 +25,8 @@ interface StartParts {
   applyWorkspace(workspace: PromoWorkspace): void
   reloadWorkspace(): Promise<boolean>
   goToVideo(facts: VideoFacts): void
+  /** The video costs more than its creator has. */
+  noteShortage(): void
   noteFailure(error: unknown): void
   settled(): void
 }
@@ -96,7 +99,7 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
     const known = order.value
     const sent = known && hasHandoff(videoFactsOf(flow), known.handoff) ? known : { handoff, language: flow.language }
     order.value = sent
-    let status = 0
+    let [status, isShortOfPoints] = [0, false]
     try {
       const start = await workbench.startVideo(sent)
       if (!isCurrent()) return
@@ -104,10 +107,12 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
     } catch (error) {
       if (!isCurrent()) return
       status = (error as { status?: number }).status ?? 0
+      isShortOfPoints = isPointsInsufficientError(error)
     }
     if (await lookUp(workbench, sent, isCurrent)) return
     const isRefused = status >= 400 && status < 500
     if (isRefused) order.value = undefined
+    if (isShortOfPoints) return parts.noteShortage()
     showToast({ text: isRefused ? '制作请求未受理，请核对资产后重试' : '暂未确认制作请求，请重试核对同一任务' })
   }
 
