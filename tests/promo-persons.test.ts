@@ -32,6 +32,20 @@ it('completes a person in the ages that a character needs', async () => {
   await expect.poll(() => named('预览人物沈砚').getAttribute('aria-pressed')).toBe('true')
 })
 
+it('leads on while somebody is drawn anew', async () => {
+  const { page, named } = await openCharacter(undefined, { pace: 1 })
+  await named('预览人物沈舟').tap()
+  await named('选择该人物').tap()
+  await page.getByText('已确认', { exact: true }).first().waitFor()
+  await named('预览人物沈舟').tap()
+  await named('重新生成').first().tap()
+  await page.getByRole('textbox').fill('头发改短')
+  await named('确认生成').tap()
+  await page.getByText('生成中', { exact: true }).waitFor()
+  await named('下一步').tap()
+  await page.getByText('人物 2/2').waitFor()
+})
+
 const PERSONS = 40
 /** Less than a face with the space beside it, more than what is left free around the icon of somebody without a picture. */
 const EMPTY_PLACE_PX = 60

@@ -37,7 +37,10 @@ export function drawMissing(call: ProductionCall): Response {
   const preparation = requirePreparation(production, params.preparationRef)
   const role = requireRole(production, preparation.roleId)
   const { missing_periods, current_periods } = describePreparation(promos, production, preparation)
-  const again = current_periods.find((period) => period.period_id === order.period_id)?.label
+  const drawn = production.persons.generations.flatMap(({ jobs }) => jobs)
+  const former = drawn.find(({ periodId }) => periodId === order.period_id)
+  const saved = current_periods.find((period) => period.period_id === order.period_id)
+  const again = former ? STAGES[former.stage] : saved?.label
   const wanted = order.period_id ? [again] : missing_periods
   const stages = role.stages.filter((stage) => wanted.includes(STAGES[stage]))
   return draw(call, order, { ...preparation, preparationRef: preparation.ref, role, stages })

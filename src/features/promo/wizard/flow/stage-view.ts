@@ -15,8 +15,14 @@ export function createStageView(parts: FlowParts, objectStatus: () => string) {
   /** A drawing was ordered, and nobody knows whether the server has it. */
   const isDrawingHeld = (): boolean => objects.pending && ['generate', 'resume'].includes(heldAction() ?? '')
 
+  /** Somebody was ordered, and the server doesn't say that it draws them. */
+  function isPersonHeld(): boolean {
+    const key = persons.generationInput?.operation_key
+    return persons.generationReadback && !persons.generatingPeople.some((person) => person.key === key)
+  }
+
   function recoverLabel(): string | undefined {
-    if (persons.generationReadback) return persons.resuming ? '核对中…' : persons.generationRecoveryLabel
+    if (isPersonHeld()) return persons.resuming ? '核对中…' : persons.generationRecoveryLabel
     return isDrawingHeld() ? '继续生成' : undefined
   }
 
@@ -48,7 +54,7 @@ export function createStageView(parts: FlowParts, objectStatus: () => string) {
     operationPending: isOperationPending(),
     pending: isOperationPending() || facts.isRestoring,
     usePending: facts.hasOpenOperation && heldAction() === 'use',
-    ...{ personPending: persons.pending, personGenerationRecovery: persons.generationReadback },
+    ...{ personPending: persons.pending, personGenerationRecovery: isPersonHeld() },
     paused: objects.recoveryPaused || objects.retryUnverifiedUse || isDrawingHeld(),
     ...withLabel(recoverLabel()),
     previewOpen: facts.isCandidateOpen,
