@@ -43,7 +43,7 @@ it('leads on while somebody is drawn anew', async () => {
   await named('确认生成').tap()
   await page.getByText('生成中', { exact: true }).waitFor()
   await named('下一步').tap()
-  await page.getByText('人物 2/2').waitFor()
+  await expect.poll(() => page.locator('.asset-stage__count').textContent()).toBe('人物 2/2')
 })
 
 const PERSONS = 40

@@ -87,15 +87,16 @@ export function createFlowDisplays({ core, flow, people, ...parts }: DisplayPart
     return true
   }
 
-  /** True when all that the first screen shows is there. */
-  async function prepareFirst(preparation: PromoAssetPreparation): Promise<boolean> {
+  /** "unfinished": another character is looked at by now, whose pictures somebody will ask for. */
+  async function prepareFirst(preparation: PromoAssetPreparation): Promise<'ready' | 'unfinished' | 'failed'> {
     const current = parts.current()
     const objects = current && isObject(current) ? preparation.prepareDisplay([current.id]) : undefined
     try {
       const [, areCharactersReady] = await Promise.all([objects, prepareCharacters()])
-      return areCharactersReady
+      if (areCharactersReady) return 'ready'
+      return current && isObject(current) ? 'failed' : 'unfinished'
     } catch {
-      return false
+      return 'failed'
     }
   }
 
@@ -104,7 +105,7 @@ export function createFlowDisplays({ core, flow, people, ...parts }: DisplayPart
     const end = preparing.begin()
     isAskedAgain = false
     state.hasFailed = false
-    const areCharactersReady = await prepareFirst(preparation)
+    const outcome = await prepareFirst(preparation)
     end()
     if (!isCurrent() || state.preparation !== preparation || !flow.workspace) {
       // Whoever asked meanwhile was told to wait for this.
@@ -113,10 +114,10 @@ export function createFlowDisplays({ core, flow, people, ...parts }: DisplayPart
     observe()
     const current = parts.current()
     const ids = current && isObject(current) ? [current.id] : []
-    const hasFailed = !areCharactersReady || preparation.displayFailed(ids) || people().hasFailed()
-    if (!hasFailed && preparation.displayReady(ids)) return present(preparation)
+    const hasFailed = outcome === 'failed' || preparation.displayFailed(ids) || people().hasFailed()
+    if (!hasFailed && outcome === 'ready' && preparation.displayReady(ids)) return present(preparation)
     if (!hasFailed && isAskedAgain) return prepare()
-    state.hasFailed = hasFailed
+    state.hasFailed = hasFailed || outcome !== 'ready'
   }
 
   async function present(preparation: PromoAssetPreparation): Promise<void> {
