@@ -60,6 +60,53 @@ it('lets another person be chosen after a drawing has failed, also after a resta
   expect(library.selected).toBe('person-suyun')
 })
 
+it('frees whoever is looked at once the drawing of somebody else has failed', async () => {
+  const owner = await app.signIn('linwan')
+  const { library, page } = await app.openReady(await app.produce('staged'), owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('失败', undefined, isWanted, '')
+  page.isFormOpen = false
+  await library.openLibraryItem('person-suyun')
+  expect(library.pending).toBe(true)
+  app.pass(5)
+  await library.recover()
+  expect(library.pending).toBe(false)
+  await library.confirm()
+  expect(library.selected).toBe('person-suyun')
+})
+
+it('offers to go on with a drawing that was paused, whoever is looked at', async () => {
+  const owner = await app.signIn('linwan')
+  const { library, page } = await app.openReady(await app.produce('staged'), owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('暂停', undefined, isWanted, '')
+  page.isFormOpen = false
+  await library.openLibraryItem('person-suyun')
+  app.pass(5)
+  await library.recover()
+  expect([library.pending, library.recoverable]).toEqual([true, true])
+  await library.recover(true)
+  app.pass(30)
+  await library.recover()
+  await app.until(() => expect(library.pending).toBe(false))
+})
+
+it('shows who was drawn to whoever has asked for it after a restart', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const before = await app.openReady(productionId, owner)
+  before.page.isFormOpen = true
+  await app.order({ path: app.pathOf('*', 'person-generations'), method: 'POST', does: 'drop-request', times: 1 })
+  await before.library.prepareGenerate('短发', undefined, isWanted, '')
+  before.close()
+  const { library } = await app.openReady(productionId, owner)
+  await library.recover(true)
+  expect(library.preview?.periods.map((period) => period.state)).toEqual(['loading', 'loading'])
+  app.pass(30)
+  await library.recover()
+  await app.until(() => expect(library.imageReady).toBe(true))
+})
+
 it('completes the ages that a role needs, and then gives it', async () => {
   const owner = await app.signIn('linwan')
   const { library, staged } = await app.openReady(await app.produce('staged'), owner)
@@ -96,6 +143,23 @@ it('gives a role to somebody who was drawn, without asking the server to prepare
   expect([library.error, library.preview === null, library.selected]).toEqual(['', true, personId])
   expect(app.sentTo('POST').filter((one) => one.endsWith('/person-preparations'))).toEqual([])
   expect(heard.bindings).toBe(1)
+})
+
+it('says why nobody opens who was drawn, while somebody else is given the role', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('direct')
+  const { library, page } = await app.openReady(productionId, owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('短发', undefined, isWanted, '')
+  app.pass(25)
+  await library.recover()
+  page.isFormOpen = false
+  await app.until(() => expect(library.libraryItems[0]).toMatchObject({ source: 'generation', ready: true }))
+  await library.openLibraryItem('person-qinghe')
+  await library.confirm()
+  library.close()
+  await library.openLibraryItem(library.libraryItems[0]?.person_id ?? '')
+  expect([library.preview, library.error]).toEqual([null, '上次人物选择仍在处理中，请稍后重试'])
 })
 
 it('asks for something else when the server never heard of the first wish', async () => {

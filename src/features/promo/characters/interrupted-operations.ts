@@ -15,6 +15,7 @@ import {
 import type { PersonPreviews } from './person-preview'
 import type { PersonPreparation, PersonUse, PersonUseView } from './person-records'
 import type { PersonUses } from './person-uses'
+import { withoutBindingState } from './role-binding'
 
 interface InterruptedOptions {
   context: Pick<PersonLibraryContext, 'role'>
@@ -57,7 +58,8 @@ export function createInterruptedOperations(options: InterruptedOptions) {
     const isWanted = round.isForced && round.isCurrent() && context.role()?.entityRef === roleId
     if (!isWanted || previews.preview.value || !personId) return
     const periods = previews.labelsOf(roleId).map((label) => missingPeriod(label, 'loading'))
-    previews.set({ personId, name, roleId, periods, preparation, loading: false, message: '' })
+    const operation = use && withoutBindingState(use)
+    previews.set({ personId, name, roleId, periods, preparation, operation, loading: false, message: '' })
   }
 
   async function goOnToDraw(

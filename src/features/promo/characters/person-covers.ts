@@ -80,10 +80,19 @@ export function createPersonCovers(options: CoverOptions) {
     failed.value = key === null ? others : { ...others, [personId]: key }
   }
 
+  const forgive = (personId: string, key: string): void => {
+    if (failed.value[personId] === key) setFailed(personId, null)
+  }
+
   function showDrawn(personId: string, key: string, url: string): void {
     drawn.set(personId, key)
     drawnThumbnails.value = { ...drawnThumbnails.value, [personId]: url }
-    if (failed.value[personId] === key) setFailed(personId, null)
+    forgive(personId, key)
+  }
+
+  function showSaved(personId: string, key: string, url: string): void {
+    thumbnails.value = { ...thumbnails.value, [personId]: url }
+    forgive(personId, key)
   }
 
   const hasFailed = (entry: Entry): boolean => {
@@ -108,7 +117,7 @@ export function createPersonCovers(options: CoverOptions) {
       : cover && (await reads.personImage(cover, 'thumbnail'))
     if (!isWanted()) return
     if (url && portrait) showDrawn(personId, key, url)
-    else if (url) thumbnails.value = { ...thumbnails.value, [personId]: url }
+    else if (url) showSaved(personId, key, url)
     loaded.set(personId, key)
   }
 

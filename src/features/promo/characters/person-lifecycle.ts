@@ -9,7 +9,7 @@ export type PersonLifecycle = ReturnType<typeof createPersonLifecycle>
 export function createPersonLifecycle(parts: PersonParts) {
   const { context, currency, activity, entry, journal, uses, catalogue, selections, queue } = parts
   const { covers, loading, panels, strip, candidates, prefetch, thumbnails, roleThumbnails } = parts
-  const { form, openings, answers, rounds } = parts
+  const { form, previews, openings, answers, rounds } = parts
   /** What was done with persons couldn't be read, and nothing is known of it. */
   const historyReadFailed = ref(false)
 
@@ -138,6 +138,7 @@ export function createPersonLifecycle(parts: PersonParts) {
     },
     now,
   )
+  watch([uses.uses, previews.preview], openings.followFailures)
   watch(context.entryPresented, (isPresented) => void (isPresented && roleThumbnails.loadAll()))
   // That something could go on was said of what was under way before.
   watch(journal.pending, () => void (activity.recoverable.value = false), now)

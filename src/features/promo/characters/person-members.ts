@@ -1,7 +1,7 @@
 import { computed } from 'vue'
 import { isPaused, personGenerationOutcome } from './generated-persons'
 import type { GeneratingPerson } from './library-items'
-import type { PersonGenerationRequest } from './person-operations'
+import { operationKeyOf, type PersonGenerationRequest } from './person-operations'
 import type { PersonParts } from './person-parts'
 import { isRoleSeen } from './person-periods'
 import { characterName } from './person-strip'
@@ -20,6 +20,12 @@ export function createPersonMembers(parts: PersonParts) {
   })
   const generationInput = computed((): PersonGenerationRequest | null => generation.input())
   const isReadback = computed(() => journal.pending.value?.kind === 'generate' && generationInput.value !== null)
+
+  /** The server has stopped, and goes on once somebody asks for it. */
+  function isHeldUp(): boolean {
+    const key = journal.pending.value && operationKeyOf(journal.pending.value)
+    return key !== null && uses.find(key)?.state === 'blocked' && !uses.hasFailed(key)
+  }
 
   const generatingPeople = computed((): GeneratingPerson[] => {
     const workspace = context.workspace()
@@ -48,7 +54,9 @@ export function createPersonMembers(parts: PersonParts) {
       return isReadback.value && use && isPaused(use) ? '继续生成' : '重试'
     }),
     pending: computed(parts.isPending),
-    recoverable: computed(() => activity.recoverable.value || previews.preview.value?.operation?.state === 'blocked'),
+    recoverable: computed(
+      () => activity.recoverable.value || isHeldUp() || previews.preview.value?.operation?.state === 'blocked',
+    ),
     confirmedPreview: computed(parts.isConfirmed),
     confirmationPending: computed((): boolean => {
       if (journal.pending.value?.kind === 'confirm') return true

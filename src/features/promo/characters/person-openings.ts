@@ -246,11 +246,18 @@ export function createPersonOpenings(options: OpeningOptions) {
 
   return {
     ...{ close, open, openLibraryItem, openGeneration, openConfirmationSource, inspectSelected },
+    /** A drawing that fails while somebody else is looked at must not hold them up either. */
+    followFailures(): void {
+      const shown = previews.preview.value
+      if (shown && !shown.operation && !activity.action.value) leaveFailedGeneration()
+    },
     /** The person in the sheet was drawn, or got the ages that were missing. */
     async refreshFrom(generation: PersonUse): Promise<void> {
       const isCovered = context.formOpen() || context.previewHidden()
       const isView = journal.pending.value?.kind === 'view' || previews.preview.value?.view !== undefined
-      if (!isOpen || isCovered || isView) return
+      // A recovery has shown what is being made.
+      const isAwaited = previews.preview.value?.periods.some(({ state }) => state === 'loading')
+      if (!(isOpen || isAwaited) || isCovered || isView) return
       const isCurrent = currency.capture('active', 'preview')
       await readInto(isCurrent, async () => {
         const preparation = await reads.preparation(generation)

@@ -95,7 +95,9 @@ export function createPersonStrip(options: StripOptions) {
     hasMore: computed(
       () => entries.value.length > size.value || catalogue.cursor.value !== null || options.hasOlderGenerations(),
     ),
-    find: (personId: string): PersonLibraryItem | undefined => shown.value.find((item) => item.person_id === personId),
+    /** Also among those for whom the row is still too short. */
+    find: (personId: string): PersonLibraryItem | undefined =>
+      entries.value.find((item) => item.person_id === personId),
     reset(): void {
       size.value = STRIP_STEP
       newest.value = ''

@@ -1,5 +1,6 @@
 import { ref } from 'vue'
 import { inactiveRead, isInactiveRead } from './inactive-read'
+import type { PersonLibraryItem } from './library-items'
 import type { PersonCatalogue } from './person-catalogue'
 import type { PersonWorkbenchClient } from './person-client'
 import type { PersonCovers } from './person-covers'
@@ -82,11 +83,18 @@ export function createStripLoading(options: LoadingOptions) {
     isOpened = true
   }
 
-  /** Asks for the faces that are still missing among so many, each once. */
-  function askForFaces(size: number, isCurrent: IsCurrent, asked: Map<string, Promise<void>>): void {
+  const lacksFace = (item: PersonLibraryItem): boolean => !covers.isSettled(item)
+
+  /** Asks for the faces among so many, each once. */
+  function askForFaces(
+    size: number,
+    isCurrent: IsCurrent,
+    asked: Map<string, Promise<void>>,
+    isWanted = lacksFace,
+  ): void {
     for (const item of strip.entries.value.slice(0, size)) {
       const key = covers.keyOf(item)
-      if (!covers.isSettled(item) && !asked.has(key)) asked.set(key, covers.loadOrFail(item, key, isCurrent))
+      if (isWanted(item) && !asked.has(key)) asked.set(key, covers.loadOrFail(item, key, isCurrent))
     }
   }
 
@@ -173,9 +181,12 @@ export function createStripLoading(options: LoadingOptions) {
     if (!catalogue.ready.value) error.value = ''
     await readPage(false)
     if (!isCurrent()) return
-    if (!hadFailed) return askForFaces(strip.size.value, isCurrent, new Map())
-    isOpened = false
-    await prepareDisplay()
+    if (hadFailed) {
+      isOpened = false
+      return prepareDisplay()
+    }
+    // Also those that couldn't be read before.
+    askForFaces(strip.size.value, isCurrent, new Map(), (item) => item.thumbnailFailed || lacksFace(item))
   }
 
   /** Nothing that is on its way is waited for any more. */

@@ -33,6 +33,17 @@ it('shows the faces of a row that nobody has prepared', async () => {
   await app.until(() => expect(library.libraryItems.map((item) => item.thumbnail !== '')).toEqual(Array(4).fill(true)))
 })
 
+it('asks again for a face that was lost, once somebody looks after the row', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('direct')
+  await app.order({ path: app.pathOf('*', 'persons/*'), does: 'refuse', status: 503, times: 1 })
+  const { library } = await app.openReady(productionId, owner)
+  const lost = () => library.libraryItems.filter((item) => item.thumbnailFailed).length
+  expect(lost()).toBe(1)
+  await library.refresh()
+  await app.until(() => expect(lost()).toBe(0))
+})
+
 it('takes no face for a broken one because everything is read anew meanwhile', async () => {
   const owner = await app.signIn('linwan')
   const { library } = await app.openReady(await app.produce('direct'), owner)

@@ -184,7 +184,11 @@ export function joinInspection(parts: FlowParts): void {
       stagedId: (roleId) => staging.personOf(roleId)?.personId,
       hasSelected: (roleId) => roleId in persons.selectedPersons,
       inspectSelected: (age) => persons.inspectSelected(age),
-      open: (personId) => void persons.openLibraryItem(personId),
+      open(personId) {
+        void persons.openLibraryItem(personId)
+        // No sheet has opened that would say why.
+        if (!persons.preview && persons.error) showToast({ text: persons.error })
+      },
       showPreview: () => void (sheets.isPersonHidden = false),
     },
     openTile(tile) {
