@@ -18,7 +18,13 @@ function describe(world: World, all: KeptComment[], comment: KeptComment, viewer
   const follows = (one: string, other: string): boolean => world.follows.has(`${one} ${other}`)
   const answered = parentId === rootId ? undefined : all.find((other) => other.commentId === parentId)
   return {
-    ...{ commentId, releaseId, body, kind, rating, createdAt, parentId },
+    commentId,
+    releaseId,
+    body,
+    kind,
+    rating,
+    createdAt,
+    parentId,
     authorLabel: nameOf(world, authorId),
     authorUserId: authorId,
     authorAvatarUrl: world.accounts.get(authorId)?.avatarUrl ?? null,
@@ -104,7 +110,12 @@ function keepComment(world: World, authorId: string, order: unknown): KeptCommen
   if (parentId && !parent) throw new Refusal(404, 'invalid_comment_thread')
   const comment: KeptComment = {
     commentId: randomUUID(),
-    ...{ releaseId, authorId, body, kind, rating, parentId },
+    releaseId,
+    authorId,
+    body,
+    kind,
+    rating,
+    parentId,
     rootId: parent?.rootId ?? parentId,
     createdAt: new Date().toISOString(),
     state: ADVERTISING.test(body) ? 'hidden' : 'visible',
@@ -121,10 +132,21 @@ function describeOwn(world: World, comment: KeptComment) {
   const { title, subtitle, coverUrl, contentKind } = work ? describeCard(world, work) : {}
   const category = parentId ? 'reply' : kind === 'basic' ? 'comment' : 'review'
   return {
-    ...{ commentId, releaseId, kind, rating, createdAt, parentId, state, category },
+    commentId,
+    releaseId,
+    kind,
+    rating,
+    createdAt,
+    parentId,
+    state,
+    category,
     body: state === 'visible' ? body : null,
     resource: {
-      ...{ releaseId, title, subtitle, coverUrl, availability: work ? 'available' : 'unavailable' },
+      releaseId,
+      title,
+      subtitle,
+      coverUrl,
+      availability: work ? 'available' : 'unavailable',
       contentKind: contentKind === 'novel' ? contentKind : 'drama',
     },
   }

@@ -11,8 +11,12 @@ export const relationshipRoutes: Routes = {
     const query = url.searchParams.get('query') ?? ''
     const friends = everybody.filter(({ userId, name }) => userId !== account.userId && name.includes(query))
     const items = friends.slice((page - 1) * pageSize, page * pageSize).map(({ userId, name, bio }) => ({
-      ...{ userId, displayName: name, bio, avatarUrl: world.accounts.get(userId)?.avatarUrl ?? null },
-      ...{ relationshipState: 'friends', canFollowBack: false },
+      userId,
+      displayName: name,
+      bio,
+      avatarUrl: world.accounts.get(userId)?.avatarUrl ?? null,
+      relationshipState: 'friends',
+      canFollowBack: false,
     }))
     return success({ items, page, total: friends.length, hasMore: page * pageSize < friends.length })
   }),

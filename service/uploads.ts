@@ -165,8 +165,14 @@ export function openFile(
   id: string = randomUUID(),
 ): UploadSession {
   const session: UploadSession = {
-    ...{ id, ownerId: account.userId, file, state: 'uploading', parts: new Map() },
-    ...{ mediaId: null, failureReason: null, isChecked: false },
+    id,
+    ownerId: account.userId,
+    file,
+    state: 'uploading',
+    parts: new Map(),
+    mediaId: null,
+    failureReason: null,
+    isChecked: false,
   }
   world.uploads.set(id, session)
   return session
@@ -213,10 +219,13 @@ export function describeFinalCut(call: Call, session: UploadSession): ManualProm
   if (session.state === 'completed') session.isChecked = true
   const expiresAt = new Date(Date.now() + GRANT_MS).toISOString()
   return {
-    ...{ ...described, ownerUserId, expiresAt: new Date(Date.now() + SESSION_MS).toISOString() },
+    ...described,
+    ownerUserId,
+    expiresAt: new Date(Date.now() + SESSION_MS).toISOString(),
     ...(isVerifying && { state: 'verifying', mediaId: null }),
     declaration: {
-      ...{ ...declared, partCount: Math.ceil(file.sizeBytes / file.partSizeBytes) },
+      ...declared,
+      partCount: Math.ceil(file.sizeBytes / file.partSizeBytes),
       contentSource: finalCut?.contentSource,
     },
     confirmedParts: describeRecording(session).confirmedParts.filter(
@@ -228,7 +237,8 @@ export function describeFinalCut(call: Call, session: UploadSession): ManualProm
 
 function describeRecording({ id: uploadSessionId, state, file, mediaId, failureReason, parts }: UploadSession) {
   const confirmedParts = [...parts].map(([partNumber, { etag, bytes }]) => ({
-    ...{ partNumber, etag },
+    partNumber,
+    etag,
     sha256: digestOf('sha256', bytes),
   }))
   const declaration = { partSizeBytes: file.partSizeBytes }

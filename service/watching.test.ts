@@ -43,8 +43,12 @@ it('counts only what was watched while the grant held', async () => {
   const { token, issuedAtMs } = grantWatching(world, { episodeId: 'e1', mediaId: 'm1', expiresAtMs })
   const report = (grant: string, ...intervals: WatchInterval[]) =>
     ask('POST', '/api/v1/points/rewards/watch', {
-      ...{ releaseId: 'rain', episodeId: 'e1', mediaId: 'm1', generation: 1 },
-      ...{ grant, intervals },
+      releaseId: 'rain',
+      episodeId: 'e1',
+      mediaId: 'm1',
+      generation: 1,
+      grant,
+      intervals,
     })
   expect(await report('unknown', [issuedAtMs, issuedAtMs + 5000, 0, 5000])).toBe('watch_grant_invalid')
   expect(await report(token, [issuedAtMs - 1, issuedAtMs + 5000, 0, 5000])).toBe('watch_interval_invalid')

@@ -62,28 +62,34 @@ const BREAKAGES: Record<string, Breakage> = {
   'nothing goes wrong on Android': { phone: 'android', isOffered: false },
   'nothing goes wrong on iOS': { phone: 'ios', isOffered: false },
   'the app is killed once it is recorded': {
-    ...{ phone: 'android', isOffered: true },
+    phone: 'android',
+    isOffered: true,
     before: killAfter('"stage":"recorded"'),
   },
   'the app is killed while its place is reserved': {
-    ...{ phone: 'ios', isOffered: true },
+    phone: 'ios',
+    isOffered: true,
     before: ({ service }) => service.fail({ path: `${CHAT}/input-intents`, method: 'POST', does: 'hang' }),
     send: killDuring(/input-intents/),
   },
   'the app is killed while it is sent': {
-    ...{ phone: 'harmony', isOffered: false },
+    phone: 'harmony',
+    isOffered: false,
     send: killDuring(/voice-stream-commands/),
   },
   'the app is killed once it is answered': {
-    ...{ phone: 'android', isOffered: false },
+    phone: 'android',
+    isOffered: false,
     before: killAfter('"stage":"awaiting-history"'),
   },
   'only the answer is lost': {
-    ...{ phone: 'android', isOffered: false },
+    phone: 'android',
+    isOffered: false,
     before: ({ service }) => service.fail({ path: '/api/v1/creation/voice-stream-commands', does: 'drop-answer' }),
   },
   'there was no network': {
-    ...{ phone: 'ios', isOffered: true },
+    phone: 'ios',
+    isOffered: true,
     before: ({ context }) => context.setOffline(true),
     async after({ context, rows }) {
       await expect.poll(() => rows(1), SLOW).toEqual(['讲述 [更新状态]'])

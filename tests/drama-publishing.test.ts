@@ -135,7 +135,10 @@ it('plays on in the same second when the leave to watch has ended, and stays pau
   await page.getByRole('button', { name: /播放/ }).tap()
   const readVideo = () =>
     page.locator('.owner-preview video').evaluate((video: HTMLVideoElement) => ({
-      ...{ id: video.id, seconds: video.currentTime, isPaused: video.paused, isReady: video.readyState > 2 },
+      id: video.id,
+      seconds: video.currentTime,
+      isPaused: video.paused,
+      isReady: video.readyState > 2,
     }))
   const afterRenewal = async () => {
     const before = await readVideo()

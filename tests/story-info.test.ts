@@ -40,7 +40,8 @@ async function loseCover(does: 'drop-answer' | 'drop-request') {
   await tap('确认生成')
   await expect.poll(() => editor.title.isEnabled()).toBe(true)
   const outcome = async () => ({
-    ...{ keys: keys.size, paid: pointsBefore - (await points()) },
+    keys: keys.size,
+    paid: pointsBefore - (await points()),
     isNew: (await cover()) !== coverBefore,
   })
   return { ...editor, outcome }

@@ -19,8 +19,13 @@ const levelAt = (ms: number): number => Math.abs(Math.sin(ms / 160)) * Math.max(
 /** A microphone that hears somebody murmur. */
 export function createSampleRecording(inputMode: RecordingView['inputMode'], note: (name: string) => () => void) {
   const view: Changeable<RecordingView> = shallowReactive({
-    ...{ inputMode, isRecording: false, elapsedSeconds: 0, waveform: silence(), limitReached: false },
-    ...{ countdownSeconds: 0, countdownVisible: false },
+    inputMode,
+    isRecording: false,
+    elapsedSeconds: 0,
+    waveform: silence(),
+    limitReached: false,
+    countdownSeconds: 0,
+    countdownVisible: false,
   })
   let timer: ReturnType<typeof setInterval> | undefined
 

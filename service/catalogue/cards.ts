@@ -12,7 +12,11 @@ export function describeCard(world: World, work: Work): PublicContentCard {
   const ownerUserId = ownerIdOf(work)
   const owner = world.accounts.get(ownerUserId)
   return {
-    ...{ releaseId, title, subtitle, tags, ownerUserId },
+    releaseId,
+    title,
+    subtitle,
+    tags,
+    ownerUserId,
     contentKind: kind,
     ...coverOf(work),
     ownerDisplayName: owner?.name ?? '已注销用户',

@@ -50,7 +50,10 @@ function describeSource(
   const bytes = pieces.reduce((sum, { film, number }) => sum + (readFilm(film, quality).pieces[number]?.length ?? 0), 0)
   const file = `/videos/${mediaId}/${quality}.${protocol === 'hls' ? 'm3u8' : 'mp4'}`
   return {
-    ...{ protocol, width, height, quality },
+    protocol,
+    width,
+    height,
+    quality,
     url: signMediaAddress(file, expiresAtMs),
     bitrateBps: Math.round((bytes * 8) / secondsOf(shots)),
     container: protocol === 'hls' ? 'fmp4' : 'mp4',

@@ -22,8 +22,14 @@ export function describeEntry(world: World, entry: Entry, originalIndex: number,
   const { releaseId } = entry
   const { likeCount, commentCount } = countsOf(world, entry)
   return {
-    ...{ feedItemId: `work:${releaseId}`, positionReason: 'ranked', ...place },
-    ...{ itemType: 'content', releaseId, campaignId: null, likeCount, commentCount },
+    feedItemId: `work:${releaseId}`,
+    positionReason: 'ranked',
+    ...place,
+    itemType: 'content',
+    releaseId,
+    campaignId: null,
+    likeCount,
+    commentCount,
     publicContentCard: describeCard(world, entry),
     viewerLiked: world.likes.has(`${viewerId} ${releaseId}`),
     viewerFavorited: world.favorites.has(`${viewerId} ${releaseId}`),

@@ -5,7 +5,11 @@ const finished = (
   rest: Pick<Drama, 'title' | 'subtitle' | 'tags' | 'cover' | 'films' | 'episodeCount'>,
 ) =>
   ({
-    ...{ kind: 'drama', releaseId: `finished-${name}`, owner: 'heqingshan', publishedAt: '', views: 0 },
+    kind: 'drama',
+    releaseId: `finished-${name}`,
+    owner: 'heqingshan',
+    publishedAt: '',
+    views: 0,
     preview: { episode: 1, title: '第一集', summary: rest.subtitle },
     ...rest,
   }) satisfies Drama

@@ -31,7 +31,9 @@ function describeRelease(world: World, work: Work, viewerId?: string): ReleaseRe
   const componentIds = partsOf(work)
   const mark = `${viewerId} ${releaseId}`
   return {
-    ...{ releaseId, publishedAt, ...countsOf(world, work) },
+    releaseId,
+    publishedAt,
+    ...countsOf(world, work),
     publicContentCard: describeCard(world, work),
     isOwn: viewerId === ownerIdOf(work),
     ...(viewerId && { viewerLiked: world.likes.has(mark), viewerFavorited: world.favorites.has(mark) }),
@@ -63,7 +65,8 @@ function describeStory(world: World, story: Story, viewerId?: string) {
   return {
     versionId: `${releaseId}-v1`,
     novelDetail: {
-      ...{ chapterCount, wordCount },
+      chapterCount,
+      wordCount,
       viewCount: playCount,
       shareCount,
       engagement: { wishCount, viewer: viewerId ? { wished, favorited } : null },

@@ -32,7 +32,10 @@ function openChat(call: CreationCall): Chat {
   if (known) return known
   const createdAt = new Date().toISOString()
   const chat = createChat({
-    ...{ chatId: randomUUID(), ownerId: account.userId, createdAt, conversationId },
+    chatId: randomUUID(),
+    ownerId: account.userId,
+    createdAt,
+    conversationId,
     ...(startsAsInterview(creation) && { state: { interviewPresetVersion: INTERVIEW_VERSION, m2Available: true } }),
   })
   creation.chats.set(chat.chatId, chat)
@@ -55,7 +58,9 @@ function welcomeOf({ chatId, createdAt, state }: Chat) {
 
 const describeChat = (chat: Chat) => ({
   ...stateOf(chat),
-  ...{ chatId: chat.chatId, conversationId: chat.conversationId, createdAt: chat.createdAt },
+  chatId: chat.chatId,
+  conversationId: chat.conversationId,
+  createdAt: chat.createdAt,
   lastSeq: chat.messages.length,
   rootChatId: chat.rootChatId,
   welcomeMessage: welcomeOf(chat),
@@ -149,7 +154,11 @@ function answerRequest({ chat, params, url }: ChatCall): Response {
     ...stateOf(chat),
     ...admission,
     ...(receipt?.creationTask && { creationTask: receipt.creationTask }),
-    ...{ found: true, accepted: true, outcome: state, executionStarted: hasStarted, receipt },
+    found: true,
+    accepted: true,
+    outcome: state,
+    executionStarted: hasStarted,
+    receipt,
     turnComplete: state !== 'pending',
     ...(state === 'failed' && { error: 'creation_chat_turn_failed', retryAllowed: true }),
   })
@@ -194,7 +203,9 @@ export const chatRoutes: Routes = {
     const start = Number(call.url.searchParams.get('cursor') ?? 0)
     const end = start + Number(call.url.searchParams.get('limit') ?? 20)
     const items = chats.slice(start, end).map(({ chatId, title, createdAt }) => ({
-      ...{ chatId, createdAt, storyId: storyOfChat(call.creation, chatId)?.storyId ?? null },
+      chatId,
+      createdAt,
+      storyId: storyOfChat(call.creation, chatId)?.storyId ?? null,
       title: title || '新的对话',
       stage: 'interview',
     }))
@@ -242,7 +253,8 @@ function answerMaterialSummary({ chat }: ChatCall): Response {
   const readyThroughSeq = chat.messages.length
   return success({
     materialCount: { total, nonCorrection: total, scenes: Math.floor(total / 2) },
-    ...{ stable: true, targetStatus: 'captured' },
+    stable: true,
+    targetStatus: 'captured',
     capture: { lastQueuedSeq: readyThroughSeq, readyThroughSeq, status: 'idle' },
   })
 }

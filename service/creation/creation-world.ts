@@ -70,7 +70,7 @@ export interface Turn {
   /** Everything said so far, as the stream tells it. */
   events: string[]
   /** The end of the reply, for whoever comes later. */
-  receipt?: object & { creationTask?: object }
+  receipt?: Record<string, unknown> & { creationTask?: object }
   listeners: Set<() => void>
   /** The first stream of it ends early, or says nothing more. */
   streamFault?: 'cut' | 'silent'

@@ -99,13 +99,18 @@ function exchange(chat: Chat, text: string, atMs: number): ChatMessage[] {
   const seq = chat.messages.length + 1
   const userMessageEventId = `${chat.chatId}-m${seq}`
   const told: ChatMessage = {
-    ...{ seq, role: 'user', text, userMessageEventId },
+    seq,
+    role: 'user',
+    text,
+    userMessageEventId,
     createdAt: new Date(atMs).toISOString(),
     inputAttemptId: `${userMessageEventId}-attempt`,
     clientRequestId: `${userMessageEventId}-attempt`,
   }
   const answer: ChatMessage = {
-    ...{ seq: seq + 1, role: 'assistant', replyToUserMessageEventId: userMessageEventId },
+    seq: seq + 1,
+    role: 'assistant',
+    replyToUserMessageEventId: userMessageEventId,
     text: reply(chat.interview, text),
     createdAt: new Date(atMs + 8000).toISOString(),
   }

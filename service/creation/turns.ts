@@ -37,7 +37,10 @@ export function startTurn(
   chat.title ||= Array.from(text).slice(0, 12).join('')
   for (const intent of chat.intents) if (intent.attemptId === clientRequestId) intent.state = 'accepted'
   const turn: Turn = {
-    ...{ clientRequestId, message, state: 'pending', hasStarted: false },
+    clientRequestId,
+    message,
+    state: 'pending',
+    hasStarted: false,
     events: [],
     listeners: new Set(),
     streamFault: fault === 'cut' || fault === 'silent' ? fault : undefined,
@@ -100,11 +103,19 @@ function finish(creation: CreationWorld, chat: Chat, turn: Turn, { text, receipt
   const lastSeq = chat.messages.length
   const replySeq = replies[0]?.seq
   const items = replies.map(({ seq, role, text: part, createdAt }) => ({
-    ...{ seq, role, text: part, createdAt, replyToUserMessageEventId: userMessageEventId },
+    seq,
+    role,
+    text: part,
+    createdAt,
+    replyToUserMessageEventId: userMessageEventId,
     readAloudRef: { kind: 'message', seq },
   }))
   turn.receipt = {
-    ...{ reply: text, replySeq, lastSeq, userMessageEventId, messageSeq },
+    reply: text,
+    replySeq,
+    lastSeq,
+    userMessageEventId,
+    messageSeq,
     ...(replySeq && { readAloudRef: { kind: 'message', seq: replySeq } }),
     ...(items.length > 1 && { replyItems: items }),
     ...receipt(replies.at(-1)),

@@ -30,7 +30,8 @@ function listChapters(
     const state = stateOf(world, chapterId, chapterId === wantedId)
     const isSent = Math.abs(index - wanted) <= 1 && state !== 'format_error'
     return {
-      ...{ chapterId, title },
+      chapterId,
+      title,
       ordinal: index + 1,
       body: isSent ? body : '',
       contentState: state,

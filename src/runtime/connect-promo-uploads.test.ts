@@ -20,8 +20,12 @@ it('pauses the first upload too when the app is left, and loads nothing for peop
   phone.files.set('/tmp/cut.mp4', new Uint8Array(1000).fill(1))
   await phone.call('POST', '/dev/faults', { method: 'PUT', path: '/media/uploads/*', does: 'hang' })
   const upload = getPromoUploadManager().start({
-    ...{ taskId: 'cut-1', novelVersionId: 'story-umbrella-v1', sourceUri: '/tmp/cut.mp4', parameters: {} },
-    ...{ originalFilename: 'cut.mp4', contentSource: 'non_ai' },
+    taskId: 'cut-1',
+    novelVersionId: 'story-umbrella-v1',
+    sourceUri: '/tmp/cut.mp4',
+    parameters: {},
+    originalFilename: 'cut.mp4',
+    contentSource: 'non_ai',
   })
   await eventually(() => expect(phone.sent.join()).toContain('PUT /media/uploads/'))
   await pausePromoUploads()

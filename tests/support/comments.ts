@@ -16,7 +16,12 @@ export interface CommentCall {
 export type CommentReply = { data: unknown } | { error: string } | 'lost'
 
 export const sampleComment = (commentId: string, changes: object = {}) => ({
-  ...{ commentId, releaseId: 'r1', kind: 'basic', body: `说${commentId}`, authorLabel: `人${commentId}`, rating: null },
+  commentId,
+  releaseId: 'r1',
+  kind: 'basic',
+  body: `说${commentId}`,
+  authorLabel: `人${commentId}`,
+  rating: null,
   createdAt: '2026-03-07T01:05:00Z',
   ...changes,
 })

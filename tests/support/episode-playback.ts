@@ -58,7 +58,11 @@ export function showFirstPicture({ surface }: EpisodePlayback): void {
   if (!surface.value) return
   const { surfaceId, mediaId, generation, boundAtMs, boundAtUnixMs, timeOriginMs, handlers } = surface.value
   handlers.firstVisibleFrame({
-    ...{ surfaceId, mediaId, generation, boundAtMs, boundAtUnixMs },
+    surfaceId,
+    mediaId,
+    generation,
+    boundAtMs,
+    boundAtUnixMs,
     logicTimeOriginMs: timeOriginMs,
     renderTimeOriginMs: timeOriginMs,
     surfaceReceivedAtMs: boundAtMs + 10,

@@ -8,8 +8,15 @@ export interface PosedVideo extends HTMLVideoElement {
 }
 
 const BLANK = {
-  ...{ paused: true, ended: false, seeking: false, error: null, readyState: 0 },
-  ...{ currentTime: 0, duration: Number.NaN, videoWidth: 0, videoHeight: 0 },
+  paused: true,
+  ended: false,
+  seeking: false,
+  error: null,
+  readyState: 0,
+  currentTime: 0,
+  duration: Number.NaN,
+  videoWidth: 0,
+  videoHeight: 0,
 }
 
 function poseVideo(video: HTMLVideoElement): PosedVideo {

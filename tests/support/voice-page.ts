@@ -66,8 +66,15 @@ export async function openVoicePage(phone: Phone) {
       enqueue: ({ voiceMessageId, chatId, filePath, filename, mimeType }) =>
         archives.getVoiceArchive(userId, voiceMessageId)?.filePath === filePath ||
         archives.putVoiceArchive({
-          ...{ ownerId: userId, voiceMessageId, chatId, filePath, filename, mimeType },
-          ...{ state: 'pending', attempts: 0, retryAt: 0 },
+          ownerId: userId,
+          voiceMessageId,
+          chatId,
+          filePath,
+          filename,
+          mimeType,
+          state: 'pending',
+          attempts: 0,
+          retryAt: 0,
         }),
       wake: worker.startVoiceOutboxWorker,
     },
@@ -112,8 +119,19 @@ export async function openVoicePage(phone: Phone) {
   const take = { filePath: '/tmp/take.wav', filename: 'voice-message.wav', mimeType: 'audio/wav', durationMs: 5000 }
 
   return {
-    ...{ page, context, options, recovery, userId, take, kill },
-    ...{ ...sending, ...retrying, ...discarding, ...recovering, ...outbox, ...archives },
+    page,
+    context,
+    options,
+    recovery,
+    userId,
+    take,
+    kill,
+    ...sending,
+    ...retrying,
+    ...discarding,
+    ...recovering,
+    ...outbox,
+    ...archives,
     entry: () => outbox.readVoiceOutbox(userId)[0],
     speak: (changes: Partial<VoiceSendContext> = {}) =>
       sending.sendVoiceSegment({ ...context, ...changes }, { userId, chatId: CHAT, segment: take }),

@@ -31,8 +31,13 @@ function ofAndroid(pose: Pose): AndroidMediaRecorder {
   let onError: (() => void) | undefined
   const isSet = (): void => undefined
   return {
-    ...{ setAudioSource: isSet, setOutputFormat: isSet, setAudioEncoder: isSet, setAudioSamplingRate: isSet },
-    ...{ setAudioChannels: isSet, setAudioEncodingBitRate: isSet, prepare: isSet },
+    setAudioSource: isSet,
+    setOutputFormat: isSet,
+    setAudioEncoder: isSet,
+    setAudioSamplingRate: isSet,
+    setAudioChannels: isSet,
+    setAudioEncodingBitRate: isSet,
+    prepare: isSet,
     setOutputFile: (file) => void (path = file),
     onError: (listener) => void (onError = listener),
     start() {

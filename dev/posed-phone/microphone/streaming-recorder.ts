@@ -38,8 +38,13 @@ export function poseStreamingRecorder(pose: Pose): StreamingRecorderModule {
     })
     const isBroken = pose.recorder === 'breaks' && Date.now() - own.take.startedAt > 1500
     return {
-      ...{ takeId, ownerId: own.ownerId, frames, amplitude: own.take.takePeak() / 32_767 },
-      ...{ overflow: pose.recorder === 'overflows', stopped: false, ...(isBroken && { error: 'interrupted' }) },
+      takeId,
+      ownerId: own.ownerId,
+      frames,
+      amplitude: own.take.takePeak() / 32_767,
+      overflow: pose.recorder === 'overflows',
+      stopped: false,
+      ...(isBroken && { error: 'interrupted' }),
     }
   }
 

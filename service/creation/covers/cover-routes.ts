@@ -27,9 +27,13 @@ const drawingName = ({ account, params }: CreationCall, key: string): string =>
 const describe = (holder: CoverHolder, { mediaId, url }: Cover): Response => {
   const candidate = holder.coverCandidate
   return success<v.InferInput<typeof workCoverSchema>>({
-    ...{ mediaId, coverUrl: url, candidate: candidate?.mediaId === mediaId },
-    ...{ candidateMediaId: candidate?.mediaId, candidateUrl: candidate?.url },
-    ...{ currentCoverMediaId: holder.cover?.mediaId, currentCoverUrl: holder.cover?.url },
+    mediaId,
+    coverUrl: url,
+    candidate: candidate?.mediaId === mediaId,
+    candidateMediaId: candidate?.mediaId,
+    candidateUrl: candidate?.url,
+    currentCoverMediaId: holder.cover?.mediaId,
+    currentCoverUrl: holder.cover?.url,
     metadataRevision: holder.metadataRevision,
   })
 }
@@ -38,7 +42,10 @@ const candidateOf = (
   { metadataRevision }: CoverHolder,
   { mediaId, url, source }: Cover,
 ): v.InferInput<typeof coverCandidateSchema> => ({
-  ...{ candidateMediaId: mediaId, coverUrl: url, coverSource: source, metadataRevision },
+  candidateMediaId: mediaId,
+  coverUrl: url,
+  coverSource: source,
+  metadataRevision,
 })
 
 function requireDrawing(call: CreationCall, holder: CoverHolder): Drawing {

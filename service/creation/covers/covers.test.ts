@@ -49,7 +49,9 @@ it('draws one cover for one key and one price, and keeps it until its author has
   const decision = { candidateMediaId }
   for (const _told of [1, 2]) {
     expect(await ask(`${STORY}/cover:confirm`, decision)).toMatchObject({
-      ...{ mediaId: candidateMediaId, candidate: false, metadataRevision: Number(metadataRevision) + 1 },
+      mediaId: candidateMediaId,
+      candidate: false,
+      metadataRevision: Number(metadataRevision) + 1,
     })
   }
   const address = String((await ask(STORY)).coverUrl).replace('https://media.tavlo.test', '/media')

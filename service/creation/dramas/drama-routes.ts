@@ -38,9 +38,16 @@ function describeDrama(drama: FinishedDrama, { world }: CreationCall) {
   const [first = ''] = episodeIds
   const { likeCount, playCount } = countsOf(world, work)
   return {
-    ...{ assetId, draftSequence, metadataRevision, episodeIds, metadata: { title, summary: intro, tags } },
-    ...{ visibility: releasePreset === 'private' ? 'private_draft' : 'public_candidate', releasePreset },
-    ...{ coverUrl: cover?.url ?? null, coverMediaId: cover?.mediaId ?? null, coverSource: cover?.source ?? '' },
+    assetId,
+    draftSequence,
+    metadataRevision,
+    episodeIds,
+    metadata: { title, summary: intro, tags },
+    visibility: releasePreset === 'private' ? 'private_draft' : 'public_candidate',
+    releasePreset,
+    coverUrl: cover?.url ?? null,
+    coverMediaId: cover?.mediaId ?? null,
+    coverSource: cover?.source ?? '',
     coverCandidateUrl: coverCandidate?.url ?? null,
     coverCandidateMediaId: coverCandidate?.mediaId ?? null,
     openSubmission:
@@ -61,7 +68,8 @@ function describeDrama(drama: FinishedDrama, { world }: CreationCall) {
     ...(!drama.isEarly && { publication: describePublication(drama) }),
     ...(drama.isEarly &&
       isOnline && {
-        ...{ workStatus: 'published', publishedReleaseId: approved?.releaseId },
+        workStatus: 'published',
+        publishedReleaseId: approved?.releaseId,
         publishedVersionId: approved?.versionId,
       }),
   }
@@ -162,7 +170,11 @@ function leaseEpisode(drama: FinishedDrama, { params, creation }: CreationCall):
   const { episodeId, mediaId } = episode
   const untilMs = Date.now() + dramaWorldOf(creation).leaseMs
   return success({
-    ...{ assetId: drama.assetId, episodeId, mediaId, generation: 1, expiresAt: new Date(untilMs).toISOString() },
+    assetId: drama.assetId,
+    episodeId,
+    mediaId,
+    generation: 1,
+    expiresAt: new Date(untilMs).toISOString(),
     sources: [
       { protocol: 'hls', url: signMediaAddress(`/videos/${mediaId}/540p.m3u8`, untilMs) },
       { protocol: 'mp4', url: signMediaAddress(`/videos/${mediaId}/540p.mp4`, untilMs) },

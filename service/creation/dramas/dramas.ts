@@ -44,7 +44,9 @@ export function findPublicWork(world: World, work: Work): Work | undefined {
   const { title, intro, tags, publishedAt } = approved
   return {
     ...work,
-    ...{ title: title ?? work.title, subtitle: intro ?? work.subtitle, tags },
+    title: title ?? work.title,
+    subtitle: intro ?? work.subtitle,
+    tags,
     publishedAt: publishedAt ?? work.publishedAt,
   }
 }

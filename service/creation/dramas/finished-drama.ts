@@ -50,11 +50,26 @@ export const dramaAssetIdOf = ({ releaseId }: Drama): string => `${releaseId}-as
 
 export function newFinishedDrama(work: Drama, ownerId: string, facts: Partial<FinishedDrama> = {}): FinishedDrama {
   return {
-    ...{ assetId: dramaAssetIdOf(work), ownerId, work, title: work.title, intro: work.subtitle, tags: work.tags },
+    assetId: dramaAssetIdOf(work),
+    ownerId,
+    work,
+    title: work.title,
+    intro: work.subtitle,
+    tags: work.tags,
     cover: { mediaId: work.cover, url: stillAddress(work.cover), source: 'upload' },
-    ...{ coverCandidate: null, releasePreset: 'public', draftSequence: 1, metadataRevision: 1 },
-    ...{ revision: 1, suppressionRevision: 0, candidate: null, approved: null, isOnline: false },
-    ...{ firstPublishedAt: null, publishAtMs: null, delisting: null, homePreviewBinding: null },
+    coverCandidate: null,
+    releasePreset: 'public',
+    draftSequence: 1,
+    metadataRevision: 1,
+    revision: 1,
+    suppressionRevision: 0,
+    candidate: null,
+    approved: null,
+    isOnline: false,
+    firstPublishedAt: null,
+    publishAtMs: null,
+    delisting: null,
+    homePreviewBinding: null,
     ...facts,
   }
 }
@@ -63,9 +78,17 @@ export function newFinishedDrama(work: Drama, ownerId: string, facts: Partial<Fi
 export function versionOf(drama: FinishedDrama, number: number): ReleaseSummary {
   const { work, title, intro, cover, tags, releasePreset, firstPublishedAt } = drama
   return {
-    ...{ releaseId: work.releaseId, versionId: `${work.releaseId}-v${number}`, revision: number },
-    ...{ preset: releasePreset, title, intro, tags, publishedAt: firstPublishedAt },
-    ...{ coverUrl: cover?.url ?? null, coverMediaId: cover?.mediaId ?? null, coverSource: cover?.source ?? null },
+    releaseId: work.releaseId,
+    versionId: `${work.releaseId}-v${number}`,
+    revision: number,
+    preset: releasePreset,
+    title,
+    intro,
+    tags,
+    publishedAt: firstPublishedAt,
+    coverUrl: cover?.url ?? null,
+    coverMediaId: cover?.mediaId ?? null,
+    coverSource: cover?.source ?? null,
   }
 }
 
@@ -122,20 +145,30 @@ export function capabilitiesOf(drama: FinishedDrama): WorkPublication['capabilit
     canSubmit: canEdit && (!wasPublished || hasNews(drama)),
     canRestore: isOpen && drama.delisting?.kind === 'author' && drama.approved !== null,
     canDelist: drama.isOnline,
-    ...{ canPremiere: status === 'approved', canPublish: status === 'approved' },
+    canPremiere: status === 'approved',
+    canPublish: status === 'approved',
   }
 }
 
 export function describePublication(drama: FinishedDrama): WorkPublication {
   const { candidate, approved, delisting, revision, suppressionRevision, firstPublishedAt, isOnline } = drama
   return {
-    ...{ schemaVersion: 1, revision, workStatus: statusOf(drama), firstPublishedAt },
-    ...{ online: isOnline ? approved : null, currentApproved: approved },
+    schemaVersion: 1,
+    revision,
+    workStatus: statusOf(drama),
+    firstPublishedAt,
+    online: isOnline ? approved : null,
+    currentApproved: approved,
     candidate: candidate && {
-      ...{ versionId: candidate.version.versionId, submissionId: candidate.submissionId, state: candidate.state },
-      ...{ reasonCode: candidate.reason && 'content_mismatch', reasonText: candidate.reason },
+      versionId: candidate.version.versionId,
+      submissionId: candidate.submissionId,
+      state: candidate.state,
+      reasonCode: candidate.reason && 'content_mismatch',
+      reasonText: candidate.reason,
     },
-    ...{ delistKind: delisting?.kind ?? 'none', delistReason: delisting?.reason ?? null, suppressionRevision },
+    delistKind: delisting?.kind ?? 'none',
+    delistReason: delisting?.reason ?? null,
+    suppressionRevision,
     hasUnsubmittedChanges: (isOnline || delisting !== null) && hasNews(drama),
     capabilities: capabilitiesOf(drama),
   }

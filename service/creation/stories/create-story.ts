@@ -5,11 +5,23 @@ import { readTelling, titleOf, type Telling } from './telling'
 
 /** A story of which nothing is known yet but what was told. */
 export const newStory = ({ ownerId, chatId }: Pick<Chat, 'ownerId' | 'chatId'>, telling: Telling): Story => ({
-  ...{ storyId: randomUUID(), ownerId, chatId, title: titleOf(telling) },
-  ...{ createdAt: new Date().toISOString(), telling, remarks: {}, loop: null, project: null, notices: [] },
-  ...{ answeredCommands: new Set(), answeredLoopCommands: new Set(), confirmedItems: new Set() },
+  storyId: randomUUID(),
+  ownerId,
+  chatId,
+  title: titleOf(telling),
+  createdAt: new Date().toISOString(),
+  telling,
+  remarks: {},
+  loop: null,
+  project: null,
+  notices: [],
+  answeredCommands: new Set(),
+  answeredLoopCommands: new Set(),
+  confirmedItems: new Set(),
   saidSummaries: new Set(),
-  ...{ isReviewed: false, deliveries: [], currentDeliveryId: null },
+  isReviewed: false,
+  deliveries: [],
+  currentDeliveryId: null,
 })
 
 export function createStory(creation: CreationWorld, chat: Chat): Story {

@@ -35,8 +35,16 @@ export function deliver(story: Story, stage: AssetStage, reply: { seq: number; t
   if (!revision || !story.project) return
   const { script, scriptHash, hash: assetHash, id: assetRevisionId } = revision
   const delivery: CreationDelivery = {
-    ...{ deliveryId: randomUUID(), questionText: QUESTIONS[stage], storyId: story.storyId, sessionId: story.chatId },
-    ...{ stage, assetRevisionId, assetHash, script, scriptHash, projectVersion: story.project.version },
+    deliveryId: randomUUID(),
+    questionText: QUESTIONS[stage],
+    storyId: story.storyId,
+    sessionId: story.chatId,
+    stage,
+    assetRevisionId,
+    assetHash,
+    script,
+    scriptHash,
+    projectVersion: story.project.version,
     question: { kind: 'confirm_asset' },
     ...(itemId && { target: { kind: 'review_item' as const, itemId } }),
     availableAt: new Date().toISOString(),
@@ -44,7 +52,9 @@ export function deliver(story: Story, stage: AssetStage, reply: { seq: number; t
   for (const item of story.deliveries) item.questionActive = false
   const textHash = hashOf(reply.text)
   story.deliveries.push({
-    ...{ delivery, sourceStatus: 'current', questionActive: true },
+    delivery,
+    sourceStatus: 'current',
+    questionActive: true,
     replyBinding: { kind: 'message', seq: reply.seq, textHash },
   })
   story.currentDeliveryId = delivery.deliveryId

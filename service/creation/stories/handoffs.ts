@@ -20,7 +20,9 @@ export const handoffsOf = (creation: CreationWorld & WithHandoffs): Map<string, 
   (creation.handoffs ??= new Map())
 
 export const proposalOf = ({ nativeHandoffId, userMessageEventId }: Handoff) => ({
-  ...{ nativeHandoffId, userMessageEventId, sourceRpcId: `${nativeHandoffId}-source` },
+  nativeHandoffId,
+  userMessageEventId,
+  sourceRpcId: `${nativeHandoffId}-source`,
 })
 
 export function newestHandoff(creation: CreationWorld, story: Story): Handoff | undefined {
@@ -31,7 +33,9 @@ export function offerWriting(creation: CreationWorld, story: Story): Handoff {
   const messages = creation.chats.get(story.chatId)?.messages ?? []
   const asked = messages.filter(({ role }) => role === 'user').at(-1)
   const handoff: Handoff = {
-    ...{ nativeHandoffId: randomUUID(), offerId: randomUUID(), story },
+    nativeHandoffId: randomUUID(),
+    offerId: randomUUID(),
+    story,
     projectVersion: story.project?.version ?? 0,
     userMessageEventId: asked?.userMessageEventId ?? randomUUID(),
   }

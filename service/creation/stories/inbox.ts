@@ -12,16 +12,26 @@ function describeStory(manuscript: Manuscript) {
   const { confirmedAt, draftSequence, metadataRevision, reviewState, reviewReason, isPartial } = manuscript
   const { creationTaskId, finishedAt } = manuscript
   return {
-    ...{ kind: 'story', assetId, storyId, title, summary: intro, authorName, tags, createdAt: finishedAt },
-    ...{ draftSequence, metadataRevision, chapterCount: chapters.length, creationTaskId },
+    kind: 'story',
+    assetId,
+    storyId,
+    title,
+    summary: intro,
+    authorName,
+    tags,
+    createdAt: finishedAt,
+    draftSequence,
+    metadataRevision,
+    chapterCount: chapters.length,
+    creationTaskId,
     confirmationState: confirmedAt ? 'confirmed' : 'unconfirmed',
-    ...{
-      reviewState,
-      reviewReason,
-      ...describeVersions(manuscript),
-      productionVersionId: release?.isOnline ? release.versionId : null,
-    },
-    ...{ coverRef: cover?.mediaId ?? null, coverMediaId: cover?.mediaId ?? null, coverUrl: cover?.url ?? null },
+    reviewState,
+    reviewReason,
+    ...describeVersions(manuscript),
+    productionVersionId: release?.isOnline ? release.versionId : null,
+    coverRef: cover?.mediaId ?? null,
+    coverMediaId: cover?.mediaId ?? null,
+    coverUrl: cover?.url ?? null,
     manuscriptReview: isPartial ? 'partial' : 'final',
   }
 }
@@ -46,10 +56,16 @@ export function describeTask(writing: Writing) {
   return {
     ...plain,
     ...progress,
-    ...{ state, stage },
-    ...{ creationTaskId: creationTask.id, startRequestId: creationTask.startRequestId },
-    ...{ publicChatId: creationTask.publicChatId, foregroundStatus: 'ready', title: story.title },
-    ...{ canPreview: Boolean(manuscript), canAdopt: Boolean(manuscript), canResume: isWaitingForPoints === true },
+    state,
+    stage,
+    creationTaskId: creationTask.id,
+    startRequestId: creationTask.startRequestId,
+    publicChatId: creationTask.publicChatId,
+    foregroundStatus: 'ready',
+    title: story.title,
+    canPreview: Boolean(manuscript),
+    canAdopt: Boolean(manuscript),
+    canResume: isWaitingForPoints === true,
     ...(isWaitingForPoints && { errorCode: 'creation_points_required' }),
   }
 }
@@ -82,8 +98,13 @@ export function describeConfirmation(manuscript: Manuscript) {
   const { assetId, confirmedAt, metadataRevision, reviewState, reviewReason, release } = manuscript
   if (release && !release.isOnline) throw new Refusal(404, 'release_delisted', '故事已下架')
   return {
-    ...{ assetId, metadataRevision, confirmedAt, state: confirmedAt ? 'confirmed' : 'unconfirmed' },
-    ...{ ...describeVersions(manuscript), reviewState, reviewReason },
+    assetId,
+    metadataRevision,
+    confirmedAt,
+    state: confirmedAt ? 'confirmed' : 'unconfirmed',
+    ...describeVersions(manuscript),
+    reviewState,
+    reviewReason,
   }
 }
 
@@ -99,12 +120,18 @@ export function describeDraft(manuscript: Manuscript) {
   const { assetId, storyId, chapters, draftSequence, metadataRevision, sourceKind, releasePreset } = manuscript
   const { title, authorName, tags, intro, cover, coverCandidate, submission, reviewState } = manuscript
   return {
-    ...{ assetId, draftSequence, metadataRevision, assetSourceKind: sourceKind },
+    assetId,
+    draftSequence,
+    metadataRevision,
+    assetSourceKind: sourceKind,
     chapterIds: chapters.map((_chapter, index) => `${assetId}-c${index + 1}`),
     visibility: releasePreset === 'private' ? 'private_draft' : 'public_candidate',
     metadata: { storyId, title, authorName, tags, intro, release_preset: releasePreset },
-    ...{ coverUrl: cover?.url ?? null, coverMediaId: cover?.mediaId ?? null, coverSource: cover?.source ?? null },
-    ...{ coverCandidateUrl: coverCandidate?.url ?? null, coverCandidateMediaId: coverCandidate?.mediaId ?? null },
+    coverUrl: cover?.url ?? null,
+    coverMediaId: cover?.mediaId ?? null,
+    coverSource: cover?.source ?? null,
+    coverCandidateUrl: coverCandidate?.url ?? null,
+    coverCandidateMediaId: coverCandidate?.mediaId ?? null,
     coverCandidateSource: coverCandidate?.source ?? null,
     openSubmission:
       submission && reviewState === 'reviewing'

@@ -47,7 +47,10 @@ function settle(creation: CreationWorld, chat: Chat): InterviewHandoff {
     handoff.dueAtMs += ORGANIZING_MS * creation.pace
     chat.state = { ...chat.state, activePreset: 'story-curator' }
     chat.messages.push({
-      ...{ seq: chat.messages.length + 1, role: 'assistant', text: CURATOR_SAYS, presetId: 'story-curator' },
+      seq: chat.messages.length + 1,
+      role: 'assistant',
+      text: CURATOR_SAYS,
+      presetId: 'story-curator',
       createdAt: new Date().toISOString(),
     })
   }
@@ -120,7 +123,10 @@ export function answerInvitation(creation: CreationWorld, chat: Chat, order: Mes
 
 /** The request that asks for the story stands for the wish to have it written. */
 const writingNeed = (startIntentId: string): PointsNeed => ({
-  ...{ requiredPoints: WRITING_POINTS, comparison: 'gte', mode: 'background', startIntentId },
+  requiredPoints: WRITING_POINTS,
+  comparison: 'gte',
+  mode: 'background',
+  startIntentId,
 })
 
 function beginStory(creation: CreationWorld, chat: Chat, startRequestId: string) {
@@ -130,15 +136,22 @@ function beginStory(creation: CreationWorld, chat: Chat, startRequestId: string)
   const creationTask = chatTaskOf(describeTask(startWriting(creation, story, task)))
   const prefix = { chatId: chat.chatId, throughSeq: chat.messages.length }
   const foreground = createChat({
-    ...{ chatId: randomUUID(), ownerId: chat.ownerId, createdAt: new Date().toISOString(), title: story.title },
+    chatId: randomUUID(),
+    ownerId: chat.ownerId,
+    createdAt: new Date().toISOString(),
+    title: story.title,
     state: { activePreset: 'novel-architect', assetCuratorAvailable: true, interviewPresetVersion: INTERVIEW_VERSION },
     rootChatId: chat.chatId,
     prefix,
   })
   creation.chats.set(foreground.chatId, foreground)
   chat.foregroundChat = {
-    ...{ chatId: foreground.chatId, publicChatId: chat.chatId, conversationId: foreground.conversationId },
-    ...{ lastSeq: 0, createdAt: foreground.createdAt, ...foreground.state },
+    chatId: foreground.chatId,
+    publicChatId: chat.chatId,
+    conversationId: foreground.conversationId,
+    lastSeq: 0,
+    createdAt: foreground.createdAt,
+    ...foreground.state,
   }
   return { title: story.title, creationTask, prefix }
 }
@@ -151,7 +164,7 @@ function startAfterRecharge({ creation, chat, body }: ChatCall): Response {
   const { clientRequestId, receipt } = turn
   requirePoints(creation, writingNeed(clientRequestId))
   const { creationTask } = beginStory(creation, chat, clientRequestId)
-  turn.receipt = { ...receipt, ...{ billingRequired: null, creationTask } }
+  turn.receipt = { ...receipt, billingRequired: null, creationTask }
   chat.state = { ...chat.state, billingRequired: null, creationTask }
   return success({})
 }

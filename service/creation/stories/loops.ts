@@ -16,7 +16,10 @@ export function startLoop(creation: CreationWorld): StoryLoop {
   const pendingQuestion = world.nextLoopAsks ? question : null
   world.nextLoopAsks = false
   return {
-    ...{ id: randomUUID(), phase: 'processing', stateVersion: 1, pendingQuestion },
+    id: randomUUID(),
+    phase: 'processing',
+    stateVersion: 1,
+    pendingQuestion,
     processedAtMs: Date.now() + PROCESSING_MS * creation.pace,
   }
 }
@@ -30,7 +33,9 @@ function describeLoop(story: Story) {
   }
   const isProposed = loop.phase === 'ready_to_confirm' || loop.phase === 'confirmed'
   return {
-    ...{ id: loop.id, phase: loop.phase, stateVersion: loop.stateVersion },
+    id: loop.id,
+    phase: loop.phase,
+    stateVersion: loop.stateVersion,
     pendingQuestion: loop.phase === 'awaiting_answer' ? loop.pendingQuestion : null,
     processing: { foregroundWaitElapsed: loop.phase !== 'processing' },
     failure: null,

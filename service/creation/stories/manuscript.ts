@@ -49,7 +49,11 @@ interface Release {
 export type Edition = Pick<Manuscript, 'title' | 'tags' | 'intro' | 'cover' | 'chapters'>
 
 export const editionOf = ({ title, tags, intro, cover, chapters }: Manuscript): Edition => ({
-  ...{ title, tags, intro, cover, chapters },
+  title,
+  tags,
+  intro,
+  cover,
+  chapters,
 })
 
 type Told = Pick<Manuscript, 'assetId' | 'ownerId' | 'storyId' | 'title' | 'intro' | 'finishedAt'> & {
@@ -58,8 +62,18 @@ type Told = Pick<Manuscript, 'assetId' | 'ownerId' | 'storyId' | 'title' | 'intr
 
 /** A first version, which nobody has adopted yet. */
 export const newManuscript = (told: Told & Partial<Manuscript>): Manuscript => ({
-  ...{ authorName: '', tags: ['亲情', '回忆'], sourceKind: 'platform_ai', releasePreset: 'public' },
-  ...{ confirmedAt: null, draftSequence: 1, metadataRevision: 1, cover: null, coverCandidate: null },
-  ...{ submission: null, reviewState: 'unsubmitted', reviewReason: null, release: null },
+  authorName: '',
+  tags: ['亲情', '回忆'],
+  sourceKind: 'platform_ai',
+  releasePreset: 'public',
+  confirmedAt: null,
+  draftSequence: 1,
+  metadataRevision: 1,
+  cover: null,
+  coverCandidate: null,
+  submission: null,
+  reviewState: 'unsubmitted',
+  reviewReason: null,
+  release: null,
   ...told,
 })

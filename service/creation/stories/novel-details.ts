@@ -26,15 +26,27 @@ function describeProgress({ assetId, title, chapters, release, metadataRevision 
   const isPublished = release?.isOnline === true
   const wordCount = chapters.reduce((sum, { body }) => sum + body.replace(/\s/g, '').length, 0)
   return {
-    ...{ novelId: assetId, title, chapters: chapters.length, wordCount, serverVersion: metadataRevision },
-    ...{ stageDone: isPublished ? 3 : 1, stageTotal: 6, promoReady: isPublished, published: isPublished },
+    novelId: assetId,
+    title,
+    chapters: chapters.length,
+    wordCount,
+    serverVersion: metadataRevision,
+    stageDone: isPublished ? 3 : 1,
+    stageTotal: 6,
+    promoReady: isPublished,
+    published: isPublished,
     readCountLabel: isPublished ? '326' : null,
   }
 }
 
 const describeMeta = ({ assetId, title, authorName, tags, ...manuscript }: Manuscript) => ({
-  ...{ novelId: assetId, title, authorName, tags, serverVersion: manuscript.metadataRevision },
-  ...{ published: manuscript.release?.isOnline === true, releasePreset: manuscript.releasePreset },
+  novelId: assetId,
+  title,
+  authorName,
+  tags,
+  serverVersion: manuscript.metadataRevision,
+  published: manuscript.release?.isOnline === true,
+  releasePreset: manuscript.releasePreset,
   visibility: manuscript.releasePreset === 'private' ? 'private_draft' : 'public_candidate',
 })
 

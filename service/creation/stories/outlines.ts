@@ -25,7 +25,11 @@ function outlinedStories({ creation, account }: CreationCall): Outlined[] {
   const told = [...storiesOf(creation).stories.values()]
     .filter(({ ownerId, project }) => ownerId === account.userId && project)
     .map(({ storyId, title, telling, createdAt }) => ({
-      ...{ storyId, title, createdAt, promise: promiseOf(telling), chapters: writeChapters(telling) },
+      storyId,
+      title,
+      createdAt,
+      promise: promiseOf(telling),
+      chapters: writeChapters(telling),
       manuscript: manuscripts.find((manuscript) => manuscript.storyId === storyId),
     }))
   const earlier = manuscripts
@@ -45,7 +49,13 @@ function describeCard({ storyId, title, promise, chapters, createdAt, isEarlier 
     return chapter ? firstSentenceOf(chapter) : ''
   }
   return {
-    ...{ storyId, title, promise, createdAt, updatedAt: createdAt, revision: 1, updateAvailable: false },
+    storyId,
+    title,
+    promise,
+    createdAt,
+    updatedAt: createdAt,
+    revision: 1,
+    updateAvailable: false,
     structure: { opening: partAt(0), development: partAt(0.35), turn: partAt(0.7), resolution: partAt(1) },
     ...(isEarlier && { historicalMaterialSnapshot: {}, materialBinding: 'legacy_unknown' }),
   }
@@ -59,10 +69,14 @@ function answerStoryMeta(call: CreationCall): Response {
   return success({
     activeStoryId: own.at(-1)?.storyId ?? null,
     stories: own.map(({ storyId, title }) => ({ storyId, title })),
-    ...{ storyCards: outlined.map(describeCard), storyCardDecision: null, storyCreateQuota: null },
+    storyCards: outlined.map(describeCard),
+    storyCardDecision: null,
+    storyCreateQuota: null,
     generationJobs: [
       ...settledWritings(creation, account.userId).map(({ story, taskId, manuscript }) => ({
-        ...{ storyId: story.storyId, taskId, novelId: manuscript?.assetId ?? null },
+        storyId: story.storyId,
+        taskId,
+        novelId: manuscript?.assetId ?? null,
         status: manuscript ? 'done' : 'running',
       })),
       ...earlier.map(({ storyId, manuscript }) => ({ storyId, novelId: manuscript?.assetId, status: 'done' })),
@@ -78,8 +92,14 @@ function answerOutline(call: CreationCall): Response {
   const { title, promise, chapters, manuscript } = story
   const isPublished = manuscript?.release?.isOnline === true
   return success<Reply<typeof outlineSchema>>({
-    ...{ outlineId, title, storyHook: promise, genre: '亲情', materialNote: '采访对话', completeness: 86 },
-    ...{ status: manuscript ? 'ready' : 'pending', published: isPublished },
+    outlineId,
+    title,
+    storyHook: promise,
+    genre: '亲情',
+    materialNote: '采访对话',
+    completeness: 86,
+    status: manuscript ? 'ready' : 'pending',
+    published: isPublished,
     items: chapters.map((chapter) => ({ title: chapter.title, summary: firstSentenceOf(chapter) })),
     generatedAssetId: manuscript?.assetId ?? null,
     releaseId: isPublished ? manuscript.release?.releaseId : null,

@@ -17,8 +17,13 @@ const NOT_ASSESSED = { ready: false, blockers: ['readiness_not_assessed'], mater
 export function createProject(story: Story, executionPath: string): CreationProject {
   const missing = { status: 'missing' as const, draft: null, confirmed: null, chapterHashes: {}, confirmedChapters: {} }
   const project: CreationProject = {
-    ...{ storyId: story.storyId, ownerUserId: story.ownerId, sessionId: story.chatId },
-    ...{ version: 1, executionPath, assetFlow: 'five_assets', updatedAt: new Date().toISOString() },
+    storyId: story.storyId,
+    ownerUserId: story.ownerId,
+    sessionId: story.chatId,
+    version: 1,
+    executionPath,
+    assetFlow: 'five_assets',
+    updatedAt: new Date().toISOString(),
     assets: Object.fromEntries(ASSET_STAGES.map((stage) => [stage, { ...missing }])),
     readiness: { ready: false, blockers: ['direction_not_confirmed'], materialHash: '', sceneMaterials: {} },
     focus: { mode: 'interview', stage: 'direction' },
@@ -36,8 +41,11 @@ export function settledProject(story: Story, nowMs = Date.now()): CreationProjec
     delete story.making
     const revision = putDraft(story, project, making.stage)
     project.generation = {
-      ...{ status: 'completed', stage: making.stage, requestId: making.requestId },
-      ...{ error: undefined, reviewAssetRevisionId: '' },
+      status: 'completed',
+      stage: making.stage,
+      requestId: making.requestId,
+      error: undefined,
+      reviewAssetRevisionId: '',
     }
     notify(story, 'asset_generated', making.stage, making.requestId, revision.hash)
     change(story, project)
@@ -46,8 +54,11 @@ export function settledProject(story: Story, nowMs = Date.now()): CreationProjec
     delete story.assessedAtMs
     const outlineHash = workingRevision(project, 'outline')?.hash
     project.readiness = {
-      ...{ ready: true, blockers: [], sceneMaterials: {} },
-      ...{ materialHash: hashOf(story.telling), outlineHash },
+      ready: true,
+      blockers: [],
+      sceneMaterials: {},
+      materialHash: hashOf(story.telling),
+      outlineHash,
     }
     change(story, project)
   }
@@ -112,7 +123,12 @@ export function notify(
   chapterId?: string,
 ): void {
   story.notices.push({
-    ...{ noticeId: randomUUID(), operationId, storyId: story.storyId, kind, stage, resultHash },
+    noticeId: randomUUID(),
+    operationId,
+    storyId: story.storyId,
+    kind,
+    stage,
+    resultHash,
     ...(chapterId && { chapterId }),
     createdAt: new Date().toISOString(),
   })

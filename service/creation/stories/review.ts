@@ -17,6 +17,7 @@ export function settleReview(manuscript: Manuscript): void {
     releaseId: release?.releaseId ?? `told-${assetId}`,
     versionId: `${assetId}-v${metadataRevision}`,
     publishedAt: new Date(submission.decidedAtMs).toISOString(),
-    ...{ isOnline: true, edition: editionOf(manuscript) },
+    isOnline: true,
+    edition: editionOf(manuscript),
   }
 }

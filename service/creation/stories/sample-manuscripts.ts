@@ -10,15 +10,20 @@ const HOUR_MS = 3_600_000
 const coverOf = (still: string) => ({ mediaId: still, url: stillAddress(still), source: 'upload' as const })
 
 const GRANDMA_LETTER: Partial<Manuscript> & Pick<Manuscript, 'chapters'> = {
-  ...{ assetId: 'novel-grandma-letter', storyId: 'grandma-letter', title: '外婆的信', sourceKind: 'dsh' },
+  assetId: 'novel-grandma-letter',
+  storyId: 'grandma-letter',
+  title: '外婆的信',
+  sourceKind: 'dsh',
   intro: '拆开那封迟到的信，才知道外婆把一辈子的惦记都写成了家常。',
   chapters: novels['grandma-letter'],
 }
 
 const adopted = { confirmedAt: '2026-12-01T08:00:00.000Z', metadataRevision: 2 }
 const online = (name: string) => ({
-  ...{ releaseId: `told-${name}`, versionId: `told-${name}-v1` },
-  ...{ publishedAt: '2026-12-04T12:00:00.000Z', isOnline: true },
+  releaseId: `told-${name}`,
+  versionId: `told-${name}-v1`,
+  publishedAt: '2026-12-04T12:00:00.000Z',
+  isOnline: true,
 })
 
 /** One story for each state that a story can be in. */
@@ -28,51 +33,91 @@ const EVERY_STATE: readonly (Pick<Telling, 'who' | 'where' | 'when' | 'thing'> &
   facts: Partial<Manuscript>
 })[] = [
   {
-    ...{ name: 'new', who: '老周', where: '渡口', when: '一九七九年', thing: '煤油灯' },
+    name: 'new',
+    who: '老周',
+    where: '渡口',
+    when: '一九七九年',
+    thing: '煤油灯',
     quotes: ['老周每天最后一班船都等我', '那盏煤油灯他挂了三十年'],
     facts: {},
   },
   {
-    ...{ name: 'partial', who: '母亲', where: '晒谷场', when: '秋收那阵', thing: '蓝布头巾' },
+    name: 'partial',
+    who: '母亲',
+    where: '晒谷场',
+    when: '秋收那阵',
+    thing: '蓝布头巾',
     quotes: ['母亲总把头巾借给别人', '晒谷场上的风是热的'],
     facts: { isPartial: true },
   },
   {
-    ...{ name: 'adopted', who: '大哥', where: '县城车站', when: '我十五岁那年', thing: '半张车票' },
+    name: 'adopted',
+    who: '大哥',
+    where: '县城车站',
+    when: '我十五岁那年',
+    thing: '半张车票',
     quotes: ['大哥把另外半张车票缝进了棉袄', '他说到了再补'],
     facts: { ...adopted, authorName: '何老师', cover: coverOf('kitchen-cover-1') },
   },
   {
-    ...{ name: 'reviewing', who: '校长', where: '村小', when: '第一年教书', thing: '铜铃铛' },
+    name: 'reviewing',
+    who: '校长',
+    where: '村小',
+    when: '第一年教书',
+    thing: '铜铃铛',
     quotes: ['校长从来不看表，只看影子', '铜铃铛一响，狗也跟着上课'],
     facts: {
-      ...{ ...adopted, authorName: '何老师', reviewState: 'reviewing', cover: coverOf('lanterns-cover-1') },
+      ...adopted,
+      authorName: '何老师',
+      reviewState: 'reviewing',
+      cover: coverOf('lanterns-cover-1'),
       submission: { submissionId: 'submission-reviewing', decidedAtMs: Number.MAX_SAFE_INTEGER },
     },
   },
   {
-    ...{ name: 'rejected', who: '三叔', where: '后山', when: '下大雪的冬天', thing: '猎枪' },
+    name: 'rejected',
+    who: '三叔',
+    where: '后山',
+    when: '下大雪的冬天',
+    thing: '猎枪',
     quotes: ['三叔那天一枪也没放', '雪把脚印都盖住了'],
     facts: { ...adopted, reviewState: 'rejected', reviewReason: '简介里有联系方式，请删去后再提交' },
   },
   {
-    ...{ name: 'published', who: '妻子', where: '裁缝铺', when: '刚结婚那会儿', thing: '缝纫机' },
+    name: 'published',
+    who: '妻子',
+    where: '裁缝铺',
+    when: '刚结婚那会儿',
+    thing: '缝纫机',
     quotes: ['缝纫机响着，她就不说话', '我的每一件衬衫都少一颗扣子'],
     facts: {
-      ...{ ...adopted, authorName: '何老师', reviewState: 'published', cover: coverOf('rain-cover-1') },
+      ...adopted,
+      authorName: '何老师',
+      reviewState: 'published',
+      cover: coverOf('rain-cover-1'),
       release: online('sewing-machine'),
     },
   },
   {
-    ...{ name: 'delisted', who: '同桌', where: '河堤', when: '毕业前一晚', thing: '口琴' },
+    name: 'delisted',
+    who: '同桌',
+    where: '河堤',
+    when: '毕业前一晚',
+    thing: '口琴',
     quotes: ['同桌只会吹半首歌', '剩下的半首我后来学会了'],
     facts: {
-      ...{ ...adopted, authorName: '何老师', cover: coverOf('snow-cover-1') },
+      ...adopted,
+      authorName: '何老师',
+      cover: coverOf('snow-cover-1'),
       release: { ...online('harmonica'), isOnline: false },
     },
   },
   {
-    ...{ name: 'early', who: '父亲', where: '老屋', when: '很久以前', thing: '算盘' },
+    name: 'early',
+    who: '父亲',
+    where: '老屋',
+    when: '很久以前',
+    thing: '算盘',
     quotes: ['父亲用算盘教我过日子', '珠子磨得发亮'],
     facts: { sourceKind: 'upload', authorName: '何青山' },
   },
@@ -88,17 +133,26 @@ export function sampleManuscripts(ownerId: string): Manuscript[] {
   function add(facts: Partial<Manuscript>, hoursAgo: number): Manuscript {
     const finishedAt = new Date(Date.now() - hoursAgo * HOUR_MS).toISOString()
     return newManuscript({
-      ...{ assetId: '', storyId: '', title: '', intro: '', chapters: [] },
-      ...{ finishedAt, ...facts, ownerId },
+      assetId: '',
+      storyId: '',
+      title: '',
+      intro: '',
+      chapters: [],
+      finishedAt,
+      ...facts,
+      ownerId,
     })
   }
 
   function tell({ name, facts, ...telling }: (typeof EVERY_STATE)[number], index: number): Manuscript {
     return add(
       {
-        ...{ assetId: `novel-sample-${name}`, storyId: `sample-${name}`, title: titleOf(telling) },
+        assetId: `novel-sample-${name}`,
+        storyId: `sample-${name}`,
+        title: titleOf(telling),
         intro: `${summaryOf(telling)}${telling.quotes[0]}。`,
-        ...{ chapters: writeChapters(telling), ...facts },
+        chapters: writeChapters(telling),
+        ...facts,
       },
       3 + index * 26,
     )

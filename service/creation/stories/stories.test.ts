@@ -22,7 +22,8 @@ let token: string
 async function ask(path: string, body?: object): Promise<Record<string, unknown>> {
   const headers = { 'x-service-world': world, Authorization: `Bearer ${token}` }
   const content = body && {
-    ...{ method: 'POST', body: JSON.stringify(body) },
+    method: 'POST',
+    body: JSON.stringify(body),
     headers: { ...headers, 'Content-Type': 'application/json' },
   }
   const request = new Request(`http://localhost${path}`, { headers, ...content })
@@ -142,7 +143,8 @@ it('begins a story by itself once there are points for it', async () => {
   await ask('/dev/interviewer', { points: 1200 })
   for (let time = 0; time < 2; time += 1) expect(await start()).toEqual({})
   expect(await ask(`${ROOT}/chats/${chatId}/messages`)).toMatchObject({
-    ...{ billingRequired: null, creationTask: { publicChatId: chatId } },
+    billingRequired: null,
+    creationTask: { publicChatId: chatId },
     foregroundChat: { activePreset: 'novel-architect' },
   })
   expect((await ask(`${ROOT}/story-inbox`)).items).toHaveLength(1)

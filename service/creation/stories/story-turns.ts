@@ -47,8 +47,12 @@ function beginStory(creation: CreationWorld, chat: Chat, text: string): StoryRep
   }
   story.loop = startLoop(creation)
   const materialAssessment = {
-    ...{ status: 'sufficient', snapshotHash: hashOf(story.telling), cardEligibility: { eligible: true } },
-    ...{ optionalDeepening: [], keyFactBlockers: [], dimensions: {} },
+    status: 'sufficient',
+    snapshotHash: hashOf(story.telling),
+    cardEligibility: { eligible: true },
+    optionalDeepening: [],
+    keyFactBlockers: [],
+    dimensions: {},
   }
   return { text, receipt: () => ({ materialAssessment }) }
 }

@@ -91,9 +91,15 @@ interface WithStories {
 export function storiesOf(creation: CreationWorld): StoryWorld {
   const holder: CreationWorld & WithStories = creation
   return (holder.stories ??= {
-    ...{ road: 'buttons', nextLoopAsks: false, nextWritingFails: false, completedWritings: 0 },
+    road: 'buttons',
+    nextLoopAsks: false,
+    nextWritingFails: false,
+    completedWritings: 0,
     stories: new Map(),
-    ...{ writings: [], manuscripts: [], ownersWithSamples: new Set(), keyedWrites: new Map() },
+    writings: [],
+    manuscripts: [],
+    ownersWithSamples: new Set(),
+    keyedWrites: new Map(),
   })
 }
 

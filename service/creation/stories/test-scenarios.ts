@@ -26,7 +26,10 @@ const batchesOf = (creation: CreationWorld): Batch[] => {
 }
 
 const TELLING = {
-  ...{ who: '外婆', where: '老屋', when: '搬家那天', thing: '信' },
+  who: '外婆',
+  where: '老屋',
+  when: '搬家那天',
+  thing: '信',
   quotes: ['她在抽屉深处找到一封没有寄出的信', '信里只写了一句话：天冷了，记得回来'],
 }
 
@@ -50,7 +53,12 @@ function describe(creation: CreationWorld, batch: Batch): TestScenarioBatch {
   const { title, createdAt } = story
   const writing = writingOf(creation, batch)
   return {
-    ...{ batchId, title, createdAt, scenario: kind, storyId: batchId, phase: phaseOf(writing, batch) },
+    batchId,
+    title,
+    createdAt,
+    scenario: kind,
+    storyId: batchId,
+    phase: phaseOf(writing, batch),
     assetId: writing?.manuscript?.assetId,
     meta: { activeStoryId: batchId, stories: [{ storyId: batchId, title }], storyCards: [] },
   }

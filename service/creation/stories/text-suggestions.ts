@@ -65,9 +65,14 @@ function thinkOfInvitations({ title, summary }: Material): Idea[] {
 }
 
 const IDEAS: Readonly<Record<keyof typeof WORK_FIELD_PATHS | 'share-copy', (material: Material) => Idea[]>> = {
-  ...{ 'novel-title': thinkOfTitles, 'drama-title': thinkOfTitles, 'drama-tags': thinkOfTags },
-  ...{ 'novel-synopsis': thinkOfSummaries, 'drama-synopsis': thinkOfSummaries, 'episode-synopsis': thinkOfSummaries },
-  ...{ 'ceremony-words': thinkOfSummaries, 'curtain-thanks': thinkOfSummaries },
+  'novel-title': thinkOfTitles,
+  'drama-title': thinkOfTitles,
+  'drama-tags': thinkOfTags,
+  'novel-synopsis': thinkOfSummaries,
+  'drama-synopsis': thinkOfSummaries,
+  'episode-synopsis': thinkOfSummaries,
+  'ceremony-words': thinkOfSummaries,
+  'curtain-thanks': thinkOfSummaries,
   'share-copy': thinkOfInvitations,
 }
 
@@ -99,7 +104,8 @@ async function answerSuggestions({ body, creation, account }: CreationCall): Pro
 export const suggestionRoutes: Routes = {
   'GET /api/v1/ai/novels/:novelId/generation-source': inManuscript((_call, manuscript) =>
     success<Reply<typeof generationSourceSchema>>({
-      ...{ sourceVersion: sourceVersionOf(manuscript), metadataRevision: manuscript.metadataRevision },
+      sourceVersion: sourceVersionOf(manuscript),
+      metadataRevision: manuscript.metadataRevision,
     }),
   ),
   'POST /api/v1/ai/text-suggestions': inCreation(answerSuggestions),

@@ -23,8 +23,16 @@ function describe(manuscript: Manuscript): Story | undefined {
   if (!release) return undefined
   const { title, intro, tags, cover, chapters } = release.edition ?? editionOf(manuscript)
   return {
-    ...{ kind: 'novel', releaseId: release.releaseId, title, subtitle: intro, tags, owner: ownerId },
-    ...{ publishedAt: release.publishedAt, views: 0, cover, chapters },
+    kind: 'novel',
+    releaseId: release.releaseId,
+    title,
+    subtitle: intro,
+    tags,
+    owner: ownerId,
+    publishedAt: release.publishedAt,
+    views: 0,
+    cover,
+    chapters,
     chapterCount: chapters.length,
     wordCount: chapters.reduce((sum, { body }) => sum + body.replace(/\s/g, '').length, 0),
   }

@@ -16,7 +16,8 @@ function offerContract(call: CreationCall): Response {
   const project = settledProject(story)
   if (!project) throw new Refusal(409, 'creation_project_missing')
   const current = {
-    ...{ projectVersion: project.version, writingReady: project.readiness.ready },
+    projectVersion: project.version,
+    writingReady: project.readiness.ready,
     blockers: project.readiness.blockers,
   }
   if (call.body.expectedVersion !== project.version) return success({ status: 'stale', current })
@@ -38,16 +39,15 @@ function describeAttempt(call: CreationCall, { writing }: Handoff) {
   const isOver = hasFailed(writing)
   const step = isOver ? 'failed' : isDone ? 'done' : 'running'
   return {
-    ...{ jobId: writing.taskId, dshTaskId: `${writing.taskId}-run`, billingSequence: 1, status: step },
-    ...{
-      generationStatus: step,
-      importStatus: isDone ? 'done' : isOver ? 'not_started' : 'pending',
-      dispatchStatus: 'done',
-    },
-    ...{
-      billingStatus: isDone ? 'settled' : isOver ? 'failed' : 'reserved',
-      novelId: writing.manuscript?.assetId ?? null,
-    },
+    jobId: writing.taskId,
+    dshTaskId: `${writing.taskId}-run`,
+    billingSequence: 1,
+    status: step,
+    generationStatus: step,
+    importStatus: isDone ? 'done' : isOver ? 'not_started' : 'pending',
+    dispatchStatus: 'done',
+    billingStatus: isDone ? 'settled' : isOver ? 'failed' : 'reserved',
+    novelId: writing.manuscript?.assetId ?? null,
   }
 }
 
@@ -89,9 +89,15 @@ export const approvalsOf = (creation: CreationCall['creation'], chatId: string) 
     writing && story.chatId === chatId
       ? [
           {
-            ...{ kind: 'native_writing_approved', sessionId: chatId, receiptId: `${nativeHandoffId}-approved` },
-            ...{ storyId: story.storyId, nativeHandoffId, jobId: writing.taskId, taskId: `${writing.taskId}-run` },
-            ...{ billingSequence: 1, createdAt: new Date(writing.startedAtMs).toISOString() },
+            kind: 'native_writing_approved',
+            sessionId: chatId,
+            receiptId: `${nativeHandoffId}-approved`,
+            storyId: story.storyId,
+            nativeHandoffId,
+            jobId: writing.taskId,
+            taskId: `${writing.taskId}-run`,
+            billingSequence: 1,
+            createdAt: new Date(writing.startedAtMs).toISOString(),
             text: '我已确认生成这个故事。',
           },
         ]
@@ -108,10 +114,15 @@ export const writingRoutes: Routes = {
     const { nativeHandoffId, offerId, story, projectVersion, writing } = handoff
     const hashes = ASSET_STAGES.map((stage) => story.project?.assets[stage]?.confirmed?.hash ?? '')
     return success({
-      ...{ nativeHandoffId, storyId: story.storyId, offerId, projectVersion },
+      nativeHandoffId,
+      storyId: story.storyId,
+      offerId,
+      projectVersion,
       status: writing ? 'approved' : 'awaiting_approval',
-      ...{ assetSnapshotDigest: hashOf(hashes), maximumPoints: WRITING_POINTS },
-      ...{ billingVersion: 'output_char_v1', billingMode: 'per_unit' },
+      assetSnapshotDigest: hashOf(hashes),
+      maximumPoints: WRITING_POINTS,
+      billingVersion: 'output_char_v1',
+      billingMode: 'per_unit',
     })
   }),
   [`POST ${HANDOFFS}/approve`]: inCreation(approve),
@@ -123,7 +134,8 @@ export const writingRoutes: Routes = {
     const newest = newestHandoff(call.creation, asked.story) ?? asked
     return success({
       ...describeHandoff(call, newest),
-      ...{ requestedNativeHandoffId: asked.nativeHandoffId, sessionId: newest.story.chatId },
+      requestedNativeHandoffId: asked.nativeHandoffId,
+      sessionId: newest.story.chatId,
       nativeWritingProposalRef: proposalOf(newest),
     })
   }),

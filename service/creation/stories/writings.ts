@@ -16,8 +16,13 @@ export function startWriting(creation: CreationWorld, story: Story, creationTask
   if (running) return running
   const startedAtMs = Date.now()
   const writing: Writing = {
-    ...{ taskId: randomUUID(), story, startedAtMs, dueAtMs: startedAtMs + WRITING_TAKES_MS * creation.pace },
-    ...{ earlierRevisions: 0, isDoomed, ...(creationTask && { creationTask }) },
+    taskId: randomUUID(),
+    story,
+    startedAtMs,
+    dueAtMs: startedAtMs + WRITING_TAKES_MS * creation.pace,
+    earlierRevisions: 0,
+    isDoomed,
+    ...(creationTask && { creationTask }),
   }
   world.nextWritingFails = false
   writings.push(writing)
@@ -33,8 +38,13 @@ export function settledWritings(creation: CreationWorld, ownerId: string): Writi
     const { story, dueAtMs, creationTask } = writing
     const { storyId, title, telling } = story
     writing.manuscript = newManuscript({
-      ...{ assetId: `novel-${storyId}`, ownerId, storyId, title, intro: summaryOf(telling) },
-      ...{ chapters: writeChapters(telling), finishedAt: new Date(dueAtMs).toISOString() },
+      assetId: `novel-${storyId}`,
+      ownerId,
+      storyId,
+      title,
+      intro: summaryOf(telling),
+      chapters: writeChapters(telling),
+      finishedAt: new Date(dueAtMs).toISOString(),
       ...(creationTask && { creationTaskId: creationTask.id }),
     })
     world.manuscripts.push(writing.manuscript)

@@ -10,9 +10,14 @@ const SOUND_MISSING_AFTER_MS = 60_000
 
 /** What a chat's history tells of a spoken message. */
 const voiceInHistory = ({ status }: SpokenMessage) => ({
-  ...{ voiceMessageId: status.voiceMessageId, mediaId: status.mediaId, archiveState: status.archiveState },
-  ...{ durationMs: status.durationMs, waveform: status.waveform, waveformState: status.waveformState },
-  ...{ transcript: status.transcript, state: 'delivered' },
+  voiceMessageId: status.voiceMessageId,
+  mediaId: status.mediaId,
+  archiveState: status.archiveState,
+  durationMs: status.durationMs,
+  waveform: status.waveform,
+  waveformState: status.waveformState,
+  transcript: status.transcript,
+  state: 'delivered',
 })
 
 export function change(message: SpokenMessage, changes: Partial<SpokenMessage['status']>): void {
@@ -47,16 +52,26 @@ export async function deliverVoice(
   const attemptId = status.deliveryRequestId
   const userMessageEventId = randomUUID()
   const spoken: ChatMessage = {
-    ...{ seq: chat.messages.length + 1, role: 'user', kind: 'voice', text: '', userMessageEventId },
+    seq: chat.messages.length + 1,
+    role: 'user',
+    kind: 'voice',
+    text: '',
+    userMessageEventId,
     createdAt: new Date().toISOString(),
-    ...{ inputAttemptId: attemptId, clientRequestId: status.clientRequestId },
+    inputAttemptId: attemptId,
+    clientRequestId: status.clientRequestId,
   }
   const said = answerMessage(creation, chat, {
-    ...{ text, clientRequestId: attemptId, creationDeliveryRef: status.creationDeliveryRef },
+    text,
+    clientRequestId: attemptId,
+    creationDeliveryRef: status.creationDeliveryRef,
   })
   const answer: ChatMessage = {
-    ...{ seq: spoken.seq + 1, role: 'assistant', text: said.text },
-    ...{ createdAt: new Date().toISOString(), replyToUserMessageEventId: userMessageEventId },
+    seq: spoken.seq + 1,
+    role: 'assistant',
+    text: said.text,
+    createdAt: new Date().toISOString(),
+    replyToUserMessageEventId: userMessageEventId,
   }
   chat.messages.push(spoken, answer)
   message.outcome = said.receipt(answer)

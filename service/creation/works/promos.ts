@@ -50,8 +50,13 @@ export function promosOf(ownerId: string, manuscripts: readonly Manuscript[]): P
 function promo(assetId: string, novelVersionId: string, facts: Facts): Promo {
   const isCut = facts.vodState === 'ready'
   return {
-    ...{ assetId, novelVersionId, draftSequence: 1, intro: '', ...facts },
-    ...{ finalCutState: isCut ? 'confirmed' : 'unconfirmed', finalCutMediaId: isCut ? `${assetId}-cut` : null },
+    assetId,
+    novelVersionId,
+    draftSequence: 1,
+    intro: '',
+    ...facts,
+    finalCutState: isCut ? 'confirmed' : 'unconfirmed',
+    finalCutMediaId: isCut ? `${assetId}-cut` : null,
     releaseId: facts.reviewStatus === 'published' ? `${assetId}-release` : null,
   }
 }
@@ -60,8 +65,14 @@ export const summarizePromo = (promo: Promo): CreatorPromoSummary => {
   const { assetId, draftSequence, novelVersionId, finalCutState, finalCutMediaId } = promo
   const { vodState, reviewStatus, starringMode } = promo
   return {
-    ...{ assetId, draftSequence, novelVersionId, finalCutState, finalCutMediaId },
-    ...{ vodState, reviewStatus, starringMode },
+    assetId,
+    draftSequence,
+    novelVersionId,
+    finalCutState,
+    finalCutMediaId,
+    vodState,
+    reviewStatus,
+    starringMode,
   }
 }
 
@@ -73,9 +84,21 @@ export function describePromo(promo: Promo, ownerUserId: string) {
   const { assetId, title, intro, cover, draftSequence, reviewStatus, releaseId } = promo
   const { vodState, finalCutState, finalCutMediaId, novelVersionId } = promo
   return {
-    ...{ assetId, ownerUserId, title, intro, draftSequence, releaseId, vodState, finalCutState, finalCutMediaId },
-    ...{ coverMediaId: cover, coverUrl: stillAddress(cover), coverSource: 'ai' },
-    ...{ reviewStatus: reviewStatus === 'pending' ? 'reviewing' : reviewStatus, published: releaseId !== null },
-    ...{ novelVersionId, capabilityFlags: { castInvite: canInviteFor(promo) } },
+    assetId,
+    ownerUserId,
+    title,
+    intro,
+    draftSequence,
+    releaseId,
+    vodState,
+    finalCutState,
+    finalCutMediaId,
+    coverMediaId: cover,
+    coverUrl: stillAddress(cover),
+    coverSource: 'ai',
+    reviewStatus: reviewStatus === 'pending' ? 'reviewing' : reviewStatus,
+    published: releaseId !== null,
+    novelVersionId,
+    capabilityFlags: { castInvite: canInviteFor(promo) },
   }
 }

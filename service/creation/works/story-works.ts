@@ -21,8 +21,12 @@ export function describeStoryWork(manuscript: Manuscript) {
   const { releaseId, publishedVersionId } = describeVersions(manuscript)
   return {
     ...describeDraft(manuscript),
-    ...{ metadata: { title, summary: intro, tags }, releasePreset, stats: statsOf(manuscript) },
-    ...{ workStatus: workStatusOf(manuscript), publishedReleaseId: releaseId, publishedVersionId },
+    metadata: { title, summary: intro, tags },
+    releasePreset,
+    stats: statsOf(manuscript),
+    workStatus: workStatusOf(manuscript),
+    publishedReleaseId: releaseId,
+    publishedVersionId,
   }
 }
 
@@ -31,17 +35,30 @@ export function describeMineStory(manuscript: Manuscript) {
   const { assetId, title, intro, tags, chapters, cover, release, releasePreset, reviewState } = manuscript
   const { versionId, releaseId } = describeVersions(manuscript)
   return {
-    ...{ assetId, versionId, title, summary: intro, tags, itemCount: chapters.length, releaseId, reviewState },
+    assetId,
+    versionId,
+    title,
+    summary: intro,
+    tags,
+    itemCount: chapters.length,
+    releaseId,
+    reviewState,
     visibility: releasePreset === 'private' ? 'private_draft' : 'public_candidate',
-    ...{ publishedAt: releaseId ? release?.publishedAt : null, releasePreset, stats: statsOf(manuscript) },
-    ...{ coverUrl: cover?.url ?? null, coverMediaId: cover?.mediaId ?? null },
+    publishedAt: releaseId ? release?.publishedAt : null,
+    releasePreset,
+    stats: statsOf(manuscript),
+    coverUrl: cover?.url ?? null,
+    coverMediaId: cover?.mediaId ?? null,
     productionVersionId: releaseId ? versionId : null,
   }
 }
 
 export const describeStoryRelease = ({ assetId, release }: Manuscript) =>
   release && {
-    ...{ releaseId: release.releaseId, versionId: release.versionId, assetId },
+    releaseId: release.releaseId,
+    versionId: release.versionId,
+    assetId,
     lifecycle: release.isOnline ? 'published' : 'delisted',
-    ...{ publishedAt: release.publishedAt, createdAt: release.publishedAt },
+    publishedAt: release.publishedAt,
+    createdAt: release.publishedAt,
   }

@@ -33,10 +33,14 @@ function answerPremieres({ account, url }: CreationCall): Response {
     const state = ['booking', 'scheduled'][index] ?? 'ended'
     const startsAtMs = Math.ceil(Date.now() / HOUR_MS + (state === 'ended' ? -500 : 48)) * HOUR_MS
     return {
-      ...{ premiereId: `premiere-${releaseId}`, dramaId: dramaAssetIdOf(drama), dramaTitle: title, state },
+      premiereId: `premiere-${releaseId}`,
+      dramaId: dramaAssetIdOf(drama),
+      dramaTitle: title,
+      state,
       slotLabel: new Date(startsAtMs).toISOString(),
       deadlineAt: new Date(startsAtMs - 24 * HOUR_MS).toISOString(),
-      ...{ assistCount: state === 'booking' ? 48 : 63, ruleSnapshot: { assistThreshold: 60 } },
+      assistCount: state === 'booking' ? 48 : 63,
+      ruleSnapshot: { assistThreshold: 60 },
     }
   })
   return success({ items: premieres.filter(({ state }) => wanted === 'all' || state === wanted) })

@@ -180,7 +180,11 @@ function showFirstPicture({ surface }: HomePlayback, boundAtMs = surface.value?.
   const { surfaceId, mediaId, generation, boundAtUnixMs, timeOriginMs, handlers } = surface.value
   const now = performance.now()
   handlers.firstVisibleFrame({
-    ...{ surfaceId, mediaId, generation, boundAtMs, boundAtUnixMs },
+    surfaceId,
+    mediaId,
+    generation,
+    boundAtMs,
+    boundAtUnixMs,
     logicTimeOriginMs: timeOriginMs,
     renderTimeOriginMs: timeOriginMs,
     surfaceReceivedAtMs: now - 80,

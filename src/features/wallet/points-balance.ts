@@ -4,7 +4,9 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 const amount = v.pipe(v.number(), v.safeInteger())
 const sourcesSchema = v.object({ activityMinor: amount, purchasedMinor: amount })
 const balanceSchema = v.object({
-  ...{ postedMinor: amount, pendingMinor: amount, availableMinor: amount },
+  postedMinor: amount,
+  pendingMinor: amount,
+  availableMinor: amount,
   sourceStatus: v.optional(v.unknown()),
   sources: v.optional(v.unknown()),
 })

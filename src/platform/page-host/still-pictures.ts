@@ -17,8 +17,16 @@ function pictureOf(video: HTMLVideoElement): HTMLCanvasElement {
   const { objectFit, objectPosition, zIndex, opacity, visibility } = getComputedStyle(video)
   const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = video
   Object.assign(picture.style, {
-    ...{ objectFit, objectPosition, zIndex, opacity, visibility, position: 'absolute' },
-    ...{ left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` },
+    objectFit,
+    objectPosition,
+    zIndex,
+    opacity,
+    visibility,
+    position: 'absolute',
+    left: `${left}px`,
+    top: `${top}px`,
+    width: `${width}px`,
+    height: `${height}px`,
   })
   return picture
 }

@@ -9,8 +9,15 @@ beforeEach(() => {
   Object.assign(phone, { refuses: false, isAnswering: true, released: 0 })
   const set = (): void => undefined
   const create = (): AndroidMediaRecorder => ({
-    ...{ setAudioSource: set, setOutputFormat: set, setAudioEncoder: set, setAudioSamplingRate: set },
-    ...{ setAudioChannels: set, setAudioEncodingBitRate: set, setOutputFile: set, prepare: set, onError: set },
+    setAudioSource: set,
+    setOutputFormat: set,
+    setAudioEncoder: set,
+    setAudioSamplingRate: set,
+    setAudioChannels: set,
+    setAudioEncodingBitRate: set,
+    setOutputFile: set,
+    prepare: set,
+    onError: set,
     start() {
       if (phone.refuses) throw new Error('busy')
     },

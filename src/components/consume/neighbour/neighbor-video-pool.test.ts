@@ -30,8 +30,12 @@ const sourceUrl = (name: string): string => `https://media.tavlo.test/${name}.mp
 const prepare = (name: string, lifetimeMs = 60_000) =>
   pool.prepare(
     {
-      ...{ feedItemId: name, targetRootId: `host-${name}`, mediaId: name, generation: 1 },
-      ...{ sourceUrl: sourceUrl(name), expiresAtMs: Date.now() + lifetimeMs },
+      feedItemId: name,
+      targetRootId: `host-${name}`,
+      mediaId: name,
+      generation: 1,
+      sourceUrl: sourceUrl(name),
+      expiresAtMs: Date.now() + lifetimeMs,
     },
     'a',
   )

@@ -3,8 +3,12 @@ import { openViewPage } from '../../../../tests/support/view-page'
 import { nextVideoBridge } from './next-video-bridge.view'
 
 const taskOf = (feedItemId: string) => ({
-  ...{ feedItemId, targetRootId: `host-${feedItemId}`, mediaId: feedItemId, generation: 1 },
-  ...{ sourceUrl: `https://media.tavlo.test/${feedItemId}.mp4`, expiresAtMs: 60_000 },
+  feedItemId,
+  targetRootId: `host-${feedItemId}`,
+  mediaId: feedItemId,
+  generation: 1,
+  sourceUrl: `https://media.tavlo.test/${feedItemId}.mp4`,
+  expiresAtMs: 60_000,
 })
 
 let view: ReturnType<typeof openViewPage>

@@ -6,9 +6,20 @@ import { mediaFailureCode } from './media-failure'
 import type { HomeVideoCalls, RenderSurface } from './render-surface'
 
 const surfaceOf = (generation: number, changes: Partial<RenderSurface> = {}): RenderSurface => ({
-  ...{ mountRootId: 'stage', experimentalPrepare: false, surfaceId: `feed-${generation}`, mediaId: 'rain', generation },
-  ...{ mediaGeneration: 1, sourceUrl: `https://media.tavlo.test/${generation}.mp4`, posterUrl: '', expiresAt: null },
-  ...{ boundAtMs: 0, boundAtUnixMs: 0, timeOriginMs: 0, preloadMode: 'auto', fit: 'cover' },
+  mountRootId: 'stage',
+  experimentalPrepare: false,
+  surfaceId: `feed-${generation}`,
+  mediaId: 'rain',
+  generation,
+  mediaGeneration: 1,
+  sourceUrl: `https://media.tavlo.test/${generation}.mp4`,
+  posterUrl: '',
+  expiresAt: null,
+  boundAtMs: 0,
+  boundAtUnixMs: 0,
+  timeOriginMs: 0,
+  preloadMode: 'auto',
+  fit: 'cover',
   ...changes,
 })
 const LOADED = { readyState: 4, duration: 60, videoWidth: 540, videoHeight: 960 }

@@ -4,14 +4,12 @@ import { createCommentSender } from './comment-sender'
 
 const NOW = '2026-12-22T08:00:00.400Z'
 const own = (changes: object = {}) => ({
-  ...{
-    commentId: 'c9',
-    releaseId: 'r1',
-    state: 'visible',
-    body: '好看',
-    parentId: null,
-    createdAt: '2026-12-22T08:00:00Z',
-  },
+  commentId: 'c9',
+  releaseId: 'r1',
+  state: 'visible',
+  body: '好看',
+  parentId: null,
+  createdAt: '2026-12-22T08:00:00Z',
   ...changes,
 })
 const mine = (...items: object[]): CommentReply => ({ data: { asOf: NOW, items } })

@@ -47,7 +47,9 @@ it('forgives a comment what it can do without', async () => {
     },
   )
   expect(answer.ok && answer.data).toMatchObject({
-    ...{ total: 12, nextCursor: 'next', reviewStats: null },
+    total: 12,
+    nextCursor: 'next',
+    reviewStats: null,
     items: [
       { authorUserId: null, authorAvatarUrl: null, isFriend: false, isOwn: false, replyCount: 3, parentId: null },
     ],

@@ -96,7 +96,9 @@ export async function postComment(comment: NewComment): Promise<PostCommentResul
   if (!wanted.success) return commentFailure('invalid', wanted.issues[0].message)
   const { releaseId, body, kind, rating, parentId } = wanted.output
   const content = {
-    ...{ release_id: releaseId, body, kind },
+    release_id: releaseId,
+    body,
+    kind,
     ...(rating != null && { rating }),
     ...(parentId != null && { parent_id: parentId }),
   }

@@ -48,7 +48,9 @@ export function useCommentBoard(subject: () => BoardSubject) {
   const threadIdOf = ({ id, rootId = id }: ReplyTarget): string => rootId
 
   const replies = createCommentThreads({
-    ...{ releaseId, isFocusRoot, onBlocked: block },
+    releaseId,
+    isFocusRoot,
+    onBlocked: block,
     onCount(rootId, replyCount) {
       roots.value = roots.value.map((root) => (root.commentId === rootId ? { ...root, replyCount } : root))
     },
@@ -166,9 +168,30 @@ export function useCommentBoard(subject: () => BoardSubject) {
   onScopeDispose(empty)
 
   return {
-    ...{ shownRoots, total, nextCursor, isLoading, isSending, errorMessage, canRetry, replyTarget },
-    ...{ resetRevision, clearedDraft, focus, focusRowId, focusId, releaseId, replies, threads, repliesOf, threadIdOf },
-    ...{ empty, block, abandonPage, loadRoots, send, locateFocus },
+    shownRoots,
+    total,
+    nextCursor,
+    isLoading,
+    isSending,
+    errorMessage,
+    canRetry,
+    replyTarget,
+    resetRevision,
+    clearedDraft,
+    focus,
+    focusRowId,
+    focusId,
+    releaseId,
+    replies,
+    threads,
+    repliesOf,
+    threadIdOf,
+    empty,
+    block,
+    abandonPage,
+    loadRoots,
+    send,
+    locateFocus,
     loadMoreReplies: (rootId: string) => replies.load(rootId, { more: true }),
     retryReplies: (rootId: string) => replies.load(rootId, { more: threads.value.get(rootId)?.hasAskedForMore }),
   }

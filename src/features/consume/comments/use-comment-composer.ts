@@ -25,7 +25,10 @@ export function useCommentComposer(owner: ComposerOwner) {
   const target = (): string => owner.replyTarget()?.id ?? ''
   const { resetRevision, clearedDraft } = owner
   const input = useNativeCommentInput({
-    ...{ draft, editing, target, resetRevision },
+    draft,
+    editing,
+    target,
+    resetRevision,
     enabled: owner.allowsNative,
     visible: owner.isShown,
     reply: () => owner.replyTarget()?.authorLabel ?? '',
@@ -34,7 +37,10 @@ export function useCommentComposer(owner: ComposerOwner) {
     clearReply: owner.clearReply,
   })
   useCommentDrafts({
-    ...{ draft, target, resetRevision, clearedDraft },
+    draft,
+    target,
+    resetRevision,
+    clearedDraft,
     isOpen: () => owner.keepsDrafts(input.enabled.value),
     onCleared() {
       input.replaceDraft(draft.value)

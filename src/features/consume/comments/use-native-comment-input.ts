@@ -156,7 +156,12 @@ export function useNativeCommentInput(options: CommentInputOptions) {
   }
 
   return {
-    ...{ id, enabled, ready, requestFocus, dismiss, leaveReply },
+    id,
+    enabled,
+    ready,
+    requestFocus,
+    dismiss,
+    leaveReply,
     replaceDraft: (text: string) => call((module) => module.setHomeCommentDraft(id, text)),
   }
 }

@@ -4,11 +4,17 @@ import { decodeCollectionPage, type CollectionItem, type CollectionPage } from '
 
 const resource = { availability: 'available', contentKind: 'drama', title: '雨夜归人', subtitle: '', coverUrl: null }
 const row = (name: string, changes: object = {}) => ({
-  ...{ interactionId: name, releaseId: `r-${name}`, state: 'enabled', resource },
+  interactionId: name,
+  releaseId: `r-${name}`,
+  state: 'enabled',
+  resource,
   ...changes,
 })
 const pageOf = (items: unknown[], changes: object = {}) => ({
-  ...{ items, nextCursor: 'c2', asOf: '2026-11-02T08:00:00Z', total: 2 },
+  items,
+  nextCursor: 'c2',
+  asOf: '2026-11-02T08:00:00Z',
+  total: 2,
   ...changes,
 })
 
@@ -50,7 +56,9 @@ it.each<[string, unknown, string]>([
 it('joins pages and refuses those that turn in circles or contradict the list', () => {
   const page = (names: string[], nextCursor: string | null, state = 'enabled'): CollectionPage => ({
     items: names.map((name) => ({ ...row(name), state }) as unknown as CollectionItem),
-    ...{ nextCursor, asOf: '', total: 3 },
+    nextCursor,
+    asOf: '',
+    total: 3,
   })
   const first = appendCollectionPage(createCollectionList('u1'), page(['a', 'b'], 'c2'))
   if (!first.ok) throw new Error(first.message)

@@ -83,7 +83,10 @@ function snapshotOf(detail: NovelReleaseDetail): NovelDetailSnapshot {
   const { releaseId, versionId, card, chapterCount, wordCount, engagement, adaptation, viewCount, shareCount } = detail
   return {
     schemaVersion: SCHEMA_VERSION,
-    ...{ releaseId, versionId, chapterCount, wordCount },
+    releaseId,
+    versionId,
+    chapterCount,
+    wordCount,
     card: withoutOwnerAvatar(card),
     publicSummary: {
       wishCount: engagement.wishCount,

@@ -41,7 +41,12 @@ it.each([
 it('forgets only the counts and the date that can’t be read', async () => {
   await keep({ ...kept, likeCount: 'many', shareCount: -1, publishedAt: 'once' })
   expect(await readKeptDramaDetail('rain')).toMatchObject({
-    ...{ card: { releaseId: 'rain' }, playCount: 5, originalStory: { state: 'unbound' } },
-    ...{ likeCount: null, commentCount: null, shareCount: null, publishedAt: null },
+    card: { releaseId: 'rain' },
+    playCount: 5,
+    originalStory: { state: 'unbound' },
+    likeCount: null,
+    commentCount: null,
+    shareCount: null,
+    publishedAt: null,
   })
 })

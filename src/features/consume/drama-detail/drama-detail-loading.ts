@@ -95,7 +95,15 @@ export function createDramaDetail(releaseId: () => string, scope: () => string) 
   }
 
   return {
-    ...{ drama, ownerAvatarUrl, isLoading, message, phase, change, load, withhold, clear },
+    drama,
+    ownerAvatarUrl,
+    isLoading,
+    message,
+    phase,
+    change,
+    load,
+    withhold,
+    clear,
     /** The server has answered for the account that is signed in now. */
     isConfirmed: () => loadedScope === scope(),
     /** For pages that are shown with sample data. */

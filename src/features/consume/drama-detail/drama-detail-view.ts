@@ -42,8 +42,16 @@ export function describeDrama(record: DramaDetailCacheRecord): DramaDetailView {
   const { state, componentIds: episodeIds, episodeCount } = capability
   const { availability } = card
   return {
-    ...{ card, availability, episodeIds, episodeCount, originalStory },
-    ...{ likeCount, playCount, shareCount, favoriteCount, workCommentCount: commentCount },
+    card,
+    availability,
+    episodeIds,
+    episodeCount,
+    originalStory,
+    likeCount,
+    playCount,
+    shareCount,
+    favoriteCount,
+    workCommentCount: commentCount,
     canPlay: availability === 'available' && state === 'ready' && episodeIds.length > 0,
     publishedYear: publishedAt ? new Date(publishedAt).getFullYear() : null,
   }

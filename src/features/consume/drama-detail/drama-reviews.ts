@@ -62,7 +62,13 @@ export function createDramaReviews(releaseId: () => string, scope: () => string)
   )
 
   return {
-    ...{ reviews, isLoading, message, isWriting, isSubmitting, load, submit },
+    reviews,
+    isLoading,
+    message,
+    isWriting,
+    isSubmitting,
+    load,
+    submit,
     /** Also drops what is on its way. */
     clear(): void {
       requests.cancel()

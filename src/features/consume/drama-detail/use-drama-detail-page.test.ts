@@ -12,8 +12,11 @@ const card = sampleEntry('rain').publicContentCard
 const release = {
   publicContentCard: card,
   consumptionCapability: {
-    ...{ kind: 'drama', state: 'ready', reasonCode: null },
-    ...{ componentIds: ['e1', 'e2', 'e3'], episodeCount: 3 },
+    kind: 'drama',
+    state: 'ready',
+    reasonCode: null,
+    componentIds: ['e1', 'e2', 'e3'],
+    episodeCount: 3,
   },
   likeCount: 5,
   playCount: 100,
@@ -46,7 +49,8 @@ function open(options: Record<string, string> = { releaseId: ' rain ' }) {
   const { result: page, ...visit } = openPageSetup(useDramaDetailPage, options)
   const { drama, phase, message } = page.detail
   return {
-    ...{ page, ...visit },
+    page,
+    ...visit,
     /** What stands on the screen. */
     shown: () => ({
       phase: phase.value,
@@ -177,7 +181,9 @@ it('keeps a review that the server refused, and sends it once', async () => {
   await pass()
   expect([page.reviews.isWriting.value, app.toast()]).toEqual([false, '剧评已发布'])
   expect(app.server.calls.filter(({ method }) => method === 'POST').at(-1)?.body).toEqual({
-    ...{ release_id: 'rain', kind: 'drama_review', body: '好看' },
+    release_id: 'rain',
+    kind: 'drama_review',
+    body: '好看',
   })
   expect(timesAsked('GET /api/v1/comments')).toBe(2)
 })
@@ -221,7 +227,9 @@ it('asks for the episode when there are several', async () => {
 it('leaves one thing at a time, and opens another drama in its own place', async () => {
   app.server.answers['GET /api/v1/profiles/u1'] = () => ({
     data: {
-      ...{ userId: 'u1', publicUserId: '123456789', displayName: '林晚' },
+      userId: 'u1',
+      publicUserId: '123456789',
+      displayName: '林晚',
       releases: [{ publicContentCard: sampleEntry('snow').publicContentCard, publishedAt: AS_OF }],
     },
   })

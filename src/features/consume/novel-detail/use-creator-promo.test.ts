@@ -10,9 +10,20 @@ import { closePageSetups, openPageSetup } from '../../../../tests/support/page-s
 import { useCreatorPromo } from './use-creator-promo'
 
 const creation = (id: string, more: object = {}) => ({
-  ...{ id, owner_id: 'linwan', work_id: 'umbrella', version_id: 'v1', origin: 'mine', title: '雨停之前' },
-  ...{ revision: 1, state: 'accepted', draft: { item_ref: null, comment: '', pending: null }, items: [] },
-  ...{ requirements: null, assembly: null, adoption: { state: 'open', issue_code: null }, ...more },
+  id,
+  owner_id: 'linwan',
+  work_id: 'umbrella',
+  version_id: 'v1',
+  origin: 'mine',
+  title: '雨停之前',
+  revision: 1,
+  state: 'accepted',
+  draft: { item_ref: null, comment: '', pending: null },
+  items: [],
+  requirements: null,
+  assembly: null,
+  adoption: { state: 'open', issue_code: null },
+  ...more,
 })
 
 let answers: Record<string, object | undefined>

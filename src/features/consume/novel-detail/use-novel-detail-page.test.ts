@@ -14,9 +14,13 @@ const card = { ...sampleEntry('n1').publicContentCard, contentKind: 'novel' }
 const RELEASE = 'GET /api/v1/releases/n1'
 const storyOf = (viewCount: number, changes: object = {}): FeedReply => ({
   data: {
-    ...{ releaseId: 'n1', versionId: 'v1', publicContentCard: card },
+    releaseId: 'n1',
+    versionId: 'v1',
+    publicContentCard: card,
     novelDetail: {
-      ...{ chapterCount: 12, wordCount: 30_000, viewCount },
+      chapterCount: 12,
+      wordCount: 30_000,
+      viewCount,
       engagement: { wishCount: 7, viewer: null },
       adaptation: { state: 'wishable', dramaReleaseId: null },
       ...changes,

@@ -74,7 +74,10 @@ export function usePromoVideo(options: PromoVideoOptions) {
     const videoUrl = (preview.ok && preview.data.sources[0]?.url) || null
     const missing = preview.ok ? '暂无可播宣发预览' : '播放资源暂不可用，请重试'
     change({
-      ...{ phase: 'ready', card, originalStory, videoUrl },
+      phase: 'ready',
+      card,
+      originalStory,
+      videoUrl,
       posterUrl: (preview.ok && preview.data.posterUrl) || card.coverUrl,
       playbackMessage: videoUrl ? '' : missing,
       ...(preview.ok && options.keepsPlace() && { startSeconds: findPlace(preview.data) }),
@@ -122,7 +125,11 @@ export function usePromoVideo(options: PromoVideoOptions) {
   })
 
   return {
-    ...{ video, isLoading, canPlay, load, pause },
+    video,
+    isLoading,
+    canPlay,
+    load,
+    pause,
     rememberPlace(seconds: number): void {
       if (place && video.value.videoUrl && Number.isFinite(seconds)) place.seconds = seconds
     },

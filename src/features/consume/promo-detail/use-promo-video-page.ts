@@ -62,9 +62,22 @@ export function usePromoVideoPage() {
   }
 
   return {
-    ...{ releaseId, focusCommentId, isPlayMode, isShareOpen, isShown, shareBackRequest, commentsBackRequest },
-    ...{ isOverlayShown, isCommentsOpen, video, canPlay, isLoading: promo.isLoading },
-    ...{ goBack, takeBack, load: () => void promo.load(), rememberPlace: promo.rememberPlace },
+    releaseId,
+    focusCommentId,
+    isPlayMode,
+    isShareOpen,
+    isShown,
+    shareBackRequest,
+    commentsBackRequest,
+    isOverlayShown,
+    isCommentsOpen,
+    video,
+    canPlay,
+    isLoading: promo.isLoading,
+    goBack,
+    takeBack,
+    load: () => void promo.load(),
+    rememberPlace: promo.rememberPlace,
     play: () => void (isPlayerOpen.value = canPlay.value),
     closePlayer: () => (isPlayMode.value ? goBack() : void (isPlayerOpen.value = false)),
     takeVideoFailure(): void {

@@ -31,7 +31,11 @@ export function resolveReaderSession(start: SessionStart): ReaderSession {
   const { novelId, title = '', chapter = 1, chapterTitle = '', resourceState = 'ready' } = start
   const isReady = resourceState === 'ready'
   return {
-    ...{ novelId, title, chapter, chapterTitle, resourceState },
+    novelId,
+    title,
+    chapter,
+    chapterTitle,
+    resourceState,
     theme: 'night',
     canReadFull: isReady,
     message: isReady ? null : RESOURCE_MESSAGES[resourceState],

@@ -3,7 +3,13 @@ import { openCommentServer } from '../../../../tests/support/comments'
 import { fetchOwnReview } from './own-review'
 
 const review = (commentId: string, createdAt: string, changes: object = {}) => ({
-  ...{ commentId, createdAt, releaseId: 'r1', kind: 'drama_review', state: 'visible', body: '好看', rating: 5 },
+  commentId,
+  createdAt,
+  releaseId: 'r1',
+  kind: 'drama_review',
+  state: 'visible',
+  body: '好看',
+  rating: 5,
   ...changes,
 })
 const [MARCH, APRIL, MAY] = ['2026-03-01T00:00:00Z', '2026-04-01T08:00:00+08:00', '2026-05-01T00:00:00Z']

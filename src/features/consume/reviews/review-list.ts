@@ -80,7 +80,10 @@ export function useReviewList(releaseId: () => string, onBlocked: (message: stri
   })
 
   return {
-    ...{ list, isLoading, loadNext, reset },
+    list,
+    isLoading,
+    loadNext,
+    reset,
     loadFirst: () => load(null),
     hasFailedAtNext: () => hasFailedAtNext,
   }

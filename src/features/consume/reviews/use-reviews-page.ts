@@ -111,8 +111,19 @@ export function useReviewsPage() {
   })
 
   return {
-    ...{ list, isLoading, own, focus, focusReview, shownReviews, isWriting, isSubmitting },
-    ...{ submit, closeReviewPanel, locateFocus, loadNext: reviews.loadNext, loadOwn: own.load },
+    list,
+    isLoading,
+    own,
+    focus,
+    focusReview,
+    shownReviews,
+    isWriting,
+    isSubmitting,
+    submit,
+    closeReviewPanel,
+    locateFocus,
+    loadNext: reviews.loadNext,
+    loadOwn: own.load,
     goBack: () => void goBackOrSwitchTab(HOME),
     retry(): void {
       if (isLoading.value || !list.value.isRetryable) return

@@ -9,7 +9,12 @@ import { useSearchPage } from './use-search-page'
 const entryOf = (name: string, contentKind = 'drama') =>
   sampleEntry(name, { publicContentCard: { ...sampleEntry(name).publicContentCard, contentKind } })
 const people = ['u1', 'u2', 'u3', 'u4'].map((userId) => ({
-  ...{ userId, publicUserId: '123456789', displayName: userId, bio: '', tags: [], avatarUrl: null },
+  userId,
+  publicUserId: '123456789',
+  displayName: userId,
+  bio: '',
+  tags: [],
+  avatarUrl: null,
 }))
 
 let app: FeedApp

@@ -13,8 +13,11 @@ import {
 
 const turn: PointsContinuationRecord = { ownerId: 'lin', kind: 'turn', chatId: 'c1', requestId: 'r1' }
 const resume = (taskId: string): PointsContinuationRecord => ({
-  ...{ ownerId: 'lin', kind: 'background-resume', chatId: 'c1' },
-  ...{ taskId, requestId: `r-${taskId}` },
+  ownerId: 'lin',
+  kind: 'background-resume',
+  chatId: 'c1',
+  taskId,
+  requestId: `r-${taskId}`,
 })
 
 beforeEach(() => window.localStorage.clear())

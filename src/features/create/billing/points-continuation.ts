@@ -16,14 +16,21 @@ const recordSchema = v.variant('kind', [
   v.object({ ...step, kind: v.literal('turn'), requestId: id, taskId: anyText, voiceMessageId: anyText }),
   v.object({ ...step, kind: v.literal('voice'), requestId: id, taskId: anyText, voiceMessageId: id }),
   v.object({
-    ...{ ...step, kind: v.literal('background-start'), requestId: anyText },
-    ...{ taskId: anyText, voiceMessageId: anyText },
+    ...step,
+    kind: v.literal('background-start'),
+    requestId: anyText,
+    taskId: anyText,
+    voiceMessageId: anyText,
   }),
   v.object({ ...step, kind: v.literal('background-resume'), requestId: id, taskId: id, voiceMessageId: anyText }),
   /** The yes to a contract, which names what was said yes to. */
   v.object({
-    ...{ ...step, kind: v.literal('writing'), contractKey: id, requestId: anyText },
-    ...{ taskId: anyText, voiceMessageId: anyText },
+    ...step,
+    kind: v.literal('writing'),
+    contractKey: id,
+    requestId: anyText,
+    taskId: anyText,
+    voiceMessageId: anyText,
   }),
 ])
 

@@ -34,7 +34,10 @@ async function uploadRecording(order: RecordingUploadOrder): Promise<string> {
   const bytes = new Uint8Array(await readOwnRecording(owner, filePath))
   if (!isActive()) throw new Error(VOICE_INTERRUPTED)
   const upload = createRecordingUploadSession({
-    ...{ recordingId, stoppedAt, client, isActive },
+    recordingId,
+    stoppedAt,
+    client,
+    isActive,
     readRange: (_path, offset, length) => bytes.subarray(offset, offset + length),
     putPart(part) {
       assertAiConsent()

@@ -13,8 +13,12 @@ async function recordTake(seconds = 10) {
   phone.files.set(filePath, recordTone(seconds))
   const upload = (stoppedAt = Date.now()) =>
     resumeRecordingUpload({
-      ...{ owner: 'ana', recordingId: 'v1', filePath, stoppedAt },
-      ...{ client: getConsumerApiClient(), isActive: () => true },
+      owner: 'ana',
+      recordingId: 'v1',
+      filePath,
+      stoppedAt,
+      client: getConsumerApiClient(),
+      isActive: () => true,
     })
   const puts = () => phone.sent.filter((request) => request.startsWith('PUT')).length
   return { ...phone, upload, puts }
@@ -62,7 +66,9 @@ it('follows a recording while it grows, but for its first part and its end', asy
   const { puts, files } = await recordTake(12.3)
   const file = files.get(filePath) ?? new Uint8Array()
   const upload = createRecordingUploadSession({
-    ...{ recordingId: 'v2', client: getConsumerApiClient(), sleep: async () => undefined },
+    recordingId: 'v2',
+    client: getConsumerApiClient(),
+    sleep: async () => undefined,
     readRange: (_path, offset, length) => file.subarray(offset, offset + length),
     putPart: async ({ uploadUrl, headers, bytes }) => {
       const response = await fetch(uploadUrl, { method: 'PUT', headers, body: new Uint8Array(bytes) })

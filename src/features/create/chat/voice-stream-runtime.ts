@@ -38,15 +38,20 @@ export function createVoiceStream(identity: VoiceStreamIdentity, isActive: () =>
     assertConsumerScope(scope)
     const headers = { Authorization: `Bearer ${accessToken}` }
     const reply = await getConsumerApiClient().request(path, {
-      ...{ ...options, headers, timeoutMs: TIMEOUT_MS },
-      ...{ auth: 'anonymous', skipAuthRefresh: true },
+      ...options,
+      headers,
+      timeoutMs: TIMEOUT_MS,
+      auth: 'anonymous',
+      skipAuthRefresh: true,
     })
     assertConsumerScope(scope)
     return reply
   }
 
   const stream = openVoiceStream({
-    ...{ sessionId, isActive, decode: base64ToBytes },
+    sessionId,
+    isActive,
+    decode: base64ToBytes,
     async create() {
       const body = JSON.stringify({ sessionId, voiceMessageId, clientRequestId, chatId })
       const askedAt = Date.now()

@@ -93,7 +93,10 @@ export function creationAssetCards(project: CreationProject, progress: WritingPr
     const status = assetStatus(project, stage)
     const actions = [primaryAction(project, stage, progress), act(project, 'continue_interview', '继续采访')]
     return {
-      ...{ stage, status, title: ASSET_CARD_TITLES[stage], statusLabel: ASSET_STATUS_LABELS[status] },
+      stage,
+      status,
+      title: ASSET_CARD_TITLES[stage],
+      statusLabel: ASSET_STATUS_LABELS[status],
       summary: assetSummaryLine(project, stage),
       reviewedHash: project.assets[stage]?.draft?.hash ?? null,
       confirmLabel: CONFIRM_LABELS[stage],
@@ -112,7 +115,8 @@ const DETAILS: Readonly<Record<AssetStage, (project: CreationProject) => Partial
 }
 
 const act = (project: CreationProject, kind: string, label: string, disabled = false): AssetAction => ({
-  ...{ kind, label },
+  kind,
+  label,
   disabled: isAssetActionDisabled(project, kind, disabled),
 })
 

@@ -34,12 +34,24 @@ const SCENE_PARTS = [
 ] as const
 
 const sceneSchema = v.object({
-  ...{ id: trimmedText, function: trimmedText, time: trimmedText, place: trimmedText, pov: trimmedText },
-  ...{ goal: trimmedText, pressure: trimmedText, choiceOrReveal: trimmedText, stateChange: trimmedText },
-  ...{ title: trimmedText, synopsis: trimmedText, evidenceIds: filledTexts },
+  id: trimmedText,
+  function: trimmedText,
+  time: trimmedText,
+  place: trimmedText,
+  pov: trimmedText,
+  goal: trimmedText,
+  pressure: trimmedText,
+  choiceOrReveal: trimmedText,
+  stateChange: trimmedText,
+  title: trimmedText,
+  synopsis: trimmedText,
+  evidenceIds: filledTexts,
 })
 const chapterSchema = v.object({
-  ...{ id: trimmedText, title: trimmedText, synopsis: trimmedText, purpose: trimmedText },
+  id: trimmedText,
+  title: trimmedText,
+  synopsis: trimmedText,
+  purpose: trimmedText,
   materialIds: filledTexts,
   gaps: listOf(v.object({ question: trimmedText })),
   scenes: listOf(sceneSchema),
@@ -99,7 +111,10 @@ const METHOD_TEXTS = {
 }
 const optionSchema = v.object({
   ...METHOD_TEXTS,
-  ...{ id: trimmedText, title: trimmedText, allowedProcessing: filledTexts, prohibitedProcessing: filledTexts },
+  id: trimmedText,
+  title: trimmedText,
+  allowedProcessing: filledTexts,
+  prohibitedProcessing: filledTexts,
 })
 const methodSchema = v.object({ selectedOptionId: trimmedText, options: listOf(optionSchema) })
 
@@ -121,8 +136,13 @@ const evidenceItems = v.pipe(
   v.transform((items) => items.filter(({ text, materialIds }) => text || materialIds.length > 0)),
 )
 const personSchema = v.object({
-  ...{ id: trimmedText, name: trimmedText, role: trimmedText, relationships: filledTexts, openQuestions: filledTexts },
-  ...{ facts: evidenceItems, interpretations: evidenceItems },
+  id: trimmedText,
+  name: trimmedText,
+  role: trimmedText,
+  relationships: filledTexts,
+  openQuestions: filledTexts,
+  facts: evidenceItems,
+  interpretations: evidenceItems,
 })
 const peopleSchema = v.object({ people: listOf(personSchema) })
 
@@ -137,18 +157,20 @@ export const personProfileList = (project: CreationProject): PersonProfile[] =>
 
 const SOURCE_KINDS = ['user_memory', 'external_research', 'model_knowledge', 'unknown'] as const
 const entrySchema = v.object({
-  ...{ entryId: trimmedText, topic: trimmedText, text: trimmedText },
-  ...{ sourceIds: filledTexts, eraRefs: filledTexts, regionRefs: filledTexts },
+  entryId: trimmedText,
+  topic: trimmedText,
+  text: trimmedText,
+  sourceIds: filledTexts,
+  eraRefs: filledTexts,
+  regionRefs: filledTexts,
   verification: v.fallback(v.picklist(['verified', 'unverified']), 'unverified'),
 })
 const sourceSchema = v.object({
-  ...{
-    sourceId: trimmedText,
-    title: trimmedText,
-    locator: trimmedText,
-    excerpt: trimmedText,
-    retrievedAt: trimmedText,
-  },
+  sourceId: trimmedText,
+  title: trimmedText,
+  locator: trimmedText,
+  excerpt: trimmedText,
+  retrievedAt: trimmedText,
   kind: v.fallback(v.picklist(SOURCE_KINDS), 'unknown'),
 })
 const NO_SCOPE = { eras: [], regions: [] }

@@ -51,7 +51,10 @@ export function buildCreationCommand(
   const action = isPlainAction(kind) ? ACTIONS[kind] : makingAction(project, stage)
   const { chapterId, reviewedHash, methodId } = options
   return {
-    ...{ requestId, expectedVersion: project?.version ?? 0, action, stage },
+    requestId,
+    expectedVersion: project?.version ?? 0,
+    action,
+    stage,
     ...(sessionId && (action === 'enter' || action === 'resume' || action === 'pause') && { sessionId }),
     ...(chapterId && { chapterId }),
     ...(reviewedHash && { reviewedHash }),
@@ -91,8 +94,12 @@ export const buildDiscussCommand = (
 ) => ({ requestId, expectedVersion, action: 'discuss' as const, stage, message, ...(chapterId && { chapterId }) })
 
 export const buildConfirmItemCommand = (snapshot: ReviewSnapshot, requestId: string, message?: MessageIdentity) => ({
-  ...{ requestId, expectedVersion: snapshot.expectedVersion, action: 'confirm_item' as const },
-  ...{ stage: snapshot.stage, itemId: snapshot.itemId, assetRevisionId: snapshot.assetRevisionId },
+  requestId,
+  expectedVersion: snapshot.expectedVersion,
+  action: 'confirm_item' as const,
+  stage: snapshot.stage,
+  itemId: snapshot.itemId,
+  assetRevisionId: snapshot.assetRevisionId,
   reviewedHash: snapshot.scriptHash,
   reviewSource: message ? ('explicit_command' as const) : ('card' as const),
   ...(message && { message: { ...message } }),

@@ -25,8 +25,13 @@ it('reads a story however much of it is missing or odd, and keeps what it does n
 })
 
 const item = (id: string, changes: object = {}) => ({
-  ...{ id, stage: 'outline', status: 'draft', script: '三章', scriptHash: 'h' },
-  ...{ assetRevisionId: 'v1', assetHash: 'a1' },
+  id,
+  stage: 'outline',
+  status: 'draft',
+  script: '三章',
+  scriptHash: 'h',
+  assetRevisionId: 'v1',
+  assetHash: 'a1',
   ...changes,
 })
 

@@ -105,7 +105,11 @@ it('names what an outline leaves open, and knows which chapters are confirmed', 
   expect(outlineChapterList(project)).toMatchObject([
     { id: 'a', title: '雪', confirmed: true, reviewedHash: 'h1' },
     {
-      ...{ id: 'chapter-2', title: '第 2 章', synopsis: '本章梗概待补。', gaps: ['待补：谁？'], confirmed: false },
+      id: 'chapter-2',
+      title: '第 2 章',
+      synopsis: '本章梗概待补。',
+      gaps: ['待补：谁？'],
+      confirmed: false,
       scenes: [
         { id: 'chapter-2-scene-1', title: '场景 1', synopsis: '时间：冬夜；目标：回家' },
         { id: 'x', title: '场景 2', synopsis: '场景梗概待补。', materialIds: [] },
@@ -158,8 +162,14 @@ it('never writes a story by a command, and says who confirmed an item', () => {
     'generate_novel_uses_story_generation_route',
   )
   const snapshot = {
-    ...{ storyId: 's', expectedVersion: 2, itemId: 'i', stage: 'outline' as const, script: '三章' },
-    ...{ scriptHash: 'sh', assetRevisionId: 'v', assetHash: 'a' },
+    storyId: 's',
+    expectedVersion: 2,
+    itemId: 'i',
+    stage: 'outline' as const,
+    script: '三章',
+    scriptHash: 'sh',
+    assetRevisionId: 'v',
+    assetHash: 'a',
   }
   expect(buildConfirmItemCommand(snapshot, 'q')).toMatchObject({ reviewedHash: 'sh', reviewSource: 'card' })
 })

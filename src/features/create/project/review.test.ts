@@ -7,8 +7,14 @@ import { stageAdvanceOf } from './stage-advance'
 
 const revision = { id: 'r1', hash: 'h1', script: '概括', scriptHash: 's1', content: {} }
 const item: ReviewItem = {
-  ...{ id: 'i1', stage: 'direction', status: 'draft', assetRevisionId: 'r1', assetHash: 'h1' },
-  ...{ script: '概括', scriptHash: 's1', unavailableReason: undefined },
+  id: 'i1',
+  stage: 'direction',
+  status: 'draft',
+  assetRevisionId: 'r1',
+  assetHash: 'h1',
+  script: '概括',
+  scriptHash: 's1',
+  unavailableReason: undefined,
 }
 const projectOf = (more: object): CreationProject =>
   decodeCreationProject({ storyId: 's', version: 2, assetFlow: 'five_assets', ...more })!

@@ -50,8 +50,10 @@ export function useCreateTab() {
   const spoken = createSpokenTurns()
   const room: ConversationRoom = createConversationRoom(visit, {
     listeners: {
-      ...{ autoRead: speech.readAloud.autoRead, mapHistoryItem: voiceMessageFromHistory },
-      ...{ ...tellStory(() => story), ...tellWriting(() => writing) },
+      autoRead: speech.readAloud.autoRead,
+      mapHistoryItem: voiceMessageFromHistory,
+      ...tellStory(() => story),
+      ...tellWriting(() => writing),
       onAssessment(found) {
         materials.assessment.hear(found)
         story.listeners.onAssessment(found)
@@ -105,7 +107,9 @@ export function useCreateTab() {
     },
   })
   const voice = createVoiceRoom(visit, room, {
-    ...{ spoken, turns, autoRead: speech.readAloud.autoRead },
+    spoken,
+    turns,
+    autoRead: speech.readAloud.autoRead,
     voiceReplyTarget: deliveries.askedNow,
     onTurn: () => story.releaseStale(),
     voiceReviewIntent: () => story.spokenReviews.intentNow(),
@@ -128,7 +132,9 @@ export function useCreateTab() {
   })
   materials.followDirection()
   const writing: WritingRoom = createWritingRoom(visit, room, {
-    ...{ story, storyMeta: materials.storyMeta, finishedNovelId: materials.finishedNovelId },
+    story,
+    storyMeta: materials.storyMeta,
+    finishedNovelId: materials.finishedNovelId,
     isSendingHeld: () => turns.sendLocked.value,
     openChat: (chatId) => switchChat(chatId),
     confirmRendered: deliveries.confirmRendered,
@@ -203,7 +209,13 @@ export function useCreateTab() {
   }
 
   const forgetPerson = [
-    ...[voice.forget, network.disarm, closeSettings, chats.reset, turns.forgetSends, room.forget, visit.leaveChat],
+    voice.forget,
+    network.disarm,
+    closeSettings,
+    chats.reset,
+    turns.forgetSends,
+    room.forget,
+    visit.leaveChat,
     speech.readAloud.forget,
     story.forget,
     materials.forget,
@@ -211,7 +223,13 @@ export function useCreateTab() {
   ]
   const endings: Record<Ending, readonly (() => void)[]> = {
     hide: [
-      ...[network.stop, turns.forgetSends, voice.rest, room.keepSnapshot, room.rest, story.rest, writing.rest],
+      network.stop,
+      turns.forgetSends,
+      voice.rest,
+      room.keepSnapshot,
+      room.rest,
+      story.rest,
+      writing.rest,
       arrival.forgetSession,
     ],
     unload: [
@@ -225,13 +243,17 @@ export function useCreateTab() {
       writing.rest,
       turns.stopKeepingDrafts,
     ],
-    'other-chat': [
-      ...[voice.forget, visit.leaveChat, conversation.interruptAutoRead, writing.leaveChat, voice.showWaiting],
-    ],
+    'other-chat': [voice.forget, visit.leaveChat, conversation.interruptAutoRead, writing.leaveChat, voice.showWaiting],
     'other-user': forgetPerson,
     switch: [
-      ...[voice.forget, chats.close, beginFully, network.disarm, turns.forgetSends, visit.leaveChat],
-      ...[story.forget, writing.forget],
+      voice.forget,
+      chats.close,
+      beginFully,
+      network.disarm,
+      turns.forgetSends,
+      visit.leaveChat,
+      story.forget,
+      writing.forget,
     ],
     'session-end': [...forgetPerson, arrival.endSession, testScenarioState.clear],
   }

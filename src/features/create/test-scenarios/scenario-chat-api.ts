@@ -14,7 +14,9 @@ const isReadOnly = refuse('scenario_read_only')
  */
 export function createScenarioChatApi(batchId: string): CreationChatApi {
   const readChat = async () => ({
-    ...{ chatId: scenarioChatId(batchId), conversationId: batchId, lastSeq: 0 },
+    chatId: scenarioChatId(batchId),
+    conversationId: batchId,
+    lastSeq: 0,
     createdAt: new Date().toISOString(),
   })
   /** A test batch has one id in all places. */
@@ -74,7 +76,9 @@ export function createScenarioChatApi(batchId: string): CreationChatApi {
     async fetchCreationState(storyId) {
       const project = await readProject(storyId)
       const notice = {
-        ...{ noticeId: `${batchId}:outline-ready`, operationId: `${batchId}:prepare`, storyId: project.storyId },
+        noticeId: `${batchId}:outline-ready`,
+        operationId: `${batchId}:prepare`,
+        storyId: project.storyId,
         ...({ kind: 'asset_generated', stage: 'outline', createdAt: project.updatedAt } as const),
         resultHash: String(project.readiness.outlineHash),
       }

@@ -99,7 +99,14 @@ export function useScenarioBatches() {
   }
 
   return {
-    ...{ isEnabled, isBusy, error, batches, selectedId, isSelectionListed, select, leave },
+    isEnabled,
+    isBusy,
+    error,
+    batches,
+    selectedId,
+    isSelectionListed,
+    select,
+    leave,
     isAllowed: computed(() => ownerId.value !== ''),
     refuse(): void {
       leave()

@@ -5,8 +5,15 @@ const textOrNull = v.nullable(v.string())
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 const releaseSummarySchema = v.object({
-  ...{ releaseId: filled, versionId: filled, revision: count, preset: filled },
-  ...{ title: textOrNull, intro: textOrNull, coverUrl: textOrNull, coverMediaId: textOrNull, publishedAt: textOrNull },
+  releaseId: filled,
+  versionId: filled,
+  revision: count,
+  preset: filled,
+  title: textOrNull,
+  intro: textOrNull,
+  coverUrl: textOrNull,
+  coverMediaId: textOrNull,
+  publishedAt: textOrNull,
   coverSource: v.pipe(
     v.nullable(v.picklist(['', 'ai', 'upload'])),
     v.transform((source) => source || null),
@@ -17,13 +24,20 @@ const releaseSummarySchema = v.object({
 export type ReleaseSummary = v.InferOutput<typeof releaseSummarySchema>
 
 const candidateSchema = v.object({
-  ...{ versionId: filled, submissionId: filled, reasonCode: textOrNull, reasonText: textOrNull },
+  versionId: filled,
+  submissionId: filled,
+  reasonCode: textOrNull,
+  reasonText: textOrNull,
   state: v.picklist(['queued', 'claimed', 'approved', 'rejected', 'withdrawn']),
 })
 
 const capabilities = v.object({
-  ...{ canEdit: v.boolean(), canSubmit: v.boolean(), canRestore: v.boolean() },
-  ...{ canDelist: v.boolean(), canPremiere: v.boolean(), canPublish: v.boolean() },
+  canEdit: v.boolean(),
+  canSubmit: v.boolean(),
+  canRestore: v.boolean(),
+  canDelist: v.boolean(),
+  canPremiere: v.boolean(),
+  canPublish: v.boolean(),
 })
 
 const publicationSchema = v.pipe(

@@ -3,14 +3,17 @@ import { openAccountApp, signInAs } from '../../../../tests/support/account-app'
 import { listProductionSourceStories } from './mine-stories'
 
 const story = (assetId: string, facts: object = {}) => ({
-  ...{ assetId, versionId: `${assetId}-v1`, title: assetId, summary: '', tags: [], itemCount: 3 },
-  ...{
-    visibility: 'public',
-    releaseId: null,
-    reviewState: 'unsubmitted',
-    stats: { likeCount: 0, viewCount: 0 },
-    ...facts,
-  },
+  assetId,
+  versionId: `${assetId}-v1`,
+  title: assetId,
+  summary: '',
+  tags: [],
+  itemCount: 3,
+  visibility: 'public',
+  releaseId: null,
+  reviewState: 'unsubmitted',
+  stats: { likeCount: 0, viewCount: 0 },
+  ...facts,
 })
 
 /** A server that answers by what the query says. */

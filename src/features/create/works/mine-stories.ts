@@ -12,13 +12,21 @@ const filled = v.pipe(v.string(), v.regex(/\S/))
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const entrySchema = v.pipe(
   v.object({
-    ...{ assetId: filled, versionId: filled, title: v.string(), summary: v.string(), tags: v.array(v.string()) },
-    ...{ itemCount: count, visibility: v.string(), releaseId: v.nullable(filled) },
+    assetId: filled,
+    versionId: filled,
+    title: v.string(),
+    summary: v.string(),
+    tags: v.array(v.string()),
+    itemCount: count,
+    visibility: v.string(),
+    releaseId: v.nullable(filled),
     productionVersionId: v.optional(v.nullable(v.string())),
     reviewState: v.picklist(['unsubmitted', 'reviewing', 'rejected', 'published']),
     stats: v.object({ likeCount: count, viewCount: count }),
-    ...{ publishedAt: v.optional(v.unknown()), releasePreset: v.optional(v.unknown()) },
-    ...{ coverUrl: v.fallback(v.nullable(v.string()), null), coverMediaId: v.fallback(v.nullable(v.string()), null) },
+    publishedAt: v.optional(v.unknown()),
+    releasePreset: v.optional(v.unknown()),
+    coverUrl: v.fallback(v.nullable(v.string()), null),
+    coverMediaId: v.fallback(v.nullable(v.string()), null),
   }),
   v.check(
     ({ productionVersionId, versionId }) => (productionVersionId ?? versionId) === versionId,
@@ -62,7 +70,10 @@ function decodeStory(value: unknown): MineStoryItem {
   if (isReleased && !isDated) throw new Error('故事发布时间无效')
   return {
     ...story,
-    ...{ kind: 'novel', reviewState, publishedReleaseId: releaseId, stats: { ...story.stats, playCount: 0 } },
+    kind: 'novel',
+    reviewState,
+    publishedReleaseId: releaseId,
+    stats: { ...story.stats, playCount: 0 },
     visibility: isReleased ? visibility : 'private_draft',
     releasePreset: isReleased ? parseReleasePreset(releasePreset) : null,
     publishedVersionId: isReleased ? versionId : null,
@@ -91,7 +102,10 @@ export async function fetchMineStoriesPage(
 ): Promise<MineStoriesPage> {
   const { storyAssetId, sourceVersionId } = production ?? {}
   const path = withQuery('/api/v1/creator/mine-stories', {
-    ...{ limit, cursor: cursor ?? undefined, productionOnly: production ? 'true' : undefined, storyAssetId },
+    limit,
+    cursor: cursor ?? undefined,
+    productionOnly: production ? 'true' : undefined,
+    storyAssetId,
     sourceVersionId: storyAssetId ? undefined : sourceVersionId,
   })
   return decodePage((await client.request(path, { signal })).data)

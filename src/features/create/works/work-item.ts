@@ -18,7 +18,9 @@ export interface WorkStats {
 
 const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
 const submissionSchema = v.object({
-  ...{ submissionId: filled, versionId: filled, state: filled },
+  submissionId: filled,
+  versionId: filled,
+  state: filled,
   decision: v.fallback(v.nullable(v.string()), null),
 })
 /** A work that waits to be reviewed. */
@@ -92,12 +94,17 @@ export function decodeWorkItem(value: unknown, kind: WorkKind): Decoded<WorkItem
     (one) => one !== undefined && one !== null,
   )
   const data: WorkItem = {
-    ...{ assetId, kind, draftSequence, openSubmission, itemCount: parts.length },
+    assetId,
+    kind,
+    draftSequence,
+    openSubmission,
+    itemCount: parts.length,
     title: trimmedOr(metadata.title, '未命名作品'),
     summary:
       trimmedOr(metadata.summary) || trimmedOr(metadata.description) || trimmedOr(metadata.intro, NAMES[kind].summary),
     tags: distinctTexts(metadata.tags),
-    ...{ coverUrl: textOrNull(sent.coverUrl), coverMediaId: textOrNull(sent.coverMediaId) },
+    coverUrl: textOrNull(sent.coverUrl),
+    coverMediaId: textOrNull(sent.coverMediaId),
     coverSource: normalizeCoverSource(sent.coverSource ?? metadata.coverSource),
     coverCandidateUrl: textOrNull(sent.coverCandidateUrl),
     coverCandidateMediaId: textOrNull(sent.coverCandidateMediaId),
@@ -168,7 +175,8 @@ const PUBLICATION_STATUSES: Readonly<Record<WorkPublication['workStatus'], [Work
 export function mapPublicationStatus({ workStatus, online }: WorkPublication) {
   const [status, visualStatus] = PUBLICATION_STATUSES[workStatus]
   return {
-    ...{ workStatus: status, visualStatus },
+    workStatus: status,
+    visualStatus,
     publishedReleaseId: online?.releaseId ?? null,
     publishedVersionId: online?.versionId ?? null,
     publishedAt: online?.publishedAt ?? null,
@@ -184,8 +192,12 @@ export function projectDramaPublication(item: WorkItem): WorkItem {
     ...item,
     ...mapPublicationStatus(publication),
     ...(version && {
-      ...{ title: version.title || '未命名视频', summary: version.intro ?? '', tags: [...version.tags] },
-      ...{ coverUrl: version.coverUrl, coverMediaId: version.coverMediaId, coverSource: version.coverSource ?? '' },
+      title: version.title || '未命名视频',
+      summary: version.intro ?? '',
+      tags: [...version.tags],
+      coverUrl: version.coverUrl,
+      coverMediaId: version.coverMediaId,
+      coverSource: version.coverSource ?? '',
     }),
   }
 }
@@ -211,7 +223,9 @@ export interface WorkPublishState {
 
 export function workPublishState(item: WorkItem): WorkPublishState {
   const closed = (state: WorkPublishState['state']): WorkPublishState => ({
-    ...{ state, directPublish: 'unavailable', premiere: 'blocked' },
+    state,
+    directPublish: 'unavailable',
+    premiere: 'blocked',
   })
   const { reviewState, publishedReleaseId, premiereEligibility, releaseMode } = item
   if (reviewState === 'pending') return closed('pending')

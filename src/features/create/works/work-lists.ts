@@ -123,7 +123,8 @@ export function decodeDramaWorkDetail(reply: unknown): Decoded<DramaWorkDetail> 
       metadataRevision,
       episodeIds: Array.isArray(sent.episodeIds) ? sent.episodeIds.filter(isFilled) : [],
       description: draftDescription || '暂无简介',
-      ...{ draftTitle: trimmedOr(metadata.title), draftDescription },
+      draftTitle: trimmedOr(metadata.title),
+      draftDescription,
       coverHint: trimmedOr(metadata.coverHint, '封面素材由创作者维护'),
       filingNumber: typeof sent.filingNumber === 'string' ? sent.filingNumber : null,
       coverUrl: asSent(sent.coverUrl),
@@ -156,11 +157,16 @@ const stateOf = <const States extends readonly string[]>(states: States) => v.fa
 
 const promoSchema = v.pipe(
   v.object({
-    ...{ assetId: filled, ownerUserId: filled, published: v.boolean() },
+    assetId: filled,
+    ownerUserId: filled,
+    published: v.boolean(),
     draftSequence: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
     title: v.fallback(filled, '宣发视频'),
     intro: v.fallback(v.pipe(v.string(), v.trim()), ''),
-    ...{ coverMediaId: textOrNull, coverUrl: textOrNull, releaseId: textOrNull, finalCutMediaId: textOrNull },
+    coverMediaId: textOrNull,
+    coverUrl: textOrNull,
+    releaseId: textOrNull,
+    finalCutMediaId: textOrNull,
     coverSource: v.pipe(v.optional(v.unknown()), v.transform<unknown, CoverSource>(normalizeCoverSource)),
     reviewStatus: v.pipe(
       v.unknown(),

@@ -15,8 +15,12 @@ const namesIn = (result: WorksResult<WorkItem[]>) =>
 
 function options(more: Partial<WorksLoad<WorkItem[]>> = {}): WorksLoad<WorkItem[]> {
   return {
-    ...{ client: { request } as unknown as RequestClient, pageCache: getPageCache(), getAccountId: () => account },
-    ...{ paint: (result) => shown.push(namesIn(result)), onRefreshError: () => shown.push('kept'), ...more },
+    client: { request } as unknown as RequestClient,
+    pageCache: getPageCache(),
+    getAccountId: () => account,
+    paint: (result) => shown.push(namesIn(result)),
+    onRefreshError: () => shown.push('kept'),
+    ...more,
   }
 }
 const load = (more?: Partial<WorksLoad<WorkItem[]>>) => loadWorksList('/api/v1/novels', 'novel', options(more))

@@ -38,7 +38,8 @@ const hasChinese = (text: string): boolean => /[\u4e00-\u9fff]/.test(text)
 
 /** Nobody reads a server's own words for what went wrong. */
 const undecodable = (message: string): WorksResult<never> => ({
-  ...{ ok: false, kind: 'unknown' },
+  ok: false,
+  kind: 'unknown',
   message: hasChinese(message) ? message : UNAVAILABLE,
 })
 

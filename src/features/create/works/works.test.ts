@@ -8,14 +8,32 @@ import { decodeWorkItem, hasPublicationHistory, projectDramaPublication, workPub
 import { decodePromoVideoList, decodeReleasesList, decodeWorksList, mergeReleasesIntoWorks } from './work-lists'
 
 const release = {
-  ...{ releaseId: 'r1', versionId: 'v1', revision: 1, preset: 'public', title: '', intro: '雨夜', publishedAt: null },
-  ...{ coverUrl: null, coverMediaId: 'm1', coverSource: '', tags: ['悬疑'] },
+  releaseId: 'r1',
+  versionId: 'v1',
+  revision: 1,
+  preset: 'public',
+  title: '',
+  intro: '雨夜',
+  publishedAt: null,
+  coverUrl: null,
+  coverMediaId: 'm1',
+  coverSource: '',
+  tags: ['悬疑'],
 }
 const may = { canEdit: true, canSubmit: true, canRestore: false, canDelist: true, canPremiere: true, canPublish: true }
 const publication = {
-  ...{ schemaVersion: 1, revision: 1, workStatus: 'published', firstPublishedAt: null, online: release },
-  ...{ currentApproved: release, candidate: null, delistKind: 'none', delistReason: null, suppressionRevision: 0 },
-  ...{ hasUnsubmittedChanges: false, capabilities: may },
+  schemaVersion: 1,
+  revision: 1,
+  workStatus: 'published',
+  firstPublishedAt: null,
+  online: release,
+  currentApproved: release,
+  candidate: null,
+  delistKind: 'none',
+  delistReason: null,
+  suppressionRevision: 0,
+  hasUnsubmittedChanges: false,
+  capabilities: may,
 }
 const drama = { assetId: 'd1', draftSequence: 2, episodeIds: ['e1'] }
 const novel = { assetId: 'n1', draftSequence: 2, chapterIds: ['c1', 'c2'] }
@@ -33,7 +51,10 @@ it.each<[string, object]>([
   [
     'that its author may restore after the platform took it down',
     {
-      ...{ workStatus: 'delisted', online: null, delistKind: 'platform', capabilities: { ...may, canRestore: true } },
+      workStatus: 'delisted',
+      online: null,
+      delistKind: 'platform',
+      capabilities: { ...may, canRestore: true },
     },
   ],
 ])('refuses a drama %s', (_case, changes) => {
@@ -57,7 +78,10 @@ it('believes that a story is online only when it says where', () => {
   expect(itemOf(sent, 'novel')).toMatchObject({ workStatus: 'unavailable', publishedReleaseId: null })
   const metadata = { tags: [' 雨', '雨', '', 3, '伞'] }
   expect(itemOf({ ...sent, publishedVersionId: 'v1', metadata }, 'novel')).toMatchObject({
-    ...{ workStatus: 'published', tags: ['雨', '伞'], itemCount: 2, title: '未命名作品' },
+    workStatus: 'published',
+    tags: ['雨', '伞'],
+    itemCount: 2,
+    title: '未命名作品',
   })
 })
 
@@ -133,8 +157,16 @@ it('produces a story in the version that is named, also when it is none', () => 
 })
 
 const story = {
-  ...{ assetId: 'n1', versionId: 'v1', title: '红伞', summary: '', tags: [], itemCount: 7, visibility: 'public' },
-  ...{ releaseId: null, reviewState: 'reviewing', stats: { likeCount: 1, viewCount: 2 } },
+  assetId: 'n1',
+  versionId: 'v1',
+  title: '红伞',
+  summary: '',
+  tags: [],
+  itemCount: 7,
+  visibility: 'public',
+  releaseId: null,
+  reviewState: 'reviewing',
+  stats: { likeCount: 1, viewCount: 2 },
 }
 it.each<[object, string | undefined]>([
   [{}, undefined],

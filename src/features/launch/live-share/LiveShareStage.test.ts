@@ -10,15 +10,31 @@ const HomeVideoSurface = defineComponent({
 })
 
 const snapshot: PlayerSnapshot = {
-  ...{ state: 'idle', mediaId: 'p1', mediaGeneration: 1, generation: 1, firstFrameObserved: false, isSeeking: false },
-  ...{ positionSeconds: 0, durationSeconds: 0, bufferedUntilSeconds: 0, progressSequence: 0, failureCode: null },
+  state: 'idle',
+  mediaId: 'p1',
+  mediaGeneration: 1,
+  generation: 1,
+  firstFrameObserved: false,
+  isSeeking: false,
+  positionSeconds: 0,
+  durationSeconds: 0,
+  bufferedUntilSeconds: 0,
+  progressSequence: 0,
+  failureCode: null,
 }
 
 function textsOf(state: PlayerState, isPaused = false): string {
   const stage = mount(LiveShareStage, {
     props: {
-      ...{ isLive: true, isBroken: false, isPaused, canRetry: false, statusText: '', surfaceMessage: null },
-      ...{ surface: null, command: null, snapshot: { ...snapshot, state } },
+      isLive: true,
+      isBroken: false,
+      isPaused,
+      canRetry: false,
+      statusText: '',
+      surfaceMessage: null,
+      surface: null,
+      command: null,
+      snapshot: { ...snapshot, state },
     },
     global: { stubs: { HomeVideoSurface } },
   })

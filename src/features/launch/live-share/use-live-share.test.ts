@@ -36,7 +36,8 @@ async function open(reply: FeedReply, query: Record<string, string> = {}) {
   const { result: live, ...page } = openPageSetup(() => useLiveShare(() => {}), { premiereId: 'rain', ...query })
   await pass(1)
   return {
-    ...{ ...page, live },
+    ...page,
+    live,
     /** The first picture of the stream. */
     async watch() {
       const handlers = live.surface.value?.handlers

@@ -239,7 +239,18 @@ export function useShareFriends(props: NativeShareProps, session: ShareSession, 
   })
 
   return {
-    ...{ state, batch, quickFriends, isOffered, reset, start, leaveAccount },
-    ...{ load, search, openPicker, toggle, closePicker, send },
+    state,
+    batch,
+    quickFriends,
+    isOffered,
+    reset,
+    start,
+    leaveAccount,
+    load,
+    search,
+    openPicker,
+    toggle,
+    closePicker,
+    send,
   }
 }

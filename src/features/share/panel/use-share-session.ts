@@ -181,17 +181,22 @@ export function useShareSession(props: NativeShareProps, close: () => void, onAc
   })
 
   return {
-    ...{ state, inviteLink, target, plainLink, kindLabel, payload, isCastInvitation, isTracking },
-    ...{
-      readScope,
-      capture,
-      checkSignedIn,
-      begin,
-      loadOwner,
-      loadPublicId,
-      loadContent,
-      createActionId,
-      createRecorder,
-    },
+    state,
+    inviteLink,
+    target,
+    plainLink,
+    kindLabel,
+    payload,
+    isCastInvitation,
+    isTracking,
+    readScope,
+    capture,
+    checkSignedIn,
+    begin,
+    loadOwner,
+    loadPublicId,
+    loadContent,
+    createActionId,
+    createRecorder,
   }
 }

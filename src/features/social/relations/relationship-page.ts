@@ -33,7 +33,9 @@ function decodeItem(sent: unknown): RelationshipItem[] {
   const own = typeof bio === 'string' ? bio.trim() : ''
   return [
     {
-      ...{ userId, name: displayName.trim() || '未命名用户', avatarUrl: httpUrlOrNull(avatarUrl) },
+      userId,
+      name: displayName.trim() || '未命名用户',
+      avatarUrl: httpUrlOrNull(avatarUrl),
       description: own || (DESCRIPTIONS.get(relationshipState) ?? '关注了你'),
       action: canFollowBack === true ? 'follow-back' : 'message',
     },

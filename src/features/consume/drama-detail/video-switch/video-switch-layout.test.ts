@@ -5,8 +5,16 @@ it('stands as drawn in a window of the drawing’s size', () => {
   const layout = computeVideoSwitchLayout(440, 912, 0, 0)
   const rounded = Object.fromEntries(Object.entries(layout).map(([name, value]) => [name, Math.round(Number(value))]))
   expect(rounded).toEqual({
-    ...{ unit: 1, compact: 0, cardX: 64, cardY: 176, cardHeight: 562 },
-    ...{ dotsY: 773, buttonY: 808, buttonHeight: 52, backgroundHeight: 586, fadeY: 392 },
+    unit: 1,
+    compact: 0,
+    cardX: 64,
+    cardY: 176,
+    cardHeight: 562,
+    dotsY: 773,
+    buttonY: 808,
+    buttonHeight: 52,
+    backgroundHeight: 586,
+    fadeY: 392,
   })
 })
 

@@ -39,7 +39,12 @@ function layOutLow(width: number, room: number, safeTop: number): VideoSwitchLay
   const cardHeight = Math.max(80, Math.min(562 * unit, room - 64 * unit - buttonHeight - 68))
   const dotsY = cardY + cardHeight + DOTS_GAP
   return {
-    ...{ unit, compact: true, cardY, cardHeight, dotsY, buttonHeight },
+    unit,
+    compact: true,
+    cardY,
+    cardHeight,
+    dotsY,
+    buttonHeight,
     cardX: (width - CARD_WIDTH * unit) / 2,
     buttonY: dotsY + DOTS_GAP,
     backgroundHeight: 586 * unit,
@@ -52,7 +57,9 @@ function layOutTall(width: number, room: number, safeTop: number): VideoSwitchLa
   const { dots, button, buttonHeight, canvasHeight } = stackAt(unit)
   const top = safeTop + Math.max(0, (room - canvasHeight) / 2)
   return {
-    ...{ unit, compact: false, buttonHeight },
+    unit,
+    compact: false,
+    buttonHeight,
     cardX: (width - CARD_WIDTH * unit) / 2,
     cardY: top + 176 * unit,
     cardHeight: 562 * unit,

@@ -42,7 +42,11 @@ async function command(type: string, session?: number, rest: object = {}): Promi
 }
 const mountAd = (session: number, changes: object = {}) =>
   command('mount', session, {
-    ...{ left: 0, top: 0, width: 400, height: 700, hasNext: true },
+    left: 0,
+    top: 0,
+    width: 400,
+    height: 700,
+    hasNext: true,
     neighbors: { previous: `before-${session}`, next: null },
     ...changes,
   })

@@ -34,7 +34,10 @@ async function openEntry() {
   onTestFinished(watch(playback.command, driver.command, { flush: 'sync' }))
   onTestFinished(driver.dispose)
   return {
-    ...{ native, playback, driver, falls },
+    native,
+    playback,
+    driver,
+    falls,
     /** The player shows the episode from its beginning up to here. */
     async watch(seconds: number) {
       native.tell('ready')

@@ -218,7 +218,12 @@ export function createEntryVideoDriver(options: EntryVideoOptions) {
     clearTimeout(frameDeadline)
     const { mediaId, generation, surfaceId, boundAtMs, boundAtUnixMs } = surface
     handlers.firstVisibleFrame({
-      ...{ mediaId, generation, surfaceId, boundAtMs, boundAtUnixMs, frameSignal },
+      mediaId,
+      generation,
+      surfaceId,
+      boundAtMs,
+      boundAtUnixMs,
+      frameSignal,
       logicTimeOriginMs: surface.timeOriginMs,
       renderTimeOriginMs: timeOriginMs,
       surfaceReceivedAtMs: receivedAtMs,

@@ -44,12 +44,16 @@ function segmentAt(offset: number): ListenSegment {
     : [[10, 13]]
   const [startOffset, endOffset] = isFirst ? [0, 10] : [10, 13]
   return {
-    ...{ startOffset, endOffset },
+    startOffset,
+    endOffset,
     audioUrl: `https://media.test/${startOffset}.m4a`,
     nextOffset: isFirst ? 10 : null,
     cues: sentences.map(([start, end]) => ({
       startMs: (start - startOffset) * 1000,
-      ...{ startOffset: start, endOffset: end, sentenceStart: start, sentenceEnd: end },
+      startOffset: start,
+      endOffset: end,
+      sentenceStart: start,
+      sentenceEnd: end,
     })),
   }
 }

@@ -84,7 +84,12 @@ export function useReaderListening(neighbours: Neighbours) {
   onScopeDispose(() => removers.forEach((remove) => remove()))
 
   return {
-    ...{ isShown, isEnabled, positionRequest, listen, startAt, cancel },
+    isShown,
+    isEnabled,
+    positionRequest,
+    listen,
+    startAt,
+    cancel,
     status: listening.status,
     // Between two segments it is loading for a moment.
     shownStatus: useCalmValue(listening.status, (next, previous) => next === 'loading' && previous === 'playing'),

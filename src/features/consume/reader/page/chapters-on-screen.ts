@@ -157,8 +157,14 @@ export function createChaptersOnScreen(neighbours: Neighbours) {
   const beside = () => chapterNeighbours(story.chapters, story.currentChapterId)
 
   return {
-    ...{ askForList, resetWhenDenied, takeList, loadReaderChapter, applyChapter },
-    ...{ openChapter, refreshNeighbours, reloadChapterContent },
+    askForList,
+    resetWhenDenied,
+    takeList,
+    loadReaderChapter,
+    applyChapter,
+    openChapter,
+    refreshNeighbours,
+    reloadChapterContent,
     openPreviousChapter: (isAtEnd = false): Promise<void> => openChapter(beside().prevId ?? '', isAtEnd),
     openNextChapter: (): Promise<void> => openChapter(beside().nextId ?? ''),
   }

@@ -34,8 +34,13 @@ export function createManuscriptAdoption() {
   }
 
   return {
-    ...{ candidate, target: adoption.target, confirming: adoption.confirming },
-    ...{ close: adoption.close, takeBack: adoption.takeBack, confirm: adoption.confirm, leave },
+    candidate,
+    target: adoption.target,
+    confirming: adoption.confirming,
+    close: adoption.close,
+    takeBack: adoption.takeBack,
+    confirm: adoption.confirm,
+    leave,
     /** The page was opened to look at one version. */
     expect(source: ReaderSource, { storyPreview, storyId = '', draftSequence = '' }: Record<string, string>): void {
       const isWanted = storyPreview === '1' && source.kind === 'manuscript'

@@ -55,17 +55,27 @@ export function useReaderPage() {
   const adoption = createManuscriptAdoption()
   const engagement = createReleaseEngagement(core, () => isSample.value)
   const chapters = createChaptersOnScreen({
-    ...{ core, place, progress, readingTime, manuscriptRead, resetReader },
+    core,
+    place,
+    progress,
+    readingTime,
+    manuscriptRead,
+    resetReader,
     cancelListening: () => listening.cancel(),
   })
   const screen = useReaderBrightness()
   const loading = createStoryLoading({
-    ...{ core, chapters, progress },
+    core,
+    chapters,
+    progress,
     theme: () => prefs.value.theme,
     loadEngagement: engagement.loadWithStory,
   })
   const listening = useReaderListening({
-    ...{ core, chapters, chapterKey, loginReturnUrl },
+    core,
+    chapters,
+    chapterKey,
+    loginReturnUrl,
     isSample: () => isSample.value,
     endPlacing: loading.endPlacing,
   })
@@ -199,22 +209,23 @@ export function useReaderPage() {
   }
 
   return {
-    ...{
-      story,
-      prefs,
-      isSample,
-      panels,
-      engagement,
-      chapters,
-      listening,
-      manuscriptRead,
-      adoption,
-      shareToken,
-      releaseId,
-      showsDetails,
-    },
+    story,
+    prefs,
+    isSample,
+    panels,
+    engagement,
+    chapters,
+    listening,
+    manuscriptRead,
+    adoption,
+    shareToken,
+    releaseId,
+    showsDetails,
     beside: computed(() => chapterNeighbours(story.chapters, story.currentChapterId)),
-    ...{ updatePrefs, follow, openDetails, leaveReader },
+    updatePrefs,
+    follow,
+    openDetails,
+    leaveReader,
     brightness: screen.state,
     setBrightness: screen.set,
     retryLoad: loading.retryLoad,
@@ -245,7 +256,12 @@ function usePanels() {
   }
 
   return {
-    ...{ directoryOpen, settingsOpen, chromeOpen, shareVisible, shareBackRequest, closeOne },
+    directoryOpen,
+    settingsOpen,
+    chromeOpen,
+    shareVisible,
+    shareBackRequest,
+    closeOne,
     closeAll(): void {
       directoryOpen.value = false
       settingsOpen.value = false

@@ -101,7 +101,11 @@ it('says that there is no handoff, and that one can only not be read', async () 
 
 it('goes on with an export after a restart, and hands it over', async () => {
   const m1Export = {
-    ...{ exportId: 'x1', fileName: 'm1-events-x1.json', sha256: 'a'.repeat(64), bytes: 10, captureCutoff: 3 },
+    exportId: 'x1',
+    fileName: 'm1-events-x1.json',
+    sha256: 'a'.repeat(64),
+    bytes: 10,
+    captureCutoff: 3,
   }
   onRead.mockResolvedValue({ m1Finish: null })
   onCommand.mockResolvedValue({ m1Finish: { jobId: 'j1', status: 'running' } })

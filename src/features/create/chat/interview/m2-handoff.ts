@@ -16,14 +16,19 @@ const handoffSchema = v.pipe(
       'completed',
       'failed',
     ]),
-    ...{ questionId: filledIfGiven, authorizationId: filledIfGiven, projectId: filledIfGiven, notice: filledIfGiven },
+    questionId: filledIfGiven,
+    authorizationId: filledIfGiven,
+    projectId: filledIfGiven,
+    notice: filledIfGiven,
     architectInvitationId: lenient(v.pipe(v.string(), v.regex(/^[\w.:-]{1,160}$/))),
     storyline: lenient(listOf(filled)),
     characters: lenient(listOf(v.object({ name: v.pipe(v.string(), v.trim()), text: filled }))),
     history: lenient(
       listOf(
         v.object({
-          ...{ id: filled, text: filled, role: v.picklist(['assistant', 'user']) },
+          id: filled,
+          text: filled,
+          role: v.picklist(['assistant', 'user']),
           createdAt: v.pipe(
             filled,
             v.check((text) => !Number.isNaN(Date.parse(text))),

@@ -168,7 +168,14 @@ export function useM1FinishIntent(
   onScopeDispose(dispose, true)
 
   return {
-    ...{ task, submitting, checking, uncertain, readFailed, requested, working, dispose },
+    task,
+    submitting,
+    checking,
+    uncertain,
+    readFailed,
+    requested,
+    working,
+    dispose,
     start: async (): Promise<boolean> => !working.value && submit(),
     check: (): Promise<void> => check(true),
     refresh: (): Promise<void> => check(false),

@@ -50,7 +50,11 @@ export async function submitLoopAnswer(context: AnswerContext, answer: LoopAnswe
   const spoken = source.via === 'chat' ? chatAnswer : undefined
   if (spoken?.writeLease && !spoken.writeLease.isCurrent()) return refuse('这次操作已失效，可在当前对话继续')
   return context.delivery.runLoopCommand({
-    ...{ loopId: loop.id, command: 'submit_answer', clientRequestId, stateVersion: loop.stateVersion, questionId },
+    loopId: loop.id,
+    command: 'submit_answer',
+    clientRequestId,
+    stateVersion: loop.stateVersion,
+    questionId,
     selected: source.via === 'pick' ? [source.optionLabel] : (chatAnswer?.selected ?? []),
     ...(spoken && { custom: spoken.text }),
     source,

@@ -18,7 +18,9 @@ export interface LoopDisplay {
 }
 
 const show = (state: LoopDisplay['state'], action: LoopDisplay['action'], copy: string): LoopDisplay => ({
-  ...{ state, action, copy },
+  state,
+  action,
+  copy,
   pendingQuestion: null,
 })
 

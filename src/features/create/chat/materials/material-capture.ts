@@ -30,7 +30,10 @@ export function collectReplyFeedbackTargets(
   if (!ownerId || !chatId) return []
   const told = rows.filter((row) => isOwnMessage(row, chatId))
   const targetOf = ({ seq = 0, userMessageEventId = '' }: ChatDisplayMessage): CaptureTarget => ({
-    ...{ ownerId, chatId, messageSeq: seq, userMessageEventId },
+    ownerId,
+    chatId,
+    messageSeq: seq,
+    userMessageEventId,
   })
   const written = told
     .filter(({ voice, source }) => !voice && (source?.presetId === INTERVIEW || activePreset === INTERVIEW))
@@ -110,8 +113,11 @@ const summarySchema = v.object({
   ),
   capture: v.fallback(
     v.object({
-      ...{ lastQueuedSeq: v.fallback(v.number(), -1), readyThroughSeq: v.fallback(v.number(), -1) },
-      ...{ status: word, pendingCount: number, failedCount: number },
+      lastQueuedSeq: v.fallback(v.number(), -1),
+      readyThroughSeq: v.fallback(v.number(), -1),
+      status: word,
+      pendingCount: number,
+      failedCount: number,
     }),
     NOTHING_QUEUED,
   ),

@@ -20,7 +20,9 @@ it.each([
 it('offers a card only with a candidate that can be checked, and once', () => {
   expect(flowOf(eligible).issueCardEnabled).toBe(true)
   expect(flowOf({ ...eligible, reviewedCandidate: { contentHash: 'abc' } })).toMatchObject({
-    ...{ outcome: 'ready_for_card', issueCardEnabled: false, issueCardBlockedReason: 'awaiting_issue_contract' },
+    outcome: 'ready_for_card',
+    issueCardEnabled: false,
+    issueCardBlockedReason: 'awaiting_issue_contract',
   })
   const existing = flowOf(eligible, { existingStoryCardId: 's1' })
   expect(existing).toMatchObject({ issueCardEnabled: false, primaryActions: ['view_story_card', 'continue_interview'] })
@@ -42,7 +44,12 @@ it('gives reasons in Chinese only', () => {
 })
 
 const row = (seq: number, more: object = {}): ChatDisplayMessage => ({
-  ...{ id: `m${seq}`, role: 'user', content: '话', timestamp: seq, seq, userMessageEventId: `e${seq}` },
+  id: `m${seq}`,
+  role: 'user',
+  content: '话',
+  timestamp: seq,
+  seq,
+  userMessageEventId: `e${seq}`,
   ...more,
 })
 

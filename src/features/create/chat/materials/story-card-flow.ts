@@ -32,22 +32,34 @@ const questions = listOf(v.object({ text: trimmedText }))
 const texts = listOf(v.string())
 const dimensionSchema = v.fallback(
   v.object({
-    ...{ coverage: trimmedText, rationale: trimmedText, gaps: texts, suggestedQuestions: texts },
+    coverage: trimmedText,
+    rationale: trimmedText,
+    gaps: texts,
+    suggestedQuestions: texts,
   }),
   { coverage: '', rationale: '', gaps: [], suggestedQuestions: [] },
 )
 const flag = lenient(v.boolean())
 const assessmentSchema = v.fallback(
   v.object({
-    ...{ status: trimmedText, reason: trimmedText, message: trimmedText, snapshotHash: trimmedText },
-    ...{ optionalDeepening: questions, keyFactBlockers: questions },
+    status: trimmedText,
+    reason: trimmedText,
+    message: trimmedText,
+    snapshotHash: trimmedText,
+    optionalDeepening: questions,
+    keyFactBlockers: questions,
     idempotency: lenient(v.object({ replayed: flag, clientRequestId: lenient(v.string()) })),
     cardEligibility: lenient(v.object({ eligible: flag })),
     dimensions: v.fallback(v.optional(v.record(v.string(), dimensionSchema), {}), {}),
     reviewedCandidate: v.optional(v.unknown()),
   }),
   {
-    ...{ status: '', reason: '', message: '', snapshotHash: '', optionalDeepening: [], keyFactBlockers: [] },
+    status: '',
+    reason: '',
+    message: '',
+    snapshotHash: '',
+    optionalDeepening: [],
+    keyFactBlockers: [],
     dimensions: {},
   },
 )
@@ -91,13 +103,16 @@ export function deriveStoryCardFlow(input: StoryCardFlowInput) {
   const reason = assessment.reason || assessment.message
   return {
     outcome,
-    ...{ contractStatus: 'frozen', scaleStatus: 'frozen', wireVersion: 'material-assessment-v1' },
+    contractStatus: 'frozen',
+    scaleStatus: 'frozen',
+    wireVersion: 'material-assessment-v1',
     lumoCode: codeOf(outcome, snapshotFailure),
     requestId: assessment.idempotency?.clientRequestId ?? null,
     replayed: assessment.idempotency?.replayed === true,
     canRequestAssessment: ['idle', 'request_failed', 'system_retry'].includes(outcome),
     ignoreRepeatRequest: outcome === 'requesting',
-    ...{ cardEligible, rejectedByRichness: false },
+    cardEligible,
+    rejectedByRichness: false,
     issueCardEnabled: isCardDue && isContractReady,
     issueCardBlockedReason: isCardDue && !isContractReady ? 'awaiting_issue_contract' : null,
     issueCardHoldCopy: null,
@@ -105,13 +120,22 @@ export function deriveStoryCardFlow(input: StoryCardFlowInput) {
     snapshotHash: assessment.snapshotHash || null,
     sourceReason: assessment.reason || null,
     naturalLanguageFeedback: assessmentFeedback({
-      ...{ outcome, reason, dimensions, confirmationQuestions, optionalQuestions },
+      outcome,
+      reason,
+      dimensions,
+      confirmationQuestions,
+      optionalQuestions,
     }),
-    ...{ dimensions, confirmationQuestions, optionalQuestions },
+    dimensions,
+    confirmationQuestions,
+    optionalQuestions,
     interviewFollowUpText: confirmationQuestions[0] ?? optionalQuestions[0] ?? null,
     asksFollowUp: confirmationQuestions.length + optionalQuestions.length > 0,
     primaryActions: assessmentActions(outcome, existingStoryCardId),
-    ...{ writingHook: 'deferred_no_start', scheduledPush: 'must_not_trigger', startsWriting: false, startsBody: false },
+    writingHook: 'deferred_no_start',
+    scheduledPush: 'must_not_trigger',
+    startsWriting: false,
+    startsBody: false,
     clientAction: snapshotFailure ? 'retry_or_wait' : null,
   } as const
 }
@@ -167,8 +191,13 @@ function describeDimension({ dimensions }: Assessment, key: MaterialDimension): 
   const level = MATERIAL_RICHNESS_LEVELS.find((known) => known === coverage) ?? ''
   const evidence = localizeAssessmentReason(rationale)
   return {
-    ...{ key, label: MATERIAL_DIMENSION_LABELS[key], coverage: level, rawEvidence: rationale, evidence },
-    ...{ rawGaps: joinReasons(gaps), gaps: translateReasons(gaps) },
+    key,
+    label: MATERIAL_DIMENSION_LABELS[key],
+    coverage: level,
+    rawEvidence: rationale,
+    evidence,
+    rawGaps: joinReasons(gaps),
+    gaps: translateReasons(gaps),
     suggestedFollowUps: joinReasons(suggestedQuestions),
     verdictText: level ? MATERIAL_RICHNESS_COPY[level] : evidence,
   }

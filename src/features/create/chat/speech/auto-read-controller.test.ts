@@ -34,7 +34,10 @@ function open(ports: Partial<AutoReadPorts> = {}) {
   const send = (...names: string[]): void =>
     names.forEach((mediaId, index) =>
       streams.at(-1)?.onSegment({
-        ...{ index, total: names.length, mediaId, mimeType: 'audio/wav' },
+        index,
+        total: names.length,
+        mediaId,
+        mimeType: 'audio/wav',
         audioUrl: `https://media.test/${mediaId}`,
       }),
     )

@@ -16,7 +16,11 @@ function openReceiver() {
 const event = (name: string, data: object): string => `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`
 const segment = (index: number, changes: object = {}): string =>
   event('segment', {
-    ...{ index, total: 2, audioUrl: 'HTTPS://media.test:8080/a', mediaId: `m${index}`, mimeType: 'audio/wav' },
+    index,
+    total: 2,
+    audioUrl: 'HTTPS://media.test:8080/a',
+    mediaId: `m${index}`,
+    mimeType: 'audio/wav',
     ...changes,
   })
 const whole = segment(0) + segment(1) + event('complete', { total: 2 })

@@ -121,9 +121,11 @@ export function openBridgedStream(request: StreamRequest, receiver: StreamReceiv
 
 function ticketOf({ path, accessToken, headers, ...request }: StreamRequest, generation: number): ChatSseTicket {
   return {
-    ...{ method: 'GET', timeoutMs: TIMEOUT_MS },
+    method: 'GET',
+    timeoutMs: TIMEOUT_MS,
     ...request,
-    ...{ requestId: `create-chat-${generation}`, generation },
+    requestId: `create-chat-${generation}`,
+    generation,
     url: apiBaseUrl().replace(/\/$/, '') + path,
     headers: { Accept: 'text/event-stream', Authorization: `Bearer ${accessToken}`, ...headers },
   }

@@ -48,7 +48,10 @@ export function historyCacheMessages(
 function keptRow(message: ChatDisplayMessage | CachedChatMessage): CachedChatMessage {
   const { id: rowId, role, content, timestamp, seq, userMessageEventId, voice, materialCountReserved } = message
   return {
-    ...{ id: rowId, role, content, timestamp },
+    id: rowId,
+    role,
+    content,
+    timestamp,
     ...(isPlace(seq) && { seq }),
     ...(userMessageEventId && { userMessageEventId }),
     ...(voice && { voice: withoutPlayback(voice) }),

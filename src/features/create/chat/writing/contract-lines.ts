@@ -66,7 +66,9 @@ export function charactersLine(project: CreationProject): ContractLine {
   const shown = named.slice(0, PEOPLE_SHOWN)
   const left = named.length - shown.length
   return {
-    ...{ key: 'characters', label: '人物侧写', people: shown },
+    key: 'characters',
+    label: '人物侧写',
+    people: shown,
     value: shown.length > 0 ? `${shown.length} 位人物` : '人物侧写待整理',
     ...(left > 0 && { overflow: `等 ${left} 位人物` }),
   }

@@ -4,9 +4,15 @@ import type { NativeHandoff } from '../support/writing-contract'
 
 const text = lenient(v.nullable(v.string()))
 const attemptSchema = v.object({
-  ...{ status: text, generationStatus: text, importStatus: text, billingStatus: text, dispatchStatus: text },
+  status: text,
+  generationStatus: text,
+  importStatus: text,
+  billingStatus: text,
+  dispatchStatus: text,
   billingSequence: lenient(v.nullable(v.number())),
-  ...{ jobId: text, dshTaskId: text, novelId: text },
+  jobId: text,
+  dshTaskId: text,
+  novelId: text,
 })
 /** One go at writing a story. */
 export type GenerationAttempt = v.InferOutput<typeof attemptSchema>

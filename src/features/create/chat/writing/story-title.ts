@@ -10,8 +10,12 @@ const TITLED_STAGES = ['outline', 'direction', 'characters', 'method'] as const
 const titled = listOf(v.object({ storyId: trimmedText, title: trimmedText }))
 const metaSchema = v.fallback(v.object({ storyCards: titled, stories: titled }), { storyCards: [], stories: [] })
 const namesSchema = v.object({
-  ...{ title: trimmedText, storyTitle: trimmedText, outlineTitle: trimmedText, name: trimmedText },
-  ...{ summary: trimmedText, promise: trimmedText },
+  title: trimmedText,
+  storyTitle: trimmedText,
+  outlineTitle: trimmedText,
+  name: trimmedText,
+  summary: trimmedText,
+  promise: trimmedText,
 })
 
 interface TitleSources {

@@ -84,7 +84,12 @@ it.each([
 })
 
 const context: ContractContext = {
-  ...{ pageActive: true, ownerId: 'u1', sessionId: 'c1', storyId: 's1', pageEpoch: 1, accountGeneration: 1 },
+  pageActive: true,
+  ownerId: 'u1',
+  sessionId: 'c1',
+  storyId: 's1',
+  pageEpoch: 1,
+  accountGeneration: 1,
 }
 
 it('asks once for each state of a project, and twice at most for the same assets', async () => {
@@ -109,8 +114,12 @@ it('drops an answer for a page that has moved on', async () => {
 })
 
 const done = {
-  ...{ status: 'done', generationStatus: 'done', importStatus: 'done', billingStatus: 'settled' },
-  ...{ billingSequence: 3, novelId: 'n1' },
+  status: 'done',
+  generationStatus: 'done',
+  importStatus: 'done',
+  billingStatus: 'settled',
+  billingSequence: 3,
+  novelId: 'n1',
 }
 it.each([
   [undefined, 'queued', 'running'],
@@ -127,8 +136,14 @@ it.each([
 
 it('begins anew only after a failure that left nothing behind', () => {
   const attempt = {
-    ...{ jobId: 'j1', status: 'failed', generationStatus: 'failed', importStatus: 'not_started' },
-    ...{ billingStatus: 'failed', billingSequence: 1, novelId: null, dshTaskId: 'd1' },
+    jobId: 'j1',
+    status: 'failed',
+    generationStatus: 'failed',
+    importStatus: 'not_started',
+    billingStatus: 'failed',
+    billingSequence: 1,
+    novelId: null,
+    dshTaskId: 'd1',
   }
   const tracked = { storyId: 's1', nativeHandoffId: 'n1', taskId: 'j1' }
   const mayBegin = (changes: object) =>
@@ -165,7 +180,11 @@ it('drops what was loaded of the stories once the chat has new cards', () => {
   const commit = vi.fn()
   const apply = (projectionToken: number, currentLoadToken = 1) =>
     applyStoryMeta({
-      ...{ loadToken: 1, currentLoadToken, projectionToken, meta: { storyCards: [] }, commit },
+      loadToken: 1,
+      currentLoadToken,
+      projectionToken,
+      meta: { storyCards: [] },
+      commit,
       restoreStoryCards: (_cards, token) => token === 7,
     })
   expect([apply(6), apply(7, 2), apply(7)]).toEqual([false, false, true])

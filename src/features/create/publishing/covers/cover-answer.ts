@@ -19,7 +19,9 @@ export function readCoverAnswer(status: number, body: string): CoverAnswer | nul
   if (!isObjectRecord(answer)) return null
   const { code, message } = isObjectRecord(answer.error) ? answer.error : {}
   return {
-    ...{ status, data: answer.data, message: typeof message === 'string' ? message.trim() : '' },
+    status,
+    data: answer.data,
+    message: typeof message === 'string' ? message.trim() : '',
     ...(typeof code === 'string' && code && { code }),
   }
 }
@@ -33,7 +35,9 @@ function parseJson(text: string): unknown {
 }
 
 export const coverFailure = (message: string, serverCode?: string): CoverOperationFailure => ({
-  ...{ ok: false, message, blocked: false },
+  ok: false,
+  message,
+  blocked: false,
   ...(serverCode && { serverCode }),
 })
 

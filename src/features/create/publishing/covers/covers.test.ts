@@ -29,8 +29,10 @@ function openServer() {
     server.sent.push(`${method ?? 'GET'} ${url.pathname.replace('/api/v1', '')}`)
     if (url.pathname.endsWith('/model-quote')) {
       const acknowledgement = {
-        ...{ policyVersion: 3, reservedPoints: 30 },
-        ...{ generationScene: 'story.cover', routeFingerprint: FINGERPRINT },
+        policyVersion: 3,
+        reservedPoints: 30,
+        generationScene: 'story.cover',
+        routeFingerprint: FINGERPRINT,
       }
       return Response.json({ data: { executable: true, reservedPoints: 30, acknowledgement } })
     }
@@ -180,7 +182,8 @@ it.each<[string, object | string]>([
     'mixes up a story and a video',
     {
       request: {
-        ...{ kind: 'story', revision: 1 },
+        kind: 'story',
+        revision: 1,
         billingHeaders: { 'X-Model-Billing-Policy-Version': '3', 'X-Model-Billing-Generation-Scene': 'drama.cover' },
       },
     },

@@ -57,7 +57,9 @@ export function mapDramaWriteOutcome(error: unknown, fallback: string): DramaFai
 }
 
 export const UNCONFIRMED: DramaFailure = {
-  ...{ ok: false, kind: 'unknown', outcomeUnknown: true },
+  ok: false,
+  kind: 'unknown',
+  outcomeUnknown: true,
   message: '操作结果暂未确认，请刷新后核对',
 }
 

@@ -41,10 +41,16 @@ function statusOfPublication(drama: DramaWorkDetail, publication: WorkPublicatio
   const { canEdit, canPublish, canPremiere, canRestore, canDelist } = capabilities
   const [label, statusTone] = LABELS[workStatus]
   return {
-    ...{ label, statusTone, updateLabel: updateLabelOf(drama, publication) },
+    label,
+    statusTone,
+    updateLabel: updateLabelOf(drama, publication),
     statusLabel: online ? `${label} · ${publishScopeLabel(online.preset)}` : label,
     reasonText: delistReason || (candidate?.state === 'rejected' ? candidate.reasonText : null),
-    ...{ canEdit, canPublish, canPremiere, canRestore, canDelist },
+    canEdit,
+    canPublish,
+    canPremiere,
+    canRestore,
+    canDelist,
     canShare: online?.preset === 'public' || online?.preset === 'anonymous',
     canWatch: drama.episodeIds.length > 0 || online !== null,
   }
@@ -71,12 +77,17 @@ function statusOfWork(drama: DramaWorkDetail): DramaPublishStatus {
   const label = isRemoved ? '已下架' : isInReview ? '审核中' : isPublished ? '已发布' : labelOfWork(drama, state)
   const isGood = isPublished || state === 'approved'
   return {
-    ...{ label, statusLabel: label, updateLabel: '', reasonText: null },
+    label,
+    statusLabel: label,
+    updateLabel: '',
+    reasonText: null,
     statusTone: isGood ? 'success' : isRemoved ? 'danger' : 'warning',
     canEdit: isOpen && drama.reviewState === 'not-submitted' && !['approved', 'published', 'scheduled'].includes(state),
     canPublish: isOpen && directPublish === 'enabled',
     canPremiere: isOpen && premiere === 'enabled',
-    ...{ canRestore: false, canDelist: false, canShare: false },
+    canRestore: false,
+    canDelist: false,
+    canShare: false,
     canWatch: drama.episodeIds.length > 0 || isPublished,
   }
 }

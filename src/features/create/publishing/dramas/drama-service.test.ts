@@ -118,8 +118,14 @@ it('shows nobody the words of engineers', async () => {
 
 it('takes no list of promo videos with a wrong one in it', async () => {
   const summary = {
-    ...{ assetId: 'p1', draftSequence: 1, novelVersionId: 'v1', finalCutState: 'confirmed', finalCutMediaId: null },
-    ...{ vodState: 'ready', reviewStatus: 'draft', starringMode: 'self' },
+    assetId: 'p1',
+    draftSequence: 1,
+    novelVersionId: 'v1',
+    finalCutState: 'confirmed',
+    finalCutMediaId: null,
+    vodState: 'ready',
+    reviewStatus: 'draft',
+    starringMode: 'self',
   }
   answer('GET /api/v1/creator/promo-summaries', { data: { items: [summary] } })
   expect(await fetchCreatorPromoSummaries()).toEqual([summary])

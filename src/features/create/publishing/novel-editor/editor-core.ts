@@ -41,7 +41,13 @@ export function createEditorCore(visit: EditorVisit) {
     const { isPublished, isReviewKnown, isInReview, isProgressKnown, chapterCount, wordCount } = standing
     const { title } = story.details
     return novelPublishGate({
-      ...{ title, isPublished, isReviewKnown, isInReview, isProgressKnown, chapterCount, wordCount },
+      title,
+      isPublished,
+      isReviewKnown,
+      isInReview,
+      isProgressKnown,
+      chapterCount,
+      wordCount,
     })
   })
   const isBusy = computed(() => work.loading === 'running' || work.writing !== null || work.cover !== null)
@@ -54,7 +60,13 @@ export function createEditorCore(visit: EditorVisit) {
   }
 
   return {
-    ...{ visit, story, standing, work, known, gate, isBusy },
+    visit,
+    story,
+    standing,
+    work,
+    known,
+    gate,
+    isBusy,
 
     /** Says why, when the story can't be edited now. */
     mayEdit(): boolean {

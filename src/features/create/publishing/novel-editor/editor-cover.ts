@@ -40,7 +40,10 @@ export function createEditorCover(
 ) {
   const { visit, story, work, isBusy, mayEdit, noteChange, readStory } = core
   const cover = shallowReactive({
-    ...{ url: '', source: '' as 'ai' | 'upload' | '', mediaId: '', ...NO_CANDIDATE },
+    url: '',
+    source: '' as 'ai' | 'upload' | '',
+    mediaId: '',
+    ...NO_CANDIDATE,
     /** What has replaced it on this page. */
     lastAction: null as 'ai' | 'upload' | null,
   })
@@ -167,7 +170,9 @@ export function createEditorCover(
   }
 
   return {
-    ...{ cover, takeCover, resolvePendingCover },
+    cover,
+    takeCover,
+    resolvePendingCover,
 
     async uploadEditorCover(): Promise<void> {
       if (!mayAct() || !(await resolvePendingCover('上传封面')) || !mayAct()) return
@@ -187,12 +192,16 @@ export function createEditorCover(
 
     confirmEditorCover: (): Promise<void> =>
       decide(confirmWorkCover, {
-        ...{ action: '确认封面', done: '封面候选已确认并替换当前封面', failed: '封面确认未完成，请稍后重试' },
+        action: '确认封面',
+        done: '封面候选已确认并替换当前封面',
+        failed: '封面确认未完成，请稍后重试',
         lastAction: 'ai',
       }),
     discardEditorCover: (): Promise<void> =>
       decide(discardWorkCover, {
-        ...{ action: '放弃封面', done: '已放弃封面候选', failed: '暂时无法放弃封面候选，请稍后重试' },
+        action: '放弃封面',
+        done: '已放弃封面候选',
+        failed: '暂时无法放弃封面候选，请稍后重试',
       }),
 
     /** A cover that was asked for on an earlier visit may be there by now. */

@@ -12,7 +12,10 @@ export interface NovelDetails {
 type Copy = Pick<NovelDraft, 'title' | 'authorName' | 'tags' | 'visibility'> & { releasePreset?: ReleasePreset | null }
 
 export const detailsOf = ({ title, authorName, tags, visibility, releasePreset }: Copy): NovelDetails => ({
-  ...{ title, authorName, tags, releasePreset: resolveReleasePreset({ releasePreset, visibility }) },
+  title,
+  authorName,
+  tags,
+  releasePreset: resolveReleasePreset({ releasePreset, visibility }),
 })
 
 export const isSameNovel = (one: NovelDetails, other: NovelDetails): boolean =>

@@ -22,7 +22,10 @@ export interface NovelPublishFacts {
 }
 
 const closed = (kind: Gate['kind'], message: string): Gate => ({
-  ...{ kind, message, publishBlocked: true, editsLocked: true },
+  kind,
+  message,
+  publishBlocked: true,
+  editsLocked: true,
 })
 const incomplete = (kind: Gate['kind'], message: string): Gate => ({ ...closed(kind, message), editsLocked: false })
 

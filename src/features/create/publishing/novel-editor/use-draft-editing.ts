@@ -35,7 +35,12 @@ export function useDraftEditing(
   }
 
   return {
-    ...{ text, isAllowed, isLost, isSample, readDraft, leave },
+    text,
+    isAllowed,
+    isLost,
+    isSample,
+    readDraft,
+    leave,
     async save(): Promise<void> {
       if (!readDraft()) return
       const trimmed = text.value.trim()

@@ -105,19 +105,29 @@ export function useNovelEditor() {
     const { publishBlocked, editsLocked, message } = gate.value
     return {
       ...story.details,
-      ...{ coverUrl: cover.url, coverSource: cover.source, coverCandidateUrl: cover.candidateUrl },
-      ...{ coverHint: coverHint.value, candidateBusy: work.cover === 'deciding' },
-      ...{ generatingCover: work.cover === 'generating', uploadingCover: work.cover === 'uploading' },
-      ...{ saving: work.writing === 'saving', publishing: work.writing === 'publishing' },
-      ...{ hydrating: work.loading === 'running', hydrateFailed: work.loading === 'failed' },
-      ...{ conflict: story.hasConflict, editingLocked: editsLocked || story.hasConflict },
+      coverUrl: cover.url,
+      coverSource: cover.source,
+      coverCandidateUrl: cover.candidateUrl,
+      coverHint: coverHint.value,
+      candidateBusy: work.cover === 'deciding',
+      generatingCover: work.cover === 'generating',
+      uploadingCover: work.cover === 'uploading',
+      saving: work.writing === 'saving',
+      publishing: work.writing === 'publishing',
+      hydrating: work.loading === 'running',
+      hydrateFailed: work.loading === 'failed',
+      conflict: story.hasConflict,
+      editingLocked: editsLocked || story.hasConflict,
       publishBlockedMessage: publishBlocked ? message : undefined,
-      ...{ reviewLocked: standing.isInReview, reviewMessage: message ?? '' },
+      reviewLocked: standing.isInReview,
+      reviewMessage: message ?? '',
     }
   })
 
   return {
-    ...{ view, isAllowed, picker },
+    view,
+    isAllowed,
+    picker,
     save: (): void => void writing.saveNovelMetadata(),
     publish: (): void => void writing.publishNovel(),
     editTitle: editOn('/pages/create/novel-title-edit'),

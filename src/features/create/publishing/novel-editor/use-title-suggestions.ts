@@ -17,7 +17,9 @@ export function useTitleSuggestions() {
   onUnload(stopWaiting)
 
   return {
-    ...{ titles, error, isGenerating },
+    titles,
+    error,
+    isGenerating,
     async generate(request: Pick<NovelTitlesRequest, 'novelId' | 'visualSeed'>): Promise<void> {
       if (isGenerating.value) return
       const isCurrent = visit.capture()

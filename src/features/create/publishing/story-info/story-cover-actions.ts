@@ -37,7 +37,9 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   let operation = 0
 
   const scope = (): CoverPendingScope => ({
-    ...{ accountId: getAccountState().getAccountId() ?? '', realm: 'novel', assetId: route.assetId },
+    accountId: getAccountState().getAccountId() ?? '',
+    realm: 'novel',
+    assetId: route.assetId,
   })
 
   /** Locks the page while the work goes on, or until the page ends it. */
@@ -118,15 +120,18 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     const { 'Idempotency-Key': _unused, ...billingHeaders } = modelBillingHeaders(quote)
     try {
       saveCoverPending(own, {
-        ...{ idempotencyKey, baselineCandidateId: state.candidate.mediaId ?? '' },
-        ...{ baselineMediaId: state.cover.mediaId ?? '' },
+        idempotencyKey,
+        baselineCandidateId: state.candidate.mediaId ?? '',
+        baselineMediaId: state.cover.mediaId ?? '',
         request: { kind: 'story', revision, sourceVersion, billingHeaders },
       })
     } catch {
       return core.notify(NOT_BEGUN)
     }
     const drawn = store.generateCandidate({
-      ...{ assetId: route.assetId, expectedRevision: revision, idempotencyKey },
+      assetId: route.assetId,
+      expectedRevision: revision,
+      idempotencyKey,
       billingHeaders: { ...billingHeaders, 'X-Story-Source-Version': sourceVersion },
     })
     const isTaken = drawn.then((result) => takeDrawn(result, { own, idempotencyKey, isCurrent }))

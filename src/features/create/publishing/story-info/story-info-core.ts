@@ -35,9 +35,17 @@ export type StoryInfoCore = ReturnType<typeof createStoryInfoCore>
 /** What the modules of the page share. */
 export function createStoryInfoCore() {
   const state = shallowReactive<StoryInfoState>({
-    ...{ saved: null, form: NO_VALUES, revision: 0, reviewState: 'unsubmitted', reviewReason: '' },
-    ...{ cover: NO_COVER, candidate: NO_COVER },
-    ...{ isLoading: true, isSaving: false, isSubmitting: false, isCoverBusy: false },
+    saved: null,
+    form: NO_VALUES,
+    revision: 0,
+    reviewState: 'unsubmitted',
+    reviewReason: '',
+    cover: NO_COVER,
+    candidate: NO_COVER,
+    isLoading: true,
+    isSaving: false,
+    isSubmitting: false,
+    isCoverBusy: false,
   })
   /** The story that the page was opened for. */
   const route = { assetId: '', storyId: '' }

@@ -43,7 +43,10 @@ export function createStoryReading(core: StoryInfoCore, { api, onDropped, onSync
     const isDelisted = !confirmation.ok && confirmation.code === 'release_delisted'
     const isOpen = confirmation.ok ? confirmation.data.state === 'confirmed' : !isDelisted && !isGone(confirmation)
     return {
-      ...{ confirmation, draft, isDelisted, isEditable: isOpen && (draft.ok || !isGone(draft)) },
+      confirmation,
+      draft,
+      isDelisted,
+      isEditable: isOpen && (draft.ok || !isGone(draft)),
       coverUrl: draft.ok ? await findCover(draft.data) : null,
     }
   }

@@ -25,7 +25,9 @@ export function createStorySaving(
   function createOrder(purpose: Purpose): SaveInfoOrder {
     const { mediaId } = state.candidate
     return {
-      ...{ assetId: route.assetId, expectedRevision: state.revision, idempotencyKey: newSaveKey() },
+      assetId: route.assetId,
+      expectedRevision: state.revision,
+      idempotencyKey: newSaveKey(),
       values: { ...trimValues(state.form), ...(purpose === 'creator' && mediaId && { coverCandidateId: mediaId }) },
     }
   }

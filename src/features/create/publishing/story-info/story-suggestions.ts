@@ -84,8 +84,11 @@ export function createStorySuggestions(core: StoryInfoCore, { reading, saving, s
     if (isOutdated()) return core.notify(OUTDATED_INTROS)
     const { sourceVersion } = source
     const result = await requestTextSuggestions({
-      ...{ kind: 'novel-synopsis', sourceAssetId: route.assetId, requireRealProvider: true },
-      ...{ expectedSourceVersion: sourceVersion, signal },
+      kind: 'novel-synopsis',
+      sourceAssetId: route.assetId,
+      requireRealProvider: true,
+      expectedSourceVersion: sourceVersion,
+      signal,
     })
     if (!isLive()) return
     if (isOutdated()) return core.notify(OUTDATED_INTROS)
@@ -140,7 +143,8 @@ export function createStorySuggestions(core: StoryInfoCore, { reading, saving, s
     },
     async chooseIntro(text: string): Promise<void> {
       const chosen = await choose(intros, text, {
-        ...{ outdated: OUTDATED_INTROS, changed: OUTDATED_INTROS },
+        outdated: OUTDATED_INTROS,
+        changed: OUTDATED_INTROS,
         unchecked: '暂时无法核对故事资料，请稍后重试',
       })
       if (!chosen) return

@@ -9,7 +9,10 @@ export interface StoryValues {
 export const NO_VALUES: StoryValues = { title: '', authorName: '', tags: [], intro: '' }
 
 export const trimValues = ({ title, authorName, tags, intro }: StoryValues): StoryValues => ({
-  ...{ title: title.trim(), authorName: authorName.trim(), tags: [...tags], intro: intro.trim() },
+  title: title.trim(),
+  authorName: authorName.trim(),
+  tags: [...tags],
+  intro: intro.trim(),
 })
 
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)

@@ -125,18 +125,33 @@ export function useStoryInfoPage() {
     const { form, candidate, saved, isLoading } = state
     const shownCover = candidate.url ? candidate : state.cover
     return {
-      ...{ ...form, authorNameHint: form.authorName ? '' : author.hint.value, loading: isLoading },
+      ...form,
+      authorNameHint: form.authorName ? '' : author.hint.value,
+      loading: isLoading,
       loadError: saved || isLoading ? '' : '故事信息暂时不可用',
-      ...{ coverUrl: shownCover.url ?? '', coverSource: shownCover.source ?? '', candidateBusy: state.isCoverBusy },
-      ...{ saving: state.isSaving, submitting: state.isSubmitting },
-      ...{ reviewState: state.reviewState, reviewReason: state.reviewReason },
-      ...{ titleSuggestions: suggestions.titles.value, titleGenerating: suggestions.isAskingTitles.value },
-      ...{ introSuggestions: suggestions.intros.value, introGenerating: suggestions.isAskingIntros.value },
+      coverUrl: shownCover.url ?? '',
+      coverSource: shownCover.source ?? '',
+      candidateBusy: state.isCoverBusy,
+      saving: state.isSaving,
+      submitting: state.isSubmitting,
+      reviewState: state.reviewState,
+      reviewReason: state.reviewReason,
+      titleSuggestions: suggestions.titles.value,
+      titleGenerating: suggestions.isAskingTitles.value,
+      introSuggestions: suggestions.intros.value,
+      introGenerating: suggestions.isAskingIntros.value,
     }
   })
 
   return {
-    ...{ view, isAllowed, picker, points, delisted: reading.delisted, save, leave, addTag },
+    view,
+    isAllowed,
+    picker,
+    points,
+    delisted: reading.delisted,
+    save,
+    leave,
+    addTag,
     retry: load,
     submit: saving.submit,
     cover,

@@ -41,7 +41,8 @@ export function describeGeneration(outcome: GenerationOutcome) {
     return { label: isPreview ? '预览故事文稿' : '查看我的故事', kind: 'open' }
   }
   return {
-    ...{ statusLine: statusLine(), description: description() },
+    statusLine: statusLine(),
+    description: description(),
     action: state === 'running' ? null : action(),
     isDisabled: busy || isConfirming,
   }

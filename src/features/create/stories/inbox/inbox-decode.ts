@@ -41,7 +41,10 @@ export function decodeCreationTask(answer: unknown): StoryInboxResult<CreationTa
     ok: true,
     data: {
       ...task,
-      ...{ kind: 'generation', status, state: stage, stage },
+      kind: 'generation',
+      status,
+      state: stage,
+      stage,
       productStage: task.productStage === 'completed' && !isFinished ? 'delivering' : task.productStage,
       assetId: isFinished ? task.assetId : null,
     },
@@ -56,8 +59,10 @@ export function decodeStoryConfirmation(answer: unknown, assetId: string): Story
 }
 
 const OTHER_STORY: StoryInboxFailure = {
-  ...{ ok: false, kind: 'unknown' },
-  ...{ code: 'asset_mismatch', message: '确认结果与当前故事不符' },
+  ok: false,
+  kind: 'unknown',
+  code: 'asset_mismatch',
+  message: '确认结果与当前故事不符',
 }
 
 export function decodeCoverCandidate(answer: unknown): StoryInboxResult<CoverCandidate> {

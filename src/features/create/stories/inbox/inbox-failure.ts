@@ -32,7 +32,9 @@ export function storyInboxFailure(error: unknown, fallback: string): StoryInboxF
   const known = Object.hasOwn(KNOWN_REFUSALS, code) ? KNOWN_REFUSALS[code] : undefined
   if (!known) {
     return {
-      ...{ ok: false, kind: 'unknown', message: chineseTextOr(message, fallback) },
+      ok: false,
+      kind: 'unknown',
+      message: chineseTextOr(message, fallback),
       ...(code && { code }),
       ...(typeof status === 'number' && { status }),
       ...(isOutcomeUnknown(error) && { outcomeUnknown: true }),

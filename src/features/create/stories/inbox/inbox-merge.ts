@@ -9,8 +9,12 @@ import {
 import type { InboxGeneration, StoryInboxItem, StoryInboxSnapshot } from './inbox-records'
 
 export const EMPTY_INBOX: StoryInboxSnapshot = {
-  ...{ items: [], activeTasks: [], attentionTasks: [], completedCreationTaskIds: [] },
-  ...{ nextCursor: null, completionCursor: null },
+  items: [],
+  activeTasks: [],
+  attentionTasks: [],
+  completedCreationTaskIds: [],
+  nextCursor: null,
+  completionCursor: null,
 }
 
 const tasksOf = ({ activeTasks, attentionTasks }: StoryInboxSnapshot): InboxGeneration[] => [

@@ -8,10 +8,16 @@ import type { InboxSession, InboxStateHolder, InboxVisit } from './inbox-state'
 import type { StoryInboxApi } from './story-inbox-api'
 
 export const staleAnswer = (message: string, code = 'stale_session'): StoryInboxFailure => ({
-  ...{ ok: false, kind: 'unknown', code, message },
+  ok: false,
+  kind: 'unknown',
+  code,
+  message,
 })
 export const signInFirst = (message: string): StoryInboxFailure => ({
-  ...{ ok: false, kind: 'unauthenticated', code: 'unauthenticated', message },
+  ok: false,
+  kind: 'unauthenticated',
+  code: 'unauthenticated',
+  message,
 })
 
 export type InboxReads = ReturnType<typeof createInboxReads>

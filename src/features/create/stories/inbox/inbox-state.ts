@@ -43,8 +43,13 @@ export function createInboxState(readSession: () => InboxSession) {
   const listeners = new Set<(state: StoryInboxState) => void>()
   let visit = visitOf(readSession())
   let state: StoryInboxState = {
-    ...{ status: 'idle', accountId: visit.accountId, sessionGeneration: visit.generation, snapshot: null, error: null },
-    ...{ unread: false, confirmationByAsset: {} },
+    status: 'idle',
+    accountId: visit.accountId,
+    sessionGeneration: visit.generation,
+    snapshot: null,
+    error: null,
+    unread: false,
+    confirmationByAsset: {},
   }
 
   function change(changes: Partial<StoryInboxState>): void {
@@ -58,8 +63,13 @@ export function createInboxState(readSession: () => InboxSession) {
     if (accountId === visit.accountId && generation === visit.generation) return visit
     visit = visitOf({ accountId, generation })
     change({
-      ...{ status: accountId ? 'idle' : 'unauthenticated', accountId, sessionGeneration: generation },
-      ...{ snapshot: null, error: null, unread: false, confirmationByAsset: {} },
+      status: accountId ? 'idle' : 'unauthenticated',
+      accountId,
+      sessionGeneration: generation,
+      snapshot: null,
+      error: null,
+      unread: false,
+      confirmationByAsset: {},
     })
     return visit
   }
@@ -89,7 +99,11 @@ export function createInboxState(readSession: () => InboxSession) {
 
 const visitOf = (session: InboxSession): InboxVisit => ({
   ...session,
-  ...{ epoch: 0, revision: 0, listing: 0, hasLaterPages: false, isAcknowledgeable: false },
+  epoch: 0,
+  revision: 0,
+  listing: 0,
+  hasLaterPages: false,
+  isAcknowledgeable: false,
   readMark: NOTHING_READ,
 })
 

@@ -7,8 +7,14 @@ import type { InboxGeneration, StoryInboxSnapshot } from './inbox-records'
 
 /** Begun before there were creation tasks. */
 const old: InboxGeneration = {
-  ...{ kind: 'generation', taskId: 'old', storyId: 's1', assetId: null },
-  ...{ state: 'generating', stage: 'generating', createdAt: '', updatedAt: '' },
+  kind: 'generation',
+  taskId: 'old',
+  storyId: 's1',
+  assetId: null,
+  state: 'generating',
+  stage: 'generating',
+  createdAt: '',
+  updatedAt: '',
 }
 
 it('reads a page with every kind of entry', () => {

@@ -47,7 +47,8 @@ it.each<[what: string, error: Error, failure: object]>([
 it('tells how many points a task waits for', async () => {
   const points = { requiredPoints: 30, availablePoints: 12, comparison: 'gte', mode: 'resume' }
   const error = new ApiClientError('validation_error', 'x', {
-    ...{ serverCode: 'creation_points_required', status: 422 },
+    serverCode: 'creation_points_required',
+    status: 422,
     fieldErrors: [{ field: 'points', ...points }],
   })
   const result = await openApi(error).api.resumeCreationTask('t1', 4, 'r1')

@@ -152,11 +152,12 @@ async function uploadCandidate(order: UploadCandidateOrder): Promise<StoryInboxR
     const { status, body } = await guardedUploadFile({
       url: `${apiBaseUrl().replace(/\/$/, '')}${novelPath(order.assetId)}/story-info/cover-candidates/upload`,
       headers: {
-        ...{ Authorization: `Bearer ${token}` },
+        Authorization: `Bearer ${token}`,
         ...revisionHeader(order),
         ...keyHeader(order, 'story-cover-upload'),
       },
-      ...{ filePath: order.filePath, name: 'file' },
+      filePath: order.filePath,
+      name: 'file',
     })
     return readUploadAnswer(status, body)
   } catch {
@@ -165,7 +166,10 @@ async function uploadCandidate(order: UploadCandidateOrder): Promise<StoryInboxR
 }
 
 const refused = (code: string, message: string, kind: StoryInboxFailure['kind'] = 'unknown'): StoryInboxFailure => ({
-  ...{ ok: false, kind, code, message },
+  ok: false,
+  kind,
+  code,
+  message,
 })
 
 function readUploadAnswer(status: number, body: string): StoryInboxResult<CoverCandidate> {

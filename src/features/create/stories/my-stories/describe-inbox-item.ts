@@ -18,7 +18,9 @@ function describeStory(story: InboxStory): InboxItemTexts {
   const { confirmationState, manuscriptReview, reviewState = '', chapterCount } = story
   const confirmed = confirmationState === 'confirmed'
   const standing = describeWorkVersionStatus({
-    ...{ confirmed, reviewState, chapterCount },
+    confirmed,
+    reviewState,
+    chapterCount,
     published: Boolean(story.publishedVersionId || story.releaseId),
     canProduce: productionSourceVersionIdOf(story) !== null,
   })
@@ -40,7 +42,9 @@ function describeGeneration(item: InboxGeneration): InboxItemTexts {
   const step = stepOf(item)
   const [status, subtitle] = STEPS[step]
   return {
-    ...{ title: item.title || status, badge: '', status },
+    title: item.title || status,
+    badge: '',
+    status,
     subtitle: step === 'action_required' && lacksPoints(item) ? pointsHint(item) : subtitle,
   }
 }

@@ -72,7 +72,10 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
   }
 
   return {
-    ...{ resumingId, missing, resume, dismiss },
+    resumingId,
+    missing,
+    resume,
+    dismiss,
 
     /** Goes on by itself with what its teller has left to buy points for: with one task after that purchase, else with all. */
     async resumePaid(): Promise<void> {

@@ -25,7 +25,10 @@ export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
     wanted,
     loadAssets: ({ force, paint }) =>
       loadPromoVideoList({
-        ...{ client: getConsumerApiClient(), pageCache: getPageCache(), paint, forceRefresh: force },
+        client: getConsumerApiClient(),
+        pageCache: getPageCache(),
+        paint,
+        forceRefresh: force,
         getAccountId: () => account.getAccountId(),
         getSessionScope: () => String(account.getSessionGeneration()),
       }),
@@ -45,7 +48,11 @@ export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
     void openPage(promoShareCenterUrl(video, { play: isPlaying }))
 
   return {
-    ...{ selection, sharing, isRefreshing, entries: promos.entries, pendingWorkId: promos.pendingWorkId },
+    selection,
+    sharing,
+    isRefreshing,
+    entries: promos.entries,
+    pendingWorkId: promos.pendingWorkId,
     list: computed(() => mergePromoProductions(state.value)),
     /** The cover that the list shows of the video that is shared. */
     coverAlternates: computed(() => {

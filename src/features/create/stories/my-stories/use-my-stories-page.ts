@@ -137,8 +137,20 @@ export function useMyStoriesPage() {
   })
 
   return {
-    ...{ isSignedIn, isActive: readonly(isActive), tab: readonly(tab), phase, failure, retry: read },
-    ...{ items, covers, coverOf, more: list.more, loadMore: list.loadMore, progress, resume, adoption },
+    isSignedIn,
+    isActive: readonly(isActive),
+    tab: readonly(tab),
+    phase,
+    failure,
+    retry: read,
+    items,
+    covers,
+    coverOf,
+    more: list.more,
+    loadMore: list.loadMore,
+    progress,
+    resume,
+    adoption,
     setTab(next: MyStoriesTab): void {
       if (next === tab.value) return
       endVisit()

@@ -71,8 +71,12 @@ it('passes on what the model thought of, and what it may cost', async () => {
   const result = await requestTextSuggestions({ kind: 'novel-title' })
   expect(result).toEqual({ ok: true, items: titles(1), sourceVersion: version })
   expect(app.bodyOf(SUGGESTIONS)).toEqual({
-    ...{ kind: 'novel-title', generationScene: 'story.title', quotedGenerationScene: 'story.title', metadata: {} },
-    ...{ billingPolicyVersion: 3, maximumPoints: 5 },
+    kind: 'novel-title',
+    generationScene: 'story.title',
+    quotedGenerationScene: 'story.title',
+    metadata: {},
+    billingPolicyVersion: 3,
+    maximumPoints: 5,
   })
   answers[SUGGESTIONS] = () => ({ status: 503, error: 'off' })
   expect(await requestTextSuggestions({ kind: 'novel-title' })).toMatchObject({ blocked: true })

@@ -55,7 +55,9 @@ export async function requestTextSuggestions(
   if (signal?.aborted) return failed('已取消推荐')
   toastReservedPoints(quote)
   const body = JSON.stringify({
-    ...{ kind, generationScene, quotedGenerationScene: generationSceneOfAcknowledgement(quote) || undefined },
+    kind,
+    generationScene,
+    quotedGenerationScene: generationSceneOfAcknowledgement(quote) || undefined,
     expectedSourceVersion: request.expectedSourceVersion || undefined,
     metadata: request.metadata ?? {},
     sourceAssetId: request.sourceAssetId || undefined,
@@ -79,7 +81,9 @@ function decodeSuggestions(data: unknown): TextSuggestions | TextSuggestionsFail
   const suggestions = decodeOrNull(itemsSchema, items)
   if (!suggestions) return failed('text_suggestions_decode_failed')
   return {
-    ...{ ok: true, items: suggestions, sourceVersion },
+    ok: true,
+    items: suggestions,
+    sourceVersion,
     ...(typeof disclosureMark === 'string' && { disclosureMark }),
   }
 }

@@ -38,8 +38,11 @@ export async function suggestNovelTitles(request: NovelTitlesRequest): Promise<N
   }
   const sourceVersion = baseline?.sourceVersion
   const suggestions = await requestTextSuggestions({
-    ...{ kind: 'novel-title', sourceAssetId: novelId, requireRealProvider: true },
-    ...{ expectedSourceVersion: sourceVersion, signal },
+    kind: 'novel-title',
+    sourceAssetId: novelId,
+    requireRealProvider: true,
+    expectedSourceVersion: sourceVersion,
+    signal,
   })
   if (!suggestions.ok) return refusalOf(suggestions)
   if (isFromTestProvider(suggestions)) return novelFailure('fixture_provider', NO_TITLES)

@@ -28,8 +28,13 @@ it('reads an outline whose fields are half missing', () => {
   const items = [{ title: '第一章', summary: 7, text: '雨' }, { summary: '没有名字' }, 3]
   expect(decodeOutlineRecord({ outlineId: 'o1', title: '红伞', status: 'odd', published: 'yes', items })).toMatchObject(
     {
-      ...{ status: 'pending', published: false, chapters: 1, chapterItems: [{ title: '第一章', summary: '雨' }] },
-      ...{ generatedAssetId: null, completeness: 0, storyHook: '' },
+      status: 'pending',
+      published: false,
+      chapters: 1,
+      chapterItems: [{ title: '第一章', summary: '雨' }],
+      generatedAssetId: null,
+      completeness: 0,
+      storyHook: '',
     },
   )
   expect(decodeOutlineRecord({ outlineId: 'o1', title: '' })).toBeNull()
@@ -122,9 +127,17 @@ it('fails when the list of stories has a card without its day', async () => {
 })
 
 const generation = outlineGenerationView({
-  ...{ workflowId: 'w', ownerAccountId: 'a', capability: 'ready', phase: 'idle', narrativeText: '' },
-  ...{ keyboardInsetPx: 20, safeAreaBottomPx: -4, provider: { id: 'off', live: false }, resultOutlineIds: ['old'] },
-  ...{ correlationId: 'c0', message: null },
+  workflowId: 'w',
+  ownerAccountId: 'a',
+  capability: 'ready',
+  phase: 'idle',
+  narrativeText: '',
+  keyboardInsetPx: 20,
+  safeAreaBottomPx: -4,
+  provider: { id: 'off', live: false },
+  resultOutlineIds: ['old'],
+  correlationId: 'c0',
+  message: null,
 })
 
 it.each<[event: OutlineGenerationEvent, result: object]>([

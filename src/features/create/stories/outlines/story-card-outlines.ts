@@ -5,7 +5,10 @@ const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
 
 const NO_STRUCTURE = { opening: '', development: '', turn: '', resolution: '' }
 const structureSchema = v.object({
-  ...{ opening: textOrEmpty, development: textOrEmpty, turn: textOrEmpty, resolution: textOrEmpty },
+  opening: textOrEmpty,
+  development: textOrEmpty,
+  turn: textOrEmpty,
+  resolution: textOrEmpty,
 })
 
 const cardSchema = v.object({
@@ -69,8 +72,15 @@ export function buildStoryCardOutlines(meta: StoryMeta, now = new Date()): Story
     const tab = dayOf(createdAt) === today ? 'today' : 'pending'
     const generateAction = actionOf(storyId, isDone)
     return {
-      ...{ storyId, title, note: promise, structure, createdAt, generatedAssetId },
-      ...{ tab: isDone ? 'ready' : tab, generateAction, generateBlocked: generateAction === 'blocked' },
+      storyId,
+      title,
+      note: promise,
+      structure,
+      createdAt,
+      generatedAssetId,
+      tab: isDone ? 'ready' : tab,
+      generateAction,
+      generateBlocked: generateAction === 'blocked',
       selectionHint: selectionHintOf(card),
     }
   }

@@ -11,9 +11,17 @@ import { SAMPLE_OUTLINES } from './sample-outlines'
 const CREATE_TAB = '/pages/create/create-entry'
 
 const FRESH = outlineGenerationView({
-  ...{ workflowId: 'outline-generated-owner', ownerAccountId: 'session', capability: 'ready', phase: 'idle' },
-  ...{ narrativeText: '', keyboardInsetPx: 0, safeAreaBottomPx: 0, provider: null, resultOutlineIds: [] },
-  ...{ correlationId: null, message: null },
+  workflowId: 'outline-generated-owner',
+  ownerAccountId: 'session',
+  capability: 'ready',
+  phase: 'idle',
+  narrativeText: '',
+  keyboardInsetPx: 0,
+  safeAreaBottomPx: 0,
+  provider: null,
+  resultOutlineIds: [],
+  correlationId: null,
+  message: null,
 })
 
 /** The page with what a generation has come to. Call it in the page's setup. */
@@ -67,7 +75,11 @@ export function useOutlineGeneratedPage(isAdmitted: () => boolean) {
   onShow(() => void (isAdmitted() && evaluate()))
 
   return {
-    ...{ generation, candidates, selectedId, isLoading, action },
+    generation,
+    candidates,
+    selectedId,
+    isLoading,
+    action,
     back: () => void goBackOrSwitchTab(CREATE_TAB),
     returnToCreation: () => void switchTab(CREATE_TAB),
     /** Also written into the address, so that the choice is there again when somebody comes back. */

@@ -21,7 +21,9 @@ interface OutlineView {
 }
 
 const shown = (loadState: OutlineView['loadState'], found: Partial<OutlineView> = {}): OutlineView => ({
-  ...{ loadState, outline: null, legacyOutline: null },
+  loadState,
+  outline: null,
+  legacyOutline: null,
   ...found,
 })
 

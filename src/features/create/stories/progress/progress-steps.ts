@@ -23,31 +23,38 @@ export function progressSteps(progress: NovelProgress): ProgressStep[] {
   const readers = readCountLabel ? [`${readCountLabel} 阅读`] : []
   return [
     {
-      ...{ title: '故事编辑', state: chapters > 0 ? 'done' : 'current' },
+      title: '故事编辑',
+      state: chapters > 0 ? 'done' : 'current',
       caption: `PC 已完成 · ${chapters} 章 · ${wordCountLabel} 字`,
       action: { label: '阅读', intent: 'open-read' },
     },
     {
-      ...{ title: '故事发布', state: published ? 'done' : 'current' },
+      title: '故事发布',
+      state: published ? 'done' : 'current',
       caption: published ? ['App 可阅读', ...readers, '可许愿成剧'].join(' · ') : '完成资料并提交审核后上线',
       action: { label: '资料', intent: 'edit-novel' },
     },
     {
-      ...{ title: '宣发视频', state: promoReady ? 'done' : 'current' },
+      title: '宣发视频',
+      state: promoReady ? 'done' : 'current',
       caption: promoReady ? '宣发视频已就绪 · 可分享与邀请参演' : '选择出演方式，生成宣发视频并分享',
       action: { label: promoReady ? '查看' : '去设置', intent: 'open-trailer' },
     },
     {
-      ...{ title: '邀请好友来演', state: afterPromo },
+      title: '邀请好友来演',
+      state: afterPromo,
       caption: promoReady ? '查看角色与参演邀请' : '请先生成宣发视频后再邀请好友参演',
       action: { label: '邀请', intent: 'open-invite' },
     },
     {
-      ...{ title: '视频制作', state: 'plain', caption: '采用文稿后即可购买专业承制' },
+      title: '视频制作',
+      state: 'plain',
+      caption: '采用文稿后即可购买专业承制',
       action: { label: '承制', intent: 'open-production' },
     },
     {
-      ...{ title: '首映礼', state: afterPromo },
+      title: '首映礼',
+      state: afterPromo,
       caption: promoReady ? '查看首映礼申请与进展' : '请先生成宣发视频后再申请首映礼',
       action: { label: '申请', intent: 'open-conference', disabled: !promoReady },
     },

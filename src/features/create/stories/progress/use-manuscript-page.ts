@@ -12,7 +12,9 @@ interface ManuscriptView {
 }
 
 const ready = (card: PublicContentCard): ManuscriptView => ({
-  ...{ phase: 'ready', card, availability: card.availability },
+  phase: 'ready',
+  card,
+  availability: card.availability,
 })
 
 /** The page of a story that its teller has published. Call it in the page's setup. */
@@ -43,7 +45,8 @@ export function useManuscriptPage(isAdmitted: () => boolean) {
   onShow(() => void (isAdmitted() && view.value.phase === 'loading' && load()))
 
   return {
-    ...{ view, load },
+    view,
+    load,
     message: computed(() => (view.value.phase === 'error' ? '暂时无法读取作品，请重试。' : '')),
     begin: (query: Readonly<Record<string, string>>) => void (releaseId = query.releaseId?.trim() ?? ''),
     back: () => void goBackOrSwitchTab('/pages/create/create-entry'),

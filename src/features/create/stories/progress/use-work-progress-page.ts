@@ -62,7 +62,9 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
   }
 
   return {
-    ...{ view, resolving, load },
+    view,
+    resolving,
+    load,
     begin(query: Readonly<Record<string, string>>): void {
       source.novelId = query.novelId?.trim() ?? ''
       source.visualSeed = query.visualSeed === '1'

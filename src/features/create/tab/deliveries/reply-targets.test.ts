@@ -7,8 +7,12 @@ import { createReplyTargets } from './reply-targets'
 
 const asked = (seq: number, told: Partial<BoundDelivery> = {}): ChatDisplayMessage => {
   const delivery = {
-    ...{ deliveryId: `question-${seq}`, questionText: '对吗？', sourceStatus: 'current', questionActive: true },
-    ...{ replyBinding: { kind: 'message', seq, textHash: `hash-${seq}` }, ...told },
+    deliveryId: `question-${seq}`,
+    questionText: '对吗？',
+    sourceStatus: 'current',
+    questionActive: true,
+    replyBinding: { kind: 'message', seq, textHash: `hash-${seq}` },
+    ...told,
   } as BoundDelivery
   const message = { id: `row-${seq}`, role: 'assistant', content: '对吗？', timestamp: seq, seq } as const
   return { ...message, creationReplyDelivery: delivery, creationReplyDeliveries: [delivery] }

@@ -40,7 +40,11 @@ export function createReplyTargets(visit: Visit, room: ConversationRoom, heardKe
     const isSameVisit = visit.captureVisit()
     const key = JSON.stringify([ownerId, chatId, visit.activity.epoch, deliveryId, reply.seq, reply.textHash])
     return {
-      ...{ deliveryId, chatId, reply, key, isKnownSeen: wasSeenIn(delivery, reply) },
+      deliveryId,
+      chatId,
+      reply,
+      key,
+      isKnownSeen: wasSeenIn(delivery, reply),
       isCurrent: () =>
         isSameVisit() && conversation.principalUserId.value === ownerId && conversation.currentChatId.value === chatId,
     }

@@ -71,8 +71,11 @@ export function createInterviewEnd(visit: Visit, room: ConversationRoom, { compo
 
   /** Stands where the next reply will be. */
   const thinkingRow = computed(() => ({
-    ...{ id: `m2-processing-${currentChatId.value ?? ''}`, role: 'assistant' as const, content: '' },
-    ...{ showThinking: true, timestamp: (withHistory(messages.value).at(-1)?.timestamp ?? 0) + 1 },
+    id: `m2-processing-${currentChatId.value ?? ''}`,
+    role: 'assistant' as const,
+    content: '',
+    showThinking: true,
+    timestamp: (withHistory(messages.value).at(-1)?.timestamp ?? 0) + 1,
   }))
 
   const lastToldSeq = computed(() =>

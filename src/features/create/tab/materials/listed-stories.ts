@@ -69,7 +69,10 @@ export function createListedStories(
       const next = decode(metaSchema, await pageChatApi.fetchStoryMeta())
       if (own !== latestRead || !isSameVisit()) return
       const isTaken = applyStoryMeta({
-        ...{ loadToken: own, currentLoadToken: latestRead, projectionToken, commit: take },
+        loadToken: own,
+        currentLoadToken: latestRead,
+        projectionToken,
+        commit: take,
         meta: { ...next, storyCards: next.storyCards as (StoryMeta['storyCards'][number] & StoryCard)[] },
         restoreStoryCards: conversation.restoreStoryCards,
       })

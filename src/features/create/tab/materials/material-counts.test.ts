@@ -44,7 +44,8 @@ it('tells below the newest six replies what has come together, on lines that wer
   await room.conversation.refreshLatest()
   const replies = () => room.rows.value.filter(({ replyToUserMessageEventId }) => replyToUserMessageEventId)
   expect(replies().map(({ materialCountReserved }) => materialCountReserved === true)).toEqual([
-    ...[false, false],
+    false,
+    false,
     ...Array(6).fill(true),
   ])
   await vi.waitFor(() => {

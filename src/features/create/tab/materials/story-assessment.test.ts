@@ -7,12 +7,17 @@ import { createStoryAssessment } from './story-assessment'
 
 const HASH = 'sha256:1'
 const REVIEWED = {
-  ...{ contentHash: HASH, promise: '一把伞', gaps: [] },
+  contentHash: HASH,
+  promise: '一把伞',
+  gaps: [],
   coreChange: { before: '', pressureChoice: '', after: '' },
   structure: { opening: '', development: '', turn: '', resolution: '' },
 }
 const ENOUGH = {
-  ...{ status: 'sufficient', snapshotHash: 'told', cardEligibility: { eligible: true }, reviewedCandidate: REVIEWED },
+  status: 'sufficient',
+  snapshotHash: 'told',
+  cardEligibility: { eligible: true },
+  reviewedCandidate: REVIEWED,
   optionalDeepening: [{ text: '伞是什么颜色？' }],
 }
 
@@ -35,12 +40,11 @@ function open({ phase, mode, isNative = false, hasContract = false, cards = [] }
   const request = vi.fn(({ run }: { run(): unknown }) => run())
   const said: string[] = []
   const story = {
-    ...{
-      focusedStoryId: shallowRef('story'),
-      project: shallowRef(mode ? { focus: { mode } } : null),
-      isNativeStory: () => isNative,
-    },
-    ...{ loop: shallowRef(phase ? { phase, pendingQuestion: null, cardRef: [] } : null), guard: { request } },
+    focusedStoryId: shallowRef('story'),
+    project: shallowRef(mode ? { focus: { mode } } : null),
+    isNativeStory: () => isNative,
+    loop: shallowRef(phase ? { phase, pendingQuestion: null, cardRef: [] } : null),
+    guard: { request },
   } as unknown as StoryRoom
   const stories = {
     meta: computed(() => ({ activeStoryId: null, stories: [], storyCards: cards })),
@@ -48,7 +52,10 @@ function open({ phase, mode, isNative = false, hasContract = false, cards = [] }
   } as unknown as ListedStories
   const assessment = scope.run(() =>
     createStoryAssessment({
-      ...{ story: () => story, stories, hasContract: () => hasContract, beginTalk: () => undefined },
+      story: () => story,
+      stories,
+      hasContract: () => hasContract,
+      beginTalk: () => undefined,
       say: async (text) => said.push(text) > 0,
     }),
   )!

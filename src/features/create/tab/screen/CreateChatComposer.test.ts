@@ -41,8 +41,13 @@ it.each<[Lock | undefined, boolean, string[]]>([
       composer: { draft: '', draftRevision: 0, inputLocked: lock === 'inputLocked', sendLocked: lock !== undefined },
       sendLocked: lock !== undefined,
       recording: {
-        ...{ inputMode: 'voice', isRecording, elapsedSeconds: 75, waveform: [0.5], limitReached: false },
-        ...{ countdownSeconds: 0, countdownVisible: false },
+        inputMode: 'voice',
+        isRecording,
+        elapsedSeconds: 75,
+        waveform: [0.5],
+        limitReached: false,
+        countdownSeconds: 0,
+        countdownVisible: false,
       },
       operations: {
         toggleInputMode: note('toggleInputMode'),

@@ -77,7 +77,9 @@ export function createDiscussionRecovery(talk: StoryTalk, conversation: InputSou
     const command: CreationCommand =
       head.resumeCommand ??
       buildResumeCommand(project, {
-        ...{ stage: head.stage, chapterId: head.chapterId, sessionId: talk.chatId() ?? undefined },
+        stage: head.stage,
+        chapterId: head.chapterId,
+        sessionId: talk.chatId() ?? undefined,
         createRequestId: newClientRequestId,
       })
     const resuming = { ...head, resumeCommand: command }

@@ -63,8 +63,12 @@ export function createLoopSteps(
       const { id: loopId, stateVersion, object } = loop
       await direction.commit({ storyId, chatId, project }, () =>
         api.runLoopCommand({
-          ...{ loopId, command: 'confirm_object', clientRequestId: newClientRequestId(), stateVersion },
-          ...{ objectRef: object?.ref, versionRef: object?.versionRef },
+          loopId,
+          command: 'confirm_object',
+          clientRequestId: newClientRequestId(),
+          stateVersion,
+          objectRef: object?.ref,
+          versionRef: object?.versionRef,
         }),
       )
       const confirmedStoryId = direction.storyId.value

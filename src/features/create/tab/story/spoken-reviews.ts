@@ -32,8 +32,15 @@ export function createSpokenReviews(
     if (!review?.commandRequestId || !userMessageEventId || !isConfirmItemText(text)) return undefined
     const { storyId, stage, expectedVersion } = snapshot
     return {
-      ...{ storyId, stage, expectedVersion, commandRequestId: review.commandRequestId, sessionId, text },
-      ...{ chatClientRequestId: clientRequestId, identity: { userMessageEventId }, reviewSnapshot: { ...snapshot } },
+      storyId,
+      stage,
+      expectedVersion,
+      commandRequestId: review.commandRequestId,
+      sessionId,
+      text,
+      chatClientRequestId: clientRequestId,
+      identity: { userMessageEventId },
+      reviewSnapshot: { ...snapshot },
     }
   }
 

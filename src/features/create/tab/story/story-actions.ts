@@ -149,7 +149,9 @@ export function createStoryActions(talk: StoryTalk, parts: ActionParts) {
   ): Promise<boolean> {
     const details = { chapterId, reviewedHash, methodId }
     const command = buildCreationCommand(projectOf(storyId), visibleAction, {
-      ...{ requestId: newClientRequestId(), stage, sessionId: talk.chatId() ?? undefined },
+      requestId: newClientRequestId(),
+      stage,
+      sessionId: talk.chatId() ?? undefined,
       ...details,
     })
     const discussionContextKey = parts.discussedContext(visibleAction, stage, chapterId)
@@ -192,7 +194,9 @@ function report(
   const usual = visibleAction === 'confirm_chapter' ? 'chapter' : 'card'
   const chapterId = details?.chapterId
   const detail = {
-    ...{ action: visibleAction, method: method ?? usual, ok },
+    action: visibleAction,
+    method: method ?? usual,
+    ok,
     ...(chapters !== undefined && { chapters }),
     ...(chapterId && { chapterId }),
   }

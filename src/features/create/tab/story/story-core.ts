@@ -69,7 +69,10 @@ export function createStoryCore(visit: Visit, room: Pick<ConversationRoom, 'conv
   const direction = createDirectionLoop(talk, api, { mayCommit })
   const commands = createCreationCommands(talk, api, { state, focus, work, mayRun })
   const queue = createDiscussionQueue(talk, api, {
-    ...{ state, work, gate, mayRun },
+    state,
+    work,
+    gate,
+    mayRun,
     checkReceipts: createReceiptCheck(talk, api),
     onDrained: gate.reviewAll,
   })

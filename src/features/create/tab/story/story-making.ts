@@ -40,17 +40,28 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     isDiscussedObject(state.project.value, { action, stage, chapterId }) ? contextKey() : undefined
 
   const guard = createInputGuard({
-    ...{ input: options.input, contextKey },
+    input: options.input,
+    contextKey,
     accepted: gate.wait,
     onReleased: gate.release,
   })
   const actions = createStoryActions(talk, {
-    ...{ state, commands, focus, work, writing, mayRun, discussedContext },
+    state,
+    commands,
+    focus,
+    work,
+    writing,
+    mayRun,
+    discussedContext,
     returnToTalk: options.returnToTalk,
     onConfirmed: (record): void => steps.noteConfirmed(record),
   })
   const steps = createStorySteps(talk, {
-    ...{ actions, guard, work, contextKey, discussedContext },
+    actions,
+    guard,
+    work,
+    contextKey,
+    discussedContext,
     project: () => state.project.value,
     mayAct(action) {
       const storyId = focus.focusedStoryId.value
@@ -60,17 +71,28 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     },
   })
   const loopSteps = createLoopSteps(talk, api, {
-    ...{ direction, state, focus, steps, mayRun },
+    direction,
+    state,
+    focus,
+    steps,
+    mayRun,
     directedStoryId: () => directedStoryId.value,
   })
   const loopAnswers = createLoopAnswers(talk, api, core)
   const recovery = createDiscussionRecovery(talk, conversation, {
-    ...{ queue, state, work, mayRun },
+    queue,
+    state,
+    work,
+    mayRun,
     onReissued: (before, after) =>
       gate.rename(acceptanceKey(talk.ownerId(), before), acceptanceKey(talk.ownerId(), after)),
   })
   const subjects = createTurnSubjects(talk, conversation, {
-    ...{ paths, state, focus, gate, onNativeChange: options.onNativeChange },
+    paths,
+    state,
+    focus,
+    gate,
+    onNativeChange: options.onNativeChange,
     loop: () => direction.loop.value,
     directedStoryId: () => directedStoryId.value,
     waitingStep: () => guard.waitingStep.value,
@@ -130,17 +152,30 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
   })
 
   return {
-    ...{ talk, guard, retryLabel, retry, subjects, spokenReviews },
-    ...{ focusedStoryId: focus.focusedStoryId, directedStoryId },
+    talk,
+    guard,
+    retryLabel,
+    retry,
+    subjects,
+    spokenReviews,
+    focusedStoryId: focus.focusedStoryId,
+    directedStoryId,
     /** Turns to a story, whatever the server says; null goes with the server again. */
     focusStory: focus.choose,
     isNativeStory: paths.isNativeStory,
-    ...{ project: state.project, notices: state.notices, error: state.error, readFailure: state.readFailure },
+    project: state.project,
+    notices: state.notices,
+    error: state.error,
+    readFailure: state.readFailure,
     isBusy: work.isBusy,
-    ...{ loop: direction.loop, loopStoryId: direction.storyId, isLoopBusy },
+    loop: direction.loop,
+    loopStoryId: direction.storyId,
+    isLoopBusy,
     refresh: state.refresh,
     mayRun,
-    ...{ listeners: reading.listeners, restore: reading.restore, readAgain: reading.readAgain },
+    listeners: reading.listeners,
+    restore: reading.restore,
+    readAgain: reading.readAgain,
     act: steps.act,
     advance: steps.advance,
     confirmItem: actions.confirmItem,

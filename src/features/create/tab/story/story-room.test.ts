@@ -288,7 +288,13 @@ function say({ room, story }: Phone, text: string): void {
   savePendingDiscussion(conversation.principalUserId.value, intent)
   const writeLease = conversation.createWriteLease(token)
   story.listeners.onCreationMessageIdentity({
-    ...{ intent, identity, text, inputTicket, sessionId, writeLease, creationStage: subject.stage },
+    intent,
+    identity,
+    text,
+    inputTicket,
+    sessionId,
+    writeLease,
+    creationStage: subject.stage,
   })
 }
 
@@ -330,7 +336,10 @@ it('turns to another asset only when nothing unsent is left behind, and the stor
   draft.value = '另一句'
   story.operations.assets.action('resume_creation', 'background')
   await call(`${ROOT}/stories/${story.focusedStoryId.value}/creation/commands`, {
-    ...{ requestId: randomUUID(), expectedVersion: story.project.value?.version, action: 'resume', stage: 'direction' },
+    requestId: randomUUID(),
+    expectedVersion: story.project.value?.version,
+    action: 'resume',
+    stage: 'direction',
   })
   await story.refresh()
   commands = []
@@ -348,10 +357,21 @@ it.each([
   conversation.beginInputIntent()
   const clientRequestId = randomUUID()
   const entry: VoiceOutboxEntry = {
-    ...{ clientRequestId, voiceMessageId: randomUUID(), chatId: conversation.currentChatId.value ?? '' },
-    ...{ stage: 'awaiting-history', filePath: 'take.wav', filename: 'take.wav', mimeType: 'audio/wav' },
-    ...{ durationMs: 900, recordedAt: 1, updatedAt: 1, attempts: 1, review: story.spokenReviews.intentNow() },
-    ...{ transcript, userMessageEventId: randomUUID(), inputTicket: { attemptId: clientRequestId } },
+    clientRequestId,
+    voiceMessageId: randomUUID(),
+    chatId: conversation.currentChatId.value ?? '',
+    stage: 'awaiting-history',
+    filePath: 'take.wav',
+    filename: 'take.wav',
+    mimeType: 'audio/wav',
+    durationMs: 900,
+    recordedAt: 1,
+    updatedAt: 1,
+    attempts: 1,
+    review: story.spokenReviews.intentNow(),
+    transcript,
+    userMessageEventId: randomUUID(),
+    inputTicket: { attemptId: clientRequestId },
   }
   putVoiceOutboxEntry(conversation.principalUserId.value, entry)
   story.spokenReviews.handOff(entry)

@@ -59,7 +59,8 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     if (!display.value || display.value.state === 'awaiting-answer' || isReviewed.value) return null
     if (parts.leftLoop.value === loop.value) return null
     return {
-      ...{ display: display.value, direction: direction.value },
+      display: display.value,
+      direction: direction.value,
       busy: making.isLoopBusy.value || isBusy.value || isMaking.value,
       backgroundNext: project.value?.assetFlow === 'five_assets',
       backgroundReady: has('background'),
@@ -93,8 +94,15 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
   const isOfStory = (test?: (storyId: string) => boolean): boolean =>
     focusedStoryId.value !== null && Boolean(test?.(focusedStoryId.value))
   const assets: AssetsDrawerView = proxyRefs({
-    ...{ visible: drawer.isOpen, assetsView: drawer.view, project, directionPreview: direction },
-    ...{ storyTitle, focusLabel: parts.focusLabel, busy: isBusy, error: anyError, retryLabel },
+    visible: drawer.isOpen,
+    assetsView: drawer.view,
+    project,
+    directionPreview: direction,
+    storyTitle,
+    focusLabel: parts.focusLabel,
+    busy: isBusy,
+    error: anyError,
+    retryLabel,
     completedNovel: computed(() => isOfStory(parts.isGenerated)),
     novelGenerating: computed(() => isOfStory(parts.isBeingWritten)),
     readinessHint: computed(() => parts.readinessHint?.() ?? null),

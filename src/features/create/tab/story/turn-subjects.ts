@@ -55,7 +55,11 @@ export function createTurnSubjects(talk: StoryTalk, chat: ChatStanding, parts: S
     const { storyId, version: expectedVersion } = project
     const sessionId = talk.chatId()
     return {
-      ...{ storyId, stage, expectedVersion, commandRequestId: newClientRequestId(), reviewSnapshot },
+      storyId,
+      stage,
+      expectedVersion,
+      commandRequestId: newClientRequestId(),
+      reviewSnapshot,
       ...(chapterId && { chapterId }),
       ...(sessionId && { sessionId }),
     }

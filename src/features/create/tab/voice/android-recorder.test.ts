@@ -11,7 +11,11 @@ type Snapshot = Record<string, unknown>
 
 const FINISHED = { stopped: true, filePath: '/own/v1.wav', sha256: 'abc', pcmBytes: 64_000, durationMs: 2000 }
 const identity = () => ({
-  ...{ ownerId: 'ana', chatId: 'c1', clientRequestId: 'r1', voiceMessageId: 'v1', streamSessionId: 's1' },
+  ownerId: 'ana',
+  chatId: 'c1',
+  clientRequestId: 'r1',
+  voiceMessageId: 'v1',
+  streamSessionId: 's1',
 })
 
 /** Records two seconds of a voice that gets louder. `during` and `atEnd` are what goes wrong. */
@@ -34,7 +38,10 @@ async function record(during: Snapshot = {}, atEnd: Snapshot = {}, staysFor = 20
   const errors: unknown[] = []
   const startedAt = Date.now()
   const recorder = createAndroidRecorder({
-    ...{ native, captureIdentity: identity, openStream: () => stream, onCaptureMetrics: () => undefined },
+    native,
+    captureIdentity: identity,
+    openStream: () => stream,
+    onCaptureMetrics: () => undefined,
     isActive: () => Date.now() - startedAt <= staysFor,
   })
   recorder.onStop?.((report) => void reports.push(report))

@@ -107,7 +107,11 @@ export function createAndroidRecorder(options: AndroidRecorderOptions): VoiceRec
     close(take)
     stream?.finish(pcmBytes)
     options.onCaptureMetrics({
-      ...{ sessionId: identity.streamSessionId, durationMs, firstFrameElapsedMs, pcmBytes, overflow },
+      sessionId: identity.streamSessionId,
+      durationMs,
+      firstFrameElapsedMs,
+      pcmBytes,
+      overflow,
     })
     tellStop({
       tempFilePath: filePath,

@@ -61,11 +61,18 @@ function changeOf(status: VoiceMessageStatus): Partial<VoiceOutboxEntry> {
   if (state !== 'failed') return {}
   const failureCode = voiceFailureCode(status) ?? status.failureCode ?? 'creation_voice_processing_failed'
   const failure = describeVoiceFailure({
-    ...{ code: failureCode, stage: status.failureStage, retryable: retryAllowed },
+    code: failureCode,
+    stage: status.failureStage,
+    retryable: retryAllowed,
     inAgentConversation: userMessageEventId !== undefined,
   })
   return {
-    ...{ failureCode, failureStage: failure.stage, failureReason: failure.message, transcript, userMessageEventId },
-    ...{ retryAllowed: retryAllowed === true, discardAllowed: discardAllowed === true },
+    failureCode,
+    failureStage: failure.stage,
+    failureReason: failure.message,
+    transcript,
+    userMessageEventId,
+    retryAllowed: retryAllowed === true,
+    discardAllowed: discardAllowed === true,
   }
 }

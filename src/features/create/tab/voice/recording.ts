@@ -52,7 +52,8 @@ export function createRecording(options: RecordingOptions) {
     const isActive = ({ ownerId, chatId }: VoiceCaptureIdentity): boolean =>
       visit.activity.active && principalUserId.value === ownerId && currentChatId.value === chatId
     const recorder = createAndroidRecorder({
-      ...{ native, isActive },
+      native,
+      isActive,
       captureIdentity() {
         if (!origin) throw new Error('recording_owner_required')
         return identifyTake(origin)
@@ -60,7 +61,8 @@ export function createRecording(options: RecordingOptions) {
       openStream: (identity) => createVoiceStream(identity, () => isActive(identity)),
       onCaptureMetrics: (metrics) =>
         writeLog({
-          ...{ level: 'info', source: LOG_SOURCE },
+          level: 'info',
+          source: LOG_SOURCE,
           message: `[creation_voice_capture] ${JSON.stringify(metrics)}`,
         }),
     })

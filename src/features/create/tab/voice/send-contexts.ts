@@ -52,7 +52,9 @@ export function createVoiceContexts({ visit, room, onProgress, onReceipt }: Cont
     const client = createGuardedVoiceClient(isActive)
 
     return {
-      ...{ requests, isActive, historyAfterSeq: newestSeq(messages.value) },
+      requests,
+      isActive,
+      historyAfterSeq: newestSeq(messages.value),
       ...(signal && { readSignal: signal }),
       ...(token !== undefined && { isForeground }),
       identity: {

@@ -13,13 +13,22 @@ export function turnOfSent(ownerId: string, { clientRequestId, result }: VoiceSe
   const timestamp = displayTimestamp ?? recordedAt
   const { reply, replyItems, readAloudRef, creationAnswerState, creationDeliveryState } = chat
   return {
-    ...{ clientRequestId, chatId, stage: 'awaiting-history', bubble: voiceBubbleFromStatus(voiceMessage) },
+    clientRequestId,
+    chatId,
+    stage: 'awaiting-history',
+    bubble: voiceBubbleFromStatus(voiceMessage),
     ...(timestamp !== undefined && { timestamp }),
     ...(userMessageEventId && { userMessageEventId }),
     ...(chat.messageSeq !== null && { seq: chat.messageSeq }),
     ...(creationDeliveryRef && { creationDeliveryRef }),
     ...buildAssistantReplies({
-      ...{ clientRequestId, reply, replyItems, readAloudRef, creationAnswerState, creationDeliveryState, timestamp },
+      clientRequestId,
+      reply,
+      replyItems,
+      readAloudRef,
+      creationAnswerState,
+      creationDeliveryState,
+      timestamp,
       userMessageEventId,
       seq: chat.replySeq ?? undefined,
     }),

@@ -10,7 +10,11 @@ const told = (more: Partial<VoiceBubble> = {}): ChatDisplayMessage =>
     { timestamp: 1, userMessageEventId: 'e' },
   )
 const reply = (content: string): ChatDisplayMessage => ({
-  ...{ id: 'seq-5', role: 'assistant', content, timestamp: 2, replyToUserMessageEventId: 'e' },
+  id: 'seq-5',
+  role: 'assistant',
+  content,
+  timestamp: 2,
+  replyToUserMessageEventId: 'e',
 })
 
 it('lets the interviewer think in the row that becomes the reply', () => {

@@ -19,8 +19,11 @@ export interface TakeOrigin {
 
 /** The names under which a take is streamed, stored and sent. */
 export const identifyTake = ({ ownerId, chatId, ...purpose }: TakeOrigin): VoiceCaptureIdentity => ({
-  ...{ ownerId, chatId, ...purposeOf(purpose) },
-  ...{ voiceMessageId: newClientRequestId(), clientRequestId: newClientRequestId() },
+  ownerId,
+  chatId,
+  ...purposeOf(purpose),
+  voiceMessageId: newClientRequestId(),
+  clientRequestId: newClientRequestId(),
   streamSessionId: newClientRequestId(),
 })
 
@@ -50,7 +53,11 @@ export function segmentOf(taken: CapturedVoiceSegment, origin: TakeOrigin): Reco
   // Only Android's recorder gives one, and it has it from `identifyTake`.
   const capture = taken.capture as VoiceCaptureIdentity | undefined
   return {
-    ...{ filePath, durationMs, recordedAt, ...describeRecording(filePath), ...purposeOf(origin) },
+    filePath,
+    durationMs,
+    recordedAt,
+    ...describeRecording(filePath),
+    ...purposeOf(origin),
     ...(capture && { capture }),
   }
 }

@@ -31,7 +31,11 @@ export async function uploadTake(
   }
   const upload = runUploadSession({ client, readBytes: (path) => readOwnRecording(owner, path) })
   const { mediaId } = await upload({
-    ...{ purpose: 'creation_voice_message', filePath, filename, mimeType, onUploadSessionId },
+    purpose: 'creation_voice_message',
+    filePath,
+    filename,
+    mimeType,
+    onUploadSessionId,
     ...(previousSessionId && !isInParts && { previousSessionId }),
   })
   if (!mediaId.trim()) throw new Error('voice_upload_media_missing')

@@ -23,9 +23,18 @@ it('holds nobody up any more with what belongs to earlier words, once a told sto
     await room.restore()
     const chatId = conversation.currentChatId.value ?? ''
     putVoiceOutboxEntry(conversation.principalUserId.value, {
-      ...{ clientRequestId: 'r1', voiceMessageId: 'v1', chatId, stage: 'failed', failureCode: 'network_error' },
-      ...{ filePath: '/own/v1.wav', filename: 'v1.wav', mimeType: 'audio/wav', durationMs: 1200 },
-      ...{ recordedAt: Date.now(), updatedAt: Date.now(), attempts: 1 },
+      clientRequestId: 'r1',
+      voiceMessageId: 'v1',
+      chatId,
+      stage: 'failed',
+      failureCode: 'network_error',
+      filePath: '/own/v1.wav',
+      filename: 'v1.wav',
+      mimeType: 'audio/wav',
+      durationMs: 1200,
+      recordedAt: Date.now(),
+      updatedAt: Date.now(),
+      attempts: 1,
     })
     const token = conversation.beginInputIntent()
     work.begin(() => conversation.isInputIntentCurrent(token))

@@ -43,7 +43,8 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
   const isSendLocked = (): boolean => turns.sendLocked.value
 
   const contexts = createVoiceContexts({
-    ...{ visit, room },
+    visit,
+    room,
     onProgress() {
       recovery.pending.sync()
       recovery.pending.watch()
@@ -52,7 +53,13 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
   })
   const recovery = createVoiceRecovery({ visit, room, input, spoken, contexts, replyTarget })
   const sending = createVoiceSending({
-    ...{ visit, room, input, spoken, contexts, replyTarget, isSendLocked },
+    visit,
+    room,
+    input,
+    spoken,
+    contexts,
+    replyTarget,
+    isSendLocked,
     recovery: recovery.pending,
     refresh: () => recovery.refresh(),
     onTurn: () => options.onTurn?.(),
@@ -62,7 +69,11 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
     },
   })
   const recording = createRecording({
-    ...{ visit, room, input, isSendLocked, composer: turns.composer },
+    visit,
+    room,
+    input,
+    isSendLocked,
+    composer: turns.composer,
     isInputLocked: () => turns.inputLocked.value,
     onStart() {
       options.onTurn?.()

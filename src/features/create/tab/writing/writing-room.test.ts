@@ -49,11 +49,16 @@ async function openPage(): Promise<Phone> {
     const input = { draft: () => '', clearDraft: () => undefined, sendDraft: async () => true }
     const story: StoryRoom = createStoryRoom(visit, room, { input, beginTalk: () => undefined })
     const materials: MaterialRoom = createMaterialRoom(visit, room, {
-      ...{ story: () => story, hasContract: () => false, beginTalk: () => undefined, say: async () => false },
+      story: () => story,
+      hasContract: () => false,
+      beginTalk: () => undefined,
+      say: async () => false,
     })
     const writing: WritingRoom = createWritingRoom(visit, room, {
       finishedNovelId: materials.finishedNovelId,
-      ...{ story, isSendingHeld: () => false, openChat: room.switchChat },
+      story,
+      isSendingHeld: () => false,
+      openChat: room.switchChat,
       say: (text, nativeWritingRetryOf) => room.conversation.send(text, { nativeWritingRetryOf }),
     })
     const view = useWritingView(writing, room)

@@ -55,12 +55,21 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   const generation = createStoryGeneration(scope, room, { inbox, titleOf })
   const written = createWrittenStories(inbox, generation, () => completed.story.value)
   const write = createWritingStart(scope, {
-    ...{ api: pageChatApi, work, written, generation, titleOf, showShortfall },
+    api: pageChatApi,
+    work,
+    written,
+    generation,
+    titleOf,
+    showShortfall,
     refreshInbox: () => void readInbox(),
     reassess: (): Promise<void> => contract.reassess(),
   })
   const contract: WritingContract = createWritingContract(scope, room, {
-    ...{ ...written, story, work, isOnlyReading, showShortfall },
+    ...written,
+    story,
+    work,
+    isOnlyReading,
+    showShortfall,
     isAllowed: () => !isLedByPreset(room),
     write,
     readInbox,
@@ -70,7 +79,9 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   })
   const end = createGenerationOutcome(scope, room, { inbox, generation })
   const retry = createWritingRetry(scope, {
-    ...{ story, contract, generation },
+    story,
+    contract,
+    generation,
     isTalking: () => conversation.isAIThinking.value,
     say: options.say,
   })
@@ -81,7 +92,9 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     isSettled: () => room.isReady.value && room.isSettled.value && room.error.value === null,
   })
   createPointsResume(scope, room, {
-    ...{ shortage, openChat: options.openChat, confirmRendered: options.confirmRendered },
+    shortage,
+    openChat: options.openChat,
+    confirmRendered: options.confirmRendered,
     isHeld: () => options.isSendingHeld() || isOnlyReading(),
     retryVoice: options.voices?.retryVoice,
   })
@@ -113,8 +126,15 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   watch(inbox.accountId, forget)
 
   return {
-    ...{ contract, generation, outcome: end, retry, shortage, completed, isUnread: inbox.isUnread },
-    ...{ written, write },
+    contract,
+    generation,
+    outcome: end,
+    retry,
+    shortage,
+    completed,
+    isUnread: inbox.isUnread,
+    written,
+    write,
     listeners: { onCreationTask: generation.hearTask, waitsForPoints: shortage.isAwaited },
     /** Somebody is here, and may hear how their stories get along. */
     begin(): void {

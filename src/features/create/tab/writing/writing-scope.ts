@@ -21,9 +21,12 @@ export function createWritingScope(
   const ownerId = (): string => conversation.principalUserId.value.trim()
   const chatId = (): string => conversation.currentChatId.value ?? ''
   const context = (): ContractContext => ({
-    ...{ pageActive: visit.activity.active, pageEpoch: visit.activity.epoch },
+    pageActive: visit.activity.active,
+    pageEpoch: visit.activity.epoch,
     accountGeneration: getAccountState().getSessionGeneration(),
-    ...{ ownerId: ownerId(), sessionId: chatId(), storyId: focusedStoryId.value ?? '' },
+    ownerId: ownerId(),
+    sessionId: chatId(),
+    storyId: focusedStoryId.value ?? '',
   })
   const isSame = (asked: ContractContext): boolean =>
     asked.pageActive && JSON.stringify(asked) === JSON.stringify(context())

@@ -21,7 +21,10 @@ export function useWritingView(
     const { isBackendTurnPending, turnRecoveryState } = conversation
     const isReplyOpen = isBackendTurnPending.value && turnRecoveryState.value !== 'failed'
     return {
-      ...{ state: now.state, title: outcome.story.value?.title || now.title, activity: now.activity, retryable },
+      state: now.state,
+      title: outcome.story.value?.title || now.title,
+      activity: now.activity,
+      retryable,
       metadata: outcome.metadata.value,
       canPreview: Boolean(outcome.story.value ?? now.assetId ?? now.creationTaskId),
       busy: outcome.isOpening.value || (retryable && (isRetryBusy.value || isReplyOpen)),
@@ -29,7 +32,9 @@ export function useWritingView(
     }
   })
   const window = computed((): WritingWindowView => ({
-    ...{ visible: float.isOpen.value, phase: float.phase.value, flightVisible: float.isFlying.value },
+    visible: float.isOpen.value,
+    phase: float.phase.value,
+    flightVisible: float.isFlying.value,
     state: state.value === 'unknown' ? undefined : state.value,
     launchMode: followed.value?.isLaunch === true,
     productMode: followed.value?.creationTaskId !== undefined,
@@ -37,8 +42,14 @@ export function useWritingView(
   }))
 
   return proxyRefs({
-    ...{ contract: card, contractBusy: contract.isBusy, readinessHint: contract.hint },
-    ...{ completed: completed.story, manuscript: outcome.manuscript, notice, window, shortfall: shortage.shortfall },
+    contract: card,
+    contractBusy: contract.isBusy,
+    readinessHint: contract.hint,
+    completed: completed.story,
+    manuscript: outcome.manuscript,
+    notice,
+    window,
+    shortfall: shortage.shortfall,
   })
 }
 

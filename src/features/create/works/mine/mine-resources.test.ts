@@ -13,10 +13,24 @@ import { canShowStored } from './stored-mine-resource'
 import { mergeStories } from './stories-pages'
 
 const story = (assetId: string, facts: Partial<MineStoryItem> = {}): MineStoryItem => ({
-  ...{ assetId, kind: 'novel', title: assetId, summary: '', tags: [], itemCount: 1, visibility: 'private_draft' },
-  ...{ reviewState: 'unsubmitted', visualStatus: 'unpublished', confirmedVersionId: 'v1', releasePreset: null },
-  ...{ coverUrl: null, coverMediaId: null, publishedReleaseId: null, publishedVersionId: null, publishedAt: null },
-  ...{ stats: { likeCount: 0, viewCount: 0, playCount: 0 }, ...facts },
+  assetId,
+  kind: 'novel',
+  title: assetId,
+  summary: '',
+  tags: [],
+  itemCount: 1,
+  visibility: 'private_draft',
+  reviewState: 'unsubmitted',
+  visualStatus: 'unpublished',
+  confirmedVersionId: 'v1',
+  releasePreset: null,
+  coverUrl: null,
+  coverMediaId: null,
+  publishedReleaseId: null,
+  publishedVersionId: null,
+  publishedAt: null,
+  stats: { likeCount: 0, viewCount: 0, playCount: 0 },
+  ...facts,
 })
 
 /** Three pages of stories; of everything else there is nothing. */
@@ -42,7 +56,9 @@ const server = {
 const opened: MineResourceCache[] = []
 function open(cache: PageCache = createPageCache()): MineResourceCache {
   const resources = createMineResourceCache({
-    ...{ accountId: 'lin', isCurrent: () => true, cache },
+    accountId: 'lin',
+    isCurrent: () => true,
+    cache,
     load: <Kind extends MineResourceKind>(kind: Kind, _signal: AbortSignal, cursor?: string) =>
       server.load(kind, cursor) as Promise<MineResources[Kind]>,
     checkStatuses: async () => {

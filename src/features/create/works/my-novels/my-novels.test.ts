@@ -22,11 +22,23 @@ afterEach(() => {
 })
 
 const novel = (assetId: string, facts: object = {}) => ({
-  ...{ assetId, draftSequence: 1, chapterIds: ['c1'], metadata: { title: assetId }, workStatus: 'draft', ...facts },
+  assetId,
+  draftSequence: 1,
+  chapterIds: ['c1'],
+  metadata: { title: assetId },
+  workStatus: 'draft',
+  ...facts,
 })
 const promo = (assetId: string, facts: Partial<CreatorPromoSummary> = {}): CreatorPromoSummary => ({
-  ...{ assetId, draftSequence: 1, novelVersionId: 'v1', finalCutState: 'unconfirmed', finalCutMediaId: null },
-  ...{ vodState: 'none', reviewStatus: 'draft', starringMode: 'ai', ...facts },
+  assetId,
+  draftSequence: 1,
+  novelVersionId: 'v1',
+  finalCutState: 'unconfirmed',
+  finalCutMediaId: null,
+  vodState: 'none',
+  reviewStatus: 'draft',
+  starringMode: 'ai',
+  ...facts,
 })
 
 it.each([
@@ -37,8 +49,11 @@ it.each([
   [undefined, '刷新重试', 'retry', false, false],
 ] as const)('offers for a story that is %s: %s', (status, secondaryLabel, secondaryAction, showRead, isFinished) => {
   expect(novelCardActions(status)).toMatchObject({
-    ...{ secondaryLabel, secondaryAction, showRead },
-    ...{ showCreatePromo: isFinished, showProduction: isFinished },
+    secondaryLabel,
+    secondaryAction,
+    showRead,
+    showCreatePromo: isFinished,
+    showProduction: isFinished,
   })
 })
 

@@ -25,8 +25,15 @@ async function speak({ isSent = true } = {}) {
   const { chats } = await phone.call('GET', '/dev/interviewer')
   const [{ chatId } = { chatId: '' }] = (chats as { chatId: string }[]) ?? []
   const archive: VoiceArchive = {
-    ...{ ownerId: owner, voiceMessageId: 'v1', chatId, filePath: PATH, filename: 'take.wav', mimeType: 'audio/wav' },
-    ...{ state: 'pending', attempts: 0, retryAt: 0 },
+    ownerId: owner,
+    voiceMessageId: 'v1',
+    chatId,
+    filePath: PATH,
+    filename: 'take.wav',
+    mimeType: 'audio/wav',
+    state: 'pending',
+    attempts: 0,
+    retryAt: 0,
   }
   phone.files.set(PATH, recordTone(5))
   putVoiceArchive(archive)
@@ -122,8 +129,13 @@ it('stops a transfer when somebody else signs in', async () => {
 it('sends nothing of a recording that has to be made anew, and rests then', async () => {
   const { owner, archive, known, sent } = await speak()
   putVoiceOutboxEntry(owner, {
-    ...{ ...archive, clientRequestId: 'r1', stage: 'failed', failureCode: 'creation_voice_empty' },
-    ...{ durationMs: 5000, recordedAt: 1, updatedAt: 1 },
+    ...archive,
+    clientRequestId: 'r1',
+    stage: 'failed',
+    failureCode: 'creation_voice_empty',
+    durationMs: 5000,
+    recordedAt: 1,
+    updatedAt: 1,
   })
   const before = sent.length
   startVoiceOutboxWorker()

@@ -130,7 +130,14 @@ export function createTakes(options: TakesOptions) {
   }
 
   return {
-    ...{ isRecording, isRecognizing, limitReached, meter, end, endWithin, listen, recorded },
+    isRecording,
+    isRecognizing,
+    limitReached,
+    meter,
+    end,
+    endWithin,
+    listen,
+    recorded,
     current: (): Take | undefined => current,
     open(): Take {
       results.startOver()

@@ -33,7 +33,10 @@ export function useVoiceCapture(options: VoiceCaptureOptions = {}) {
   const composer = createComposer()
   const results = createTakeResults(options.onVoiceResult)
   const takes = createTakes({
-    ...{ ...options, results, deferRecognition, recognizeTimeoutMs },
+    ...options,
+    results,
+    deferRecognition,
+    recognizeTimeoutMs,
     levels: () => route.levels(),
     onText: composer.append,
     onFull: () => void stopVoice(),
@@ -147,10 +150,24 @@ export function useVoiceCapture(options: VoiceCaptureOptions = {}) {
   const { draft, draftRevision, inputMode, replaceDraft } = composer
   const { waveform, elapsedSeconds } = meter
   return {
-    ...{ draft, draftRevision, inputMode, replaceDraft, toggleMode },
-    ...{ isRecording, isRecognizing, elapsedSeconds, waveform, limitReached },
-    ...{ recordingCountdownSeconds, recordingCountdownVisible },
-    ...{ startVoice, stopVoice, cancelVoice, canStartVoice, leaveVoice, release: drop },
+    draft,
+    draftRevision,
+    inputMode,
+    replaceDraft,
+    toggleMode,
+    isRecording,
+    isRecognizing,
+    elapsedSeconds,
+    waveform,
+    limitReached,
+    recordingCountdownSeconds,
+    recordingCountdownVisible,
+    startVoice,
+    stopVoice,
+    cancelVoice,
+    canStartVoice,
+    leaveVoice,
+    release: drop,
     takeRecordedSegment: takes.takeSegment,
   }
 }
@@ -165,7 +182,10 @@ function createComposer() {
     draftRevision.value += 1
   }
   return {
-    ...{ draft, draftRevision, inputMode, replaceDraft },
+    draft,
+    draftRevision,
+    inputMode,
+    replaceDraft,
     append(text: string): void {
       replaceDraft(draft.value ? `${draft.value} ${text}` : text)
       inputMode.value = 'text'

@@ -34,7 +34,9 @@ function openCapture({ isMute, isScoped = true, refuses }: PosedRecorder = {}, o
     onError: (listener) => void (fail = listener),
   }
   const capture = useVoiceCapture({
-    ...{ recorder, deferRecognition: true, requestPermission: async () => true },
+    recorder,
+    deferRecognition: true,
+    requestPermission: async () => true,
     onVoiceResult: (result) => void told.push(result),
     ...options,
   })

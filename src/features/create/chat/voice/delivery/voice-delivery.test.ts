@@ -17,8 +17,14 @@ import { decodeVoiceDeliveryResult, decodeVoiceMessage, type VoiceMessageStatus 
 
 const waveform = { version: 1, values: Array(40).fill(0.5) }
 const message = {
-  ...{ voiceMessageId: ' v1 ', chatId: 'c1', clientRequestId: 'r1', mediaId: 'm1', durationMs: 1200.4, waveform },
-  ...{ state: 'delivered', userMessageEventId: 'e1' },
+  voiceMessageId: ' v1 ',
+  chatId: 'c1',
+  clientRequestId: 'r1',
+  mediaId: 'm1',
+  durationMs: 1200.4,
+  waveform,
+  state: 'delivered',
+  userMessageEventId: 'e1',
 }
 const status: VoiceMessageStatus = decodeVoiceMessage(message) ?? expect.fail('The sample is broken')
 const entry = { chatId: 'c1', voiceMessageId: 'v1', clientRequestId: 'r1' }
@@ -109,7 +115,8 @@ it.each<[Partial<VoiceMessageStatus>, string]>([
 it('keeps the question that a voice has answered', () => {
   const chat = { reply: '', messageSeq: null, userMessageEventId: 'e1' }
   const receiptFor = (deliveryId?: string) => ({
-    ...{ chat, replayed: false },
+    chat,
+    replayed: false,
     voiceMessage: { ...status, creationDeliveryRef: deliveryId ? { deliveryId } : undefined },
   })
   expect(reconcileDeliveryRef(receiptFor(), { deliveryId: 'd1' })).toEqual(receiptFor('d1'))

@@ -8,8 +8,12 @@ afterEach(() => void vi.useRealTimers())
 
 const ids = { chatId: CHAT, clientRequestId: 'r1', voiceMessageId: 'v1' }
 const stillSending: VoiceSendResult = {
-  ...{ ok: false, pending: true, clientRequestId: 'r1', voiceMessageId: 'v1' },
-  ...{ reason: 'voice-message-failed', message: '' },
+  ok: false,
+  pending: true,
+  clientRequestId: 'r1',
+  voiceMessageId: 'v1',
+  reason: 'voice-message-failed',
+  message: '',
 }
 const arrived = { stage: 'awaiting-history', userMessageEventId: 'e1', replyPresentation: 'pending' } as const
 
@@ -18,13 +22,25 @@ async function open(changes: Partial<VoiceOutboxEntry>, more: Partial<PendingVoi
   const phone = await openVoicePhone()
   const chat = await openVoicePage(phone)
   chat.putVoiceOutboxEntry(chat.userId, {
-    ...{ ...ids, filePath: 'a.wav', filename: 'a.wav', mimeType: 'audio/wav', durationMs: 5000, attempts: 1 },
-    ...{ recordedAt: 1, updatedAt: 1, dispatchAttempted: true, stage: 'delivering', ...changes },
+    ...ids,
+    filePath: 'a.wav',
+    filename: 'a.wav',
+    mimeType: 'audio/wav',
+    durationMs: 5000,
+    attempts: 1,
+    recordedAt: 1,
+    updatedAt: 1,
+    dispatchAttempted: true,
+    stage: 'delivering',
+    ...changes,
   })
   vi.useFakeTimers()
   const recover = vi.fn(async () => stillSending)
   const options: PendingVoiceRecoveryOptions = {
-    ...{ ...chat.options, recover, historyVoiceEventIds: () => null, onRecovered: undefined },
+    ...chat.options,
+    recover,
+    historyVoiceEventIds: () => null,
+    onRecovered: undefined,
     ...more,
   }
   const recovery = chat.createPendingVoiceRecovery(options)

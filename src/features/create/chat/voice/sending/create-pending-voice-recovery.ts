@@ -147,5 +147,8 @@ const mayHaveArrived = ({ stage, failureConfirmed, mediaId, failureCode }: Voice
   stage === 'failed' && !failureConfirmed && Boolean(mediaId) && UNCERTAIN_VOICE_CODES.has(failureCode ?? 'none')
 
 const UNDER_WAY_AGAIN = {
-  ...{ stage: 'delivering', failureCode: undefined, failureStage: undefined, failureReason: undefined },
+  stage: 'delivering',
+  failureCode: undefined,
+  failureStage: undefined,
+  failureReason: undefined,
 } satisfies Partial<VoiceOutboxEntry>

@@ -62,8 +62,13 @@ export function noteArrival(
   const written = changeEntry(context, userId, entry, {
     ...voiceRevisionPatch(entry, voiceMessage),
     ...NO_FAILURE,
-    ...{ stage: 'awaiting-history', deliveryProgress: undefined, replyPresentation },
-    ...{ mediaId: mediaId ?? undefined, transcript, waveformState, durationMs },
+    stage: 'awaiting-history',
+    deliveryProgress: undefined,
+    replyPresentation,
+    mediaId: mediaId ?? undefined,
+    transcript,
+    waveformState,
+    durationMs,
     waveform: (waveformState ?? 'ready') === 'ready' ? (waveform ?? undefined) : undefined,
     ...(userMessageEventId && { userMessageEventId }),
     ...(creationAnswerState && { creationAnswerState }),
@@ -99,9 +104,16 @@ export function settleFailed(
   const { waveform, waveformState, transcript, userMessageEventId, deliveryAttempted, discardAllowed } = status
   const moved = moveEntry(context, userId, entry, {
     ...voiceRevisionPatch(entry, status),
-    ...{ stage: 'failed', deliveryProgress: undefined, failureConfirmed: true, retryAllowed },
-    ...{ failureCode, failureStage: failure.stage, failureReason: failure.message },
-    ...{ waveform: waveform ?? undefined, waveformState, transcript },
+    stage: 'failed',
+    deliveryProgress: undefined,
+    failureConfirmed: true,
+    retryAllowed,
+    failureCode,
+    failureStage: failure.stage,
+    failureReason: failure.message,
+    waveform: waveform ?? undefined,
+    waveformState,
+    transcript,
     userMessageEventId: userMessageEventId ?? undefined,
     discardAllowed: discardAllowed ?? (deliveryAttempted ? undefined : true),
   })
@@ -115,7 +127,13 @@ export const moveToNotSent = (
   entry: VoiceOutboxEntry,
 ): VoiceOutboxEntry | null =>
   moveEntry(context, userId, entry, {
-    ...{ stage: 'failed', deliveryProgress: undefined, dispatchAttempted: false },
-    ...{ failureCode: 'creation_voice_not_sent', failureStage: undefined, failureReason: '未发送，内容已保留' },
-    ...{ failureConfirmed: undefined, retryAllowed: true, discardAllowed: true },
+    stage: 'failed',
+    deliveryProgress: undefined,
+    dispatchAttempted: false,
+    failureCode: 'creation_voice_not_sent',
+    failureStage: undefined,
+    failureReason: '未发送，内容已保留',
+    failureConfirmed: undefined,
+    retryAllowed: true,
+    discardAllowed: true,
   })

@@ -9,10 +9,23 @@ const ids = { chatId: CHAT, clientRequestId: 'r1', voiceMessageId: 'v1' }
 const FILE = '_doc/lumo-voice-outbox/take.wav'
 
 const status = (changes: Partial<VoiceMessageStatus>): VoiceMessageStatus => ({
-  ...{ ...ids, state: 'failed', deliveryOutcome: 'failed', deliveryRevision: 2, deliveryAttempted: true },
-  ...{ mediaId: 'm1', archiveFailureCode: null, durationMs: 5000, waveform: null, waveformState: 'absent' },
-  ...{ transcript: '', userMessageEventId: null, createdAt: null, updatedAt: null },
-  ...{ failureCode: null, failureStage: null, ...changes },
+  ...ids,
+  state: 'failed',
+  deliveryOutcome: 'failed',
+  deliveryRevision: 2,
+  deliveryAttempted: true,
+  mediaId: 'm1',
+  archiveFailureCode: null,
+  durationMs: 5000,
+  waveform: null,
+  waveformState: 'absent',
+  transcript: '',
+  userMessageEventId: null,
+  createdAt: null,
+  updatedAt: null,
+  failureCode: null,
+  failureStage: null,
+  ...changes,
 })
 
 /** A message that has failed, and what the server says of it now. */
@@ -20,9 +33,19 @@ async function open(told: VoiceMessageStatus | Error, changes: Partial<VoiceOutb
   const phone = await openVoicePhone()
   const chat = await openVoicePage(phone)
   const entry: VoiceOutboxEntry = {
-    ...{ ...ids, filePath: FILE, filename: 'take.wav', mimeType: 'audio/wav', durationMs: 5000, attempts: 1 },
-    ...{ recordedAt: Date.now(), updatedAt: 1, dispatchAttempted: true, deliveryMode: 'stream-first' },
-    ...{ stage: 'failed', failureCode: 'creation_voice_delivery_rejected', ...changes },
+    ...ids,
+    filePath: FILE,
+    filename: 'take.wav',
+    mimeType: 'audio/wav',
+    durationMs: 5000,
+    attempts: 1,
+    recordedAt: Date.now(),
+    updatedAt: 1,
+    dispatchAttempted: true,
+    deliveryMode: 'stream-first',
+    stage: 'failed',
+    failureCode: 'creation_voice_delivery_rejected',
+    ...changes,
   }
   phone.files.set(FILE, new Uint8Array(10))
   chat.putVoiceOutboxEntry(chat.userId, entry)
@@ -38,7 +61,8 @@ async function open(told: VoiceMessageStatus | Error, changes: Partial<VoiceOutb
   const answered = { voiceMessage: arrived, chat: { reply: '后来呢？', messageSeq: 3, userMessageEventId: 'e1' } }
   delivery.retryVoiceMessage.mockImplementation(async ({ clientRequestId }) => ({
     ...answered,
-    ...{ replayed: false, voiceMessage: { ...arrived, deliveryRequestId: clientRequestId, deliveryRevision: 3 } },
+    replayed: false,
+    voiceMessage: { ...arrived, deliveryRequestId: clientRequestId, deliveryRevision: 3 },
   }))
   const context: VoiceSendContext = { ...chat.context, delivery }
   const order = { userId: chat.userId, entry }

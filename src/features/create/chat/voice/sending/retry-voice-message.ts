@@ -128,8 +128,14 @@ async function deliverAgain(context: VoiceSendContext, order: VoiceEntryOrder): 
   if (!isInFront(context) || !isUntouchedEntry(context, userId, entry)) return stillSending(entry)
   if (inputTicket === null) return refusal
   const dispatched: VoiceOutboxEntry = {
-    ...{ ...attempt, ...NO_FAILURE, inputTicket, dispatchAttempted: true, dispatchedAt: now() },
-    ...{ stage: 'delivering', deliveryProgress: 'processing', replyPresentation: undefined },
+    ...attempt,
+    ...NO_FAILURE,
+    inputTicket,
+    dispatchAttempted: true,
+    dispatchedAt: now(),
+    stage: 'delivering',
+    deliveryProgress: 'processing',
+    replyPresentation: undefined,
   }
   if (!store.write(userId, dispatched)) return stillSending(entry)
 

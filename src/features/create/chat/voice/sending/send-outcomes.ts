@@ -15,13 +15,21 @@ export const stillSending = (
   entry: Ids,
   more: Pick<VoiceNotSent, 'attemptId' | 'pendingState'> = {},
 ): VoiceNotSent => ({
-  ...{ ok: false, pending: true, ...idsOf(entry), ...more },
-  ...{ reason: 'voice-message-failed', message: '这段讲述还在发送中，稍后会自动继续' },
+  ok: false,
+  pending: true,
+  ...idsOf(entry),
+  ...more,
+  reason: 'voice-message-failed',
+  message: '这段讲述还在发送中，稍后会自动继续',
 })
 
 /** A step couldn't be written down, so it wasn't taken. */
 export const notStored = (entry: Ids): VoiceNotSent => ({
-  ...{ ok: false, pending: true, ...idsOf(entry), reason: 'not-persisted', message: NOT_STORED },
+  ok: false,
+  pending: true,
+  ...idsOf(entry),
+  reason: 'not-persisted',
+  message: NOT_STORED,
 })
 
 /** It has failed for certain, and the user is told. */
@@ -33,6 +41,8 @@ export const notSent = (
 ): VoiceNotSent => ({ ok: false, pending: false, ...idsOf(entry), ...(attemptId && { attemptId }), reason, message })
 
 export const sent = (entry: Ids, result: VoiceDeliveryResult, attemptId?: string): VoiceSent => ({
-  ...{ ok: true, ...idsOf(entry), result },
+  ok: true,
+  ...idsOf(entry),
+  result,
   ...(attemptId && { attemptId }),
 })

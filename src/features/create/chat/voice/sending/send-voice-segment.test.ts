@@ -160,7 +160,11 @@ it('tells at once when a recording can not be kept', async () => {
 })
 
 const capture = (userId: string) => ({
-  ...{ ownerId: userId, chatId: CHAT, clientRequestId: 'r1', voiceMessageId: 'v1', streamSessionId: 's1' },
+  ownerId: userId,
+  chatId: CHAT,
+  clientRequestId: 'r1',
+  voiceMessageId: 'v1',
+  streamSessionId: 's1',
 })
 
 it('sends the same recording once, however often it is handed over', async () => {

@@ -40,10 +40,18 @@ function firstEntry(context: VoiceSendContext, { chatId, segment }: VoiceSendOrd
   const review = capture?.review ?? segment.review
   const creationDeliveryRef = capture?.creationDeliveryRef ?? segment.creationDeliveryRef
   return {
-    ...{ chatId, filePath, filename, mimeType, durationMs, recordedAt, updatedAt: now() },
+    chatId,
+    filePath,
+    filename,
+    mimeType,
+    durationMs,
+    recordedAt,
+    updatedAt: now(),
     clientRequestId: capture?.clientRequestId ?? identity.newClientRequestId(),
     voiceMessageId: capture?.voiceMessageId ?? identity.newVoiceMessageId(),
-    ...{ stage: 'recorded', attempts: 0, dispatchAttempted: false },
+    stage: 'recorded',
+    attempts: 0,
+    dispatchAttempted: false,
     ...(review && { review }),
     ...(creationDeliveryRef && { creationDeliveryRef }),
     ...(historyAfterSeq !== undefined && { historyAfterSeq }),
@@ -71,7 +79,8 @@ export function followVoiceAttempt(
     isCurrent() && moveEntry(context, userId, entry, { ...NO_FAILURE, ...change, stage, attempts }) !== null
 
   return {
-    ...{ clientRequestId, voiceMessageId },
+    clientRequestId,
+    voiceMessageId,
     get settled() {
       return settled
     },

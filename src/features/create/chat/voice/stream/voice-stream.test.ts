@@ -35,7 +35,11 @@ function openStream() {
   })
   const pass = (durationMs = 0) => vi.advanceTimersByTimeAsync(durationMs)
   return {
-    ...{ stream, told, final, server, pass },
+    stream,
+    told,
+    final,
+    server,
+    pass,
     async take(isTaken = true) {
       answer(isTaken)
       await pass()

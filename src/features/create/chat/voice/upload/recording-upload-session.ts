@@ -86,7 +86,11 @@ export function createRecordingUploadSession(options: RecordingUploadOptions): R
 
   const calls = createRecordingCalls({ recordingId, client: options.client, requestTimeMs })
   const retry = createCheckpointedRetry({
-    ...{ checkpoint, isActive: isWanted, remainingMs, now, sleep },
+    checkpoint,
+    isActive: isWanted,
+    remainingMs,
+    now,
+    sleep,
     onRetry: () => void (metrics.counts.retryAttempts += 1),
   })
   const { readRange, putPart } = options

@@ -30,7 +30,10 @@ export function createUploadMetrics(now: () => number, onMetrics?: (metrics: Upl
     recoveredParts: 0,
   }
   const moments: Pick<UploadMetrics, 'firstPartStartedMs' | 'stoppedMs' | 'confirmedBytesAtStop' | 'originalBytes'> = {
-    ...{ firstPartStartedMs: null, stoppedMs: null, confirmedBytesAtStop: null, originalBytes: null },
+    firstPartStartedMs: null,
+    stoppedMs: null,
+    confirmedBytesAtStop: null,
+    originalBytes: null,
   }
   const uploadRunId = `${startedAt}-${randomBase36(6)}`
   let isOver = false

@@ -7,12 +7,25 @@ import { useDramaAssetPage } from './use-drama-asset-page'
 
 const novel = { assetId: 'n1', draftSequence: 1, chapterIds: ['c1'], metadata: { title: '红伞' } }
 const promo = (assetId: string, novelVersionId: string) => ({
-  ...{ assetId, draftSequence: 1, novelVersionId, finalCutState: 'confirmed', finalCutMediaId: null },
-  ...{ vodState: 'ready', reviewStatus: 'draft', starringMode: 'self' },
+  assetId,
+  draftSequence: 1,
+  novelVersionId,
+  finalCutState: 'confirmed',
+  finalCutMediaId: null,
+  vodState: 'ready',
+  reviewStatus: 'draft',
+  starringMode: 'self',
 })
 const confirmation = {
-  ...{ assetId: 'n1', state: 'confirmed', metadataRevision: 2, versionId: 'v2', releaseId: null },
-  ...{ publishedVersionId: null, confirmedAt: '2026-01-02T00:00:00Z', reviewState: 'unsubmitted', reviewReason: null },
+  assetId: 'n1',
+  state: 'confirmed',
+  metadataRevision: 2,
+  versionId: 'v2',
+  releaseId: null,
+  publishedVersionId: null,
+  confirmedAt: '2026-01-02T00:00:00Z',
+  reviewState: 'unsubmitted',
+  reviewReason: null,
 }
 
 let app: FeedApp

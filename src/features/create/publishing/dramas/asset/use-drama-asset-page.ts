@@ -65,7 +65,8 @@ export function useDramaAssetPage() {
   }
 
   return {
-    ...{ isAllowed, load },
+    isAllowed,
+    load,
     novel: readonly(novel) as Readonly<typeof novel>,
     statusMessage: readonly(statusMessage),
     isLoading: readonly(isLoading),

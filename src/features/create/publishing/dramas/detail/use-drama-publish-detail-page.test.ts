@@ -42,7 +42,8 @@ async function open(query: Record<string, string> = { dramaId: 'd1' }) {
   const { owned, changes } = page.result
   return {
     ...page,
-    ...{ owned, changes },
+    owned,
+    changes,
     seen: () => [owned.drama.value?.publication?.workStatus, owned.isPending.value, changes.isPublishing.value],
     refresh: () => owned.load({ isForced: true }),
   }

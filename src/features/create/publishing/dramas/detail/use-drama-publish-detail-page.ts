@@ -48,7 +48,12 @@ export function useDramaPublishDetailPage() {
   }
 
   return {
-    ...{ isAllowed, owned, changes, sharing, preview, watchDrama },
+    isAllowed,
+    owned,
+    changes,
+    sharing,
+    preview,
+    watchDrama,
     edit: () => openFor('canEdit', '/pages/me/drama-publish-editor'),
     launch: () => openFor('canPremiere', '/pages/launch/conference-apply'),
     back: () => void goBackOrSwitchTab('/pages/me/mine-home'),

@@ -39,7 +39,10 @@ export function useDramaSharing(drama: Readonly<Ref<DramaWorkDetail | null>>, vi
   }
 
   return {
-    ...{ card: readonly(card) as Readonly<Ref<PublicContentCard | null>>, isOpen: readonly(isOpen), close, share },
+    card: readonly(card) as Readonly<Ref<PublicContentCard | null>>,
+    isOpen: readonly(isOpen),
+    close,
+    share,
     backRequest: readonly(backRequest),
     /** True when the panel was open. */
     takeBack(): boolean {

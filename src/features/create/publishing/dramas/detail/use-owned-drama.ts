@@ -66,6 +66,9 @@ export function useOwnedDrama(dramaId: Readonly<Ref<string>>, visit: PageVisit) 
     statusMessage: readonly(statusMessage),
     isLoading: readonly(isLoading),
     isPending: readonly(isPending),
-    ...{ load, clear, pendingScope, lookForPending },
+    load,
+    clear,
+    pendingScope,
+    lookForPending,
   }
 }

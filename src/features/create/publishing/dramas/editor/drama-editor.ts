@@ -65,17 +65,33 @@ export function useDramaEditor(assetId: string) {
     const { drama, title, description, releasePreset, message, isCoverBusy: coverBusy } = state
     const reviewLocked = core.isInReview()
     return {
-      ...{ drama, title, description, releasePreset, message, reviewLocked, coverBusy },
-      ...{ loading: state.isLoading, busy: state.isSaving || reviewLocked },
-      ...{ conflict: state.hasConflict, resultUnconfirmed: state.isUnconfirmed },
+      drama,
+      title,
+      description,
+      releasePreset,
+      message,
+      reviewLocked,
+      coverBusy,
+      loading: state.isLoading,
+      busy: state.isSaving || reviewLocked,
+      conflict: state.hasConflict,
+      resultUnconfirmed: state.isUnconfirmed,
       coverCandidateUrl: drama?.coverCandidateUrl ?? null,
-      ...{ aiSynopsisBusy: synopsis.isBusy.value, aiSynopsisItems: synopsis.items.value },
+      aiSynopsisBusy: synopsis.isBusy.value,
+      aiSynopsisItems: synopsis.items.value,
       saveDisabled: !core.canChange(),
     }
   })
 
   return {
-    ...{ assetId, view, picker, cover, saving, synopsis, open: reading.open, notify: core.notify },
+    assetId,
+    view,
+    picker,
+    cover,
+    saving,
+    synopsis,
+    open: reading.open,
+    notify: core.notify,
     type(changes: Partial<Pick<DramaEditorView, 'title' | 'description' | 'releasePreset'>>): void {
       Object.assign(state, changes)
     },

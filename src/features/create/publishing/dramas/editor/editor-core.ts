@@ -31,8 +31,16 @@ export interface EditorState {
 }
 
 const EMPTY: EditorState = {
-  ...{ drama: null, title: '', description: '', releasePreset: 'public', message: null },
-  ...{ isLoading: false, isSaving: false, isCoverBusy: false, hasConflict: false, isUnconfirmed: false },
+  drama: null,
+  title: '',
+  description: '',
+  releasePreset: 'public',
+  message: null,
+  isLoading: false,
+  isSaving: false,
+  isCoverBusy: false,
+  hasConflict: false,
+  isUnconfirmed: false,
 }
 
 export type EditorCore = ReturnType<typeof createEditorCore>
@@ -54,7 +62,11 @@ export function createEditorCore(assetId: string) {
   }
 
   return {
-    ...{ assetId, state, isInReview, isLocked, capture },
+    assetId,
+    state,
+    isInReview,
+    isLocked,
+    capture,
     canChange: (): boolean =>
       state.drama !== null &&
       !(state.isSaving || state.isCoverBusy || state.hasConflict || state.isUnconfirmed || isLocked()),

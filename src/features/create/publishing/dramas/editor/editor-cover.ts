@@ -133,7 +133,8 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
     const { coverCandidateMediaId, coverMediaId } = state.drama ?? {}
     const baselines = { baselineCandidateId: coverCandidateMediaId ?? '', baselineMediaId: coverMediaId ?? '' }
     const result = await generateWorkCover({
-      ...{ ...drama, idempotencyKey },
+      ...drama,
+      idempotencyKey,
       beforeRequest(request) {
         if (!isCurrent()) throw new Error('cover_state_unavailable')
         saveCoverPending(scope, { idempotencyKey, ...baselines, request })

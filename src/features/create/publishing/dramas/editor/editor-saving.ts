@@ -79,7 +79,9 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
     const audience = { visibility: releasePresetVisibility(releasePreset), releasePreset }
     const order = { assetId, expectedRevision: metadataRevision, title, description, ...(!wasPublished && audience) }
     const sent = await send({
-      ...{ operation: 'metadata', fields: { metadataRevision }, request: () => saveDramaMetadata(order) },
+      operation: 'metadata',
+      fields: { metadataRevision },
+      request: () => saveDramaMetadata(order),
       isSeenIn: (now) =>
         now.draftTitle === title &&
         now.draftDescription === description &&
@@ -88,7 +90,11 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
     if (sent.outcome !== 'done') return sent.outcome === 'found'
     state.drama = {
       ...drama,
-      ...{ title, description, summary: description, draftTitle: title, draftDescription: description },
+      title,
+      description,
+      summary: description,
+      draftTitle: title,
+      draftDescription: description,
       ...(!wasPublished && audience),
       metadataRevision: sent.data,
     }
@@ -114,7 +120,8 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
     const lastId = submissionIdOf(drama)
     const isCurrent = core.capture()
     const sent = await send({
-      ...{ operation: 'submit', fields: { draftSequence, submissionId: lastId } },
+      operation: 'submit',
+      fields: { draftSequence, submissionId: lastId },
       request: () => submitDramaForReview({ assetId, expectedDraftSequence: draftSequence }),
       isSeenIn: (now) => ![null, lastId].includes(submissionIdOf(now)),
     })

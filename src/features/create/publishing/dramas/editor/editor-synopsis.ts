@@ -15,7 +15,9 @@ export function createEditorSynopsis(core: EditorCore) {
   const forget = (): void => void (items.value = [])
 
   return {
-    ...{ items: readonly(items) as Readonly<typeof items>, isBusy: readonly(isBusy), forget },
+    items: readonly(items) as Readonly<typeof items>,
+    isBusy: readonly(isBusy),
+    forget,
     async suggest(): Promise<void> {
       const { title, description: summary } = core.state
       if (isBusy.value || !core.canChange()) return
@@ -23,7 +25,9 @@ export function createEditorSynopsis(core: EditorCore) {
       forget()
       isBusy.value = true
       const result = await requestTextSuggestions({
-        ...{ kind: 'drama-synopsis', sourceAssetId: core.assetId, metadata: { title, summary } },
+        kind: 'drama-synopsis',
+        sourceAssetId: core.assetId,
+        metadata: { title, summary },
       })
       isBusy.value = false
       if (!isCurrent()) return

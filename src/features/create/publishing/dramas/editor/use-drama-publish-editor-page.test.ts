@@ -20,8 +20,13 @@ beforeEach(() => {
   // Toasts belong to the editor in front.
   vi.spyOn(pageNavigator, 'stack').mockReturnValue([
     {
-      ...{ id: 7, route: 'pages/me/drama-publish-editor', fullPath: '', options: {} },
-      ...{ isTabRoot: false, component: {}, entryNumber: 0 },
+      id: 7,
+      route: 'pages/me/drama-publish-editor',
+      fullPath: '',
+      options: {},
+      isTabRoot: false,
+      component: {},
+      entryNumber: 0,
     },
   ])
   app.signIn('lin')
@@ -55,7 +60,8 @@ async function open(query: Record<string, string> = { dramaId: 'd1' }) {
   await pass()
   const { editor } = result
   return {
-    ...{ result, editor },
+    result,
+    editor,
     seen: () => {
       const { conflict, resultUnconfirmed, saveDisabled } = editor.view.value
       return { conflict, resultUnconfirmed, saveDisabled }
@@ -226,7 +232,9 @@ it('works on one text in all steps, until somebody else signs in', async () => {
   expect(first.editor.view.value.title).toBe(title)
   app.signIn('ana')
   expect(second.editor.view.value).toMatchObject({
-    ...{ drama: null, title: '', message: '登录状态已变化，请从我的视频重新进入' },
+    drama: null,
+    title: '',
+    message: '登录状态已变化，请从我的视频重新进入',
   })
   expect(first.result.retryLabel.value).toBe('返回')
   const late = await open({ dramaId: 'd1', stepTicket: 'old' })

@@ -23,7 +23,11 @@ export function useDramaPublishEditorPage() {
   const isOver = computed(() => isExpired || !editor.isOpen.value)
 
   return {
-    ...{ isAllowed, editor, step, steps, isFirst: !ticket },
+    isAllowed,
+    editor,
+    step,
+    steps,
+    isFirst: !ticket,
     /** Nothing can be read again once the editing has ended. */
     retryLabel: computed(() => (isOver.value ? '返回' : '重试')),
     retry(): void {

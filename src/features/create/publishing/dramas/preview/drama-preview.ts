@@ -21,7 +21,9 @@ export type DramaPreviewResult = { ok: true; data: DramaPreviewDescriptor } | { 
 const LEAST_LEASE_MS = 1000
 
 const leaseSchema = v.object({
-  ...{ assetId: v.string(), episodeId: v.string(), mediaId: v.pipe(v.string(), v.regex(/\S/)) },
+  assetId: v.string(),
+  episodeId: v.string(),
+  mediaId: v.pipe(v.string(), v.regex(/\S/)),
   generation: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
   expiresAt: v.pipe(
     v.string(),

@@ -3,7 +3,11 @@ import { createOwnerPreviewPlayer } from './owner-preview-player'
 
 const wishes = { refresh: vi.fn(), fail: vi.fn() }
 const leaseFor = (seconds: number, generation = 1) => ({
-  ...{ assetId: 'd1', episodeId: 'e1', mediaId: 'm1', generation, sourceUrl: 'https://media.test/1.mp4' },
+  assetId: 'd1',
+  episodeId: 'e1',
+  mediaId: 'm1',
+  generation,
+  sourceUrl: 'https://media.test/1.mp4',
   expiresAt: new Date(Date.now() + seconds * 1000).toISOString(),
 })
 

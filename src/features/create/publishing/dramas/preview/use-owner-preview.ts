@@ -43,7 +43,8 @@ export function useOwnerPreview(drama: Readonly<Ref<DramaWorkDetail | null>>, vi
     descriptor: readonly(descriptor),
     isBusy: readonly(isBusy),
     episodeIndex: readonly(episodeIndex),
-    ...{ open, close },
+    open,
+    close,
     refresh: () => open(episodeIndex.value),
     fail(): void {
       close()

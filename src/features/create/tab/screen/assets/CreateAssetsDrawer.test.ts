@@ -9,16 +9,16 @@ const chapters = [
 ]
 const projectOf = (more: object = {}) =>
   decodeCreationProject({
-    ...{
-      storyId: 's',
-      version: 1,
-      assetFlow: 'five_assets',
-      focus: { mode: 'creation', stage: 'outline', chapterId: 'c2' },
-    },
+    storyId: 's',
+    version: 1,
+    assetFlow: 'five_assets',
+    focus: { mode: 'creation', stage: 'outline', chapterId: 'c2' },
     assets: {
       outline: {
-        ...{ status: 'draft', draft: { id: 'r', hash: 'h', content: { chapters } } },
-        ...{ chapterHashes: { c1: 'a', c2: 'b' }, confirmedChapters: { c1: 'a' } },
+        status: 'draft',
+        draft: { id: 'r', hash: 'h', content: { chapters } },
+        chapterHashes: { c1: 'a', c2: 'b' },
+        confirmedChapters: { c1: 'a' },
       },
     },
     ...more,
@@ -32,8 +32,13 @@ function open(view: object, more: object = {}) {
   return mount(CreateAssetsDrawer, {
     attachTo: document.body,
     props: {
-      ...{ visible: true, project: projectOf(), readinessHint: null, directionPreview: null, ...off },
-      ...{ assetsView: { storyId: 's', stage: 'outline', ...view }, ...more },
+      visible: true,
+      project: projectOf(),
+      readinessHint: null,
+      directionPreview: null,
+      ...off,
+      assetsView: { storyId: 's', stage: 'outline', ...view },
+      ...more,
     },
   })
 }

@@ -8,7 +8,10 @@ const item = { id: 'i1', stage: 'direction', status: 'draft', assetRevisionId: '
 
 async function open(more: object = {}) {
   const project = decodeCreationProject({
-    ...{ storyId: 's', version: 2, focus: { mode: 'creation', stage: 'direction' }, reviewLedger: { items: [item] } },
+    storyId: 's',
+    version: 2,
+    focus: { mode: 'creation', stage: 'direction' },
+    reviewLedger: { items: [item] },
     assets: { direction: { status: 'draft', draft: { id: 'r1', hash: 'h1', ...script } } },
     ...more,
   })!

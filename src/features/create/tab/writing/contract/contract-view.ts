@@ -64,8 +64,11 @@ function wordingOf(project: CreationProject, standing: OfferStanding): Partial<C
     return { ...rewrite, declaration, subtitle, confirmDisabled: true, confirmLabel: '正在核对本次写作' }
   }
   return {
-    ...{ title: '故事契约已确认', subtitle: '可在下方查看本次故事的进度和结果。', declaration },
-    ...{ confirmDisabled: true, confirmLabel: STARTED_LABELS[standing] },
+    title: '故事契约已确认',
+    subtitle: '可在下方查看本次故事的进度和结果。',
+    declaration,
+    confirmDisabled: true,
+    confirmLabel: STARTED_LABELS[standing],
   }
 }
 

@@ -10,7 +10,9 @@ const confirmed = { status: 'confirmed', confirmed: { id: 'r', hash: 'h', conten
 const STAGES = ['direction', 'background', 'characters', 'method', 'outline']
 const readProject = () =>
   decodeCreationProject({
-    ...{ storyId: 's', assetFlow: 'five_assets', version: 3 },
+    storyId: 's',
+    assetFlow: 'five_assets',
+    version: 3,
     assets: Object.fromEntries(STAGES.map((stage) => [stage, confirmed])),
     readiness: { ready: false, blockers: ['readiness_not_assessed'], materialHash: '' },
   })

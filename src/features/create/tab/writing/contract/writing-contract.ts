@@ -41,7 +41,8 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
   const offers = createWritingOffers(scope, parts)
   const requests = createContractRequests(scope, room, { ...parts, offers })
   const approval = createOfferApproval(scope, {
-    ...{ ...parts, offers },
+    ...parts,
+    offers,
     showApproval: () => void room.conversation.refreshLatest({ writingActionsOnly: true }).catch(() => undefined),
   })
   const plain = createPlainContract(scope, parts)
@@ -96,7 +97,10 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
   }
 
   return {
-    ...{ card, hint, isActive, isBusy: work.isBusy },
+    card,
+    hint,
+    isActive,
+    isBusy: work.isBusy,
     /** A story that is led by the talk has got new assets. */
     ask: requests.ask,
     offer,

@@ -169,7 +169,13 @@ export function createWritingOffers(scope: WritingScope, { story, follow, onOffe
   }
 
   return {
-    ...{ proposal, offer, notice, retries, say, prepare, isOutdated },
+    proposal,
+    offer,
+    notice,
+    retries,
+    say,
+    prepare,
+    isOutdated,
     /** The server holds this offer for outdated: finds the one that has taken its place. */
     async renew(): Promise<void> {
       if (proposal.value) await prepare(proposal.value, { isForced: true })

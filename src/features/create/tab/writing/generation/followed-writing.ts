@@ -85,13 +85,11 @@ export function createFollowedWriting(scope: WritingScope, inbox: InboxView) {
   })
 
   return {
-    ...{
-      followed: computed(() => followed.value),
-      state,
-      title,
-      handoff: handoffs.handoff,
-      hearHandoff: handoffs.hear,
-    },
+    followed: computed(() => followed.value),
+    state,
+    title,
+    handoff: handoffs.handoff,
+    hearHandoff: handoffs.hear,
     activityLabel: computed(() => (task.value ? creationTaskStatusLabel(task.value as TaskProgress) : '')),
     /** Why it rests without having failed; empty otherwise. */
     restLabel: computed(() => (task.value ? creationTaskRestLabel(task.value as TaskProgress) : '')),

@@ -83,6 +83,8 @@ export function createGenerationFloat(state: () => GenerationState, restLabel: (
     isOpen: computed(() => place.value === 'open'),
     isFlying: computed(() => isFlying.value),
     phase: computed(() => phase.value),
-    ...{ show, close, hide },
+    show,
+    close,
+    hide,
   }
 }

@@ -32,7 +32,10 @@ export function createInboxView(scope: WritingScope, finishedNovelId?: (storyId:
   const stories = computed<InboxStory[]>(() => snapshot.value?.items.filter(isStory) ?? [])
 
   return {
-    ...{ store, snapshot, tasks, stories },
+    store,
+    snapshot,
+    tasks,
+    stories,
     /** The novel that a story has become, also when it stands further down than the inbox was read. */
     novelIdOf(storyId: string): string | undefined {
       const isOfStory = (one: { storyId?: string | null }): boolean => one.storyId === storyId

@@ -83,15 +83,17 @@ export function createStoryGeneration(scope: WritingScope, room: ConversationRoo
   })
 
   return {
-    ...{
-      followed,
-      state,
-      restLabel,
-      title: following.title,
-      handoff: following.handoff,
-      activityLabel: following.activityLabel,
-    },
-    ...{ float, follow, followHandoff, hearTask, folderState },
+    followed,
+    state,
+    restLabel,
+    title: following.title,
+    handoff: following.handoff,
+    activityLabel: following.activityLabel,
+    float,
+    follow,
+    followHandoff,
+    hearTask,
+    folderState,
     isFolderGenerating: computed(() => !isShown.value && isWriting.value),
     /** How far the writing of an offer is; nothing when it isn't the one that is followed. */
     standingOf: (storyId: string, nativeHandoffId: string) =>

@@ -56,8 +56,15 @@ export function createCompletedStory(scope: WritingScope, { inbox, readPointer, 
     if (state !== 'confirmed' || !isMeant || !isStored) return true
     const { releaseId, versionId, publishedVersionId, productionVersionId } = versions
     story.value = {
-      ...{ storyId, assetId, title, confirmationState: 'confirmed', pointer },
-      ...{ releaseId, versionId, publishedVersionId, productionVersionId },
+      storyId,
+      assetId,
+      title,
+      confirmationState: 'confirmed',
+      pointer,
+      releaseId,
+      versionId,
+      publishedVersionId,
+      productionVersionId,
     }
     return true
   }

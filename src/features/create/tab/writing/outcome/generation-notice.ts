@@ -31,7 +31,11 @@ export function outcomeOfTask(task: ChatCreationTask, inbox: InboxView): Generat
   const state = isCompleted ? 'done' : standingOfTask(entry)
   if (state !== 'failed' && !isCompleted) return null
   return {
-    ...{ key: creationTaskId, creationTaskId, state: isCompleted ? 'done' : 'failed', storyId, story },
+    key: creationTaskId,
+    creationTaskId,
+    state: isCompleted ? 'done' : 'failed',
+    storyId,
+    story,
     title: story?.title || entry.title || task.title,
     activity: creationTaskRestLabel(entry as TaskProgress),
     assetId: story?.assetId,
@@ -51,8 +55,12 @@ export function outcomeOfFollowed(
   const isDone = state.value === 'done'
   const story = isDone ? inbox.stories.value.find(isMeant) : undefined
   return {
-    ...{ key: creationTaskId ?? nativeHandoffId ?? (taskId || storyId), state: state.value, storyId, story },
-    ...{ title: story?.title || title.value, activity: restLabel.value },
+    key: creationTaskId ?? nativeHandoffId ?? (taskId || storyId),
+    state: state.value,
+    storyId,
+    story,
+    title: story?.title || title.value,
+    activity: restLabel.value,
     assetId: isDone ? novelId || inbox.novelIdOf(storyId) : undefined,
   }
 }

@@ -58,7 +58,10 @@ export function createGenerationOutcome(
   }
 
   return {
-    ...{ outcome, story, isOpening, open },
+    outcome,
+    story,
+    isOpening,
+    open,
     /** Where the finished story stands among the words of the chat. Until somebody has gone on talking, that is their end. */
     manuscript: computed(() => {
       const timestamp = Date.parse(story.value?.createdAt ?? '')

@@ -62,7 +62,11 @@ export function createPointsShortage(
   }
 
   const voiceRecord = ({ requestId, voiceMessageId }: Omit<RefusedVoice, 'updatedAt'>): PointsContinuationRecord => ({
-    ...{ kind: 'voice', ownerId: scope.ownerId(), chatId: scope.chatId(), requestId, voiceMessageId },
+    kind: 'voice',
+    ownerId: scope.ownerId(),
+    chatId: scope.chatId(),
+    requestId,
+    voiceMessageId,
   })
   const voiceKey = ({ voiceMessageId, updatedAt }: RefusedVoice): string =>
     JSON.stringify([scope.ownerId(), voiceMessageId, updatedAt])
@@ -77,7 +81,9 @@ export function createPointsShortage(
   )
 
   return {
-    ...{ shortfall, show, close },
+    shortfall,
+    show,
+    close,
     /** Notes what was refused, and leads to where points are sold. */
     purchase(): void {
       if (!shortfall.value) return

@@ -106,7 +106,14 @@ export function createOutboxView(options: PendingVoiceRecoveryOptions, requests:
   }
 
   return {
-    ...{ scope, memoOf, readKey, read, needsBackgroundRead, show, noteFailedRead, notePresented },
+    scope,
+    memoOf,
+    readKey,
+    read,
+    needsBackgroundRead,
+    show,
+    noteFailedRead,
+    notePresented,
     isCurrent: (own: RecoveryScope): boolean => scope()?.key === own.key,
     forget(): void {
       memos.clear()

@@ -32,8 +32,12 @@ export function createOutcomeReads({ options, requests, view, observeOutcome, se
       return findOutcome(own, entry, operation)
     }
     const looking = requests.run(key, look, {
-      ...{ scope: VOICE_READS, background: true, interactive: isInteractive },
-      ...{ timeoutMs: recoveryTimeoutMs, timeoutError: new Error(TIMED_OUT), isCurrent: () => view.isCurrent(own) },
+      scope: VOICE_READS,
+      background: true,
+      interactive: isInteractive,
+      timeoutMs: recoveryTimeoutMs,
+      timeoutError: new Error(TIMED_OUT),
+      isCurrent: () => view.isCurrent(own),
     })
     view.show(own)
     try {

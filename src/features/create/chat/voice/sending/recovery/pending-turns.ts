@@ -34,7 +34,12 @@ function projectTurn(entry: VoiceOutboxEntry, shown?: PendingVoiceTurn): Pending
   const seq = shown && isSameMessage(shown, entry) ? shown.seq : undefined
   const reply = shown?.reply ?? replyOf(entry)
   return {
-    ...{ chatId, clientRequestId, inputAttemptId: currentAttemptId(entry), stage, failureConfirmed, historyAfterSeq },
+    chatId,
+    clientRequestId,
+    inputAttemptId: currentAttemptId(entry),
+    stage,
+    failureConfirmed,
+    historyAfterSeq,
     timestamp: Number.isFinite(displayTimestamp) ? displayTimestamp : recordedAt,
     bubble: { ...voiceBubbleFromPendingVoice(entry), ...(audioUrl && { audioUrl }) },
     ...(userMessageEventId && { userMessageEventId }),
