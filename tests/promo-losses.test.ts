@@ -80,3 +80,18 @@ it.each([
   expect(new Set(orders).size).toBe(1)
   expect(await readProductions(app)).toMatchObject([{ spentPoints: PICTURE_POINTS }])
 })
+
+it('saves the progress with the next tap when the server was away, and leaves', async () => {
+  const app = await openWizard()
+  const { page, service, named } = app
+  await service.call('POST', '/dev/promos', { pace: 0 })
+  await app.begin()
+  await app.stage.waitFor()
+  await named('退出宣发视频创作').tap()
+  await service.fail({ path: '/api/v1/promo-creations/*/draft', does: 'refuse', status: 503 })
+  await named('保存并退出').tap()
+  await page.getByText('制作服务暂未就绪，请稍后重试').waitFor()
+  await service.clearFaults()
+  await named('保存并退出').tap()
+  await expect.poll(() => page.url()).toContain('mine-home?tab=promos')
+})

@@ -53,10 +53,21 @@ export function createFlowExit(parts: ExitParts) {
     return true
   }
 
+  /** An earlier try to save may not have reached the server. It is sent again, before anything newer. */
+  const hasUnsavedDraft = (): boolean => flow.client?.pendingDraft()?.pending === null
+
+  async function saveDraft(): Promise<boolean> {
+    const { itemRef, comment } = flow
+    if (flow.isPreparationPending && (await production.run((client) => client.recover())) !== 'done') return false
+    const draft = flow.production?.draft
+    if (!draft || (draft.item_ref === itemRef && draft.comment === comment)) return true
+    return (await production.run((client) => client.save(itemRef, comment), { restores: true })) === 'done'
+  }
+
   const isSaveDisabled = (): boolean =>
     production.isRunning() ||
     parts.entry.isReading() ||
-    flow.isPreparationPending ||
+    (flow.isPreparationPending && !hasUnsavedDraft()) ||
     parts.steps.hasOpenOperation() ||
     flow.handoffPhase !== 'idle'
 
@@ -75,15 +86,7 @@ export function createFlowExit(parts: ExitParts) {
       const isToPromos = sheets.overlay === 'exit-to-promos'
       const isCurrent = core.capture()
       const end = saving.begin()
-      if (keepInputs()) {
-        const { itemRef, comment } = flow
-        const draft = flow.production?.draft
-        const isChanged = draft !== undefined && (draft.item_ref !== itemRef || draft.comment !== comment)
-        const outcome = isChanged
-          ? await production.run((client) => client.save(itemRef, comment), { restores: true })
-          : 'done'
-        if (outcome === 'done' && isCurrent()) await leave({ isToPromos })
-      }
+      if (keepInputs() && (await saveDraft()) && isCurrent()) await leave({ isToPromos })
       end()
     },
   }
