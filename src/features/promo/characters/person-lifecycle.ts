@@ -130,14 +130,9 @@ export function createPersonLifecycle(parts: PersonParts) {
     now,
   )
   watch([uses.generations, context.active], followDrawn, now)
-  watch(
-    [context.workspace, uses.uses] as const,
-    ([workspace, known]) => {
-      selections.recompute(workspace, known)
-      roleThumbnails.loadAll()
-    },
-    now,
-  )
+  watch([context.workspace, uses.uses] as const, ([workspace, known]) => selections.recompute(workspace, known), now)
+  // The answer to a choice may tell who has the role before the production does.
+  watch(selections.selections, roleThumbnails.loadAll, now)
   watch([uses.uses, previews.preview], openings.followFailures)
   watch(context.entryPresented, (isPresented) => void (isPresented && roleThumbnails.loadAll()))
   // That something could go on was said of what was under way before.

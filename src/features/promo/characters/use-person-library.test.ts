@@ -131,6 +131,17 @@ it('sends a confirmation again that never reached the server', async () => {
   expect(new Set(app.sentTo('POST /api/v2').filter((one) => one.endsWith('/person-uses'))).size).toBe(1)
 })
 
+it('shows the faces of whoever was given a role a moment ago', async () => {
+  const owner = await app.signIn('linwan')
+  const { library } = await app.openReady(await app.produce('direct'), owner)
+  await library.openLibraryItem('person-qinghe')
+  await library.confirm()
+  app.pass(5)
+  await library.recover()
+  const faces = () => Object.values(library.selectedTiles).map((tile) => tile.thumbnail.slice(0, 11))
+  await app.until(() => expect(faces()).toEqual(['data:image/', 'data:image/']))
+})
+
 it('keeps a choice on the phone until all are sent together', async () => {
   const owner = await app.signIn('linwan')
   const { library, staged } = await app.openReady(await app.produce('staged'), owner)
