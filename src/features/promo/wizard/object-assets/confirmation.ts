@@ -69,10 +69,15 @@ export function createAssetConfirmation(
     await core.runBusy(
       async () => {
         const newest = await read(workbench, generation, isShown)
-        if (newest && isShown()) showState(newest, tile)
-        if (!newest || !hasCandidates(newest)) return
-        await prepareCandidates(requirement, newest, isShown)
-        if (isShown()) preview.close()
+        if (!newest) return
+        try {
+          if (!hasCandidates(newest)) return
+          await prepareCandidates(requirement, newest, isShown)
+          if (isShown()) preview.close()
+        } finally {
+          // Not before: the page prepares the asset anew with every operation that it hears of.
+          if (isShown()) showState(newest, tile)
+        }
       },
       (failure) => core.reportQuietly(failure, true),
     )

@@ -159,6 +159,25 @@ it('follows the drawing that is looked at, and closes it once its pictures are a
   expect([assets.preview, assets.tiles[0]?.key]).toEqual([null, 'result-key-1-set-key-1-front'])
 })
 
+it('puts the pictures among the candidates when somebody asks how far the drawing is', async () => {
+  const { assets, page, observe, said } = await open({ generation: drawn })
+  observe({ ...page.workspace, operations: [inState('running')] })
+  await assets.openActiveGeneration()
+  await assets.confirm()
+  expect([assets.preview, assets.tiles[0]?.key, said]).toEqual([null, 'result-key-1-set-key-1-front', []])
+})
+
+it('makes the first picture the choice, though the page reads of it while it loads', async () => {
+  const { assets, page, server, observe, said } = await open({ generate: drawn })
+  const readPicture = server.resultImage as (query: unknown) => unknown
+  server.resultImage = (query: unknown) => {
+    if (page.workspace.operations.length === 0) observe({ ...page.workspace, operations: [drawn] })
+    return readPicture(query)
+  }
+  expect([await assets.generate('一把旧伞', { input: input() }), said]).toEqual([true, []])
+  expect(page.stagedTile).toMatchObject({ key: 'result-key-1-set-key-1-front' })
+})
+
 it('draws what is asked for after something else has failed', async () => {
   const failed = inState('blocked', 'image_provider_failed')
   const { assets, page, observe, sentTo } = await open({ generate: failed, generation: failed })

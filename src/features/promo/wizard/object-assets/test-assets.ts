@@ -99,7 +99,9 @@ export async function openAssets(answers: object = {}, { phone = createPhone(), 
       ...{ feedback: async () => true, characterFeedback: async () => true },
       publishGeneration(operation, mustReadAgain) {
         asked.push(`publish ${operation.state}${mustReadAgain ? ' and read' : ''}`)
-        observe({ ...page.workspace, operations: upsertOperation(page.workspace.operations, operation) })
+        page.workspace = { ...page.workspace, operations: upsertOperation(page.workspace.operations, operation) }
+        // The page prepares anew once it has settled.
+        void nextTick(() => observe(page.workspace))
       },
       confirmed: () => void asked.push('confirmed'),
       handedOff: () => void asked.push('handed off'),

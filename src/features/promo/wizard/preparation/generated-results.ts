@@ -138,22 +138,28 @@ export function createGeneratedResults(core: PreparationCore) {
 
   /** Gives whether the results are among the candidates now. `applied` hears of it before the page does. */
   return async function prepareGenerated(
-    { id }: PromoStageRequirement,
+    requirement: PromoStageRequirement,
     generation: PromoOperation,
     check: () => boolean,
     applied: () => void,
     isRemembered = false,
   ): Promise<boolean> {
+    const { id } = requirement
     const context = contexts.get(id)
     if (!context) return false
     const isWanted = (): boolean => check() && core.isCurrent(context)
+    /** The workspace may have been read meanwhile, and tell of the same results. The pictures are known by now. */
+    const isReplaced = (): boolean => check() && contexts.get(id) !== context
+    const beginAgain = () => prepareGenerated(requirement, generation, check, applied, isRemembered)
     let panels: PromoConfirmationPanel[]
     try {
       panels = await buildPanels(context, generation, isWanted)
     } catch (failure) {
+      if (isReplaced()) return beginAgain()
       if (!isWanted()) return false
       throw failure
     }
+    if (isReplaced()) return beginAgain()
     const state = core.state()
     const isWhole = panels.length > 0 && panels.every(({ images }) => images.length > 0)
     if (!state || !isWhole || !isWanted()) return false
