@@ -2,6 +2,7 @@ import { computed, ref, watch } from 'vue'
 import { useAdmission } from '@/features/account/use-admission'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { requestTextSuggestions } from '@/features/create/stories/novel/request-text-suggestions'
+import { titleInMarks } from '@/features/consume/detail/work-title'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { showToast } from '@/platform/messages'
@@ -10,11 +11,8 @@ import type { InviteWorkSelection } from './invite-options'
 import { fetchPromoCovers, sharedInvitation } from './share-invite'
 import { useRoleInvitation } from './use-role-invitation'
 
-/** Some titles bring their marks along. */
-function invitationCopyOf(title = '这支宣发视频', roleName = ''): string {
-  const work = title.includes('《') ? title : `《${title}》`
-  return roleName && `邀请你参演${work}中的「${roleName}」角色。`
-}
+const invitationCopyOf = (title = '这支宣发视频', roleName = ''): string =>
+  roleName && `邀请你参演${titleInMarks(title)}中的「${roleName}」角色。`
 
 /** The page on which an author invites people to act in a promo video. `closeOverlays` closes what its screen has open. */
 export function useRoleInvitePage(closeOverlays: () => void) {

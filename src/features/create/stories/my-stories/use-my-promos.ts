@@ -74,6 +74,8 @@ export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
     },
     openProduction(row: PromoProductionRow): void {
       if (row.canContinue || row.finalAssetId) promos.resume(row)
+      // There is nothing behind it. Whoever taps it shall hear that it was meant so.
+      else showToast({ text: row.statusLabel })
     },
     openVideo,
     play(video: PromoVideoListItem): void {

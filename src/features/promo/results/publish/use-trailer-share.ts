@@ -121,7 +121,9 @@ export function useTrailerShare() {
       if (failure) showToast({ text: failure })
     },
     back(): void {
-      if (assetId.value) void goBackOr(() => openPage('/pages/trailer/trailer-done'))
+      // In place of this page: the way back from there would lead here again.
+      const openResult = () => redirectPage('/pages/trailer/trailer-done', { assetId: assetId.value })
+      if (assetId.value) void goBackOr(openResult)
       else void redirectPage('/pages/me/my-novels')
     },
     takeBack(): boolean {
