@@ -79,6 +79,21 @@ it.each(BREAKS)('shares nothing when the invitation got lost (%s), and sends the
   expect(form.shared()?.shareUrl).toContain('inviteId=')
 })
 
+it('shares an invitation again after the next one has failed, and after the interview was read anew', async () => {
+  const form = await openForm()
+  await form.send()
+  const link = form.shared()?.shareUrl
+  form.sharing.close()
+  await order({ path: `${INTERVIEW}/invites`, times: 1, does: 'refuse', status: 503 })
+  await form.send()
+  for (const readAnew of [() => undefined, form.load]) {
+    await readAnew()
+    form.pickFriends()
+    expect([form.shared()?.shareUrl, invitationsMade()]).toEqual([link, 2])
+    form.sharing.close()
+  }
+})
+
 it.each([
   [{}, '缺少采访记录，无法发送邀请', '无法发送'],
   [{ interviewId: 'somebody-elses' }, '采访不存在或已删除', '发送采访邀请'],

@@ -67,13 +67,13 @@ export function useInvitePage() {
 
   async function load(): Promise<void> {
     if (view.value.phase === 'sending') return
-    reset()
     isSignedIn.value = requireConsumerSession(currentRouteForRedirect(page))
-    if (!isSignedIn.value) return
+    if (!isSignedIn.value) return reset()
     scope = captureInterviewScope()
     if (isSample) return change({ form: inviteFormOf(SAMPLE_INTERVIEW), phase: 'ready' })
-    if (!interviewId) return change({ error: '缺少采访记录，无法发送邀请', label: '无法发送' })
-    change({ phase: 'loading' })
+    if (!interviewId) return change({ phase: 'unread', error: '缺少采访记录，无法发送邀请', label: '无法发送' })
+    // A link that was made stays: reading the interview anew is no reason to make another one.
+    change({ phase: 'loading', error: '', label: SEND })
     const isFresh = beginRequest()
     const result = await fetchOwnedInterview(interviewId)
     if (!isFresh()) return

@@ -15,12 +15,13 @@ export function createSelfAnswerMemory() {
     remember,
     /** The same interview with its newest answers. */
     refresh(interview: SelfInterview): SelfInterview {
-      for (const { answer } of interview.questions) if (answer) remember(answer)
       const own = answers.get(interview.interviewId)
-      const questions = interview.questions.map((question) => ({
-        ...question,
-        answer: own?.get(question.questionId) ?? null,
-      }))
+      const questions = interview.questions.map((question) => {
+        const { questionId, answer } = question
+        const known = own?.get(questionId)
+        return known && known.revision > (answer?.revision ?? 0) ? { ...question, answer: known } : question
+      })
+      for (const { answer } of questions) if (answer) remember(answer)
       return { ...interview, questions }
     },
     forget: (interviewId: string): void => void answers.delete(interviewId),

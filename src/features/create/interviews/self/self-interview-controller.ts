@@ -24,6 +24,8 @@ export function createSelfInterviewController(
       if (!isCurrent()) return
       show()
       core.view().loaded = true
+      // An answer to the interview before may have failed while this one was on its way.
+      core.view().error = ''
     } catch (error) {
       if (!isCurrent()) return
       failLoad(interviewErrorStatus(error) ?? 0, interviewId)

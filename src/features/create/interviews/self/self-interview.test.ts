@@ -140,6 +140,14 @@ it('keeps the interview on the screen when it can only not be read anew', async 
   expect(page.snapshot()).toMatchObject({ interview: null, error: '当前会话或采访权限已失效，请重新选择采访。' })
 })
 
+it('shows no failure of the interview before beside the list that came after it', async () => {
+  const page = await open()
+  await order({ path: '/api/v1/interviews', times: 1, does: 'answer-late', delayMs: 50 })
+  await order({ ...PUT, does: 'refuse', status: 404 })
+  await Promise.all([page.tell(TOLD), page.load()])
+  expect(page.snapshot()).toMatchObject({ error: '', interview: null, items: [{}, {}, {}] })
+})
+
 it('drops an answer that comes after somebody else has signed in', async () => {
   const page = await open()
   const telling = page.tell(TOLD)
