@@ -105,6 +105,19 @@ it('lets a batch rest that gets no further, and goes on with the same one, also 
   expect(later.sentTo('confirmAssetSnapshot')).toEqual(road.sentTo('confirmAssetSnapshot').slice(0, 1))
 })
 
+it('names what must be looked at again, keeps it, and goes on with nothing by itself', async () => {
+  const review = reply('review_required', { items: [item('review_required')] })
+  const road = openRoad({ confirmAssetSnapshot: review, workspace: open() })
+  road.staging.stage(stagedProp('umbrella', { name: '红伞' }))
+  await road.batch.confirmAll()
+  expect(told()).toBe('请重新核对：红伞')
+  expect(road.staging.staged.choices).toMatchObject([{ name: '红伞' }])
+  road.staging.clear()
+  road.flow.workspace = decodePromoWorkspace(ready({ capabilities: { automatic_asset_handoff: true } }))
+  road.advance.advanceByItself()
+  expect(road.flow.stage).toBe('assets')
+})
+
 it('gives up a batch that the server refuses, says so, and lets the choices be changed', async () => {
   const road = openRoad({
     ...{ confirmAssetSnapshot: refusal(409), currentAssetSnapshot: { snapshot: null }, workspace: open() },
