@@ -69,3 +69,13 @@ it('drops what has grown old, but no picture', async () => {
   await turn()
   expect(started).toEqual(['a', 'b', 'c', 'c'])
 })
+
+it('waits for nothing that was asked before the page was left', async () => {
+  const { queue, read, started } = openQueue()
+  for (const name of ['a', 'b', 'c']) void read(name)
+  await turn()
+  queue.suspend()
+  void read('tapped')
+  await turn()
+  expect(started.at(-1)).toBe('tapped')
+})

@@ -38,7 +38,8 @@ export function createPersonReadQueue(isActive: () => boolean, maxRunning: numbe
   let waiting: Job[] = []
   let epoch = 0
   let metadataEpoch = 0
-  const running = { all: 0, background: 0 }
+  /** Those that somebody waits for. */
+  const running = new Set<Job>()
 
   /** Before the first one that is less urgent, or before all that are as urgent. */
   function enqueue(job: Job, isFirst = false): void {
@@ -55,9 +56,12 @@ export function createPersonReadQueue(isActive: () => boolean, maxRunning: numbe
     pump()
   }
 
+  const isInBackground = ({ priority }: Job): boolean => priority === 'background'
+
   function pump(): void {
-    while (running.all < maxRunning && isActive()) {
-      const next = waiting.findIndex((job) => job.priority !== 'background' || running.background < maxBackground)
+    while (running.size < maxRunning && isActive()) {
+      const isBackgroundFull = [...running].filter(isInBackground).length >= maxBackground
+      const next = waiting.findIndex((job) => !isInBackground(job) || !isBackgroundFull)
       const [job] = next < 0 ? [] : waiting.splice(next, 1)
       if (!job) return
       void start(job)
@@ -65,12 +69,9 @@ export function createPersonReadQueue(isActive: () => boolean, maxRunning: numbe
   }
 
   async function start(job: Job): Promise<void> {
-    const isBackground = job.priority === 'background'
-    running.all += 1
-    if (isBackground) running.background += 1
+    running.add(job)
     await job.run()
-    running.all -= 1
-    if (isBackground) running.background -= 1
+    running.delete(job)
     pump()
   }
 
@@ -122,6 +123,12 @@ export function createPersonReadQueue(isActive: () => boolean, maxRunning: numbe
   }
   const isUnfinished = (entry: Entry): boolean => entry.endedAt === undefined
 
+  /** Reads on a connection that has died must not hold up those that come after them. */
+  function beginAnew(): void {
+    epoch += 1
+    running.clear()
+  }
+
   return {
     read<T>(key: ReadKey, load: () => Promise<T>, isForced = false, priority: ReadPriority = 'foreground'): Promise<T> {
       if (!isActive()) return Promise.reject(inactiveRead())
@@ -134,7 +141,7 @@ export function createPersonReadQueue(isActive: () => boolean, maxRunning: numbe
     },
     /** Everything has changed. */
     clear(): void {
-      epoch += 1
+      beginAnew()
       drop(
         () => true,
         () => true,
@@ -142,7 +149,7 @@ export function createPersonReadQueue(isActive: () => boolean, maxRunning: numbe
     },
     /** Nobody looks any more. What has ended can be shown again. */
     suspend(): void {
-      epoch += 1
+      beginAnew()
       drop(() => true)
     },
     /** Persons have changed, but no picture has. */
