@@ -64,6 +64,12 @@ it('shows what was chosen again after a restart', async () => {
   const restored = await assets.restoreConfirmationTile(choice, () => true)
   expect(restored).toMatchObject({ key: 'library-umbrella-a', origin: 'restored', thumbnail: urlOf('view-umbrella-a') })
   expect(await assets.restoreConfirmationTile(choice, () => false)).toBeNull()
+
+  page.requirement = requirements[0] ?? null
+  page.stagedTile = restored
+  if (restored) await assets.open(restored)
+  expect(assets.preview).toMatchObject({ adopted: true, canModify: true, images: [{ url: urlOf('view-umbrella-a') }] })
+  expect(assets.preview?.tile.library?.library_version?.ref).toBe('umbrella-a')
 })
 
 it('says so when a choice was made elsewhere, while a candidate is prepared again', async () => {

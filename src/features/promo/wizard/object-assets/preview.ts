@@ -81,8 +81,11 @@ export function createAssetPreview(options: PromoAssetWorkbenchOptions, core: As
     } else if (preview.phase === 'loading' || preview.preparedStamp !== panel.fingerprint) applyPanel(panel)
   }
 
-  function describe(tile: PromoAssetTile, requirement: PromoStageRequirement): PromoCandidatePreview | null {
+  function describe(opened: PromoAssetTile, requirement: PromoStageRequirement): PromoCandidatePreview | null {
     const context = contextOf(requirement)
+    const listed = context?.displayState.tiles.find(({ key }) => key === opened.key)
+    // What was restored after a restart doesn't know any more where it comes from.
+    const tile = opened.origin === 'restored' && listed ? listed : opened
     const hasSource = Boolean(tileLibraryVersion(tile) ?? (tile.result && tile.generation))
     const canDrawAfter = options.controller() !== null && requirement.native !== null && hasSource
     const staged = options.stagedTile()
@@ -91,7 +94,8 @@ export function createAssetPreview(options: PromoAssetWorkbenchOptions, core: As
       staged.requirementId === requirement.id &&
       (staged.displayImage || staged.thumbnail)
     ) {
-      return previewOfStaged(staged, { requirement, context, isChosen: true, canDrawAfter })
+      const shown = { ...tile, displayImage: staged.displayImage || staged.thumbnail }
+      return previewOfStaged(shown, { requirement, context, isChosen: true, canDrawAfter })
     }
     const isChosen = tiles.countsAs(tile, tiles.chosenTile() ?? context?.selected)
     const facts = { requirement, context, isChosen, canDrawAfter }
