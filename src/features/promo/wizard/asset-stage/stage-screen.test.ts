@@ -67,6 +67,14 @@ it('tells how far each kind of asset is', () => {
   )
 })
 
+it('marks the kinds of assets that were passed, also for somebody who is back at one of them', () => {
+  const steps = progressSteps(stage({ tab: 1, furthestTab: 2 }))
+  expect(steps.map(({ state, isShown, isPassed }) => [state, isShown, isPassed])).toEqual([
+    ['open', true, true],
+    ['current', false, false],
+  ])
+})
+
 const tile = (key: string, more: Partial<PromoAssetTile> = {}): PromoAssetTile => ({
   ...{ key, requirementId: 'umbrella', name: '旧伞', origin: 'library', state: 'ready', thumbnail: `data:${key}` },
   ...{ media: [{ ...medium('main'), media_version_ref: key }], ...more },

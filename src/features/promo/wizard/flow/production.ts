@@ -103,7 +103,10 @@ export function createFlowProduction({ core, flow, ...parts }: ProductionParts) 
   }
 
   return {
-    ...{ run, apply, isRunning: running.isOn, isAwaited: awaited.isOn },
+    run,
+    apply,
+    isRunning: running.isOn,
+    isAwaited: awaited.isOn,
     drop(): void {
       running.drop()
       awaited.drop()
