@@ -72,11 +72,14 @@ it('shows what was chosen again after a restart', async () => {
   expect(assets.preview?.tile.library?.library_version?.ref).toBe('umbrella-a')
 })
 
-it('says so when a choice was made elsewhere, while a candidate is prepared again', async () => {
+it('says why a candidate could not be prepared again: the server failed, or a choice was made elsewhere', async () => {
   const refused = { prepareSnapshot: refusal(422), preparationSnapshot: refusal(422) }
   const { assets, server, openTile, asked } = await open(refused)
   await openTile()
   expect(assets.preview?.phase).toBe('failed')
+  server.prepareSnapshot = refusal(500)
+  await assets.recoverView()
+  expect([assets.preview?.phase, assets.error]).toEqual(['failed', '确认内容暂未准备好，请稍后重试'])
   server.prepareSnapshot = refusal(409, 'promo_preparation_changed')
   await assets.recoverView()
   expect([assets.preview?.phase, assets.error]).toEqual(['failed', '资产选择已变化，请核对后重试'])

@@ -2,6 +2,7 @@ import type { PromoUseView } from '../../workbench/records/asset-use'
 import { tileLibraryVersion, type PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import { promoTileIdentity, promoTileQuery } from '../../workbench/tiles/tile-query'
+import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { PromoAssetPreparation } from '../preparation/create-asset-preparation'
 import type { PromoConfirmationPanel, PromoPreparationContext } from '../preparation/preparation-types'
 import type { AssetsCore, AssetsOf } from './assets-core'
@@ -153,7 +154,9 @@ export function createAssetPreview(options: PromoAssetWorkbenchOptions, core: As
       else if (isCurrent()) change({ phase: 'failed' })
     } catch (failure) {
       if (!isCurrent()) return
-      core.report(failure)
+      // Whoever has asked for it is told that it didn't work, also when nobody knows why.
+      const isUnclear = toPromoWorkbenchError(failure).kind === 'pending'
+      core.report(isUnclear ? new PromoWorkbenchError('确认内容暂未准备好，请稍后重试') : failure)
       change({ phase: 'failed' })
     } finally {
       if (retrying === began) retrying = -1
