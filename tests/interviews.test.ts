@@ -108,3 +108,12 @@ it.each(['ios', 'android'] as const)('lets authors answer themselves above the k
   await page.getByText('这一题的回答已提交。').waitFor()
   await page.getByText('当前已提交的本人回答').waitFor()
 })
+
+it('leads to the list of interviews from a summary that the chat has opened without one', async () => {
+  const { page } = await openApp({ as: 'linwan', path: '/pages/create/interview' })
+  await page.getByText('选择一份已有采访').waitFor()
+  await page.evaluate(() => void (location.hash = '#/pages/create/interview-summary'))
+  await tap(page, '返回采访列表')
+  await page.getByRole('heading', { name: '采访回流' }).waitFor()
+  expect(page.url()).toContain('#/pages/create/invite-manage')
+})
