@@ -104,6 +104,12 @@ it.each([
   expect(form.shared()).toBeNull()
 })
 
+it('tells an owner of the interview, not of an invitation, when it was withdrawn', async () => {
+  await order({ path: INTERVIEW, times: 1, does: 'refuse', status: 403, code: 'interview_revoked' })
+  const form = await openForm()
+  expect(form.view.value.error).toBe('采访已不可用，请重新读取')
+})
+
 it('says so when the interview has ended meanwhile', async () => {
   const form = await openForm({ interviewId: 'interview-wedding' })
   await form.send()

@@ -40,10 +40,9 @@ export function interviewErrorStatus(error: unknown): number | undefined {
 export function interviewFailure(error: unknown, fallback: string): Failure<string> {
   const kind = interviewErrorCode(error) ?? 'network'
   const status = interviewErrorStatus(error)
-  const closed = capabilityDecisionKind(kind)
   const message = isObjectRecord(error) ? error.message : undefined
   return {
-    ...{ ok: false, kind, message: chineseTextOr(message, closed ? CLOSED_TEXTS[closed] : fallback) },
+    ...{ ok: false, kind, message: chineseTextOr(message, fallback) },
     ...(status !== undefined && { status }),
   }
 }

@@ -13,6 +13,8 @@ import {
 import { noCacheHeaders } from '../no-cache-headers'
 import { validateAnswerReceipt, type AnswerReceipt, type AnswerRequest } from './answer-receipt'
 import {
+  capabilityDecisionKind,
+  CLOSED_TEXTS,
   interviewErrorCode,
   interviewErrorStatus,
   interviewFailure,
@@ -45,6 +47,12 @@ const post = (body?: object): ApiRequestOptions => ({ method: 'POST', ...(body &
 const unavailableOr = (fallback: string) => (error: unknown) =>
   isInterviewUnavailable(interviewErrorCode(error), interviewErrorStatus(error)) ? '采访已不可用，请重新读取' : fallback
 
+/** What an invited person reads when the invitation is closed. */
+const closedOr = (fallback: string) => (error: unknown) => {
+  const closed = capabilityDecisionKind(interviewErrorCode(error))
+  return closed ? CLOSED_TEXTS[closed] : fallback
+}
+
 export const fetchInterviewInvite = (inviteId: string) =>
   request(
     `${INVITES}/${encodeURIComponent(inviteId)}`,
@@ -52,7 +60,7 @@ export const fetchInterviewInvite = (inviteId: string) =>
       const { inviteState, ...interview } = decode(interviewInviteSchema, data)
       return { interview, inviteState }
     },
-    '暂时无法读取邀请，请重新打开链接',
+    closedOr('暂时无法读取邀请，请重新打开链接'),
   )
 
 /** Gives the right to answer, which whoever holds the link may ask for until there is an answer. */
@@ -60,7 +68,7 @@ export const exchangeInterviewInvite = (inviteId: string) =>
   request(
     `${INVITES}/${encodeURIComponent(inviteId)}/exchange`,
     (data) => decode(inviteExchangeSchema, data),
-    '暂时无法开始采访，请重新打开邀请',
+    closedOr('暂时无法开始采访，请重新打开邀请'),
     post(),
   )
 
