@@ -4,14 +4,20 @@ import type { ScreenSample } from './screen-sample'
 
 const person = {
   requirement: {
-    ...{ id: 'lin-wan', kind: 'character', name: '林晚' },
+    id: 'lin-wan',
+    kind: 'character',
+    name: '林晚',
     description: '二十四岁，夜班电台主持人。说话很轻，总在雨天把伞借给别人，自己淋雨回家。',
   },
-  ...{ draft: emptyAssetDraft('ai'), requiredPeriods: ['青年时期', '老年时期'], error: '' },
+  draft: emptyAssetDraft('ai'),
+  requiredPeriods: ['青年时期', '老年时期'],
+  error: '',
 }
 const prop = {
   requirement: { id: 'umbrella', kind: 'prop', name: '道具·红色旧伞', description: '伞骨断过一根，用铜丝缠着。' },
-  ...{ draft: emptyAssetDraft('photo'), requiredPeriods: [], error: '' },
+  draft: emptyAssetDraft('photo'),
+  requiredPeriods: [],
+  error: '',
 }
 const scene = {
   ...prop,

@@ -6,21 +6,42 @@ import type { PromoStageRequirement } from '@/features/promo/workbench/tiles/sta
 import type { ScreenSample } from './screen-sample'
 
 const pictures = import.meta.glob<string>('/service/promo/pictures/files/*-thumbnail.webp', {
-  ...{ eager: true, query: '?url', import: 'default' },
+  eager: true,
+  query: '?url',
+  import: 'default',
 })
 const pictureOf = (name: string): string => pictures[`/service/promo/pictures/files/${name}-thumbnail.webp`] ?? ''
 
 const need = (id: string, kind: PromoStageRequirement['kind'], more: Partial<PromoStageRequirement> = {}) => ({
-  ...{ itemRef: id, id, entityRef: id, kind, name: id, description: '', variant: '', required: true, separate: true },
-  ...{ native: null, sourceIds: [], ...more },
+  itemRef: id,
+  id,
+  entityRef: id,
+  kind,
+  name: id,
+  description: '',
+  variant: '',
+  required: true,
+  separate: true,
+  native: null,
+  sourceIds: [],
+  ...more,
 })
 const look = (id: string, entityRef: string, name: string, age: string, character_intro: string) =>
   need(id, 'character', {
-    ...{ entityRef, name, variant: age },
+    entityRef,
+    name,
+    variant: age,
     native: {
-      ...{ requirement_id: id, kind: 'character_look', entity_ref: entityRef, look_ref: null, character_intro },
+      requirement_id: id,
+      kind: 'character_look',
+      entity_ref: entityRef,
+      look_ref: null,
+      character_intro,
       constraints: [{ key: 'age_stage', value: age, origin: 'source_fact' }],
-      ...{ required: true, fulfillment_mode: 'exact_asset', embedded_in: null, dependencies: [] },
+      required: true,
+      fulfillment_mode: 'exact_asset',
+      embedded_in: null,
+      dependencies: [],
     },
   })
 
@@ -38,19 +59,43 @@ const requirements = [
 ]
 
 const tile = (name: string, more: Partial<PromoAssetTile> = {}): PromoAssetTile => ({
-  ...{ key: name, requirementId: 'umbrella', name: `旧伞${name.at(-1)}`, origin: 'library', state: 'ready' },
-  ...{ thumbnail: pictureOf(name), media: [], ...more },
+  key: name,
+  requirementId: 'umbrella',
+  name: `旧伞${name.at(-1)}`,
+  origin: 'library',
+  state: 'ready',
+  thumbnail: pictureOf(name),
+  media: [],
+  ...more,
 })
 const tiles = [1, 2, 3, 4].map((number) => tile(`umbrella-${number}`))
 const [first = null] = tiles
 
 const props: StageFacts = {
-  ...{ title: '雨停之前别回头', tab: 1, itemRef: 'umbrella', furthestTab: 1, requirements, known: true },
-  ...{ charactersPreparing: '', confirmedRoles: ['lin', 'shen'], choice: null, defaultChoice: null, defaultStatus: '' },
+  title: '雨停之前别回头',
+  tab: 1,
+  itemRef: 'umbrella',
+  furthestTab: 1,
+  requirements,
+  known: true,
+  charactersPreparing: '',
+  confirmedRoles: ['lin', 'shen'],
+  choice: null,
+  defaultChoice: null,
+  defaultStatus: '',
   coverage: { 'lin-young': 'registered_bindable', 'lin-old': 'registered_bindable', shen: 'registered_bindable' },
   choices: { 'lin-young': tile('qinghe-young'), 'lin-old': tile('qinghe-old'), shen: tile('shenzhou-young') },
-  ...{ cardConfirmation: null, confirmingChoice: null, tiles, listState: 'ready', more: false, moreState: null },
-  ...{ objectImageNames: {}, activeGeneration: null, status: '', loadError: '', previousAvailable: true },
+  cardConfirmation: null,
+  confirmingChoice: null,
+  tiles,
+  listState: 'ready',
+  more: false,
+  moreState: null,
+  objectImageNames: {},
+  activeGeneration: null,
+  status: '',
+  loadError: '',
+  previousAvailable: true,
 }
 const persons: StageFacts = { ...props, tab: 0, itemRef: 'lin-young', furthestTab: 0, previousAvailable: false }
 const drawing = { state: 'running' } as PromoOperation

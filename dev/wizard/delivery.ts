@@ -2,11 +2,13 @@ import PromoFinalDelivery from '@/features/promo/wizard/delivery/PromoFinalDeliv
 import type { ScreenSample } from './screen-sample'
 
 const receiving = {
-  ...{ active: true, title: '雨停之前别回头', ownerId: 'linwan', receivingBusy: false, receivingError: '' },
-  ...{
-    delivery: { state: 'awaiting-content', asset_id: 'video', media_id: null },
-    pointsStatus: '本轮已结算 860 积分',
-  },
+  active: true,
+  title: '雨停之前别回头',
+  ownerId: 'linwan',
+  receivingBusy: false,
+  receivingError: '',
+  delivery: { state: 'awaiting-content', asset_id: 'video', media_id: null },
+  pointsStatus: '本轮已结算 860 积分',
 }
 
 export const delivery: ScreenSample = {

@@ -58,15 +58,25 @@ function invite({ film, canInvite, casting, world, account, body }: FilmCall): R
   const isSomebody = !addresseeId || (addresseeId !== account.userId && world.accounts.has(addresseeId))
   if (!isSomebody) throw new Refusal(422, 'subject_invalid')
   const invitation: Invitation = {
-    ...{ invitationId: `invite-${randomUUID()}`, film, role, addresseeId, expiresAtMs: Date.parse(expiresAt) },
-    ...{ token: randomBytes(32).toString('base64url'), materials: [], reviewRevision: 0 },
+    invitationId: `invite-${randomUUID()}`,
+    film,
+    role,
+    addresseeId,
+    expiresAtMs: Date.parse(expiresAt),
+    token: randomBytes(32).toString('base64url'),
+    materials: [],
+    reviewRevision: 0,
     review: { state: 'pending', reason: null, at: null },
   }
   casting.invitations.push(invitation)
   if (addresseeId) casting.notices.push({ userId: addresseeId, text: pathOfInvitation(invitation) })
   const { invitationId, token } = invitation
   return success<Reply<typeof castInvitationReceiptSchema>>({
-    ...{ invitationId, assetId: film.assetId, state: 'pending', expiresAt, token },
+    invitationId,
+    assetId: film.assetId,
+    state: 'pending',
+    expiresAt,
+    token,
   })
 }
 
@@ -76,8 +86,12 @@ function preview({ invitation }: FilmCall & { invitation: Invitation }): Respons
   const { mediaId, mimeType } = material
   const untilMs = Date.now() + PREVIEW_MS
   return success({
-    ...{ kind: kindOf(mimeType), mimeType, mediaId, materialRevision: invitation.materials.length },
-    ...{ reviewRevision: invitation.reviewRevision, expiresAt: new Date(untilMs).toISOString() },
+    kind: kindOf(mimeType),
+    mimeType,
+    mediaId,
+    materialRevision: invitation.materials.length,
+    reviewRevision: invitation.reviewRevision,
+    expiresAt: new Date(untilMs).toISOString(),
     url: signMediaAddress(`/cast/${mediaId}`, untilMs),
   })
 }

@@ -45,13 +45,21 @@ type Described = Reply<typeof castInvitationSchema> & CastWorkFields & { roleNam
 export function describe(invitation: Invitation): Described {
   const { invitationId, film, role, response, materials, review } = invitation
   return {
-    ...{ invitationId, assetId: film.assetId, roleId: role, roleName: role, state: stateOf(invitation) },
+    invitationId,
+    assetId: film.assetId,
+    roleId: role,
+    roleName: role,
+    state: stateOf(invitation),
     expiresAt: new Date(invitation.expiresAtMs).toISOString(),
-    ...{ mediaId: materials.at(-1)?.mediaId ?? null, materialRevision: materials.length },
+    mediaId: materials.at(-1)?.mediaId ?? null,
+    materialRevision: materials.length,
     authorizationVersion: response?.state === 'accepted' ? 1 : null,
     respondedAt: response?.at ?? null,
-    ...{ creatorReviewState: review.state, reviewReason: review.reason, reviewedAt: review.at },
-    ...{ workTitle: film.title, coverUrl: film.coverUrl },
+    creatorReviewState: review.state,
+    reviewReason: review.reason,
+    reviewedAt: review.at,
+    workTitle: film.title,
+    coverUrl: film.coverUrl,
     workReferenceLabel: film.isPublished ? '当前可读的已发布作品' : null,
   }
 }

@@ -81,8 +81,12 @@ const receive: Handler = async (call) => {
   }
   const kept = materials.at(-1) ?? material
   return success({
-    ...{ mediaId: kept.mediaId, invitationId: invitation.invitationId, componentId: `component-${kept.mediaId}` },
-    ...{ revision: materials.length, etag: kept.digest, creatorReviewState: invitation.review.state },
+    mediaId: kept.mediaId,
+    invitationId: invitation.invitationId,
+    componentId: `component-${kept.mediaId}`,
+    revision: materials.length,
+    etag: kept.digest,
+    creatorReviewState: invitation.review.state,
   })
 }
 
@@ -92,8 +96,10 @@ export const castInviteeRoutes: Routes = {
     const items = castingOf(world).invitations.filter(isOwn).map(describe)
     const count = (state: string): number => items.filter((item) => item.state === state).length
     const facets = {
-      ...{ all: items.length, pending: count('pending') },
-      ...{ accepted: count('accepted'), declined: count('rejected') },
+      all: items.length,
+      pending: count('pending'),
+      accepted: count('accepted'),
+      declined: count('rejected'),
     }
     return success({ items, total: items.length, facets })
   }),
@@ -107,8 +113,10 @@ export const castTools: Routes = {
   'GET /dev/casting': ({ world }) => {
     const { invitations, notices } = castingOf(world)
     const listed = invitations.map((invitation) => ({
-      ...{ invitationId: invitation.invitationId, state: stateOf(invitation) },
-      ...{ addresseeId: invitation.addresseeId, opensAt: pathOfInvitation(invitation) },
+      invitationId: invitation.invitationId,
+      state: stateOf(invitation),
+      addresseeId: invitation.addresseeId,
+      opensAt: pathOfInvitation(invitation),
     }))
     return success({ invitations: listed, notices })
   },

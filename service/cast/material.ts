@@ -16,7 +16,9 @@ const LEAST_PIXELS = 64
 export const kindOf = (mimeType: string): 'image' | 'audio' => (mimeType.startsWith('image/') ? 'image' : 'audio')
 
 export const newMaterial = (bytes: Uint8Array<ArrayBuffer>, mimeType: string): Material => ({
-  ...{ mediaId: `cast-${randomUUID()}`, bytes, mimeType },
+  mediaId: `cast-${randomUUID()}`,
+  bytes,
+  mimeType,
   digest: createHash('md5').update(bytes).digest('hex'),
 })
 

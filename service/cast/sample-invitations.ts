@@ -21,7 +21,8 @@ const accepted = (days: number, subjectId: string) => ({
   response: { state: 'accepted' as const, at: daysAgo(days), subjectId },
 })
 const review = (state: Invitation['review']['state'], reason: string | null = null) => ({
-  ...{ review: { state, reason, at: daysAgo(1) }, reviewRevision: 2 },
+  review: { state, reason, at: daysAgo(1) },
+  reviewRevision: 2,
 })
 
 /** An invitation in every state, by the name that its id ends with. */
@@ -31,12 +32,14 @@ const STATES: Record<string, (subjectId: string) => Partial<Invitation>> = {
   voice: (subjectId) => ({ ...accepted(2, subjectId), materials: [sampleVoice()], reviewRevision: 1 }),
   accepted: (subjectId) => accepted(1, subjectId),
   again: (subjectId) => ({
-    ...{ ...accepted(4, subjectId), materials: [samplePhoto()] },
+    ...accepted(4, subjectId),
+    materials: [samplePhoto()],
     ...review('reupload_requested', '光线有点暗，麻烦换一张正面、不戴眼镜的照片。'),
   }),
   chosen: (subjectId) => ({ ...accepted(5, subjectId), materials: [samplePhoto()], ...review('accepted') }),
   refused: (subjectId) => ({
-    ...{ ...accepted(6, subjectId), materials: [sampleVoice()] },
+    ...accepted(6, subjectId),
+    materials: [sampleVoice()],
     ...review('declined', '声音很好听，只是年纪和角色差得有点远。'),
   }),
   declined: (subjectId) => ({ response: { state: 'rejected', at: daysAgo(3), subjectId } }),
@@ -56,9 +59,14 @@ const invitationsTo = (film: CastFilm, roles: readonly string[], inviteeOf: (pla
   Object.entries(STATES).map(([name, bring], place): Invitation => {
     const addresseeId = inviteeOf(place)
     return {
-      ...{ invitationId: `invite-${film.assetId.split('-').at(-1)}-${name}`, film, addresseeId },
-      ...{ role: roles[place % roles.length] ?? '', token: `sample-capability-${film.assetId}-${name}` },
-      ...{ expiresAtMs: Date.now() + 5 * DAY_MS, materials: [], reviewRevision: 0 },
+      invitationId: `invite-${film.assetId.split('-').at(-1)}-${name}`,
+      film,
+      addresseeId,
+      role: roles[place % roles.length] ?? '',
+      token: `sample-capability-${film.assetId}-${name}`,
+      expiresAtMs: Date.now() + 5 * DAY_MS,
+      materials: [],
+      reviewRevision: 0,
       review: { state: 'pending', reason: null, at: null },
       ...bring(addresseeId),
     }

@@ -78,8 +78,12 @@ it('gives the wizard candidates that can be confirmed, for every thing and place
   const requirements = buildPromoStageRequirements(creation, workspace)
   const things = requirements.filter(({ kind }) => kind !== 'character')
   const preparation = createPromoAssetPreparation({
-    ...{ api: workbench, current: () => true, changed: () => undefined, invalidated: () => undefined },
-    ...{ reviewImage: async () => '', characterImage: async () => '' },
+    api: workbench,
+    current: () => true,
+    changed: () => undefined,
+    invalidated: () => undefined,
+    reviewImage: async () => '',
+    characterImage: async () => '',
   })
   preparation.observe({ workspace, requirements: things, characters: [], reviews: [] })
   await preparation.prepareDisplay()

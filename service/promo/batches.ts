@@ -89,7 +89,9 @@ export function describeBatch(promos: PromoWorld, production: Production, batch:
   const { choices, operation_key } = command
   const done = Math.floor(((now(promos) - startedAtMs) / BATCH_MS) * choices.length)
   const items = choices.slice(0, outcome === 'pending' ? done : undefined).map((choice) => ({
-    ...{ operation_key: choice.operation_key, kind: choice.kind, target_id: targetOf(choice) },
+    operation_key: choice.operation_key,
+    kind: choice.kind,
+    target_id: targetOf(choice),
     state: outcome === 'review_required' ? outcome : ('completed' as const),
   }))
   const [handoff] = production.handoffs.slice(-1)

@@ -82,8 +82,12 @@ export function needsOf({ roles, things }: Cast): Need[] {
     const looks = role.stages.map((stage): Need => {
       const requirementId = lookIdOf(role, stage)
       return {
-        ...{ ...shared, kind: 'character_look', requirement_id: requirementId, look_ref: requirementId },
-        ...{ constraints: [fact('age_stage', STAGES[stage])], definition: `${name}的${STAGES[stage]}时期。${intro}` },
+        ...shared,
+        kind: 'character_look',
+        requirement_id: requirementId,
+        look_ref: requirementId,
+        constraints: [fact('age_stage', STAGES[stage])],
+        definition: `${name}的${STAGES[stage]}时期。${intro}`,
       }
     })
     const identity = {
@@ -95,8 +99,13 @@ export function needsOf({ roles, things }: Cast): Need[] {
     return [{ ...identity, constraints: [fact('display_name', name)], definition: intro }, ...looks]
   })
   const ofThings = things.map(({ requirementId, kind, name, definition }): Need => ({
-    ...{ ...whole, kind, requirement_id: requirementId, entity_ref: requirementId, look_ref: null },
-    ...{ constraints: [fact('display_name', name)], definition },
+    ...whole,
+    kind,
+    requirement_id: requirementId,
+    entity_ref: requirementId,
+    look_ref: null,
+    constraints: [fact('display_name', name)],
+    definition,
   }))
   return [...ofRoles, ...ofThings]
 }

@@ -31,17 +31,27 @@ function describeNow(production: Production, atMs: number): Omit<PromoCreationRe
   const { id, ownerId, workId, versionId, origin, title, draft, halt, handoffs, admittedAtMs } = production
   const hasNeeds = isPrepared(production, atMs)
   return {
-    ...{ id, owner_id: ownerId, work_id: workId, version_id: versionId, origin, title, revision: 0 },
-    ...{ state: stateOf(production, hasNeeds), draft },
+    id,
+    owner_id: ownerId,
+    work_id: workId,
+    version_id: versionId,
+    origin,
+    title,
+    revision: 0,
+    state: stateOf(production, hasNeeds),
+    draft,
     requirements: hasNeeds ? describeNeeds(production) : null,
     assembly: admittedAtMs === null ? null : describeAssembly(production, hasNeeds),
     first_assets: admittedAtMs === null ? undefined : describeFirstAssets(production, atMs),
     final_delivery: describeDelivery(production, atMs),
     point_billing: describeBilling(production, describeDelivery(production, atMs)?.state === 'stored'),
-    ...{ can_request_admission: admittedAtMs === null, admission_recorded: admittedAtMs !== null },
-    ...{ asset_handoff_ready: handoffs.length > 0 && halt !== 'timed_out', revocation_pending: false },
+    can_request_admission: admittedAtMs === null,
+    admission_recorded: admittedAtMs !== null,
+    asset_handoff_ready: handoffs.length > 0 && halt !== 'timed_out',
+    revocation_pending: false,
     adoption: { state: 'none', issue_code: null },
-    ...{ created_at: production.createdAt, display_sequence: production.sequence },
+    created_at: production.createdAt,
+    display_sequence: production.sequence,
   }
 }
 
@@ -57,10 +67,16 @@ function describeNeeds({ cast }: Production): PromoCreationRecord['requirements'
   return {
     preparation_only: false,
     bindings: needs.map(({ requirement_id, kind, entity_ref, definition }) => ({
-      ...{ item_ref: `item-${requirement_id}`, requirement_id, kind, subject_ref: entity_ref, definition },
+      item_ref: `item-${requirement_id}`,
+      requirement_id,
+      kind,
+      subject_ref: entity_ref,
+      definition,
     })),
     summary: needs.map(({ requirement_id, required, fulfillment_mode }) => ({
-      ...{ requirement_id, required, fulfillment_mode },
+      requirement_id,
+      required,
+      fulfillment_mode,
     })),
   }
 }
@@ -69,8 +85,12 @@ function describeAssembly({ halt }: Production, hasNeeds: boolean): PromoCreatio
   const isBlocked = halt === 'assembly'
   const preparing = hasNeeds ? 'workbench_ready' : 'preparing'
   return {
-    ...{ state: isBlocked ? 'blocked' : preparing, issue_code: isBlocked ? 'storyboard_draft_invalid' : null },
-    ...{ next_attempt_at: null, retry_attempts: 0, last_retry_revision: null, can_retry: isBlocked },
+    state: isBlocked ? 'blocked' : preparing,
+    issue_code: isBlocked ? 'storyboard_draft_invalid' : null,
+    next_attempt_at: null,
+    retry_attempts: 0,
+    last_retry_revision: null,
+    can_retry: isBlocked,
   }
 }
 
@@ -81,8 +101,12 @@ function describeFirstAssets(production: Production, atMs: number): PromoFirstAs
     const state = drawing && describeGeneration(production, drawing, atMs).state
     const working = state === 'running' ? 'generating' : 'queued'
     return {
-      ...{ kind, state: state === 'awaiting_confirmation' ? 'ready' : working, target_id: requirementId },
-      ...{ requirement_ids: [requirementId], operation_key: drawing ? operationKey : null, issue_code: null },
+      kind,
+      state: state === 'awaiting_confirmation' ? 'ready' : working,
+      target_id: requirementId,
+      requirement_ids: [requirementId],
+      operation_key: drawing ? operationKey : null,
+      issue_code: null,
     }
   })
   if (!isPrepared(production, atMs)) return { state: 'waiting_requirements', items: [] }
@@ -93,8 +117,12 @@ function describeBilling({ halt, billingRound, spentPoints }: Production, isDeli
   const isTimedOut = halt === 'timed_out'
   const running = isDelivered ? ('settled' as const) : ('active' as const)
   return {
-    ...{ state: isTimedOut ? ('timed_out' as const) : running, round: billingRound, deadline: null },
-    ...{ cost_pending: false, held_points: 0, settled_points: spentPoints },
+    state: isTimedOut ? ('timed_out' as const) : running,
+    round: billingRound,
+    deadline: null,
+    cost_pending: false,
+    held_points: 0,
+    settled_points: spentPoints,
     released_points: isTimedOut ? RELEASED_POINTS : 0,
   }
 }

@@ -30,7 +30,9 @@ function answerProgress({ promos, production }: ProductionCall): Response {
   const stage = stageOf(production, atMs)
   const isThere = stage === 'delivering' || stage === 'delivered'
   return Response.json({
-    ...{ stage, handoff: production.video?.handoff, generation_progress: describeFilming(production, atMs) },
+    stage,
+    handoff: production.video?.handoff,
+    generation_progress: describeFilming(production, atMs),
     ...(isThere && { asset_id: filmIdOf(production) }),
   })
 }

@@ -37,10 +37,13 @@ export function describeFilming(production: Production, atMs: number): PromoGene
   const clips = Math.min(CLIPS, Math.floor((seconds - ROAD.clips) / ROAD.clip))
   const hasPoster = seconds >= ROAD.poster
   const common = {
-    ...{ handoff: video.handoff, videos: { total: CLIPS, completed: clips } },
+    handoff: video.handoff,
+    videos: { total: CLIPS, completed: clips },
     posters: { total: 1 as const, completed: hasPoster ? 1 : 0 },
     poster_state: hasPoster ? ('completed' as const) : ('running' as const),
-    ...{ editorial_stage: undefined, editorial_state: undefined, editorial_issue: undefined },
+    editorial_stage: undefined,
+    editorial_state: undefined,
+    editorial_issue: undefined,
   }
   if (halt) {
     const reason = halt === 'budget' ? 'budget' : 'unavailable'

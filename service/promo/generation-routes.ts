@@ -22,7 +22,11 @@ const orderSchema = v.object({
 })
 const resumeSchema = v.object({ operation_key: text, resume_key: text, expected_run_revision: v.number() })
 const photoSchema = v.object({
-  ...{ operation_key: text, requirement_id: text, sha256: text, byte_count: v.number(), content_base64: text },
+  operation_key: text,
+  requirement_id: text,
+  sha256: text,
+  byte_count: v.number(),
+  content_base64: text,
 })
 
 const findGeneration = ({ production }: ProductionCall, key: unknown): Generation | undefined =>
@@ -45,9 +49,13 @@ function startGeneration(call: ProductionCall): Response {
   if (order.source_upload && !production.photos.has(order.source_upload)) throw notAdmitted()
   spend(creation, production, PICTURE_POINTS)
   const generation = drawThing(production, thing, {
-    ...{ operationKey: order.operation_key, startedAtMs: now(promos), description: order.description },
-    ...{ isDoomed: order.description.includes('失败'), isUsedOnSuccess: order.use_on_success === true },
-    ...{ creationMode: order.source_upload ? 'photo' : 'ai', candidates: order.use_on_success ? 1 : 2 },
+    operationKey: order.operation_key,
+    startedAtMs: now(promos),
+    description: order.description,
+    isDoomed: order.description.includes('失败'),
+    isUsedOnSuccess: order.use_on_success === true,
+    creationMode: order.source_upload ? 'photo' : 'ai',
+    candidates: order.use_on_success ? 1 : 2,
   })
   return answer(call, generation)
 }

@@ -25,8 +25,13 @@ export function drawThing(
   const pool = picturesOf(thing.theme).reverse()
   const drawn = earlier.reduce((sum, { pictures }) => sum + pictures.length, 0)
   const generation: Generation = {
-    ...{ requirementId: thing.requirementId, description: thing.definition, creationMode: 'ai' },
-    ...{ taskRevision: earlier.length + 1, runs: 1, isDoomed: false, isUsedOnSuccess: false },
+    requirementId: thing.requirementId,
+    description: thing.definition,
+    creationMode: 'ai',
+    taskRevision: earlier.length + 1,
+    runs: 1,
+    isDoomed: false,
+    isUsedOnSuccess: false,
     pictures: Array.from({ length: candidates }, (_, index) => {
       const number = drawn + index
       return `${pool[number % pool.length]}.${thing.requirementId}-${number + 1}`
@@ -53,16 +58,23 @@ export function describeGeneration(production: Production, generation: Generatio
   const isFinished = state === 'awaiting_confirmation'
   const use = production.uses.get(operationKey)
   return {
-    ...{ operation_key: operationKey, requirement_id: requirementId, description, creation_mode: creationMode, state },
+    operation_key: operationKey,
+    requirement_id: requirementId,
+    description,
+    creation_mode: creationMode,
+    state,
     ...(isUsedOnSuccess && { use_on_success: true, use_state: use ? describeUse(production, use).state : 'pending' }),
     task: { id: `task-${requirementId}`, revision: generation.taskRevision, selection_revision: 0 },
     run: {
-      ...{ id: `run-${operationKey}`.slice(0, 96), revision, state: run },
+      id: `run-${operationKey}`.slice(0, 96),
+      revision,
+      state: run,
       issue_code: run === 'blocked' ? 'image_provider_failed' : null,
     },
     candidates: isFinished
       ? generation.pictures.map((picture, index) => ({
-          ...{ candidate_set_ref: `set-${generation.taskRevision}`, candidate_key: `candidate-${index + 1}` },
+          candidate_set_ref: `set-${generation.taskRevision}`,
+          candidate_key: `candidate-${index + 1}`,
           outputs: { image: mediumOf(picture) },
         }))
       : [],

@@ -12,8 +12,12 @@ const shelve = (kind: LibraryAsset['kind'], theme: PropTheme | SceneTheme, name:
   picturesOf(theme)
     .slice(0, -1)
     .map((picture, index) => ({
-      ...{ id: `${theme}-${picture}`, kind, theme, name: index > 0 ? `${name} ${index + 1}` : name },
-      ...{ version: versionOf(`library-${theme}-${picture}`), media: [mediumOf(picture)] },
+      id: `${theme}-${picture}`,
+      kind,
+      theme,
+      name: index > 0 ? `${name} ${index + 1}` : name,
+      version: versionOf(`library-${theme}-${picture}`),
+      media: [mediumOf(picture)],
     }))
 
 /** Things and places that somebody can use in all their videos. */
@@ -28,14 +32,12 @@ export function libraryOf({ library }: PromoWorld, ownerId: string): LibraryAsse
 
 /** What was drawn, as it will stand in the library. */
 export const assetOf = ({ kind, theme, name }: Thing, picture: string): LibraryAsset => ({
-  ...{
-    id: `drawn-${picture}`,
-    kind,
-    theme,
-    name,
-    version: versionOf(`library-${picture}`),
-    media: [mediumOf(picture)],
-  },
+  id: `drawn-${picture}`,
+  kind,
+  theme,
+  name,
+  version: versionOf(`library-${picture}`),
+  media: [mediumOf(picture)],
 })
 
 /** What was used in a video stays for the next one. */
@@ -54,7 +56,13 @@ export function describeCandidates(
   const start = Number(cursor ?? 0)
   const end = start + limit
   const items = assets.slice(start, end).map(({ id, kind, name, version, media, creationMode }) => ({
-    ...{ id, kind, display_name: name, revision: '1', creation_mode: creationMode, media, library_version: version },
+    id,
+    kind,
+    display_name: name,
+    revision: '1',
+    creation_mode: creationMode,
+    media,
+    library_version: version,
     ...({ applicability: 'matching_identity', authorization: 'readable' } as const),
   }))
   return { items, next_cursor: end < assets.length ? String(end) : null }

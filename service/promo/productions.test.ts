@@ -36,13 +36,21 @@ it('creates one production for one key, and tells after a while what its story n
 
 /** Stages somebody who is in the library, as the person sheet does. */
 const stagePerson = (person: PersonRecord, role: string, looks: readonly string[]) => ({
-  ...{ kind: 'person' as const, operationKey: `person-${role}`, roleId: role, personId: person.person_id },
-  ...{ name: person.display_name, imageFingerprint: 'a'.repeat(64), garmentRevisions: {} },
+  kind: 'person' as const,
+  operationKey: `person-${role}`,
+  roleId: role,
+  personId: person.person_id,
+  name: person.display_name,
+  imageFingerprint: 'a'.repeat(64),
+  garmentRevisions: {},
   bindingRevisions: Object.fromEntries([`${role}-identity`, ...looks].map((id) => [id, 0])),
   snapshotSource: {
-    ...{ kind: 'library', person_id: person.person_id, display_name: person.display_name },
+    kind: 'library',
+    person_id: person.person_id,
+    display_name: person.display_name,
     periods: person.periods.map(({ library_version: source_library, media: _media, ...period }) => ({
-      ...{ ...period, source: { source_library } },
+      ...period,
+      source: { source_library },
     })),
   },
 })
@@ -68,8 +76,13 @@ it('leads from the first choice to a film that can be played', async () => {
     const { view } = (await workbench.prepareSnapshot([query])).items[0] ?? {}
     if (!view?.view_digest) throw new Error('There is no view')
     workbench.updateLocalConfirmation({
-      ...{ kind: 'object', operationKey: `choose-${requirement_id}`, requirementId: requirement_id, name: '旧物' },
-      ...{ tileKey: 'tile', bindingRevisions: { [requirement_id]: 0 }, imageFingerprint: 'a'.repeat(64) },
+      kind: 'object',
+      operationKey: `choose-${requirement_id}`,
+      requirementId: requirement_id,
+      name: '旧物',
+      tileKey: 'tile',
+      bindingRevisions: { [requirement_id]: 0 },
+      imageFingerprint: 'a'.repeat(64),
       view: { view_ref: view.view_ref, view_digest: view.view_digest },
     })
   }

@@ -7,8 +7,13 @@ import type { Routes } from '../router'
 import { promosIn, setPace, type Production } from './promo-world'
 
 const CAPABILITIES = [
-  ...['asset_confirmation_snapshot', 'automatic_asset_handoff', 'automatic_object_assets', 'generated_asset_auto_use'],
-  ...['video_start_after_assets', 'person_generation_start', 'person_numbered_names'],
+  'asset_confirmation_snapshot',
+  'automatic_asset_handoff',
+  'automatic_object_assets',
+  'generated_asset_auto_use',
+  'video_start_after_assets',
+  'person_generation_start',
+  'person_numbered_names',
 ] as const
 
 const orderSchema = v.strictObject({
@@ -42,7 +47,11 @@ export const promoTools: Routes = {
   'GET /dev/promos': ({ world }) => {
     const { pace, initialPoints, productions } = promosIn(creationOf(world, addSampleChats))
     const listed = productions.map((one) => ({
-      ...{ id: one.id, title: one.title, workId: one.workId, versionId: one.versionId, page: pageOf(one) },
+      id: one.id,
+      title: one.title,
+      workId: one.workId,
+      versionId: one.versionId,
+      page: pageOf(one),
       spentPoints: one.spentPoints,
     }))
     return success({ pace, initialPoints, productions: listed })

@@ -168,26 +168,22 @@ export function promosIn(creation: CreationWorld): PromoWorld {
   const holder: CreationWorld & WithPromos = creation
   const start = Date.now()
   return (holder.promos ??= {
-    ...{
-      pace: 1,
-      paced: { atMs: start, realMs: start },
-      initialPoints: 1000,
-      hasRoles: true,
-      thingCount: null,
-      personCount: null,
-      hasReviews: false,
-      viewSeconds: 0,
-      hasBackgroundBatches: false,
-      capabilities: {},
-    },
-    ...{
-      productions: [],
-      ownersWithSamples: new Set(),
-      library: new Map(),
-      persons: new Map(),
-      films: new Map(),
-      libraryChanges: 0,
-    },
+    pace: 1,
+    paced: { atMs: start, realMs: start },
+    initialPoints: 1000,
+    hasRoles: true,
+    thingCount: null,
+    personCount: null,
+    hasReviews: false,
+    viewSeconds: 0,
+    hasBackgroundBatches: false,
+    capabilities: {},
+    productions: [],
+    ownersWithSamples: new Set(),
+    library: new Map(),
+    persons: new Map(),
+    films: new Map(),
+    libraryChanges: 0,
   })
 }
 

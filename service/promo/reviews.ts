@@ -20,8 +20,10 @@ function describeReview(review: Review): PromoItem {
   const { requirementId, kind, definition } = thing
   const medium = mediumOf(pictureOf(review))
   return {
-    ...{ item_ref: `item-${requirementId}`, package_ref: `package-${requirementId}-${number}` },
-    ...{ subject_digest: hashOf([definition, medium]), state: answer?.action ?? 'waiting' },
+    item_ref: `item-${requirementId}`,
+    package_ref: `package-${requirementId}-${number}`,
+    subject_digest: hashOf([definition, medium]),
+    state: answer?.action ?? 'waiting',
     subject: { kind, subject_ref: requirementId, definition, media: [{ ...medium, role: 'main' }] },
   }
 }

@@ -56,7 +56,11 @@ export function openWorkbench(id: string) {
   )
   const phone = { restore: () => null, remember: () => undefined, restoreInputs: () => null }
   const workbench = createPromoProductionWorkbench(id, {
-    ...{ api, key: () => randomUUID(), check: () => undefined, ...phone, rememberInputs: () => undefined },
+    api,
+    key: () => randomUUID(),
+    check: () => undefined,
+    ...phone,
+    rememberInputs: () => undefined,
   })
   return { api, workbench }
 }

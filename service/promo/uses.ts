@@ -33,11 +33,17 @@ export function describeUse({ views }: Production, { operationKey, viewRef, outc
   const ending = outcome && (bound ? 'completed' : 'unbound')
   const libraryVersion = bound && seen ? seen.asset.libraryVersion : null
   return {
-    ...{ operation_key: operationKey, view_ref: viewRef, requirement_id: seen?.view.requirement_id ?? null },
-    ...{ state: ending ?? 'pending', phase: ending ?? 'binding' },
-    ...{ saved_to_library: libraryVersion !== null, library_version: libraryVersion },
+    operation_key: operationKey,
+    view_ref: viewRef,
+    requirement_id: seen?.view.requirement_id ?? null,
+    state: ending ?? 'pending',
+    phase: ending ?? 'binding',
+    saved_to_library: libraryVersion !== null,
+    library_version: libraryVersion,
     asset_version: bound ? versionOf(`asset-${operationKey}`.slice(0, 96)) : null,
-    ...{ binding_revision: bound?.revision ?? null, issue_code: null, continuation: undefined },
+    binding_revision: bound?.revision ?? null,
+    issue_code: null,
+    continuation: undefined,
   }
 }
 

@@ -17,14 +17,29 @@ function describeView(production: Production, query: Query, asset: ChosenAsset):
   const { requirement_id, kind, entity_ref, look_ref, definition } = need
   const view_ref = `view-${keyOf(query).slice(0, 40)}`
   return {
-    ...{ view_ref, state: 'ready', phase: 'view_ready', view_digest: hashOf([view_ref, asset.media]), requirement_id },
+    view_ref,
+    state: 'ready',
+    phase: 'view_ready',
+    view_digest: hashOf([view_ref, asset.media]),
+    requirement_id,
     expected_binding_revision: Number(query.expected_binding_revision ?? 0),
-    ...{ origin: asset.origin, save_to_personal_library: asset.origin === 'new_result' },
+    origin: asset.origin,
+    save_to_personal_library: asset.origin === 'new_result',
     purpose_version: 'promo-personal-library-use.v1',
-    ...{ source: { work_id: workId, version_id: versionId, title }, dependencies: [], issue_code: null },
+    source: { work_id: workId, version_id: versionId, title },
+    dependencies: [],
+    issue_code: null,
     subject: {
-      ...{ schema_version: 'recognition-subject.v1', canonical_version: 'canonical-v1', project_id: id },
-      ...{ subject_ref: entity_ref, look_ref, kind, definition, media: asset.media, relations: [], dependencies: [] },
+      schema_version: 'recognition-subject.v1',
+      canonical_version: 'canonical-v1',
+      project_id: id,
+      subject_ref: entity_ref,
+      look_ref,
+      kind,
+      definition,
+      media: asset.media,
+      relations: [],
+      dependencies: [],
     },
     subject_digest: hashOf([definition, asset.media]),
     character: undefined,
@@ -56,7 +71,8 @@ export function describeSnapshot(
   queries: readonly Query[],
 ): PromoPreparationSnapshot {
   return {
-    ...{ scope_revision: scopeOf(production), revision: hashOf([...production.bindings]) },
+    scope_revision: scopeOf(production),
+    revision: hashOf([...production.bindings]),
     items: queries.map((query) => {
       const view = findView(promos, production, `view-${keyOf(query).slice(0, 40)}`) ?? null
       return { candidate_key: keyOf(query), state: view?.state ?? 'missing', view, issue_code: null }

@@ -16,7 +16,9 @@ export function describeWorkspace(promos: PromoWorld, production: Production): P
   return {
     requirements: needs,
     coverage: {
-      ...{ state: handoff ? 'ready' : 'incomplete', handoff_revision: handoffs.length, handoff },
+      state: handoff ? 'ready' : 'incomplete',
+      handoff_revision: handoffs.length,
+      handoff,
       items: needs.map(({ requirement_id, required }): PromoCoverageItem => {
         const revision = bindings.get(requirement_id)?.revision
         const state = revision ? 'registered_bindable' : 'awaiting_selection'
@@ -25,11 +27,16 @@ export function describeWorkspace(promos: PromoWorld, production: Production): P
     },
     operations: production.generations.map((one) => describeGeneration(production, one, atMs)),
     selected_assets: [...bindings].map(([requirement_id, { revision, libraryVersion, media }]) => ({
-      ...{ requirement_id, binding_revision: revision, library_version: libraryVersion, media },
+      requirement_id,
+      binding_revision: revision,
+      library_version: libraryVersion,
+      media,
     })),
     // It changes with the library alone: each change has all lists read anew.
     catalog_revision: String(promos.libraryChanges),
-    ...{ character_requests: [], handoff_input: null, handoff_recovery: null },
+    character_requests: [],
+    handoff_input: null,
+    handoff_recovery: null,
     asset_confirmation_scope: scopeOf(production),
     asset_confirmation_pending: batch?.command.operation_key,
     asset_confirmation_background_pending: batch && promos.hasBackgroundBatches ? true : undefined,

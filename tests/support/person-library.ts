@@ -44,7 +44,8 @@ export function openPersonApp() {
 
   async function call(path: string, body?: object): Promise<unknown> {
     const reply = await fetch(`http://localhost${path}`, {
-      ...{ method: body ? 'POST' : 'GET', body: body && JSON.stringify(body) },
+      method: body ? 'POST' : 'GET',
+      body: body && JSON.stringify(body),
       headers: {
         Authorization: `Bearer ${getConsumerSession().getAccessToken()}`,
         ...(body && { 'Content-Type': 'application/json' }),
@@ -129,7 +130,14 @@ export function openPersonApp() {
   }
 
   return {
-    ...{ asked, call, signIn, pass, produce, openLibrary, openReady, until },
+    asked,
+    call,
+    signIn,
+    pass,
+    produce,
+    openLibrary,
+    openReady,
+    until,
     signedIn: getConsumerLoginIdentity,
     order: (fault: object) => call('/dev/faults', fault),
     sentTo: (route: string) => asked.filter((one) => one.includes(route)),

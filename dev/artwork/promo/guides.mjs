@@ -12,8 +12,16 @@ const { icons: things } = JSON.parse(await readFile(icons, 'utf8'))
 const asAddress = (type, bytes) => `data:${type};base64,${Buffer.from(bytes).toString('base64')}`
 
 const face = createAvatar(toonHead, {
-  ...{ hair: ['sideComed'], rearHairProbability: 0, beardProbability: 0, clothes: ['tShirt'], mouth: ['smile'] },
-  ...{ eyes: ['happy'], eyebrows: ['neutral'], hairColor: ['2c1b18'], clothesColor: ['ffffff'], skinColor: ['f1c3a5'] },
+  hair: ['sideComed'],
+  rearHairProbability: 0,
+  beardProbability: 0,
+  clothes: ['tShirt'],
+  mouth: ['smile'],
+  eyes: ['happy'],
+  eyebrows: ['neutral'],
+  hairColor: ['2c1b18'],
+  clothesColor: ['ffffff'],
+  skinColor: ['f1c3a5'],
 }).toString()
 const { body, width = 32, height = 32 } = things['red-paper-lantern']
 const lantern = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">${body}</svg>`

@@ -45,7 +45,11 @@ function readInvite(call: Call): Response {
   const invite = requireInvite(call, 'inviteId')
   const { interviewId, title, questions, state } = interviewOf(call, invite)
   return success<Reply<typeof interviewInviteSchema>>({
-    ...{ interviewId, title, questions, state, inviteState: stateOf(invite) },
+    interviewId,
+    title,
+    questions,
+    state,
+    inviteState: stateOf(invite),
   })
 }
 
@@ -57,13 +61,18 @@ function exchange(call: Call): Response {
   invite.capabilities.add(token)
   const { invitationId, interviewId } = invite
   return success<Reply<typeof inviteExchangeSchema>>({
-    ...{ invitationId, interviewId, token, receiptVersion: RECEIPT_VERSION },
+    invitationId,
+    interviewId,
+    token,
+    receiptVersion: RECEIPT_VERSION,
   })
 }
 
 const answerSchema = v.object({
   clientRequestId: v.pipe(v.string(), v.regex(/^[\w-]{16,96}$/)),
-  ...{ invitationId: v.string(), interviewId: v.string(), questionId: v.string() },
+  invitationId: v.string(),
+  interviewId: v.string(),
+  questionId: v.string(),
   text: v.pipe(v.string(), v.regex(/\S/)),
   authorizationConfirmed: v.literal(true),
   capability: v.optional(v.string()),

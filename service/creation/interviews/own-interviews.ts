@@ -24,13 +24,18 @@ const describe = ({
   questions,
   answers,
 }: Interview): Reply<typeof interviewRecordSchema> => ({
-  ...{ interviewId, title, state, questions },
+  interviewId,
+  title,
+  state,
+  questions,
   answers: answers.map(({ questionId, text, mediaId }) => ({ questionId, text, mediaId })),
 })
 
 const answerOf = ({ interviewId }: Interview, answer: KeptAnswer): SelfAnswer => ({
   ...answer,
-  ...{ interviewId, text: answer.text || null, authorizationConfirmed: true },
+  interviewId,
+  text: answer.text || null,
+  authorizationConfirmed: true,
 })
 
 const latestAnswer = ({ answers }: Interview, questionId: string): KeptAnswer | undefined =>
@@ -42,7 +47,10 @@ function describeOwnAnswers(interview: Interview): SelfInterview {
     const answer = latestAnswer(interview, questionId)
     const blockedReason = whyBlocked(interview, answer)
     return {
-      ...{ questionId, prompt, canAnswer: blockedReason === null, blockedReason },
+      questionId,
+      prompt,
+      canAnswer: blockedReason === null,
+      blockedReason,
       answer: answer ? answerOf(interview, answer) : null,
     }
   })
@@ -73,8 +81,12 @@ function putOwnAnswer(call: OwnCall): Response {
   const revision = present?.revision ?? 0
   if (revision !== expectedAnswerRevision) throw new Refusal(409, 'version_conflict')
   const answer: KeptAnswer = {
-    ...{ answerId: present?.answerId ?? randomUUID(), questionId, text, mediaId: null },
-    ...{ isSelf: true, revision: revision + 1 },
+    answerId: present?.answerId ?? randomUUID(),
+    questionId,
+    text,
+    mediaId: null,
+    isSelf: true,
+    revision: revision + 1,
   }
   interview.answers = [...interview.answers.filter((other) => other !== present), answer]
   return success(answerOf(interview, answer))
@@ -87,7 +99,11 @@ function invite(call: OwnCall): Response {
   if (!(expiresAtMs > Date.now())) throw new Refusal(400, 'validation_error', 'expiresAt must lie ahead')
   const inviteId = randomUUID()
   interviewsOf(call.world).invites.push({
-    ...{ inviteId, invitationId: `filed-${inviteId}`, interviewId, expiresAtMs, capabilities: new Set() },
+    inviteId,
+    invitationId: `filed-${inviteId}`,
+    interviewId,
+    expiresAtMs,
+    capabilities: new Set(),
   })
   return success<Reply<typeof createdInviteSchema>>({ invitationId: inviteId })
 }

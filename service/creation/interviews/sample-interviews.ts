@@ -49,11 +49,18 @@ const SAMPLES: readonly Sample[] = [
 /** Everybody has the same ones, each under ids of their own. */
 export const sampleInterviews = (ownerId: string): Interview[] =>
   SAMPLES.map(({ name, title, state = 'open', prompts, answers = {} }) => ({
-    ...{ interviewId: interviewIdOf(name, ownerId), ownerId, title, state },
+    interviewId: interviewIdOf(name, ownerId),
+    ownerId,
+    title,
+    state,
     questions: prompts.map((prompt, place) => ({ questionId: questionIdAt(place), prompt })),
     answers: Object.entries(answers).map(([place, { text, mediaId = null, isSelf = false }]) => ({
-      ...{ answerId: `answer-${name}-${place}`, questionId: questionIdAt(Number(place)) },
-      ...{ text, mediaId, isSelf, revision: 1 },
+      answerId: `answer-${name}-${place}`,
+      questionId: questionIdAt(Number(place)),
+      text,
+      mediaId,
+      isSelf,
+      revision: 1,
     })),
   }))
 
@@ -65,8 +72,12 @@ const interviewIdOf = (name: string, ownerId: string): string =>
 /** Links to open without inviting anybody first: `/pages/h5/h5-accept?inviteId=invite-open`. */
 export function sampleInvites(): Invite[] {
   const invite = (inviteId: string, changes: Partial<Invite> = {}): Invite => ({
-    ...{ inviteId, invitationId: `filed-${inviteId}`, interviewId: interviewIdOf('umbrella', AUTHOR_ID) },
-    ...{ expiresAtMs: Date.now() + 7 * DAY_MS, capabilities: new Set(), ...changes },
+    inviteId,
+    invitationId: `filed-${inviteId}`,
+    interviewId: interviewIdOf('umbrella', AUTHOR_ID),
+    expiresAtMs: Date.now() + 7 * DAY_MS,
+    capabilities: new Set(),
+    ...changes,
   })
   return [
     invite('invite-open'),

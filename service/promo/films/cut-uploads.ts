@@ -12,13 +12,11 @@ const ROOT = '/api/v1/promo-videos'
 const ONE = `${ROOT}/:filmId`
 
 const cutSchema = v.object({
-  ...{
-    filename: v.string(),
-    sizeBytes: v.number(),
-    mimeType: v.string(),
-    sha256: v.string(),
-    partSizeBytes: v.number(),
-  },
+  filename: v.string(),
+  sizeBytes: v.number(),
+  mimeType: v.string(),
+  sha256: v.string(),
+  partSizeBytes: v.number(),
   contentSource: v.picklist(['ai', 'non_ai']),
 })
 

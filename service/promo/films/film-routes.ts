@@ -49,7 +49,8 @@ const findOwnStory = ({ creation, account, film }: FilmCall) =>
 /** As lists show it. */
 const summarize = (film: Film, ownerId: string) => ({
   ...describePromo(film, ownerId),
-  ...{ coverMediaId: film.covers.current.mediaId, coverUrl: film.covers.current.url },
+  coverMediaId: film.covers.current.mediaId,
+  coverUrl: film.covers.current.url,
   coverSource: film.covers.current.source,
 })
 
@@ -68,13 +69,20 @@ function describeFilm(call: FilmCall) {
   const { film, account } = call
   const { covers, novelVersionId } = film
   return {
-    ...{ ...summarize(film, account.userId), coverLabel: covers.current.label },
-    ...{ originalCoverMediaId: covers.original.mediaId, originalCoverUrl: covers.original.url, novelVersionId },
+    ...summarize(film, account.userId),
+    coverLabel: covers.current.label,
+    originalCoverMediaId: covers.original.mediaId,
+    originalCoverUrl: covers.original.url,
+    novelVersionId,
     originalStory: describeOriginal(call),
-    ...{ reviewReason: film.reviewReason, parameters: { starring: film.starringMode } },
-    ...{ finalCutDurationSeconds: secondsOf(film), mediaGeneration: 1, vodAttempt: film.attempts },
+    reviewReason: film.reviewReason,
+    parameters: { starring: film.starringMode },
+    finalCutDurationSeconds: secondsOf(film),
+    mediaGeneration: 1,
+    vodAttempt: film.attempts,
     assetUrl: findAddress(film),
-    ...{ declaredAiUsage: 'yes', showAiLabel: true },
+    declaredAiUsage: 'yes',
+    showAiLabel: true,
   }
 }
 

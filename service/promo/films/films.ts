@@ -27,10 +27,15 @@ function filmOf(promo: Promo, facts: Partial<Film> = {}): Film {
   const listed = promoVideos.find(({ releaseId }) => releaseId === promo.releaseId) ?? firstVideo
   const cover = { mediaId: promo.cover, url: stillAddress(promo.cover), label: 'AI 封面', source: 'ai' as const }
   return {
-    ...{ ...promo, covers: { current: cover, original: cover }, attempts: 1, retryKeys: new Set() },
+    ...promo,
+    covers: { current: cover, original: cover },
+    attempts: 1,
+    retryKeys: new Set(),
     reviewReason: promo.reviewStatus === 'rejected' ? '画面里有未授权的标识，请更换后再提交' : null,
     publishedAt: promo.releaseId && SAMPLES_PUBLISHED_AT,
-    ...{ playableId: `${listed?.releaseId}-preview`, readsWithoutAddress: 0, ...facts },
+    playableId: `${listed?.releaseId}-preview`,
+    readsWithoutAddress: 0,
+    ...facts,
   }
 }
 
@@ -42,8 +47,15 @@ function deliver(production: Production): Film {
   const [cover = 'rain-cover-1'] = place ? picturesOf(place.theme) : []
   const facts = { vodState: 'none', finalCutState: 'unconfirmed', finalCutMediaId: null, releaseId: null } as const
   const promo: Promo = {
-    ...{ assetId, novelVersionId: versionId, draftSequence: 1, title: title.slice(0, 14), intro: '', cover },
-    ...{ ...facts, reviewStatus: 'draft', starringMode: 'ai' },
+    assetId,
+    novelVersionId: versionId,
+    draftSequence: 1,
+    title: title.slice(0, 14),
+    intro: '',
+    cover,
+    ...facts,
+    reviewStatus: 'draft',
+    starringMode: 'ai',
   }
   const coding = { startedAtMs: deliveredAtMs(production), isDoomed: brokenCodings > 0 }
   return filmOf(promo, { coding })
@@ -77,8 +89,17 @@ export function addFilm(call: CreationCall, facts: Pick<Promo, 'novelVersionId' 
   filmsOf(call)
   const assetId = `promo-own-${randomUUID()}`
   const promo: Promo = {
-    ...{ assetId, draftSequence: 1, title: '我的宣发视频', intro: '', cover: 'rain-cover-1', vodState: 'none' },
-    ...{ finalCutState: 'unconfirmed', finalCutMediaId: null, releaseId: null, reviewStatus: 'draft', ...facts },
+    assetId,
+    draftSequence: 1,
+    title: '我的宣发视频',
+    intro: '',
+    cover: 'rain-cover-1',
+    vodState: 'none',
+    finalCutState: 'unconfirmed',
+    finalCutMediaId: null,
+    releaseId: null,
+    reviewStatus: 'draft',
+    ...facts,
   }
   const film = filmOf(promo)
   promosIn(call.creation).films.get(call.account.userId)?.set(assetId, film)

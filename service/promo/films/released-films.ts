@@ -18,8 +18,18 @@ export function findReleasedFilm(world: World, releaseId: string): PromoVideo | 
     world.authors.set(releaseId, ownerId)
     const { title, intro, publishedAt, playableId } = film
     return {
-      ...{ kind: 'promo_video', releaseId, title, subtitle: intro, tags: [], owner: ownerId, publishedAt, views: 0 },
-      ...{ cover: film.covers.current, films: sample.films, previewId: playableId, storyId: storyIdOf(film) },
+      kind: 'promo_video',
+      releaseId,
+      title,
+      subtitle: intro,
+      tags: [],
+      owner: ownerId,
+      publishedAt,
+      views: 0,
+      cover: film.covers.current,
+      films: sample.films,
+      previewId: playableId,
+      storyId: storyIdOf(film),
     }
   }
   return undefined

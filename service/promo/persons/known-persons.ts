@@ -5,15 +5,27 @@ import { mediumOf } from '../pictures/pictures'
 import type { PromoWorld } from '../promo-world'
 
 export const FACES = [
-  ...['qinghe', 'shenzhou', 'suyun', 'jianguo', 'wanqing', 'alang', 'yalan', 'huaian', 'zhiwei', 'mingyuan'],
+  'qinghe',
+  'shenzhou',
+  'suyun',
+  'jianguo',
+  'wanqing',
+  'alang',
+  'yalan',
+  'huaian',
+  'zhiwei',
+  'mingyuan',
 ] as const
 
 /** The front of somebody in one age. */
 export const portraitOf = (picture: string) => mediumOf(picture, 'front')
 
 export const periodOf = (personId: string, stage: Stage, picture: string): PersonPeriod => ({
-  ...{ period_id: `${personId}-${stage}`, label: STAGES[stage], definition: `${STAGES[stage]}时期的样子。` },
-  ...{ library_version: versionOf(`person-${picture}`), media: [portraitOf(picture)] },
+  period_id: `${personId}-${stage}`,
+  label: STAGES[stage],
+  definition: `${STAGES[stage]}时期的样子。`,
+  library_version: versionOf(`person-${picture}`),
+  media: [portraitOf(picture)],
 })
 
 type Sample = [face: string, name: string, stages: Stage[], hasPhotos?: 'photos' | 'broken']
@@ -35,9 +47,13 @@ function describeSample([face, name, stages, photos]: Sample): PersonRecord {
   // Nobody can open a picture that isn't there.
   const photo = photos && mediumOf(photos === 'broken' ? 'lost-photo' : `${face}-young`, 'face')
   return {
-    ...{ person_id: personId, display_name: name, display_path: undefined, base_media: photo ? [photo] : [] },
+    person_id: personId,
+    display_name: name,
+    display_path: undefined,
+    base_media: photo ? [photo] : [],
     periods: stages.map((stage) => periodOf(personId, stage, `${photos === 'broken' ? 'zhiwei' : face}-${stage}`)),
-    ...{ composition_ref: `composition-${personId}`, composition_revision: 1 },
+    composition_ref: `composition-${personId}`,
+    composition_revision: 1,
     base_library: photo ? versionOf(`photos-${face}`) : null,
   }
 }

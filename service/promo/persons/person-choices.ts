@@ -17,7 +17,9 @@ const choiceSchema = v.object({
   source: v.union([
     v.object({ kind: v.literal('frozen'), view_ref: text }),
     v.object({
-      ...{ kind: v.picklist(['library', 'prepared']), person_id: text, display_name: text },
+      kind: v.picklist(['library', 'prepared']),
+      person_id: text,
+      display_name: text,
       periods: v.array(v.object({ period_id: text, label: text, definition: text, source: periodSource })),
     }),
   ]),

@@ -14,7 +14,10 @@ const text = v.pipe(v.string(), v.nonEmpty())
 const common = { operation_key: text, description: v.string(), source_upload: v.optional(text) }
 const missingSchema = v.object({ ...common, period_id: v.optional(text) })
 const startSchema = v.object({
-  ...{ ...common, role_id: text, display_name: text, numbered_name: v.optional(v.literal(true)) },
+  ...common,
+  role_id: text,
+  display_name: text,
+  numbered_name: v.optional(v.literal(true)),
 })
 
 function refuseWords(description: string): void {
@@ -67,8 +70,15 @@ function draw(call: ProductionCall, order: Order, { preparationRef, personId, na
   const { promos, production, creation } = call
   spend(creation, production, PICTURE_POINTS * stages.length)
   const generation = drawPerson(promos, production, {
-    ...{ operationKey: order.operation_key, preparationRef, personId, name, role, roleId: role.roleId, stages },
-    ...{ description: order.description, creationMode: order.source_upload ? 'photo' : 'ai' },
+    operationKey: order.operation_key,
+    preparationRef,
+    personId,
+    name,
+    role,
+    roleId: role.roleId,
+    stages,
+    description: order.description,
+    creationMode: order.source_upload ? 'photo' : 'ai',
   })
   return answerDrawn(call, generation)
 }

@@ -23,11 +23,15 @@ export function drawPerson(
   const known = FACES.find((face) => order.personId === `person-${face}`)
   const face = known ?? FACES[(FACES.length - (number % FACES.length)) % FACES.length]
   const generation: PersonGeneration = {
-    ...{ ...order, startedAtMs: now(promos) },
-    ...{ isDoomed: order.description.includes('失败'), isPaused: order.description.includes('暂停') },
+    ...order,
+    startedAtMs: now(promos),
+    isDoomed: order.description.includes('失败'),
+    isPaused: order.description.includes('暂停'),
     jobs: stages.map((stage) => ({
-      ...{ operationKey: `portrait-${production.id}-${number}-${stage}`, stage },
-      ...{ periodId: `${order.personId}-${stage}`, requirementId: lookIdOf(role, stage) },
+      operationKey: `portrait-${production.id}-${number}-${stage}`,
+      stage,
+      periodId: `${order.personId}-${stage}`,
+      requirementId: lookIdOf(role, stage),
       picture: `${face}-${stage}.${production.id.slice(-8)}-${number}`,
     })),
   }
@@ -36,7 +40,8 @@ export function drawPerson(
 }
 
 export const candidateOf = ({ picture }: PortraitJob) => ({
-  ...{ candidate_set_ref: 'set-1', candidate_key: 'candidate-1' },
+  candidate_set_ref: 'set-1',
+  candidate_key: 'candidate-1',
   outputs: { image: portraitOf(picture) },
 })
 
@@ -46,8 +51,12 @@ export function describePortraits(generation: PersonGeneration, atMs: number) {
   const working = isPaused || atMs < startedAtMs + QUEUED_MS ? 'queued' : 'running'
   const state = isDrawn(generation, atMs) ? 'completed' : isOver ? 'blocked' : working
   return jobs.map((job) => ({
-    ...{ operation_key: job.operationKey, requirement_id: job.requirementId, period_id: job.periodId, description },
-    ...{ state, run: { state, issue_code: state === 'blocked' ? 'image_provider_failed' : undefined } },
+    operation_key: job.operationKey,
+    requirement_id: job.requirementId,
+    period_id: job.periodId,
+    description,
+    state,
+    run: { state, issue_code: state === 'blocked' ? 'image_provider_failed' : undefined },
     candidates: state === 'completed' ? [candidateOf(job)] : [],
   }))
 }
@@ -58,16 +67,21 @@ export function describePersonGeneration(generation: PersonGeneration, atMs: num
   const isBlocked = isPaused || portraits.some(({ state }) => state === 'blocked')
   const pending = isBlocked ? 'blocked' : 'pending'
   return {
-    ...{
-      operation_key: operationKey,
-      kind: 'person-generation',
-      state: isDrawn(generation, atMs) ? 'completed' : pending,
-    },
-    ...{ view_ref: preparationRef, preparation_ref: preparationRef, role_id: roleId, person_id: personId },
-    ...{ display_name: name, creation_mode: generation.creationMode, receipt: { jobs: portraits } },
+    operation_key: operationKey,
+    kind: 'person-generation',
+    state: isDrawn(generation, atMs) ? 'completed' : pending,
+    view_ref: preparationRef,
+    preparation_ref: preparationRef,
+    role_id: roleId,
+    person_id: personId,
+    display_name: name,
+    creation_mode: generation.creationMode,
+    receipt: { jobs: portraits },
     issue_code: isPaused ? 'promo_q4_execution_paused' : undefined,
     periods: jobs.map(({ periodId, stage, requirementId }) => ({
-      ...{ period_id: periodId, label: STAGES[stage], requirement_ids: [requirementId] },
+      period_id: periodId,
+      label: STAGES[stage],
+      requirement_ids: [requirementId],
     })),
   } as PersonUse
 }

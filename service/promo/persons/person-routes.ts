@@ -24,8 +24,11 @@ import { describeRoleUse, keepView, requireRole, startRoleUse } from './role-use
 
 const text = v.pipe(v.string(), v.nonEmpty())
 const preparationSchema = v.object({
-  ...{ operation_key: text, role_id: text, display_name: text },
-  ...{ source_preparation_ref: v.optional(text), person_id: v.optional(text) },
+  operation_key: text,
+  role_id: text,
+  display_name: text,
+  source_preparation_ref: v.optional(text),
+  person_id: v.optional(text),
 })
 const useSchema = v.object({ operation_key: text, view_ref: v.optional(text), source_view_ref: v.optional(text) })
 const viewSchema = v.object({ operation_key: text, preparation_ref: text })
@@ -44,8 +47,10 @@ export function describePersonUses({ promos, production, url }: ProductionCall) 
 }
 
 export const describePersonEntry = (call: ProductionCall) => ({
-  ...{ scope_revision: scopeOf(call.production), items: describePersonUses(call) },
-  ...{ more_generations: false, next_generation_cursor: null },
+  scope_revision: scopeOf(call.production),
+  items: describePersonUses(call),
+  more_generations: false,
+  next_generation_cursor: null,
 })
 
 export function describePersons(call: ProductionCall, cursor: string | null, limit: number) {
@@ -68,8 +73,13 @@ function prepare(call: ProductionCall): Preparation {
   const number = preparations.length + 1
   const personId = person?.person_id ?? (source ? source.personId : `person-new-${production.id.slice(-8)}-${number}`)
   const preparation: Preparation = {
-    ...{ ref: `preparation-${production.id}-${number}`, operationKey: order.operation_key, roleId: order.role_id },
-    ...{ personId, name: order.display_name, person, ...(source && { sourceRef: source.ref }) },
+    ref: `preparation-${production.id}-${number}`,
+    operationKey: order.operation_key,
+    roleId: order.role_id,
+    personId,
+    name: order.display_name,
+    person,
+    ...(source && { sourceRef: source.ref }),
   }
   preparations.push(preparation)
   return preparation
@@ -87,11 +97,17 @@ function prepareView(call: ProductionCall): KeptView {
   const periods = periodsFor(promos, production, preparation, requireRole(production, roleId))
   if (!periods) throw notAdmitted()
   const view = keepView(production, {
-    ...{ person_id: personId, role_id: roleId, display_name: name },
+    person_id: personId,
+    role_id: roleId,
+    display_name: name,
     periods: periods.map((seen) => ({
-      ...{ ...seen.period, ...sourceOf(seen), requirement_ids: [seen.requirementId], shot_reference: undefined },
+      ...seen.period,
+      ...sourceOf(seen),
+      requirement_ids: [seen.requirementId],
+      shot_reference: undefined,
     })),
-    ...{ composition_revision: person?.composition_revision ?? 0, base_library: person?.base_library ?? null },
+    composition_revision: person?.composition_revision ?? 0,
+    base_library: person?.base_library ?? null,
   })
   viewRefs.set(key, view.view_ref)
   return view

@@ -60,5 +60,9 @@ export interface ProductionPersons {
 }
 
 export const newProductionPersons = (): ProductionPersons => ({
-  ...{ generations: [], preparations: [], views: new Map(), viewRefs: new Map(), uses: [] },
+  generations: [],
+  preparations: [],
+  views: new Map(),
+  viewRefs: new Map(),
+  uses: [],
 })

@@ -50,17 +50,23 @@ export function describePreparation(
   const labels = new Set([...drawn, ...current.map(({ label }) => label)])
   const running = production.persons.generations.filter(({ preparationRef }) => preparationRef === ref)
   return {
-    ...{ preparation_ref: ref, person_id: personId, display_name: name, current_periods: current },
+    preparation_ref: ref,
+    person_id: personId,
+    display_name: name,
+    current_periods: current,
     missing_periods: (role?.stages ?? []).map((stage) => STAGES[stage]).filter((label) => !labels.has(label)),
     inherited_results: Object.fromEntries(portraits.map((job) => [job.periodId, describeResult(job)])),
     jobs: running.flatMap((generation) => describePortraits(generation, now(promos))),
-    ...{ composition_revision: person?.composition_revision ?? 0, base_library: person?.base_library ?? null },
+    composition_revision: person?.composition_revision ?? 0,
+    base_library: person?.base_library ?? null,
   }
 }
 
 const describeResult = (job: PortraitJob) => ({
-  ...{ source_result: resultOf(job), source_requirement_id: job.requirementId },
-  ...{ media: candidateOf(job).outputs.image, definition: `${STAGES[job.stage]}时期的样子。` },
+  source_result: resultOf(job),
+  source_requirement_id: job.requirementId,
+  media: candidateOf(job).outputs.image,
+  definition: `${STAGES[job.stage]}时期的样子。`,
 })
 
 export interface SeenPeriod {

@@ -43,17 +43,19 @@ function bindPerson(promos: PromoWorld, production: Production, view: KeptView):
   const { person_id: personId, periods } = view
   const known = findPerson(promos, production.ownerId, personId)
   const person: PersonRecord = {
-    ...{
-      person_id: personId,
-      display_name: view.display_name,
-      display_path: undefined,
-      base_media: known?.base_media ?? [],
-    },
+    person_id: personId,
+    display_name: view.display_name,
+    display_path: undefined,
+    base_media: known?.base_media ?? [],
     periods: periods.map((period) => ({
-      ...{ period_id: period.period_id, label: period.label, definition: period.definition, media: period.media },
+      period_id: period.period_id,
+      label: period.label,
+      definition: period.definition,
+      media: period.media,
       library_version: savedVersionOf(period),
     })),
-    ...{ composition_ref: known?.composition_ref ?? `composition-${personId}`, composition_revision: 1 },
+    composition_ref: known?.composition_ref ?? `composition-${personId}`,
+    composition_revision: 1,
     base_library: known?.base_library ?? null,
   }
   keepPerson(promos, production.ownerId, person)
@@ -117,8 +119,12 @@ export function confirmAtOnce(
 export function describeRoleUse(production: Production, { operationKey, viewRef, outcome }: RoleUse): PersonUse {
   const view = production.persons.views.get(viewRef)
   const use = {
-    ...{ operation_key: operationKey, view_ref: viewRef, kind: 'person-role', role_id: view?.role_id ?? '' },
-    ...{ person_id: view?.person_id, display_name: view?.display_name ?? '' },
+    operation_key: operationKey,
+    view_ref: viewRef,
+    kind: 'person-role',
+    role_id: view?.role_id ?? '',
+    person_id: view?.person_id,
+    display_name: view?.display_name ?? '',
   }
   if (!view || outcome === undefined) return { ...use, state: 'pending' } as PersonUse
   if (outcome === 'unbound') return { ...use, state: 'unbound', issue_code: 'person_review_required' } as PersonUse
@@ -127,10 +133,13 @@ export function describeRoleUse(production: Production, { operationKey, viewRef,
   const isCurrent = requirementIds.every((id) => revisionOf(production, id) === bindings[id]?.binding_revision)
   const { role_id, person_id } = view
   return {
-    ...{ ...use, state: 'completed', binding_state: isCurrent ? 'current' : 'superseded' },
+    ...use,
+    state: 'completed',
+    binding_state: isCurrent ? 'current' : 'superseded',
     receipt: { role_id, person_id, composition_ref: `composition-${person_id}`, bindings },
     current_bindings: requirementIds.map((id) => ({
-      ...{ ...describeBinding(production, id), media: production.bindings.get(id)?.media ?? [] },
+      ...describeBinding(production, id),
+      media: production.bindings.get(id)?.media ?? [],
     })),
   } as PersonUse
 }

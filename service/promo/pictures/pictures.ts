@@ -40,7 +40,8 @@ const typeOf = (bytes: Buffer): 'image/jpeg' | 'image/webp' => (bytes[0] === 0xf
 const describe = (bytes: Buffer) => ({
   mime_type: typeOf(bytes),
   url: `data:${typeOf(bytes)};base64,${bytes.toString('base64')}`,
-  ...{ sha256: digestOf(bytes), byte_count: bytes.length },
+  sha256: digestOf(bytes),
+  byte_count: bytes.length,
 })
 
 const known = new Map<string, PromoMediaRef>()
@@ -51,7 +52,8 @@ export function mediumOf(reference: string, role = 'main'): PromoMediaRef {
   const medium = known.get(reference) ?? {
     media_version_ref: reference,
     // A picture that is lost has a name all the same.
-    ...{ sha256: digestOf(bytes ?? reference), byte_count: String(bytes?.length ?? 1) },
+    sha256: digestOf(bytes ?? reference),
+    byte_count: String(bytes?.length ?? 1),
   }
   known.set(reference, medium)
   return { ...medium, role }
@@ -70,7 +72,9 @@ function describeSmall(reference: string, bytes: Buffer, order: Order): PromoRen
   const { role: _role, ...source } = mediumOf(reference)
   return {
     ...describe(bytes),
-    ...{ rendition: `${order}.v1`, source: { ...source, role: undefined } },
-    ...{ width: bytes.readUIntLE(24, 3) + 1, height: bytes.readUIntLE(27, 3) + 1 },
+    rendition: `${order}.v1`,
+    source: { ...source, role: undefined },
+    width: bytes.readUIntLE(24, 3) + 1,
+    height: bytes.readUIntLE(27, 3) + 1,
   }
 }

@@ -56,9 +56,20 @@ const textOr = (value: unknown, fallback = ''): string => (typeof value === 'str
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 
 export const blankCastInvitation = (invitationId: string, state: DetailState): CastInvitationDetail => ({
-  ...{ invitationId, state, assetId: '', roleId: '', roleName: '', subjectId: '', inviterId: '' },
-  ...{ expiresAt: null, mediaId: null, authorizationVersion: null, creatorReviewState: null },
-  ...{ reviewReason: null, reviewedAt: null, reviewRevision: 0 },
+  invitationId,
+  state,
+  assetId: '',
+  roleId: '',
+  roleName: '',
+  subjectId: '',
+  inviterId: '',
+  expiresAt: null,
+  mediaId: null,
+  authorizationVersion: null,
+  creatorReviewState: null,
+  reviewReason: null,
+  reviewedAt: null,
+  reviewRevision: 0,
 })
 
 export function decodeCastInvitationDetail(sent: unknown): CastDecodeResult<CastInvitationDetail> {
@@ -69,13 +80,19 @@ export function decodeCastInvitationDetail(sent: unknown): CastDecodeResult<Cast
   if (!state) return { ok: false, code: 'cast_invitation_state_invalid' }
   const { authorizationVersion, reviewRevision } = sent
   const data: CastInvitationDetail = {
-    ...{ invitationId, state, assetId: textOr(sent.assetId), roleId: textOr(sent.roleId) },
+    invitationId,
+    state,
+    assetId: textOr(sent.assetId),
+    roleId: textOr(sent.roleId),
     roleName: textOr(sent.roleName, textOr(sent.roleId)),
-    ...{ subjectId: textOr(sent.subjectId), inviterId: textOr(sent.inviterId) },
-    ...{ expiresAt: textOrNull(sent.expiresAt), mediaId: textOrNull(sent.mediaId) },
+    subjectId: textOr(sent.subjectId),
+    inviterId: textOr(sent.inviterId),
+    expiresAt: textOrNull(sent.expiresAt),
+    mediaId: textOrNull(sent.mediaId),
     authorizationVersion: typeof authorizationVersion === 'number' ? authorizationVersion : null,
     creatorReviewState: textOr(sent.creatorReviewState) || null,
-    ...{ reviewReason: textOrNull(sent.reviewReason), reviewedAt: textOrNull(sent.reviewedAt) },
+    reviewReason: textOrNull(sent.reviewReason),
+    reviewedAt: textOrNull(sent.reviewedAt),
     reviewRevision: typeof reviewRevision === 'number' && Number.isFinite(reviewRevision) ? reviewRevision : 0,
     ...castWorkFields(sent),
   }

@@ -46,7 +46,9 @@ const failed = (error: unknown, fallback: string): CastFailure => ({
 })
 const undecodable = (code: string): CastFailure => ({ ok: false, kind: 'decode', message: code })
 const MISSING_CAPABILITY: CastFailure = {
-  ...{ ok: false, kind: 'capability_missing', message: '邀请缺少一次性授权凭据' },
+  ok: false,
+  kind: 'capability_missing',
+  message: '邀请缺少一次性授权凭据',
 }
 
 /** A refusal that tells how the invitation stands is an answer, no failure. */
@@ -126,7 +128,9 @@ export async function respondToCastInvitation(
   const authorizationConfirmed = response.authorizationConfirmed === true
   const hasEvidence = action === 'accept' && authorizationConfirmed
   const body = {
-    ...{ action, capability, authorizationConfirmed },
+    action,
+    capability,
+    authorizationConfirmed,
     ...(hasEvidence && { authorizationEvidence: 'h5-explicit-portrait-authorization-v1' }),
   }
   try {

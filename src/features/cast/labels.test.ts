@@ -3,9 +3,19 @@ import { castRoleDisplayName, formatCastDateTime, toCastRoleRow } from './labels
 import type { CastInvitationSummary } from './records'
 
 const invitation = (changes: Partial<CastInvitationSummary>): CastInvitationSummary => ({
-  ...{ invitationId: 'i1', assetId: 'film', roleId: '外婆', state: 'accepted', expiresAt: null },
-  ...{ mediaId: 'photo', authorizationVersion: 1, materialRevision: 1, creatorReviewState: 'pending' },
-  ...{ reviewReason: null, reviewedAt: null, coverUrl: null, workReferenceLabel: null },
+  invitationId: 'i1',
+  assetId: 'film',
+  roleId: '外婆',
+  state: 'accepted',
+  expiresAt: null,
+  mediaId: 'photo',
+  authorizationVersion: 1,
+  materialRevision: 1,
+  creatorReviewState: 'pending',
+  reviewReason: null,
+  reviewedAt: null,
+  coverUrl: null,
+  workReferenceLabel: null,
   ...changes,
 })
 

@@ -95,9 +95,14 @@ export function toCastRoleRow(invitation: CastInvitationSummary): CastRoleRow {
   const roleName = castRoleDisplayName(invitation)
   const { invitationId, workReferenceLabel, workTitle } = invitation
   return {
-    ...{ id: invitationId, avatar: Array.from(roleName)[0] ?? '角', title: `${roleName} · ${status}`, status, meta },
+    id: invitationId,
+    avatar: Array.from(roleName)[0] ?? '角',
+    title: `${roleName} · ${status}`,
+    status,
+    meta,
     caption: workReferenceLabel ? `${workReferenceLabel} · ${workTitle || '参演作品'}` : '作品信息暂未提供',
-    ...{ detail: view.readOnlyDetail, actionLabel: actionLabelOf(view.readOnlyDetail) },
+    detail: view.readOnlyDetail,
+    actionLabel: actionLabelOf(view.readOnlyDetail),
     ...(view.unavailableAction && { unavailableMessage: '请从邀请消息中的链接继续操作。' }),
   }
 }

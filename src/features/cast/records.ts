@@ -115,8 +115,10 @@ export function decodeCastInvitationList(sent: unknown): CastDecodeResult<CastIn
   }
   const { all, pending, accepted, declined } = isObjectRecord(sent.facets) ? sent.facets : {}
   const facets = {
-    ...{ all: countOr(all, items.length), pending: countOr(pending, 0) },
-    ...{ accepted: countOr(accepted, 0), declined: countOr(declined, 0) },
+    all: countOr(all, items.length),
+    pending: countOr(pending, 0),
+    accepted: countOr(accepted, 0),
+    declined: countOr(declined, 0),
   }
   return { ok: true, data: { items, total: countOr(sent.total, items.length), facets } }
 }

@@ -9,8 +9,12 @@ import {
 
 const sampleInvitation = (invitationId: string, changes: Partial<CastInvitationDetail> = {}): CastInvitationDetail => ({
   ...blankCastInvitation(invitationId, 'pending'),
-  ...{ assetId: 'promo-asset-1', roleId: 'grandma', roleName: '外婆' },
-  ...{ subjectId: 'acct-invitee', inviterId: 'acct-author', ...changes },
+  assetId: 'promo-asset-1',
+  roleId: 'grandma',
+  roleName: '外婆',
+  subjectId: 'acct-invitee',
+  inviterId: 'acct-author',
+  ...changes,
 })
 
 /** What a sample page shows instead of an invitation that the server keeps. */
@@ -20,7 +24,8 @@ export function sampleCastInvitation({
   simulate,
 }: { invitationId: string } & CastSampleQuery): OpenedCastInvitation | undefined {
   const sample = (changes: Partial<CastInvitationDetail>, decision: CastDecision): OpenedCastInvitation => ({
-    ...{ invitation: sampleInvitation(invitationId, changes), decision },
+    invitation: sampleInvitation(invitationId, changes),
+    decision,
   })
   if (simulate === 'expired') {
     const expiresAt = '2020-01-01T00:00:00.000Z'

@@ -7,7 +7,8 @@ export function buildCastAcceptShareUrl(invitationId: string, capability: string
   const [id, token, role] = [invitationId, capability, roleName].map((text) => text.trim())
   if (!id || !token) return null
   return buildPublicShareUrl('/pages/cast/cast-accept', {
-    ...{ invitationId: id, capability: token },
+    invitationId: id,
+    capability: token,
     ...(role && { role }),
   })
 }

@@ -28,9 +28,18 @@ export const createCastAcceptanceState = ({
   subjectId = '',
   inviterId = '',
 }: { invitationId: string } & Partial<Pick<CastAcceptanceState, Invited>>): CastAcceptanceState => ({
-  ...{ invitationId, assetId, roleId, roleName, subjectId, inviterId },
-  ...{ phase: 'pending', authorizationConfirmed: false, authorizationVersion: null },
-  ...{ durableRevision: 1, correlationId: null, message: null },
+  invitationId,
+  assetId,
+  roleId,
+  roleName,
+  subjectId,
+  inviterId,
+  phase: 'pending',
+  authorizationConfirmed: false,
+  authorizationVersion: null,
+  durableRevision: 1,
+  correlationId: null,
+  message: null,
 })
 
 export const reviseCastAcceptance = (

@@ -96,7 +96,10 @@ export function useCastAcceptPage() {
     state.isBusy = true
     const { capability, isSample } = link
     const result = await respondToCastInvitation({
-      ...{ invitationId: acceptance.invitationId, action, capability, visualSeed: isSample },
+      invitationId: acceptance.invitationId,
+      action,
+      capability,
+      visualSeed: isSample,
       authorizationConfirmed: action === 'accept',
     })
     const unknown = action === 'accept' ? '接受结果未知，请回查' : '参演响应结果未知，请回查'

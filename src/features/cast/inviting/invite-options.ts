@@ -66,8 +66,10 @@ function promoOptionOf(sent: Record<string, unknown>): InvitePromoOption {
   const { capabilityFlags, finalCutState } = sent
   const coverMediaId = textOf(sent.coverMediaId)
   return {
-    ...{ assetId: textOf(sent.assetId), title: textOf(sent.title) || '宣发视频' },
-    ...{ coverUrl: textOf(sent.coverUrl) || null, ...(coverMediaId && { coverMediaId }) },
+    assetId: textOf(sent.assetId),
+    title: textOf(sent.title) || '宣发视频',
+    coverUrl: textOf(sent.coverUrl) || null,
+    ...(coverMediaId && { coverMediaId }),
     novelVersionId: textOf(sent.novelVersionId) || null,
     canInvite: finalCutState === 'confirmed' && isObjectRecord(capabilityFlags) && capabilityFlags.castInvite === true,
   }

@@ -38,7 +38,8 @@ export function usePromoOptions(session: CastSession) {
   const promos = shallowRef<InvitePromoOption[]>([])
   const promoPhase = ref<InvitePhase>('idle')
   return {
-    ...{ promos, promoPhase },
+    promos,
+    promoPhase,
     load: () =>
       loadList(
         ...([session, promoPhase] as const),
@@ -59,7 +60,9 @@ function storyOptionsOf(item: StoryInboxItem): InviteStoryOption[] {
   if (chapterCount === 0 && reviewState !== 'published' && !releaseId) return []
   return [
     {
-      ...{ assetId, title: title || '我的故事', coverUrl: coverUrl || null },
+      assetId,
+      title: title || '我的故事',
+      coverUrl: coverUrl || null,
       ...(versionId && { versionId }),
       ...(coverMediaId && { coverMediaId }),
     },
@@ -104,7 +107,10 @@ export function useFriendOptions(session: CastSession) {
     const fetch = () => listRelationships({ tab: 'friends', page, pageSize: 20 })
     await loadList(session, friendPhase, fetch, ({ items, hasMore }) => {
       const options = items.map(({ userId: friendId, name, description, avatarUrl }) => ({
-        ...{ friendId, name, description, avatarUrl },
+        friendId,
+        name,
+        description,
+        avatarUrl,
       }))
       friends.value = mergeOptions(more ? friends.value : [], options, ({ friendId }) => friendId)
       hasMoreFriends.value = hasMore

@@ -81,7 +81,9 @@ export function useRoleInvitePage(closeOverlays: () => void) {
     const receipt = await invitation.create()
     if (!receipt || !isCurrent()) return
     const payload = sharedInvitation(receipt, {
-      ...{ name: chosen.name, copy: copy.value, shareCover: video },
+      name: chosen.name,
+      copy: copy.value,
+      shareCover: video,
       alternateCovers: stories.value.filter(({ versionId }) => versionId && versionId === video.novelVersionId),
       loadShareCovers: () => fetchPromoCovers(video.assetId),
     })
@@ -102,7 +104,9 @@ export function useRoleInvitePage(closeOverlays: () => void) {
     const title = promo.value?.title ?? '宣发视频'
     const metadata = { title, summary: `邀请参演「${role.value?.name ?? ''}」角色`, tags: [] }
     const result = await requestTextSuggestions({
-      ...{ kind: 'share-copy', generationScene: 'promo.invite_copy', metadata },
+      kind: 'share-copy',
+      generationScene: 'promo.invite_copy',
+      metadata,
     })
     isWriting.value = false
     if (!isCurrent()) return
@@ -117,20 +121,36 @@ export function useRoleInvitePage(closeOverlays: () => void) {
   }
 
   const selection = computed<InviteWorkSelection>(() => ({
-    ...{ kind: invitation.kind.value, stories: stories.value, storyPhase: invitation.storyPhase.value },
-    ...{ videos: invitation.promos.value, promoPhase: invitation.promoPhase.value },
-    ...{ story: invitation.story.value, promo: promo.value },
+    kind: invitation.kind.value,
+    stories: stories.value,
+    storyPhase: invitation.storyPhase.value,
+    videos: invitation.promos.value,
+    promoPhase: invitation.promoPhase.value,
+    story: invitation.story.value,
+    promo: promo.value,
     hasMoreStories: invitation.storyCursor.value !== null,
   }))
   const context = computed(() => ({
-    ...{ roles: invitation.roles.value, friends: invitation.friends.value, inviteCopy: copy.value },
+    roles: invitation.roles.value,
+    friends: invitation.friends.value,
+    inviteCopy: copy.value,
   }))
 
   return {
-    ...{ isAdmitted, isSample, isFriendListOpen, isWriting, sharing, invitation, selection, context },
+    isAdmitted,
+    isSample,
+    isFriendListOpen,
+    isWriting,
+    sharing,
+    invitation,
+    selection,
+    context,
     loadRoles,
     /** What the page was opened for is selected as soon as it can be read. */
     retryPromos: () => loadPromos(invitation.kind.value === 'promo' && !assetId.value ? asked.assetId : ''),
-    ...{ inviteWechat, invitePlatform, regenerateCopy, togglePlatform },
+    inviteWechat,
+    invitePlatform,
+    regenerateCopy,
+    togglePlatform,
   }
 }

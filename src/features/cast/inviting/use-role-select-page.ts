@@ -29,9 +29,17 @@ interface View {
 }
 
 const BLANK: View = {
-  ...{ loading: true, isSample: false, assetId: '', roleId: '', roleName: '角色', roles: [], friends: [] },
+  loading: true,
+  isSample: false,
+  assetId: '',
+  roleId: '',
+  roleName: '角色',
+  roles: [],
+  friends: [],
   inviteCopy: '邀请内容以服务端作品和角色记录为准。',
-  ...{ friendId: '', isFriendListOpen: false, message: '' },
+  friendId: '',
+  isFriendListOpen: false,
+  message: '',
 }
 
 const copyFor = (roleName: string): string => `邀请你参演当前作品的「${roleName}」角色。`
@@ -111,7 +119,9 @@ export function useRoleSelectPage() {
     const payload =
       creation.ok &&
       sharedInvitation(creation.receipt, {
-        ...{ name, copy, shareCover: film.value },
+        name,
+        copy,
+        shareCover: film.value,
         alternateCovers: film.value ? promoAlternateCovers(film.value) : [],
       })
     change({ message: payload ? '' : '邀请凭据不完整，未调起微信' })
@@ -131,7 +141,14 @@ export function useRoleSelectPage() {
   }
 
   return {
-    ...{ isAdmitted, view, film, sharing, sending: guard.sending, selectRole, inviteWechat, invitePlatform },
+    isAdmitted,
+    view,
+    film,
+    sharing,
+    sending: guard.sending,
+    selectRole,
+    inviteWechat,
+    invitePlatform,
     context: computed(() => {
       const { roles, friends, roleName: selectedRole, inviteCopy } = view.value
       return { roles, friends, selectedRole, inviteCopy }
@@ -145,7 +162,10 @@ async function fetchFriends(): Promise<InviteFriendOption[]> {
   try {
     const { items } = await listRelationships({ tab: 'friends', page: 1, pageSize: 100 })
     return items.map(({ userId: friendId, name, description, avatarUrl }) => ({
-      ...{ friendId, name, description, avatarUrl },
+      friendId,
+      name,
+      description,
+      avatarUrl,
     }))
   } catch {
     return []

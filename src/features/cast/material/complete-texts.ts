@@ -32,5 +32,7 @@ export const COMPLETE_TEXTS = {
 export const sampleCompleteTexts = (role: string): CastCompleteContext => ({
   title: '素材已提交',
   body: `林晚会看到你为「${role}」提交的素材，审核后通知你。`,
-  ...{ roleName: role, workTitle: 'vorevar', nextStep: '等待作者审核' },
+  roleName: role,
+  workTitle: 'vorevar',
+  nextStep: '等待作者审核',
 })

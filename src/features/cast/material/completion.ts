@@ -23,10 +23,16 @@ export function resolveCastCompletion({
   roleName: string
 }): CastCompletion {
   const done = (contextRoleName: string, realComplete: boolean): CastCompletion => ({
-    ...{ realComplete, statusMessage: null, statusKind: null, contextRoleName },
+    realComplete,
+    statusMessage: null,
+    statusKind: null,
+    contextRoleName,
   })
   const doubt = (statusMessage: string): CastCompletion => ({
-    ...{ realComplete: false, statusMessage, statusKind: 'warning', contextRoleName: roleName },
+    realComplete: false,
+    statusMessage,
+    statusKind: 'warning',
+    contextRoleName: roleName,
   })
   if (visualSeed) return done(roleName, false)
   const sent = castSubmissionHandoff.read()

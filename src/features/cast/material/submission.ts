@@ -20,8 +20,14 @@ export const createCastMaterialSubmission = ({
   roleName,
   visualSeed,
 }: Pick<CastMaterialSubmission, 'invitationId' | 'roleName' | 'visualSeed'>): CastMaterialSubmission => ({
-  ...{ castSubmissionId: `cast-${Date.now()}`, invitationId: invitationId || 'inv-visual-seed' },
-  ...{ roleName: roleName || '角色', phase: 'idle', mediaId: null, transportAssetId: null, message: null, visualSeed },
+  castSubmissionId: `cast-${Date.now()}`,
+  invitationId: invitationId || 'inv-visual-seed',
+  roleName: roleName || '角色',
+  phase: 'idle',
+  mediaId: null,
+  transportAssetId: null,
+  message: null,
+  visualSeed,
 })
 
 export const isCastSubmissionBound = ({
@@ -49,7 +55,9 @@ export function bindCastMaterialUpload(
   { mediaId, componentId }: { mediaId: string; componentId: string },
 ): CastBinding {
   const refuse = (reasonCode: 'visual_seed_forbidden' | 'server_bind_missing', message: string): CastBinding => ({
-    ...{ ok: false, reasonCode, message },
+    ok: false,
+    reasonCode,
+    message,
     submission: { ...submission, phase: 'failed', mediaId: null, message },
   })
   if (submission.visualSeed) return refuse('visual_seed_forbidden', SAMPLE_SENDS_NOTHING)

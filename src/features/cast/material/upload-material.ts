@@ -55,7 +55,10 @@ export const CAST_MATERIAL_ERROR_MESSAGES: Readonly<Record<string, string>> = {
 }
 
 const failure = (message: string, more: Partial<CastUploadFailure> = {}): CastUploadFailure => ({
-  ...{ ok: false, message, blocked: false, ...more },
+  ok: false,
+  message,
+  blocked: false,
+  ...more,
 })
 
 export interface CastMaterialUpload {

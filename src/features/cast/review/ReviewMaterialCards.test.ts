@@ -4,8 +4,14 @@ import type { CastMaterialPreview } from './review-record'
 import ReviewMaterialCards from './ReviewMaterialCards.vue'
 
 const photo: CastMaterialPreview = {
-  ...{ kind: 'image', mimeType: 'image/jpeg', url: 'https://media.tavlo.test/photo', mediaId: 'photo' },
-  ...{ token: 'preview-1', expiresAt: '2099-01-01T00:00:00Z', materialRevision: 1, reviewRevision: 1 },
+  kind: 'image',
+  mimeType: 'image/jpeg',
+  url: 'https://media.tavlo.test/photo',
+  mediaId: 'photo',
+  token: 'preview-1',
+  expiresAt: '2099-01-01T00:00:00Z',
+  materialRevision: 1,
+  reviewRevision: 1,
 }
 
 it('keeps the place of a photo while it is read again, so that nothing below it jumps', async () => {

@@ -6,13 +6,27 @@ const MINUTE_MS = 60_000
 const after = (ms: number): string => new Date(NOW + ms).toISOString()
 
 const record = (changes: object = {}) => ({
-  ...{ invitationId: 'i1', assetId: 'film', roleId: '外婆', state: 'accepted', authorizationVersion: 1 },
-  ...{ mediaId: 'photo', materialRevision: 1, reviewRevision: 1, subjectId: 'guest', creatorReviewState: 'pending' },
+  invitationId: 'i1',
+  assetId: 'film',
+  roleId: '外婆',
+  state: 'accepted',
+  authorizationVersion: 1,
+  mediaId: 'photo',
+  materialRevision: 1,
+  reviewRevision: 1,
+  subjectId: 'guest',
+  creatorReviewState: 'pending',
   ...changes,
 })
 const preview = (changes: object = {}) => ({
-  ...{ kind: 'image', mimeType: 'image/jpeg', url: 'https://media.tavlo.test/photo', expiresAt: after(5 * MINUTE_MS) },
-  ...{ mediaId: 'photo', materialRevision: 1, reviewRevision: 1, ...changes },
+  kind: 'image',
+  mimeType: 'image/jpeg',
+  url: 'https://media.tavlo.test/photo',
+  expiresAt: after(5 * MINUTE_MS),
+  mediaId: 'photo',
+  materialRevision: 1,
+  reviewRevision: 1,
+  ...changes,
 })
 
 let state: CastReviewState

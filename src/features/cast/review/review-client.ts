@@ -26,7 +26,12 @@ export interface CastReviewState {
 
 const NO_PREVIEW = { preview: null, previewStatus: 'none', previewMessage: '' } as const
 export const INITIAL_CAST_REVIEW: CastReviewState = {
-  ...{ item: null, loading: false, busy: false, message: '', blocked: true, ...NO_PREVIEW },
+  item: null,
+  loading: false,
+  busy: false,
+  message: '',
+  blocked: true,
+  ...NO_PREVIEW,
 }
 
 /** Longer waits overflow the timers of browsers, which then fire at once. */

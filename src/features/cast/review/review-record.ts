@@ -41,7 +41,8 @@ const shared = {
     v.string(),
     v.check((text) => !Number.isNaN(Date.parse(text))),
   ),
-  ...{ materialRevision: v.pipe(v.number(), v.safeInteger()), reviewRevision: v.pipe(v.number(), v.safeInteger()) },
+  materialRevision: v.pipe(v.number(), v.safeInteger()),
+  reviewRevision: v.pipe(v.number(), v.safeInteger()),
   mediaId: v.string(),
 }
 /** What somebody has sent, to be seen or heard for a few minutes. */

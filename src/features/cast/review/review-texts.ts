@@ -29,8 +29,11 @@ export const reviewContextOf = (record: CastReviewRecord | null): CastReviewCont
 })
 
 const STATUS_LABELS = {
-  ...{ accepted: '已通过', declined: '未通过', reupload_requested: '待重传' },
-  ...{ pending: '待审核', unknown: '状态待确认' },
+  accepted: '已通过',
+  declined: '未通过',
+  reupload_requested: '待重传',
+  pending: '待审核',
+  unknown: '状态待确认',
 }
 export const reviewStatusLabel = (record: CastReviewRecord | null): string =>
   STATUS_LABELS[record?.creatorReviewState ?? 'unknown']

@@ -7,11 +7,19 @@ import { useCastReviewPage } from './use-cast-review-page'
 const FILM = '/api/v1/promo-videos/film/cast-invitations'
 const revisions = { mediaId: 'photo', materialRevision: 1, reviewRevision: 1 }
 const record = {
-  ...{ invitationId: 'i1', roleId: '外婆', state: 'accepted', creatorReviewState: 'pending' },
-  ...{ authorizationVersion: 1, subjectId: 'guest', ...revisions },
+  invitationId: 'i1',
+  roleId: '外婆',
+  state: 'accepted',
+  creatorReviewState: 'pending',
+  authorizationVersion: 1,
+  subjectId: 'guest',
+  ...revisions,
 }
 const preview = {
-  ...{ kind: 'image', mimeType: 'image/jpeg', url: 'https://media.tavlo.test/photo', ...revisions },
+  kind: 'image',
+  mimeType: 'image/jpeg',
+  url: 'https://media.tavlo.test/photo',
+  ...revisions,
   expiresAt: new Date(Date.now() + 300_000).toISOString(),
 }
 

@@ -54,7 +54,11 @@ export function useCastReviewPage() {
 
   const isReviewable = computed(() => state.value.item !== null && isCastReviewable(state.value.item))
   return {
-    ...{ isAdmitted, isSample, state, reason, isReviewable },
+    isAdmitted,
+    isSample,
+    state,
+    reason,
+    isReviewable,
     context: computed(() => (isSample.value ? SAMPLE_REVIEW : reviewContextOf(state.value.item))),
     isBlocked: computed(() => {
       const { blocked, busy, previewStatus } = state.value

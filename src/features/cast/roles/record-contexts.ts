@@ -26,8 +26,10 @@ export interface RejectedRecord extends CastRecordWork {
 }
 
 const workOf = (record: CastInvitationSummary): CastRecordWork => ({
-  ...{ workTitle: record.workTitle || '参演作品', coverUrl: record.coverUrl },
-  ...{ workReferenceLabel: record.workReferenceLabel, roleName: castRoleDisplayName(record) },
+  workTitle: record.workTitle || '参演作品',
+  coverUrl: record.coverUrl,
+  workReferenceLabel: record.workReferenceLabel,
+  roleName: castRoleDisplayName(record),
 })
 
 export function pendingRecordOf(record: CastInvitationSummary): PendingRecord | null {
@@ -60,6 +62,7 @@ export function rejectedRecordOf(record: CastInvitationSummary): RejectedRecord 
     ...workOf(record),
     handledAt: formatCastDateTime(record.reviewedAt ?? record.respondedAt),
     reason: record.reviewReason ?? '暂未提供处理原因。',
-    ...{ status, note: meta },
+    status,
+    note: meta,
   }
 }

@@ -24,13 +24,15 @@ export interface RoleVersionsContext {
 export const MISSING_ROLES: RoleVersionsContext = {
   workTitle: '全部作品',
   caption: '参演邀请与素材授权记录',
-  ...{ stats: [], roles: [] },
+  stats: [],
+  roles: [],
 }
 
 export const UNREAD_ROLES: RoleVersionsContext = {
   workTitle: '角色管理',
   caption: '服务端参演邀请与授权记录',
-  ...{ stats: [], roles: [] },
+  stats: [],
+  roles: [],
 }
 
 type Status = Pick<RoleRow, 'statusLabel' | 'statusKind'>
@@ -53,7 +55,8 @@ function captionOf({ mediaId, authorizationVersion }: CastInvitationSummary): st
 type Action = Pick<RoleRow, 'actionLabel' | 'actionTarget'>
 const NO_ACTION: Action = { actionLabel: null, actionTarget: null }
 const leadTo = (kind: RoleActionKind, actionLabel: string, { invitationId, assetId }: CastInvitationSummary) => ({
-  ...{ actionLabel, actionTarget: `${kind}:${invitationId}:${assetId}` },
+  actionLabel,
+  actionTarget: `${kind}:${invitationId}:${assetId}`,
 })
 
 function actionForInvitee(invitation: CastInvitationSummary): Action {
@@ -104,7 +107,11 @@ export function readActionTarget(target: string): { path: string; query: { invit
 }
 
 const sampleRow = (roleId: string, more: Partial<RoleRow> & Pick<RoleRow, 'title' | 'caption'>): RoleRow => ({
-  ...{ roleId, statusLabel: '待邀请', statusKind: 'neutral', ...NO_ACTION, ...more },
+  roleId,
+  statusLabel: '待邀请',
+  statusKind: 'neutral',
+  ...NO_ACTION,
+  ...more,
 })
 
 export const SAMPLE_ROLES: RoleVersionsContext = {
@@ -117,12 +124,20 @@ export const SAMPLE_ROLES: RoleVersionsContext = {
   ],
   roles: [
     sampleRow('lead', {
-      ...{ title: '外婆 · 周桂兰', statusLabel: '已确认', statusKind: 'success', caption: '主角 · 照片与声音已授权' },
-      ...{ actionLabel: '点击查看详情', actionTarget: 'cast-confirmed-detail' },
+      title: '外婆 · 周桂兰',
+      statusLabel: '已确认',
+      statusKind: 'success',
+      caption: '主角 · 照片与声音已授权',
+      actionLabel: '点击查看详情',
+      actionTarget: 'cast-confirmed-detail',
     }),
     sampleRow('grandchild', {
-      ...{ title: '外孙女 · 唐梨', statusLabel: '待审核', statusKind: 'warning', caption: '已提交照片，等待你审核' },
-      ...{ actionLabel: '点击查看审核', actionTarget: 'cast-review' },
+      title: '外孙女 · 唐梨',
+      statusLabel: '待审核',
+      statusKind: 'warning',
+      caption: '已提交照片，等待你审核',
+      actionLabel: '点击查看审核',
+      actionTarget: 'cast-review',
     }),
     sampleRow('neighbour', { title: '修伞匠 · 陈默', statusLabel: '新邀请', caption: '邀请已发出，等待回应' }),
     sampleRow('teacher', { title: '语文老师', caption: '还可以邀请一位好友' }),

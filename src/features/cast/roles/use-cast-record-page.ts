@@ -46,8 +46,12 @@ export function useCastRecordPage<Context>(
   })
 
   return {
-    ...{ record, context, phase, statusMessage },
-    ...{ isAdmitted: records.isAdmitted, retry: records.read },
+    record,
+    context,
+    phase,
+    statusMessage,
+    isAdmitted: records.isAdmitted,
+    retry: records.read,
     leave: () => goBackOr(() => redirectPage(CAST_ROLES_PAGE)),
   }
 }

@@ -64,7 +64,11 @@ export function useRoleVersionsPage() {
 
   const visualSeed = isSample && '1'
   return {
-    ...{ isAdmitted, context, isLoading, error, load },
+    isAdmitted,
+    context,
+    isLoading,
+    error,
+    load,
     follow(target: string): void {
       const { path, query } = readActionTarget(target)
       void openPage(path, { visualSeed, ...query })

@@ -60,7 +60,8 @@ export function createInitialCandidates(options: CandidateOptions) {
   }
 
   return {
-    ...{ waiting, has },
+    waiting,
+    has,
     async load(key: string): Promise<void> {
       const role = options.role()
       if (!currency.client() || !role || has(key)) return

@@ -12,7 +12,12 @@ export interface LibraryPeriod {
 const REFERENCE_LABEL = '人物参考'
 
 export const missingPeriod = (label: string, state: 'missing' | 'loading' = 'missing'): PersonPreviewPeriod => ({
-  ...{ id: `missing-${label}`, label, required: true, definition: '', state, images: [] },
+  id: `missing-${label}`,
+  label,
+  required: true,
+  definition: '',
+  state,
+  images: [],
 })
 
 function savedPeriod(label: string, period: PersonPeriod, required: boolean): LibraryPeriod {
@@ -35,7 +40,11 @@ export function libraryPeriods(person: PersonRecord, labels: readonly string[]):
   const others = person.periods.filter((period) => !used.has(period))
   const base: LibraryPeriod = {
     preview: {
-      ...{ id: 'base', label: REFERENCE_LABEL, required: false, state: 'loading', images: [] },
+      id: 'base',
+      label: REFERENCE_LABEL,
+      required: false,
+      state: 'loading',
+      images: [],
       definition: '已有人物基础照片，参考照片不代替本片所需时期。',
       source: { media: person.base_media },
     },

@@ -27,7 +27,11 @@ export function createPersonActivity(invalidate: (failure: unknown) => void) {
 
   return {
     busy: computed(() => attempt.value !== 0),
-    ...{ resuming, restarting, recoverable, error, action },
+    resuming,
+    restarting,
+    recoverable,
+    error,
+    action,
     /** Gives the way to end it, which does nothing once something else has begun. */
     begin(): () => void {
       const own = (attempts += 1)

@@ -36,7 +36,10 @@ export function createPersonCatalogue() {
     items.value.filter((known) => !page.items.some((person) => person.person_id === known.person_id))
 
   return {
-    ...{ items, cursor, ready, merge },
+    items,
+    cursor,
+    ready,
+    merge,
     /** Shows this page and nobody else. */
     open(page: PersonPage): void {
       turnTo(page, true)

@@ -80,7 +80,9 @@ export function createPersonWorkbenchClient(creationId: string, ownerId: string)
         check()
       }
       const { data } = await getConsumerApiClient().request(path, {
-        ...{ method, auth: 'session', responseMode: 'raw' },
+        method,
+        auth: 'session',
+        responseMode: 'raw',
         ...(body && { body: JSON.stringify(body) }),
         ...(timeoutMs !== undefined && { timeoutMs }),
       })

@@ -6,7 +6,12 @@ import PromoPersonLibrary from './PromoPersonLibrary.vue'
 import PromoPersonSheet from './PromoPersonSheet.vue'
 
 const item = (name: string, more: Partial<PersonLibraryItem> = {}): PersonLibraryItem => ({
-  ...{ person_id: name, display_name: name, thumbnail: `data:${name}`, source: 'library', selected: false, ...more },
+  person_id: name,
+  display_name: name,
+  thumbnail: `data:${name}`,
+  source: 'library',
+  selected: false,
+  ...more,
 })
 const openRow = (items: PersonLibraryItem[], more: object = {}) =>
   mount(PromoPersonLibrary, { props: { items, generating: [], ready: true, ...more } })
@@ -36,9 +41,14 @@ it('says that there is nobody only when nobody is on the way', () => {
 
 it('draws one age of a chosen person anew, and steps back from that first', async () => {
   const images = [{ key: 'one', url: 'data:', loaded: true, failed: false }]
-  const period = { ...{ id: 'young', label: '青年', required: true, definition: '', state: 'ready' as const }, images }
+  const period = { id: 'young', label: '青年', required: true, definition: '', state: 'ready' as const, images }
   const preview: PersonPreview = {
-    ...{ personId: 'one', name: '苏云', roleId: 'hero', periods: [period], loading: false, message: '' },
+    personId: 'one',
+    name: '苏云',
+    roleId: 'hero',
+    periods: [period],
+    loading: false,
+    message: '',
   }
   const props = { preview, confirmed: true, imageReady: true, historyReady: true }
   const sheet = mount(PromoPersonSheet, { props, global: { stubs: { transition: true } } })

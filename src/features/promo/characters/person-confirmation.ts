@@ -66,7 +66,11 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
     isCurrent: IsCurrent,
   ): Promise<PersonUseView> {
     const operation: PendingOf<'view'> = {
-      ...{ kind: 'view', body, role: base.roleId, person: base.personId, name: base.name },
+      kind: 'view',
+      body,
+      role: base.roleId,
+      person: base.personId,
+      name: base.name,
     }
     journal.write(operation)
     const view = await client.api.prepareView(body)
@@ -126,7 +130,9 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
       }
       if (view || !isCurrent()) return view
       const body: PersonPreparationRequest = {
-        ...{ operation_key: client.key(), role_id: role, display_name: shown.name },
+        operation_key: client.key(),
+        role_id: role,
+        display_name: shown.name,
         ...(generation && preparation_ref ? { source_preparation_ref: preparation_ref } : { person_id: person }),
       }
       journal.write({ kind: 'prepare', body })
@@ -142,8 +148,12 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
     const { composition_ref = '', composition_revision = 0 } = shown.person ?? {}
     const reuse = (use: PersonUse): Promise<void> =>
       submit({
-        ...{ operation_key: client.key(), source_view_ref: use.view_ref, person_id: person, role_id: role },
-        ...{ composition_ref, composition_revision },
+        operation_key: client.key(),
+        source_view_ref: use.view_ref,
+        person_id: person,
+        role_id: role,
+        composition_ref,
+        composition_revision,
       })
     if (earlier && (await unless(isReuseRefused, () => reuse(earlier)))) return
     const view = await readView()
@@ -197,7 +207,10 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
   }
 
   return {
-    ...{ prepareUseView, handleRoleChange, stage, isStaged },
+    prepareUseView,
+    handleRoleChange,
+    stage,
+    isStaged,
     async confirm(): Promise<void> {
       const client = currency.client()
       const shown = previews.preview.value

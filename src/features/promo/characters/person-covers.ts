@@ -25,7 +25,10 @@ const MAX_FAILURES = 3
 
 const portraitKey = ({ personId, job, candidate }: GeneratedPortrait): string =>
   JSON.stringify([
-    ...[personId, job.operation_key, candidate.candidate_set_ref, candidate.candidate_key],
+    personId,
+    job.operation_key,
+    candidate.candidate_set_ref,
+    candidate.candidate_key,
     candidate.outputs.image,
   ])
 
@@ -193,7 +196,15 @@ export function createPersonCovers(options: CoverOptions) {
 
   return {
     warm,
-    ...{ thumbnails, drawnThumbnails, keyOf, hasFailed, isSettled, loadOrFail, loadDrawn, showDrawn, stop },
+    thumbnails,
+    drawnThumbnails,
+    keyOf,
+    hasFailed,
+    isSettled,
+    loadOrFail,
+    loadDrawn,
+    showDrawn,
+    stop,
     /** Those that failed may be asked for again. */
     forgiveFailures(): void {
       endRetry()

@@ -126,7 +126,9 @@ export function createPersonGeneration(options: GenerationOptions) {
     }
     const source = shown?.sourceGeneration && shown.preparation?.preparation_ref
     const preparationBody: PersonPreparationRequest = {
-      ...{ operation_key: client.key(), role_id, display_name },
+      operation_key: client.key(),
+      role_id,
+      display_name,
       ...(source ? { source_preparation_ref: source } : shown && { person_id: shown.personId }),
     }
     const preparation = await preparationFor(client, shown, preparationBody, body, mark)
@@ -196,7 +198,8 @@ export function createPersonGeneration(options: GenerationOptions) {
     shown !== null && (shown.loading || (!periodId && previews.missing.value.length === 0))
 
   const bodyOf = (client: PersonWorkbenchClient, { description, requirements, photo, periodId }: Wish) => ({
-    ...{ operation_key: client.key(), description },
+    operation_key: client.key(),
+    description,
     ...(requirements !== undefined && { shared_requirements: requirements }),
     ...(photo && { source_upload: photo }),
     ...(periodId && { period_id: periodId }),
@@ -208,7 +211,11 @@ export function createPersonGeneration(options: GenerationOptions) {
     const end = activity.begin()
     const token = currency.previewToken()
     const action: PersonSheetAction | null = shown && {
-      ...{ kind: 'complete', token, role, person: shown.personId, operation: key },
+      kind: 'complete',
+      token,
+      role,
+      person: shown.personId,
+      operation: key,
     }
     if (action) activity.action.value = action
     form.begin(key, isWanted?.() ?? false)

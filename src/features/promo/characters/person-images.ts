@@ -10,7 +10,11 @@ import { preparedPeriods, type PreparedPeriod } from './prepared-periods'
 import type { ReadPriority } from './read-queue'
 
 export const shownImage = (key: string, url: string, more: Partial<PersonPreviewImage> = {}): PersonPreviewImage => ({
-  ...{ key, url, loaded: true, failed: false, ...more },
+  key,
+  url,
+  loaded: true,
+  failed: false,
+  ...more,
 })
 
 export type PersonImages = ReturnType<typeof createPersonImages>

@@ -165,7 +165,11 @@ export function createPersonLifecycle(parts: PersonParts) {
   onScopeDispose(reset)
 
   return {
-    ...{ historyReadFailed, invalidate, invalidateDisplay, reset, beginEntry },
+    historyReadFailed,
+    invalidate,
+    invalidateDisplay,
+    reset,
+    beginEntry,
     seedEntry(persons: unknown, known: unknown): boolean {
       if (!beginEntry()) return false
       entry.seed(persons, known)

@@ -141,7 +141,10 @@ export function createPersonOpenings(options: OpeningOptions) {
     const way = makeWay(generation, role.entityRef)
     if (way === 'taken') return
     const subject: Subject = {
-      ...{ personId, name: generation.display_name.trim() || '人物', sourceGeneration, initialPeriod },
+      personId,
+      name: generation.display_name.trim() || '人物',
+      sourceGeneration,
+      initialPeriod,
       periods: coverPeriod(personId, options.drawnThumbnail(personId)),
       operation: generation.role_id === role.entityRef ? withoutBindingState(generation) : undefined,
     }
@@ -214,7 +217,10 @@ export function createPersonOpenings(options: OpeningOptions) {
     const personId = receipt.person_id
     const stillPlays = (): boolean => isSameSelection(selections.of(role.entityRef), selection)
     const subject: Subject = {
-      ...{ personId, name: catalogue.find(personId)?.display_name ?? role.name, readOnly: true, initialPeriod: label },
+      personId,
+      name: catalogue.find(personId)?.display_name ?? role.name,
+      readOnly: true,
+      initialPeriod: label,
       periods: coverPeriod(personId, options.selectedThumbnail(label), label),
     }
     let isOwn: IsCurrent = () => false
@@ -245,7 +251,12 @@ export function createPersonOpenings(options: OpeningOptions) {
   }
 
   return {
-    ...{ close, open, openLibraryItem, openGeneration, openConfirmationSource, inspectSelected },
+    close,
+    open,
+    openLibraryItem,
+    openGeneration,
+    openConfirmationSource,
+    inspectSelected,
     /** A drawing that fails while somebody else is looked at must not hold them up either. */
     followFailures(): void {
       const shown = previews.preview.value

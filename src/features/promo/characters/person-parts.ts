@@ -67,12 +67,28 @@ function createSources(context: PersonLibraryContext, invalidate: (failure: unkn
   const queue = createPersonReadQueue(mayRead, MAX_READS, MAX_BACKGROUND_READS)
   const { capture } = currency
   const reads = createPersonReads({
-    ...{ queue, capture, invalidate, client: requireClient, generationImage: context.generationImage },
+    queue,
+    capture,
+    invalidate,
+    client: requireClient,
+    generationImage: context.generationImage,
   })
   const images = createPersonImages(reads, capture)
   const form = createFormGeneration(context, uses)
   return {
-    ...{ context, currency, activity, entry, journal, uses, catalogue, selections, early, queue, reads, images, form },
+    context,
+    currency,
+    activity,
+    entry,
+    journal,
+    uses,
+    catalogue,
+    selections,
+    early,
+    queue,
+    reads,
+    images,
+    form,
   }
 }
 type Sources = ReturnType<typeof createSources>
@@ -89,21 +105,45 @@ function createDisplay(sources: Sources) {
   }
   const previews = createPersonPreview({ currency, reads, images, workspace })
   const covers = createPersonCovers({
-    ...{ reads, revoke, capture: currency.capture, findPerson: catalogue.find, findGeneration: uses.generationOf },
+    reads,
+    revoke,
+    capture: currency.capture,
+    findPerson: catalogue.find,
+    findGeneration: uses.generationOf,
     // Whoever is waited for in the form comes with their own face.
     mayLoadDrawn: () => currency.client() !== null && role() !== null && !form.running.value,
   })
   const thumbnails = createSelectionThumbnails(reads, () => previews.preview.value?.view)
   const roleThumbnails = createRoleThumbnails({
-    ...{ currency, selections, thumbnails, catalogue, role, isPresented, revoke },
+    currency,
+    selections,
+    thumbnails,
+    catalogue,
+    role,
+    isPresented,
+    revoke,
   })
   const strip = createPersonStrip({
-    ...{ catalogue, covers, uses, selections, workspace, role, selectedPerson },
+    catalogue,
+    covers,
+    uses,
+    selections,
+    workspace,
+    role,
+    selectedPerson,
     stagedGeneration: () => context.stagedPerson(role()?.entityRef ?? '')?.generation?.operationKey,
     hasOlderGenerations: () => entry.generationCursor.value !== '',
   })
   const panels = createPanelWarmUp({
-    ...{ currency, catalogue, uses, strip, covers, reads, images, isPresented, revoke },
+    currency,
+    catalogue,
+    uses,
+    strip,
+    covers,
+    reads,
+    images,
+    isPresented,
+    revoke,
   })
 
   function applySummary(summary: PersonEntrySummary): void {
@@ -111,19 +151,43 @@ function createDisplay(sources: Sources) {
     if (!uses.restored.value) uses.set(summary.items)
   }
   const loading = createStripLoading({
-    ...{ currency, entry, catalogue, covers, uses, strip, revoke, applySummary },
+    currency,
+    entry,
+    catalogue,
+    covers,
+    uses,
+    strip,
+    revoke,
+    applySummary,
     loadRoleThumbnails: async (isCurrent) => roleThumbnails.load(role()?.entityRef ?? '', 'selected', isCurrent),
     warmUp: panels.start,
   })
   const prefetch = createEntryPrefetch({ currency, entry, covers, thumbnails, revoke, isUnderWay: loading.isUnderWay })
   sources.early.isCurrent = prefetch.isCurrent
   const candidates = createInitialCandidates({
-    ...{ role, currency, uses, strip, covers, reads, images, revoke },
-    ...{ labelsOf: previews.labelsOf, prepareRoleDisplay: roleThumbnails.prepare },
+    role,
+    currency,
+    uses,
+    strip,
+    covers,
+    reads,
+    images,
+    revoke,
+    labelsOf: previews.labelsOf,
+    prepareRoleDisplay: roleThumbnails.prepare,
   })
   return {
-    ...{ previews, covers, thumbnails, roleThumbnails, strip, panels, loading, prefetch, candidates },
-    ...{ selectedPerson, applySummary },
+    previews,
+    covers,
+    thumbnails,
+    roleThumbnails,
+    strip,
+    panels,
+    loading,
+    prefetch,
+    candidates,
+    selectedPerson,
+    applySummary,
   }
 }
 
@@ -164,34 +228,71 @@ export function createPersonParts(context: PersonLibraryContext) {
   })
   const { close } = openings
   const answers = createUseAnswers({
-    ...{ ...shared, close },
+    ...shared,
+    close,
     acceptGeneration: (use) => drawn.accept(use),
     showGeneration: (use) => openings.refreshFrom(use),
   })
   const { apply, belongsToPreview, isViewUsable } = answers
   const schedulePoll = (): void => rounds.schedulePoll()
   const confirmation = createPersonConfirmation({
-    ...{ ...shared, isPending, isConfirmed, isViewUsable, apply, close, schedulePoll },
+    ...shared,
+    isPending,
+    isConfirmed,
+    isViewUsable,
+    apply,
+    close,
+    schedulePoll,
   })
   const { isStaged, stage, prepareUseView, handleRoleChange } = confirmation
   const { verifyGeneration } = confirmedImages
   const drawn = createDrawnPersons({ ...shared, covers, form, verifyGeneration, stage })
   const resume = createInterruptedOperations({
-    ...{ ...shared, drawn, apply, prepareUseView, isAccepted: form.isAccepted },
+    ...shared,
+    drawn,
+    apply,
+    prepareUseView,
+    isAccepted: form.isAccepted,
   })
   const recovery = createPersonRecovery({
-    ...{ ...shared, entry, isPending, apply, belongsToPreview, needsRefresh },
-    ...{ resume, handleRoleChange, schedulePoll },
+    ...shared,
+    entry,
+    isPending,
+    apply,
+    belongsToPreview,
+    needsRefresh,
+    resume,
+    handleRoleChange,
+    schedulePoll,
   })
   const rounds = createRecoveryRounds({ ...shared, isPending, needsRefresh, run: recovery.run })
   const generation = createPersonGeneration({
-    ...{ ...shared, form, drawn, isPending, isConfirmed, isStaged, apply, runRound: recovery.run },
-    ...{ schedulePoll, close },
+    ...shared,
+    form,
+    drawn,
+    isPending,
+    isConfirmed,
+    isStaged,
+    apply,
+    runRound: recovery.run,
+    schedulePoll,
+    close,
   })
   const restartUnstarted = createUnstartedDrawing({ ...shared, schedulePoll })
   return {
     restartUnstarted,
-    ...{ ...sources, ...display, thumbnails, confirmedImages, openings, answers, confirmation },
-    ...{ rounds, generation, isPending, isConfirmed, needsRefresh, guard },
+    ...sources,
+    ...display,
+    thumbnails,
+    confirmedImages,
+    openings,
+    answers,
+    confirmation,
+    rounds,
+    generation,
+    isPending,
+    isConfirmed,
+    needsRefresh,
+    guard,
   }
 }

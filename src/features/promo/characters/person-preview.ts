@@ -77,7 +77,11 @@ export function createPersonPreview({ currency, reads, images, workspace }: Prev
       return shownImage(`${view.view_ref}-${id}-${index}`, url, { readOriginal, current: isSourceCurrent })
     }
     return {
-      ...{ id, label, definition, required: true, state: 'ready' },
+      id,
+      label,
+      definition,
+      required: true,
+      state: 'ready',
       source: { library: library ?? undefined, result: result ?? undefined, media },
       images: await Promise.all(media.map(readImage)),
     }

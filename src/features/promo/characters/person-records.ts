@@ -68,7 +68,7 @@ const jobSchema = v.fallback(
     run: lenient(runSchema),
     candidates: listOf(candidateSchema),
   }),
-  { ...{ operation_key: '', requirement_id: '', period_id: '', description: '', state: '' }, candidates: [] },
+  { operation_key: '', requirement_id: '', period_id: '', description: '', state: '', candidates: [] },
 )
 export type GenerationCandidate = v.InferOutput<typeof candidateSchema>
 /** The pictures of one age, while they are drawn and afterwards. */

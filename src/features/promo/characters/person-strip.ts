@@ -91,7 +91,10 @@ export function createPersonStrip(options: StripOptions) {
   const shown = computed(() => entries.value.slice(0, size.value))
 
   return {
-    ...{ entries, shown, size, newest },
+    entries,
+    shown,
+    size,
+    newest,
     hasMore: computed(
       () => entries.value.length > size.value || catalogue.cursor.value !== null || options.hasOlderGenerations(),
     ),

@@ -33,7 +33,11 @@ export function createPersonUses() {
     uses.value.find((use) => use.operation_key === operationKey)
 
   return {
-    ...{ uses, generations, restored, set, find },
+    uses,
+    generations,
+    restored,
+    set,
+    find,
     /** What is new of an operation takes the last place. */
     put(use: PersonUse): void {
       const told = withoutBindingState(use)

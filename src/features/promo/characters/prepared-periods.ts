@@ -69,7 +69,9 @@ function previewOf(label: string, period: DrawnPeriod | PersonPeriod): Omit<Pers
     definition: period.inherited?.definition ?? job.description,
     source: {
       result: period.inherited?.source_result ?? {
-        ...{ operation_key: job.operation_key, candidate_set_ref, candidate_key },
+        operation_key: job.operation_key,
+        candidate_set_ref,
+        candidate_key,
       },
       media: [{ ...image, role: mediaRole(image) }],
     },

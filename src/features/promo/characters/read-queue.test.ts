@@ -11,7 +11,9 @@ function openQueue() {
     return new Promise<string>((resolve) => running.set(name, resolve))
   }
   return {
-    ...{ queue, page, started },
+    queue,
+    page,
+    started,
     read: (name: string, priority?: ReadPriority, kind = 'view') => {
       const reading = queue.read([kind, name], load(name), false, priority)
       reading.catch(() => undefined)

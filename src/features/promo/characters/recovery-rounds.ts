@@ -70,7 +70,10 @@ export function createRecoveryRounds(options: RoundOptions) {
     const key = isOfShown ? operationKeyOf(pending) : isOpen ? operation.operation_key : undefined
     if (!key) return
     const action: PersonSheetAction = {
-      ...{ kind: 'confirm', token: currency.previewToken(), role: role.entityRef, person: shown.personId },
+      kind: 'confirm',
+      token: currency.previewToken(),
+      role: role.entityRef,
+      person: shown.personId,
       operation: key,
     }
     activity.action.value = action

@@ -82,9 +82,14 @@ export function createRoleThumbnails(options: RoleThumbnailOptions) {
         return selectedLooks(selection).map((asset): [string, PromoAssetTile] => [
           asset.requirement_id,
           {
-            ...{ key: `person-${personId}`, requirementId: asset.requirement_id, origin: 'library', state: 'ready' },
+            key: `person-${personId}`,
+            requirementId: asset.requirement_id,
+            origin: 'library',
+            state: 'ready',
             name: catalogue.find(personId)?.display_name ?? '人物',
-            ...{ thumbnail: thumbnails.find(use.view_ref, asset), media: asset.media, selection: asset },
+            thumbnail: thumbnails.find(use.view_ref, asset),
+            media: asset.media,
+            selection: asset,
           },
         ])
       })

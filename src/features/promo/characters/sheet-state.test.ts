@@ -4,12 +4,22 @@ import { describePersonSheet, type PersonSheetFacts } from './sheet-state'
 import { generation, roleUse } from './test-persons'
 
 const period = (more: Partial<PersonPreviewPeriod> = {}): PersonPreviewPeriod => ({
-  ...{ id: '青年', label: '青年', required: true, definition: '', state: 'ready' },
+  id: '青年',
+  label: '青年',
+  required: true,
+  definition: '',
+  state: 'ready',
   images: [{ key: 'one', url: 'data:', loaded: true, failed: false }],
   ...more,
 })
 const preview = (more: Partial<PersonPreview> = {}): PersonPreview => ({
-  ...{ personId: 'one', name: '苏云', roleId: 'hero', periods: [period()], loading: false, message: '', ...more },
+  personId: 'one',
+  name: '苏云',
+  roleId: 'hero',
+  periods: [period()],
+  loading: false,
+  message: '',
+  ...more,
 })
 const missing = preview({ periods: [period({ state: 'missing', images: [] })] })
 const ready = { preview: preview(), imageReady: true, historyReady: true }

@@ -25,7 +25,10 @@ export const seenPeriods = (periods: readonly PersonPreviewPeriod[], person?: Pe
     .map(({ id, label, definition, source }) => {
       const saved = person?.periods.find((period) => period.period_id === id)
       return {
-        ...{ period_id: id, label, definition, requirement_ids: [] },
+        period_id: id,
+        label,
+        definition,
+        requirement_ids: [],
         source_library: source?.library ?? saved?.library_version ?? null,
         source_result: source?.result ?? null,
         media: source?.media ?? saved?.media ?? [],
@@ -37,8 +40,15 @@ export function personImageFingerprint(periods: readonly SeenPeriod[]): string {
   const rows = [...periods]
     .sort((one, other) => one.period_id.localeCompare(other.period_id))
     .map(({ period_id, label, definition, source_library: library, source_result: result, media }) => [
-      ...[period_id, label, definition, library?.ref ?? '', library?.sha256 ?? '', result?.operation_key ?? ''],
-      ...[result?.candidate_set_ref ?? '', result?.candidate_key ?? '', mediaFingerprintKeys(media)],
+      period_id,
+      label,
+      definition,
+      library?.ref ?? '',
+      library?.sha256 ?? '',
+      result?.operation_key ?? '',
+      result?.candidate_set_ref ?? '',
+      result?.candidate_key ?? '',
+      mediaFingerprintKeys(media),
     ])
   return digestJson(rows)
 }
@@ -93,7 +103,8 @@ function snapshotSourceOf(shown: PersonPreview, { generation }: Source): PersonS
   }
   if (generation) return { kind: 'prepared', preparation_ref: generation.preparationRef, ...common }
   return {
-    ...{ kind: 'library', ...common },
+    kind: 'library',
+    ...common,
     ...(person?.composition_ref && { composition_ref: person.composition_ref }),
     composition_revision: person?.composition_revision ?? 0,
     base_library: person?.base_library ?? null,
@@ -128,7 +139,11 @@ export function stagePerson(
   const source = sourceOf(shown, generation)
   const isSnapshot = workspace.capabilities.asset_confirmation_snapshot === true
   return {
-    ...{ kind: 'person', operationKey, roleId: shown.roleId, personId: shown.personId, name: shown.name },
+    kind: 'person',
+    operationKey,
+    roleId: shown.roleId,
+    personId: shown.personId,
+    name: shown.name,
     bindingRevisions: revisionsOf(ids),
     imageFingerprint: previewFingerprint(shown),
     ...source,

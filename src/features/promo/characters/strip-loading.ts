@@ -204,7 +204,12 @@ export function createStripLoading(options: LoadingOptions) {
   }
 
   return {
-    ...{ ready, error, moreState, prepareDisplay, stop, startAnew },
+    ready,
+    error,
+    moreState,
+    prepareDisplay,
+    stop,
+    startAnew,
     refresh: async (isMore = false): Promise<void> => {
       if (isMore) return showMore()
       if (currency.client()) await refreshing.run(readAnew)

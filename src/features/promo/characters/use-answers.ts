@@ -190,7 +190,9 @@ export function createUseAnswers(options: AnswerOptions) {
   }
 
   return {
-    ...{ apply, belongsToPreview, needsRefresh },
+    apply,
+    belongsToPreview,
+    needsRefresh,
     isViewUsable: (viewRef: string): boolean => !unusableViews.has(viewRef),
     reset(): void {
       notices.clear()

@@ -274,7 +274,9 @@ function withProgress(row: PromoProductionRow, progress: PromoProgress): PromoPr
   const { finalAssetId: _former, ...rest } = row
   return {
     ...rest,
-    ...{ progress, statusLabel: PROMO_STAGE_LABELS[stage], needsProgress: !isFinal },
+    progress,
+    statusLabel: PROMO_STAGE_LABELS[stage],
+    needsProgress: !isFinal,
     state: stage === 'failed' ? 'failed' : row.state,
     canContinue: row.canContinue && !isFinal,
     ...(assetId && { finalAssetId: assetId }),
@@ -287,7 +289,9 @@ function keepProgress(row: PromoProductionRow, known: PromoProductionRow | undef
   const { progress, statusLabel, finalAssetId } = known
   return {
     ...row,
-    ...{ progress, statusLabel, ...(finalAssetId && { finalAssetId }) },
+    progress,
+    statusLabel,
+    ...(finalAssetId && { finalAssetId }),
     ...(progress.stage === 'failed' && { state: 'failed' }),
     ...(isPromoStageFinal(progress.stage) && { canContinue: false, needsProgress: false }),
   }

@@ -150,7 +150,10 @@ const firstAssetsSchema = v.object({
 export type PromoFirstAssets = v.InferOutput<typeof firstAssetsSchema>
 
 const creationSchema = v.object({
-  ...{ id, owner_id: id, work_id: id, version_id: id },
+  id,
+  owner_id: id,
+  work_id: id,
+  version_id: id,
   origin: v.picklist(['mine', 'create']),
   title: text(),
   revision: count,

@@ -11,8 +11,12 @@ afterEach(() => void vi.useRealTimers())
 
 const asset = (more: Partial<PromoVideoListItem> = {}) =>
   ({
-    ...{ assetId: 'video', finalCutState: 'confirmed', finalCutMediaId: 'film', vodState: 'ready' },
-    ...{ reviewStatus: 'draft', ...more },
+    assetId: 'video',
+    finalCutState: 'confirmed',
+    finalCutMediaId: 'film',
+    vodState: 'ready',
+    reviewStatus: 'draft',
+    ...more,
   }) as PromoVideoListItem
 
 function open(rows: PromoProductionRow[], more: Partial<PromoCreationsOptions> = {}) {

@@ -7,20 +7,44 @@ import { toPromoServiceError } from './promo-service-error'
 const digest = 'a'.repeat(64)
 const medium = (role: string) => ({ role, media_version_ref: `m-${role}`, sha256: digest, byte_count: '7' })
 const item = (name: string, kind: string, media: object[] = [medium('main')]) => ({
-  ...{ item_ref: name, package_ref: 'package', subject_digest: digest, state: 'waiting' },
+  item_ref: name,
+  package_ref: 'package',
+  subject_digest: digest,
+  state: 'waiting',
   subject: { kind, subject_ref: `subject-${name}`, definition: '一把旧伞', media },
 })
 const binding = (name: string, kind: string) => ({
-  ...{ item_ref: name, requirement_id: `needs-${name}`, kind, subject_ref: `subject-${name}`, definition: '旧物' },
+  item_ref: name,
+  requirement_id: `needs-${name}`,
+  kind,
+  subject_ref: `subject-${name}`,
+  definition: '旧物',
 })
 const billing = (more: object) => ({
-  ...{ state: 'active', round: 1, deadline: null, cost_pending: false, held_points: 90 },
-  ...{ settled_points: 0, released_points: 0, ...more },
+  state: 'active',
+  round: 1,
+  deadline: null,
+  cost_pending: false,
+  held_points: 90,
+  settled_points: 0,
+  released_points: 0,
+  ...more,
 })
 const creation = (more: object = {}) => ({
-  ...{ id: 'creation', owner_id: 'owner', work_id: 'work', version_id: 'version', origin: 'mine' },
-  ...{ title: '雨停之前', revision: 1, state: 'waiting', draft: { item_ref: null, comment: '', pending: null } },
-  ...{ items: [], requirements: null, assembly: null, adoption: { state: 'open', issue_code: null }, ...more },
+  id: 'creation',
+  owner_id: 'owner',
+  work_id: 'work',
+  version_id: 'version',
+  origin: 'mine',
+  title: '雨停之前',
+  revision: 1,
+  state: 'waiting',
+  draft: { item_ref: null, comment: '', pending: null },
+  items: [],
+  requirements: null,
+  assembly: null,
+  adoption: { state: 'open', issue_code: null },
+  ...more,
 })
 
 it.each([

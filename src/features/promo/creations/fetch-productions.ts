@@ -53,8 +53,13 @@ function describe(record: PromoCreationRecord, sent: Record<string, unknown>): P
   const assetId = stage && stage !== 'unknown' ? delivery?.asset_id : undefined
   const created = typeof sent.created_at === 'string' ? sent.created_at : ''
   return {
-    ...{ id: record.id, ownerUserId: record.owner_id, workId: record.work_id, versionId: record.version_id },
-    ...{ state, canContinue, statusLabel: statusOf(record, stage) },
+    id: record.id,
+    ownerUserId: record.owner_id,
+    workId: record.work_id,
+    versionId: record.version_id,
+    state,
+    canContinue,
+    statusLabel: statusOf(record, stage),
     title: record.title.trim() || '宣发视频制作',
     description: promoPreparationMessage(record) || '素材与制作进度已保存',
     ...(canContinue && stage && { needsProgress: true }),

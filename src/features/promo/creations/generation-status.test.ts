@@ -3,8 +3,12 @@ import type { PromoGenerationProgress } from '../workbench/records/generation-pr
 import { canCheckGeneration, generationHeading, generationPercent, generationStatusText } from './generation-status'
 
 const progressOf = (videos: number, posters: number, more: Partial<PromoGenerationProgress> = {}) => ({
-  ...{ handoff: { ref: 'handoff', sha256: 'a'.repeat(64) }, state: 'running' as const, reason: null },
-  ...{ videos: { total: 4, completed: videos }, posters: { total: 1 as const, completed: posters }, ...more },
+  handoff: { ref: 'handoff', sha256: 'a'.repeat(64) },
+  state: 'running' as const,
+  reason: null,
+  videos: { total: 4, completed: videos },
+  posters: { total: 1 as const, completed: posters },
+  ...more,
 })
 
 it.each([

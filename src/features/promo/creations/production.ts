@@ -106,6 +106,9 @@ export function promoCreationRoute(
 ): string | null {
   if (![id, workId, versionId].every((one) => WORKBENCH_ID_PATTERN.test(one))) return null
   return withQuery('/pages/trailer/promo-creation', {
-    ...{ workId, novelVersionId: versionId, source: origin, creationId: id },
+    workId,
+    novelVersionId: versionId,
+    source: origin,
+    creationId: id,
   })
 }

@@ -15,15 +15,24 @@ const video = (more: object = {}) => ({ data: { assetId: 'video', ...more } })
 it('reads a video, whatever of it is missing or unknown', async () => {
   serve(
     video({
-      ...{ reviewStatus: 'reviewing', vodState: 'transcoding', assetUrl: 'https://media.tavlo.test/a.mp4' },
-      ...{ parameters: { starring: 'crowd' }, starringMode: 'ai', finalCutDurationSeconds: 0 },
+      reviewStatus: 'reviewing',
+      vodState: 'transcoding',
+      assetUrl: 'https://media.tavlo.test/a.mp4',
+      parameters: { starring: 'crowd' },
+      starringMode: 'ai',
+      finalCutDurationSeconds: 0,
       originalStory: { state: 'private', preview: { assetId: 'story', title: ' 雨停之前 ' } },
     }),
   )
   expect(await fetchPromoVideoMeta({ assetId: ' video ' })).toMatchObject({
     data: {
-      ...{ reviewStatus: 'pending', assetUrl: null, starringMode: null, finalCutDurationSeconds: null },
-      ...{ coverLabel: '服务端封面', serverVersion: 1, finalCutState: 'unknown' },
+      reviewStatus: 'pending',
+      assetUrl: null,
+      starringMode: null,
+      finalCutDurationSeconds: null,
+      coverLabel: '服务端封面',
+      serverVersion: 1,
+      finalCutState: 'unknown',
       originalStory: { state: 'private', preview: { assetId: 'story', title: '雨停之前' } },
     },
   })

@@ -32,7 +32,10 @@ export function usePromoProductions({ wanted, workId, loadAssets }: ProductionsO
   }
 
   const store = createPromoCreationsStore({
-    ...{ readSession, notify, readProgress: fetchPromoProgress, ...(loadAssets && { loadAssets }) },
+    readSession,
+    notify,
+    readProgress: fetchPromoProgress,
+    ...(loadAssets && { loadAssets }),
     async loadProductions(accountId, activeOnly) {
       const result = await fetchPromoCreations(getConsumerApiClient(), accountId, activeOnly)
       if (!result.ok || !workId) return result
@@ -61,7 +64,11 @@ export function usePromoProductions({ wanted, workId, loadAssets }: ProductionsO
     () => void (wanted() === 'all' && load()),
   )
   const { entries, pendingWorkId, open, cancel } = usePromoContinueEntries({
-    ...{ state, collection: store, resume, notify, openProgress: selection.open },
+    state,
+    collection: store,
+    resume,
+    notify,
+    openProgress: selection.open,
     canOpen: () => wanted() === 'active' && readSession().accountId !== null,
   })
 

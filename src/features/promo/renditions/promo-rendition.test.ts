@@ -15,7 +15,11 @@ it('makes of a picture the record that others get as JSON', async () => {
   const headers = { 'X-Promo-Rendition': 'thumbnail.v1', 'X-Promo-Width': '120', 'X-Promo-Source-Bytes': '900' }
   const record = await fetchPromoRendition(clientWith(pictureOf(3, ...JPEG), headers), '/p', 'thumbnail')
   expect(record).toMatchObject({
-    ...{ url: 'data:image/jpeg;base64,/9j/', byte_count: 3, width: 120, height: 0, sha256: '' },
+    url: 'data:image/jpeg;base64,/9j/',
+    byte_count: 3,
+    width: 120,
+    height: 0,
+    sha256: '',
     source: { media_version_ref: '', byte_count: '900' },
   })
   const json = { url: 'data:…' }

@@ -19,7 +19,9 @@ export function usePromoSharing() {
   const requests = createLatestRequestRunner()
 
   return {
-    ...{ card, isOpen, backRequest },
+    card,
+    isOpen,
+    backRequest,
     async share(releaseId: string): Promise<void> {
       const { current, value: release } = await requests.run(() => fetchReleaseConsumption(releaseId))
       if (!current) return

@@ -5,7 +5,13 @@ import { classifyUploadSessionState } from './upload-session'
 import type { PromoUploadDependencies, PromoUploadTask, UploadTasks } from './upload-tasks'
 
 const CANCELLABLE: readonly PromoUploadPhase[] = [
-  ...['staging', 'hashing', 'ready_to_upload', 'uploading', 'paused', 'failed', 'cancel_pending'],
+  'staging',
+  'hashing',
+  'ready_to_upload',
+  'uploading',
+  'paused',
+  'failed',
+  'cancel_pending',
 ] as const
 
 const TOO_LATE = ['finalizing', 'verifying', 'completed']

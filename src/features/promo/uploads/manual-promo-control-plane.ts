@@ -62,9 +62,12 @@ export function createManualPromoControlPlane() {
 
     async createManualPromo(novelVersionId: string, parameters: Readonly<Record<string, unknown>>) {
       const { assetId, renderRevision } = await ask(PROMOS, {
-        ...{ novelVersionId, parameters, metadata: { visibility: 'public_candidate' } },
+        novelVersionId,
+        parameters,
+        metadata: { visibility: 'public_candidate' },
         source: {
-          ...{ kind: 'manual_upload', refId: novelVersionId },
+          kind: 'manual_upload',
+          refId: novelVersionId,
           declaredAiUsage: parameters.starring === 'ai' ? 'yes' : 'no',
         },
       })

@@ -37,8 +37,13 @@ export function createPartUpload({ native, controlPlane, sleep }: PromoUploadDep
     const { offsetBytes, lengthBytes } = part
     const before = tasks.confirmedSize(task)
     const range = await native.uploadPreparedRange({
-      ...{ taskId: task.taskId, stagedFileId: task.prepared?.stagedFileId ?? '', offsetBytes, lengthBytes },
-      ...{ uploadUrl: grant.uploadUrl, headers: grant.headers, timeoutMs: TIMEOUT_MS },
+      taskId: task.taskId,
+      stagedFileId: task.prepared?.stagedFileId ?? '',
+      offsetBytes,
+      lengthBytes,
+      uploadUrl: grant.uploadUrl,
+      headers: grant.headers,
+      timeoutMs: TIMEOUT_MS,
       onProgress({ completedBytes }) {
         // A phone may still tell of it when the upload has been paused or cancelled.
         if (task.snapshot.phase !== 'uploading' || !tasks.isOwned(task)) return

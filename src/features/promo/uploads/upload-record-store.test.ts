@@ -5,10 +5,22 @@ import { createPromoUploadRecordStore, promoUploadIndexKey } from './upload-reco
 
 const part = (partNumber: number) => ({ partNumber, etag: `e${partNumber}`, sha256: 'b'.repeat(64) })
 const record = (changes: Partial<PromoUploadRecord> = {}): PromoUploadRecord => ({
-  ...{ schemaVersion: 1, taskId: 't1', ownerUserId: 'lin', assetId: 'a1', novelVersionId: 'v1', stagedFileId: 't1' },
-  ...{ originalFilename: '片段.mp4', sizeBytes: 2 * PROMO_UPLOAD_PART_SIZE_BYTES, mimeType: 'video/mp4' },
-  ...{ sha256: 'a'.repeat(64), partSizeBytes: PROMO_UPLOAD_PART_SIZE_BYTES, uploadSessionId: 's1' },
-  ...{ confirmedParts: [part(1)], state: 'uploading', updatedAt: '2026-12-23T08:00:00Z', ...changes },
+  schemaVersion: 1,
+  taskId: 't1',
+  ownerUserId: 'lin',
+  assetId: 'a1',
+  novelVersionId: 'v1',
+  stagedFileId: 't1',
+  originalFilename: '片段.mp4',
+  sizeBytes: 2 * PROMO_UPLOAD_PART_SIZE_BYTES,
+  mimeType: 'video/mp4',
+  sha256: 'a'.repeat(64),
+  partSizeBytes: PROMO_UPLOAD_PART_SIZE_BYTES,
+  uploadSessionId: 's1',
+  confirmedParts: [part(1)],
+  state: 'uploading',
+  updatedAt: '2026-12-23T08:00:00Z',
+  ...changes,
 })
 
 function open() {

@@ -137,9 +137,16 @@ export function snapshotOfRecord(record: PromoUploadRecord): PromoUploadSnapshot
     confirmedParts.map(({ partNumber }) => partNumber),
   )
   return {
-    ...{ taskId, novelVersionId, assetId, stagedFileId: record.stagedFileId },
+    taskId,
+    novelVersionId,
+    assetId,
+    stagedFileId: record.stagedFileId,
     phase: state === 'cancel_pending' || state === 'completed' ? state : 'paused',
-    ...{ completedBytes, totalBytes: sizeBytes, progressPercent: percentOf(completedBytes, sizeBytes) },
-    ...{ mediaId: null, localPreviewPath: null, errorCode: null },
+    completedBytes,
+    totalBytes: sizeBytes,
+    progressPercent: percentOf(completedBytes, sizeBytes),
+    mediaId: null,
+    localPreviewPath: null,
+    errorCode: null,
   }
 }

@@ -51,12 +51,17 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
     const { taskId, sourceUri, originalFilename } = task.input
     tasks.setPhase(task, 'staging')
     task.prepared ??= await native.prepareLocalMedia({
-      ...{ taskId, sourceUri, originalFilename },
+      taskId,
+      sourceUri,
+      originalFilename,
       onProgress({ phase, completedBytes, totalBytes }) {
         // A phone may still tell of it when the upload has been paused or cancelled.
         if (phase === 'uploading' || !STAGING.includes(task.snapshot.phase)) return
         tasks.publish(task, {
-          ...{ phase, completedBytes, totalBytes, progressPercent: percentOf(completedBytes, totalBytes) },
+          phase,
+          completedBytes,
+          totalBytes,
+          progressPercent: percentOf(completedBytes, totalBytes),
         })
       },
     })
@@ -77,8 +82,12 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
       check()
     }
     const session = await controlPlane.createUploadSession(task.assetId, {
-      ...{ filename: fileNameOf(task), sizeBytes: prepared.sizeBytes, mimeType: prepared.mimeType },
-      ...{ sha256: prepared.sha256, partSizeBytes: PROMO_UPLOAD_PART_SIZE_BYTES, contentSource },
+      filename: fileNameOf(task),
+      sizeBytes: prepared.sizeBytes,
+      mimeType: prepared.mimeType,
+      sha256: prepared.sha256,
+      partSizeBytes: PROMO_UPLOAD_PART_SIZE_BYTES,
+      contentSource,
       expectedRevision: task.expectedRevision,
     })
     task.uploadSessionId = session.uploadSessionId
@@ -122,7 +131,10 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
     if (!mediaId || !task.assetId || !task.uploadSessionId) throw new Error('promo_upload_media_missing')
     const { uploadSessionId, expectedRevision } = task
     await controlPlane.confirmManualFinalCut(task.assetId, {
-      ...{ uploadSessionId, mediaId, mediaGeneration: 1, expectedRevision },
+      uploadSessionId,
+      mediaId,
+      mediaGeneration: 1,
+      expectedRevision,
     })
     check()
     task.confirmedParts = new Map(confirmedParts.map((part) => [part.partNumber, part]))
@@ -270,6 +282,8 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
   return {
     start: (task: PromoUploadTask) => begin(task, start),
     resume: (task: PromoUploadTask) => begin(task, resume),
-    ...{ deleteStaged, cleanUp, note },
+    deleteStaged,
+    cleanUp,
+    note,
   }
 }

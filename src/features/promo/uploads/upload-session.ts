@@ -67,8 +67,14 @@ export function decodeRenewedGrants(data: unknown): UploadPartGrant[] | null {
 }
 
 const CLASSES = {
-  ...{ created: 'upload', uploading: 'upload', finalizing: 'poll', verifying: 'poll', completed: 'bind' },
-  ...{ failed: 'terminal', expired: 'terminal', aborted: 'terminal' },
+  created: 'upload',
+  uploading: 'upload',
+  finalizing: 'poll',
+  verifying: 'poll',
+  completed: 'bind',
+  failed: 'terminal',
+  expired: 'terminal',
+  aborted: 'terminal',
 } as const
 
 const stateOf = ({ state }: ManualPromoUploadSession): string => state.trim().toLowerCase()

@@ -137,18 +137,38 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
   function create(input: PromoUploadInput, record: PromoUploadRecord | null = null): PromoUploadTask {
     const { taskId, novelVersionId } = input
     const task: PromoUploadTask = {
-      ...{ taskId, ownerUserId: owner.userId ?? '', ownerEpoch: owner.epoch, input, record },
+      taskId,
+      ownerUserId: owner.userId ?? '',
+      ownerEpoch: owner.epoch,
+      input,
+      record,
       snapshot: record
         ? snapshotOfRecord(record)
         : {
-            ...{ taskId, novelVersionId, phase: 'idle', progressPercent: 0, completedBytes: 0, totalBytes: 0 },
-            ...{ assetId: null, mediaId: null, stagedFileId: null, localPreviewPath: null, errorCode: null },
+            taskId,
+            novelVersionId,
+            phase: 'idle',
+            progressPercent: 0,
+            completedBytes: 0,
+            totalBytes: 0,
+            assetId: null,
+            mediaId: null,
+            stagedFileId: null,
+            localPreviewPath: null,
+            errorCode: null,
           },
-      ...{ prepared: null, assetId: record?.assetId ?? null, expectedRevision: 0, mediaId: null },
+      prepared: null,
+      assetId: record?.assetId ?? null,
+      expectedRevision: 0,
+      mediaId: null,
       uploadSessionId: record?.uploadSessionId ?? null,
       confirmedParts: new Map(record?.confirmedParts.map((part) => [part.partNumber, part])),
-      ...{ pauseRequested: false, cancelRequested: record?.state === 'cancel_pending', cancelGeneration: 0 },
-      ...{ previewLeases: 0, isCleaningUp: false, durableTail: Promise.resolve() },
+      pauseRequested: false,
+      cancelRequested: record?.state === 'cancel_pending',
+      cancelGeneration: 0,
+      previewLeases: 0,
+      isCleaningUp: false,
+      durableTail: Promise.resolve(),
       listeners: earlyListeners.get(taskId) ?? new Set(),
     }
     earlyListeners.delete(taskId)
@@ -183,7 +203,12 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
     const totalBytes = prepared?.sizeBytes ?? snapshot.totalBytes
     const completedBytes = confirmedSize(task)
     publish(task, {
-      ...{ phase, errorCode, assetId, mediaId, totalBytes, completedBytes },
+      phase,
+      errorCode,
+      assetId,
+      mediaId,
+      totalBytes,
+      completedBytes,
       progressPercent: percentOf(completedBytes, totalBytes),
       stagedFileId: prepared?.stagedFileId ?? snapshot.stagedFileId,
       localPreviewPath: phase === 'completed' ? (prepared?.stagedPath ?? null) : snapshot.localPreviewPath,
@@ -202,10 +227,22 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
     if (!prepared || !assetId) throw new Error('promo_upload_record_context_missing')
     const { stagedFileId, sizeBytes, mimeType, sha256 } = prepared
     return {
-      ...{ schemaVersion: 1, taskId, ownerUserId, assetId, novelVersionId: input.novelVersionId, stagedFileId },
-      ...{ originalFilename: fileNameOf(task), ...(input.contentSource && { contentSource: input.contentSource }) },
-      ...{ sizeBytes, mimeType, sha256, partSizeBytes: PROMO_UPLOAD_PART_SIZE_BYTES, uploadSessionId },
-      ...{ confirmedParts: inPartOrder([...task.confirmedParts.values()]), state, updatedAt: now().toISOString() },
+      schemaVersion: 1,
+      taskId,
+      ownerUserId,
+      assetId,
+      novelVersionId: input.novelVersionId,
+      stagedFileId,
+      originalFilename: fileNameOf(task),
+      ...(input.contentSource && { contentSource: input.contentSource }),
+      sizeBytes,
+      mimeType,
+      sha256,
+      partSizeBytes: PROMO_UPLOAD_PART_SIZE_BYTES,
+      uploadSessionId,
+      confirmedParts: inPartOrder([...task.confirmedParts.values()]),
+      state,
+      updatedAt: now().toISOString(),
     }
   }
 
@@ -218,7 +255,17 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
   }
 
   return {
-    ...{ tasks, runs, resolveOwner, isOwned, beginRun, create, recreate, publish, setPhase, confirmedSize, save },
+    tasks,
+    runs,
+    resolveOwner,
+    isOwned,
+    beginRun,
+    create,
+    recreate,
+    publish,
+    setPhase,
+    confirmedSize,
+    save,
     ownerId: () => owner.userId,
 
     /** Lets the task go on from here after a restart. */

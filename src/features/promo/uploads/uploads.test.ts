@@ -13,8 +13,12 @@ import type { PromoUploadInput } from './upload-tasks'
 const MEGABYTE = 1_048_576
 const STORAGE = { method: 'PUT', path: '/media/uploads/*' }
 const input: PromoUploadInput = {
-  ...{ taskId: 'cut-1', novelVersionId: 'story-umbrella-v1', sourceUri: '/tmp/cut.mp4' },
-  ...{ originalFilename: ' 片段 10:30.mp4 ', contentSource: 'non_ai', parameters: { starring: 'self' } },
+  taskId: 'cut-1',
+  novelVersionId: 'story-umbrella-v1',
+  sourceUri: '/tmp/cut.mp4',
+  originalFilename: ' 片段 10:30.mp4 ',
+  contentSource: 'non_ai',
+  parameters: { starring: 'self' },
 }
 
 async function open(megabytes = 12) {
@@ -36,8 +40,10 @@ async function open(megabytes = 12) {
   )
   const start = (changes: Partial<NativeMediaUploadPort> = {}): PromoUploadManager =>
     createPromoUploadManager({
-      ...{ native: { ...native, ...changes }, controlPlane: createManualPromoControlPlane() },
-      ...{ recordStore: createPromoUploadRecordStore(), sleep: async () => void (await during.wait()) },
+      native: { ...native, ...changes },
+      controlPlane: createManualPromoControlPlane(),
+      recordStore: createPromoUploadRecordStore(),
+      sleep: async () => void (await during.wait()),
       now: () => new Date(),
     })
   const fail = (fault: object) => phone.call('POST', '/dev/faults', { times: 1, ...fault })
@@ -57,7 +63,13 @@ it('uploads a film in parts, binds it once, and leaves nothing behind', async ()
   const uploading = seen.filter(({ phase }) => phase === 'uploading').map(({ completedBytes }) => completedBytes)
   expect(uploading).toEqual([...uploading].sort((one, other) => one - other))
   expect([...new Set(seen.map(({ phase }) => phase))]).toEqual([
-    ...['staging', 'hashing', 'ready_to_upload', 'uploading', 'finalizing', 'verifying', 'completed'],
+    'staging',
+    'hashing',
+    'ready_to_upload',
+    'uploading',
+    'finalizing',
+    'verifying',
+    'completed',
   ])
   expect(await readOwnFilms()).toEqual([expect.objectContaining({ assetId: done.assetId })])
   await vi.waitFor(() => expect(phone.stored.storage.getItem(recordKeys(phone.stored.storage)[0] ?? '')).toBeNull())
@@ -159,8 +171,16 @@ it('says that a film is too large', async () => {
   const sizeBytes = PROMO_UPLOAD_MAX_BYTES + 1
   const manager = start({
     prepareLocalMedia: async ({ taskId, originalFilename, sourceUri: stagedPath }) => ({
-      ...{ stagedFileId: taskId, originalFilename, stagedPath, sizeBytes, mimeType: 'video/mp4' },
-      ...{ sha256: 'a'.repeat(64), durationMs: null, width: null, height: null, frameRate: null },
+      stagedFileId: taskId,
+      originalFilename,
+      stagedPath,
+      sizeBytes,
+      mimeType: 'video/mp4',
+      sha256: 'a'.repeat(64),
+      durationMs: null,
+      width: null,
+      height: null,
+      frameRate: null,
       estimatedBitrateBps: null,
     }),
   })

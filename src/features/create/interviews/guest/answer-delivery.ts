@@ -41,8 +41,15 @@ export function createAnswerDelivery(core: AnswerCore, page: AnswerPage) {
     if (!text || !interviewId || !capabilityToken) return
     const { ownerScope, serviceScope } = core.scope()
     const answer: SentAnswer = {
-      ...{ version: 1, inviteId, interviewId, ...core.target, requestId: createAnswerRequestId() },
-      ...{ ownerScope, serviceScope, createdAt: Date.now(), text },
+      version: 1,
+      inviteId,
+      interviewId,
+      ...core.target,
+      requestId: createAnswerRequestId(),
+      ownerScope,
+      serviceScope,
+      createdAt: Date.now(),
+      text,
     }
     await work(
       async (isCurrent) => {

@@ -52,7 +52,9 @@ async function visit(inviteId = 'invite-open') {
   await settle()
   return {
     ...page.result,
-    ...{ show: page.show, hide: page.hide, settle },
+    show: page.show,
+    hide: page.hide,
+    settle,
     async tell(text: string): Promise<void> {
       page.result.edit(text)
       await page.result.submit()
@@ -142,7 +144,9 @@ it('keeps the words of an answer that was refused, and takes a better one', asyn
   await (await visit()).tell('这段不通过')
   const page = await visit()
   expect(page.state.session).toMatchObject({
-    ...{ phase: 'failed', message: '原回答未提交，请核对回答内容后重试', draftText: '这段不通过' },
+    phase: 'failed',
+    message: '原回答未提交，请核对回答内容后重试',
+    draftText: '这段不通过',
     messages: [{ role: 'agent' }],
   })
   await page.tell(TOLD)

@@ -12,8 +12,17 @@ import { resolveInterviewInvite } from '../invitation/resolve-invite'
 
 /** Links travel through many hands: none may carry what opens an account or an answer. */
 export const SENSITIVE_INVITE_PARAMS: readonly string[] = [
-  ...['token', 'access_token', 'accessToken', 'refresh_token', 'refreshToken', 'password', 'authorization', 'bearer'],
-  ...['capability', 'capabilityToken', 'code'],
+  'token',
+  'access_token',
+  'accessToken',
+  'refresh_token',
+  'refreshToken',
+  'password',
+  'authorization',
+  'bearer',
+  'capability',
+  'capabilityToken',
+  'code',
 ]
 
 export interface InviteContext {

@@ -14,9 +14,13 @@ const filled = v.pipe(v.string(), v.nonEmpty())
 const recordSchema = v.object({
   version: v.literal(1),
   inviteId: v.string(),
-  ...{ invitationId: filled, interviewId: filled, questionId: filled },
+  invitationId: filled,
+  interviewId: filled,
+  questionId: filled,
   requestId: v.pipe(v.string(), v.regex(/^[\w-]{16,96}$/)),
-  ...{ ownerScope: v.string(), serviceScope: v.string(), createdAt: v.number() },
+  ownerScope: v.string(),
+  serviceScope: v.string(),
+  createdAt: v.number(),
   text: v.optional(v.string()),
   /** Once the server has confirmed the answer. */
   receipt: v.optional(v.unknown()),

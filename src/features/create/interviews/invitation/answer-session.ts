@@ -38,8 +38,15 @@ export const decisionOf = (kind: ClosedKind | 'unknown' | 'failed', message?: st
 })
 
 export const createAnswerSession = (inviteId: string): Session => ({
-  ...{ inviteId, interviewId: null, answerId: null, phase: 'ready', authorizationConfirmed: false },
-  ...{ draftText: '', messages: [], message: null, capabilityToken: null },
+  inviteId,
+  interviewId: null,
+  answerId: null,
+  phase: 'ready',
+  authorizationConfirmed: false,
+  draftText: '',
+  messages: [],
+  message: null,
+  capabilityToken: null,
 })
 
 export const isClosedPhase = (phase: AnswerPhase): phase is ClosedKind => phase in CLOSED_TEXTS

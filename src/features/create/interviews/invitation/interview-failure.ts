@@ -42,7 +42,9 @@ export function interviewFailure(error: unknown, fallback: string): Failure<stri
   const status = interviewErrorStatus(error)
   const message = isObjectRecord(error) ? error.message : undefined
   return {
-    ...{ ok: false, kind, message: chineseTextOr(message, fallback) },
+    ok: false,
+    kind,
+    message: chineseTextOr(message, fallback),
     ...(status !== undefined && { status }),
   }
 }

@@ -121,7 +121,12 @@ export async function submitInviteAnswer(
 ): Promise<InterviewResult<AnswerReceipt>> {
   const { requestId, invitationId, interviewId, questionId, text } = answer
   const body = {
-    ...{ clientRequestId: requestId, invitationId, interviewId, questionId, text, authorizationConfirmed: true },
+    clientRequestId: requestId,
+    invitationId,
+    interviewId,
+    questionId,
+    text,
+    authorizationConfirmed: true,
     ...(capability && { capability }),
   }
   const message = '提交结果待核验'

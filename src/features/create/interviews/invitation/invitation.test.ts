@@ -43,7 +43,13 @@ const write = (changes: Partial<AnswerRecoveryRecord> = {}) => {
   const scope = captureInterviewScope()
   const { ownerScope, serviceScope } = scope
   const record: AnswerRecoveryRecord = {
-    ...{ version: 1, inviteId: 'link', ...REQUEST, ownerScope, serviceScope, createdAt: NOW, text: '一把红伞' },
+    version: 1,
+    inviteId: 'link',
+    ...REQUEST,
+    ownerScope,
+    serviceScope,
+    createdAt: NOW,
+    text: '一把红伞',
     ...changes,
   }
   return answerRecoveryStore.write(record, scope).then(() => record)

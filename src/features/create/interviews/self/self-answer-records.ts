@@ -86,7 +86,9 @@ function decodeQuestion(value: unknown, interviewId: string): SelfInterviewQuest
   const questionId = expectString(id)
   if (!questionId) throw broken()
   return {
-    ...{ questionId, prompt: expectString(prompt), canAnswer: expectBoolean(canAnswer) },
+    questionId,
+    prompt: expectString(prompt),
+    canAnswer: expectBoolean(canAnswer),
     blockedReason: expectNullableString(blockedReason),
     answer: answer === null ? null : decodeSelfAnswer(answer, interviewId, questionId),
   }
@@ -98,8 +100,12 @@ export function decodeSelfAnswer(value: unknown, interviewId: string, questionId
   const isMeant = answer.interviewId === interviewId && answer.questionId === questionId
   if (!isMeant || typeof revision !== 'number' || !Number.isInteger(revision) || revision < 1) throw broken()
   return {
-    ...{ interviewId, questionId, revision, answerId: expectString(answer.answerId) },
-    ...{ text: expectNullableString(answer.text), mediaId: expectNullableString(answer.mediaId) },
+    interviewId,
+    questionId,
+    revision,
+    answerId: expectString(answer.answerId),
+    text: expectNullableString(answer.text),
+    mediaId: expectNullableString(answer.mediaId),
     isSelf: expectBoolean(answer.isSelf),
     authorizationConfirmed: expectBoolean(answer.authorizationConfirmed),
   }

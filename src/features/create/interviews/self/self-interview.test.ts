@@ -158,8 +158,14 @@ it('drops an answer that comes after somebody else has signed in', async () => {
 
 const question = { questionId: 'q1', prompt: '?', canAnswer: true, blockedReason: null, answer: null }
 const answer = {
-  ...{ answerId: 'a1', interviewId: 'i1', questionId: 'q1', revision: 1, text: '', mediaId: null },
-  ...{ isSelf: true, authorizationConfirmed: true },
+  answerId: 'a1',
+  interviewId: 'i1',
+  questionId: 'q1',
+  revision: 1,
+  text: '',
+  mediaId: null,
+  isSelf: true,
+  authorizationConfirmed: true,
 }
 
 it.each([

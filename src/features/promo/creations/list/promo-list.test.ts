@@ -9,8 +9,15 @@ import StoryPromoList from './StoryPromoList.vue'
 
 const video = (more: Partial<PromoVideoListItem> = {}) =>
   ({
-    ...{ assetId: 'video', title: '先导预告', published: false, releaseId: null, reviewStatus: 'draft' },
-    ...{ finalCutState: 'confirmed', finalCutMediaId: 'film', vodState: 'ready', ...more },
+    assetId: 'video',
+    title: '先导预告',
+    published: false,
+    releaseId: null,
+    reviewStatus: 'draft',
+    finalCutState: 'confirmed',
+    finalCutMediaId: 'film',
+    vodState: 'ready',
+    ...more,
   }) as PromoVideoListItem
 
 it.each<[Partial<PromoVideoListItem>, string]>([

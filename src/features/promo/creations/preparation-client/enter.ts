@@ -14,7 +14,10 @@ export function createEntering(core: PreparationCore) {
     request(PROMO_CREATIONS_PATH, {
       method: 'POST',
       body: {
-        ...{ work_id: source.workId, version_id: source.versionId, origin, operation_key: operationKey },
+        work_id: source.workId,
+        version_id: source.versionId,
+        origin,
+        operation_key: operationKey,
         ...(expectedInitialPoints !== undefined && { expected_initial_points: expectedInitialPoints }),
         points_policy: 'per-stage-v1',
       },

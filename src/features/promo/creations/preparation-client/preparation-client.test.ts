@@ -9,14 +9,30 @@ const token = (userId: string): string => `${btoa(JSON.stringify({ sub: userId }
 const digest = 'a'.repeat(64)
 
 const creation = (more: object = {}) => ({
-  ...{ id: 'creation', owner_id: 'owner', work_id: 'work', version_id: 'version', origin: 'mine' },
-  ...{ title: '雨停之前', revision: 1, state: 'waiting', draft: { item_ref: null, comment: '', pending: null } },
-  ...{ items: [], requirements: null, assembly: null, adoption: { state: 'open', issue_code: null }, ...more },
+  id: 'creation',
+  owner_id: 'owner',
+  work_id: 'work',
+  version_id: 'version',
+  origin: 'mine',
+  title: '雨停之前',
+  revision: 1,
+  state: 'waiting',
+  draft: { item_ref: null, comment: '', pending: null },
+  items: [],
+  requirements: null,
+  assembly: null,
+  adoption: { state: 'open', issue_code: null },
+  ...more,
 })
 const item = {
-  ...{ item_ref: 'umbrella', package_ref: 'package', subject_digest: digest, state: 'waiting' },
+  item_ref: 'umbrella',
+  package_ref: 'package',
+  subject_digest: digest,
+  state: 'waiting',
   subject: {
-    ...{ kind: 'prop', subject_ref: 'subject', definition: '一把旧伞' },
+    kind: 'prop',
+    subject_ref: 'subject',
+    definition: '一把旧伞',
     media: [{ role: 'main', media_version_ref: 'medium', sha256: digest, byte_count: '7' }],
   },
 }

@@ -116,7 +116,15 @@ export function createPreparationCore(wanted: WantedRecord, ownerId: string) {
   }
 
   return {
-    ...{ source, wanted, ownerId, lease, request, accept, remember, reconcile, read },
+    source,
+    wanted,
+    ownerId,
+    lease,
+    request,
+    accept,
+    remember,
+    reconcile,
+    read,
     record: () => record,
     latest: () => latest,
     requireLatest(): PromoCreationRecord {

@@ -11,7 +11,9 @@ afterEach(() => {
 it('goes to the page of its video alone, and once', () => {
   offerLocalPreview(preview('v1'))
   expect([takeLocalPreview('v2'), takeLocalPreview('v1')?.assetId, takeLocalPreview('v1')]).toEqual([
-    ...[undefined, 'v1', undefined],
+    undefined,
+    'v1',
+    undefined,
   ])
   expect(released).toEqual([])
 })

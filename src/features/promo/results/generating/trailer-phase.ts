@@ -18,7 +18,9 @@ const PROGRESS: Readonly<Record<PromoVodState, TrailerProgress>> = {
   registered: { ...CODING, progressPct: 55, stepsCompleted: ['upload', 'registered'] },
   transcoding: { ...CODING, progressPct: 72, stepsCompleted: ['upload', 'registered'] },
   ready: {
-    ...{ phase: 'ready', progressPct: 100, headline: '转码完成' },
+    phase: 'ready',
+    progressPct: 100,
+    headline: '转码完成',
     stepsCompleted: ['upload', 'registered', 'transcode'],
   },
   failed: { phase: 'failed', progressPct: 72, headline: '转码失败', stepsCompleted: ['upload'] },
@@ -50,7 +52,8 @@ function captionOf(step: TrailerStep, isDone: boolean, phase: TrailerPhase): str
 export function describeSteps(phase: TrailerPhase, completed: readonly TrailerStep[]) {
   const next = STEPS.find((step) => !completed.includes(step))
   const labels = {
-    ...{ upload: '上传完成', registered: '已登记 VOD' },
+    upload: '上传完成',
+    registered: '已登记 VOD',
     transcode: phase === 'ready' ? '转码完成' : phase === 'failed' ? '转码失败' : '转码中…',
   }
   return STEPS.map((step) => {

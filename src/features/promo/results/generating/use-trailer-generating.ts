@@ -93,7 +93,8 @@ export function useTrailerGenerating() {
     isAllowed,
     view: computed(() => ({
       ...describeTrailerProgress(vodState.value),
-      ...{ starringMode: starringMode.value, message: statusMessage.value },
+      starringMode: starringMode.value,
+      message: statusMessage.value,
       localPath: localPreview.value?.tempFilePath,
     })),
     refresh: polling.ask,

@@ -74,7 +74,10 @@ export function usePreviewPlayback(source: () => string) {
   })
 
   return {
-    ...{ surface, command, playback: readonly(playback), scrubSeconds: readonly(scrubSeconds) },
+    surface,
+    command,
+    playback: readonly(playback),
+    scrubSeconds: readonly(scrubSeconds),
     toggle(): void {
       const { hasFailed, isPlaying, isEnded, positionSeconds, durationSeconds } = playback.value
       if (hasFailed) return void start()

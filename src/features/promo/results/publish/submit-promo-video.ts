@@ -30,7 +30,8 @@ export function noteSubmitted(video: PromoVideoMeta): Submission {
 /** Gives what went wrong, if anything did. */
 async function send({ assetId, serverVersion, declaredAiUsage, ownerUserId }: PromoVideoMeta) {
   const order = {
-    ...{ expectedDraftSequence: serverVersion, declaredAiUsage },
+    expectedDraftSequence: serverVersion,
+    declaredAiUsage,
     ...(ownerUserId && { submitterConfirmationId: ownerUserId }),
   }
   try {

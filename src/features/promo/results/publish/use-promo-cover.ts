@@ -37,7 +37,11 @@ export function usePromoCover(
   }
 
   return {
-    ...{ label, shown, pending: readonly(pending), isSaving: readonly(isSaving), show },
+    label,
+    shown,
+    pending: readonly(pending),
+    isSaving: readonly(isSaving),
+    show,
     upload(): void {
       const isCurrent = capture()
       picker.chooseUploadImage({

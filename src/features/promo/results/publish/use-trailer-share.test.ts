@@ -31,7 +31,8 @@ async function open() {
   const { result } = openPageSetup(useTrailerShare, { assetId: 'v1' })
   await pass()
   return {
-    ...{ share: result, view: result.view },
+    share: result,
+    view: result.view,
     submit: () => Promise.all([result.submitForReview(), pass()]),
   }
 }
@@ -43,7 +44,9 @@ it('hands a video in as it stands, and shows it as handed in afterwards', async 
   expect(view.value.statusMessage).toBe('审核未通过：画面模糊')
   await submit()
   expect(submissions()[0]?.body).toEqual({
-    ...{ expectedDraftSequence: 3, declaredAiUsage: 'yes', submitterConfirmationId: 'lin' },
+    expectedDraftSequence: 3,
+    declaredAiUsage: 'yes',
+    submitterConfirmationId: 'lin',
   })
   expect([app.opened, view.value.reviewing, view.value.statusMessage]).toEqual([[CENTER], true, ''])
 })

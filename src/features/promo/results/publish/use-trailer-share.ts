@@ -94,15 +94,23 @@ export function useTrailerShare() {
   }
 
   return {
-    ...{ isAllowed, picker },
+    isAllowed,
+    picker,
     view: computed(() => {
       const { title = '', reviewStatus } = video.value ?? {}
       const isRefused = !canPublish.value && (reviewStatus === 'draft' || reviewStatus === 'rejected')
       return {
-        ...{ title, problem: video.value && isRefused ? explainRefusal(video.value) : undefined },
-        ...{ reviewing: reviewStatus === 'pending', loaded: video.value !== undefined, canPublish: canPublish.value },
-        ...{ canSave: cover.pending.value !== undefined, submitting: isSubmitting.value, saving: cover.isSaving.value },
-        ...{ coverLabel: cover.label.value, coverUrl: cover.shown.value, statusMessage: notice.value },
+        title,
+        problem: video.value && isRefused ? explainRefusal(video.value) : undefined,
+        reviewing: reviewStatus === 'pending',
+        loaded: video.value !== undefined,
+        canPublish: canPublish.value,
+        canSave: cover.pending.value !== undefined,
+        submitting: isSubmitting.value,
+        saving: cover.isSaving.value,
+        coverLabel: cover.label.value,
+        coverUrl: cover.shown.value,
+        statusMessage: notice.value,
         reviewStatusLabel: reviewStatus === 'unknown' ? '状态待确认' : '审核中',
       }
     }),

@@ -5,13 +5,22 @@ import { findOriginalStory } from './find-original-story'
 
 const RELEASES = 'GET /api/v1/releases'
 const release = (releaseId: string, changes: object = {}) => ({
-  ...{ releaseId, versionId: 'v1', ownerUserId: 'lin', lifecycle: 'published', accessPolicy: 'public', ...changes },
+  releaseId,
+  versionId: 'v1',
+  ownerUserId: 'lin',
+  lifecycle: 'published',
+  accessPolicy: 'public',
+  ...changes,
 })
 const card = { ...sampleEntry('new').publicContentCard, contentKind: 'novel', accessPolicy: 'public' }
 const detail = {
-  ...{ releaseId: 'new', versionId: 'v1', publicContentCard: card },
+  releaseId: 'new',
+  versionId: 'v1',
+  publicContentCard: card,
   novelDetail: {
-    ...{ chapterCount: 7, wordCount: 900, engagement: { wishCount: 0, viewer: null } },
+    chapterCount: 7,
+    wordCount: 900,
+    engagement: { wishCount: 0, viewer: null },
     adaptation: { state: 'wishable', dramaReleaseId: null },
   },
 }

@@ -12,9 +12,13 @@ const FORBIDDEN = [401, 403, 404]
 
 const instant = v.fallback(v.string(), '')
 const releaseSchema = v.object({
-  ...{ releaseId: v.pipe(v.string(), v.regex(/\S/)), versionId: v.string(), ownerUserId: v.string() },
-  ...{ lifecycle: v.literal('published'), accessPolicy: v.literal('public') },
-  ...{ publishedAt: v.optional(instant, ''), createdAt: v.optional(instant, '') },
+  releaseId: v.pipe(v.string(), v.regex(/\S/)),
+  versionId: v.string(),
+  ownerUserId: v.string(),
+  lifecycle: v.literal('published'),
+  accessPolicy: v.literal('public'),
+  publishedAt: v.optional(instant, ''),
+  createdAt: v.optional(instant, ''),
 })
 const releasesSchema = v.object({ items: readableEntries(releaseSchema) })
 

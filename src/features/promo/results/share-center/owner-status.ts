@@ -19,7 +19,9 @@ const REVIEW_TEXTS: Readonly<Record<PromoReviewStatus, string>> = {
 /** What the owner is told about the review, and about a video that can't be played yet. */
 export function describeOwnerStatus({ reviewStatus, reviewReason, vodState }: OwnerFacts) {
   const processing: Partial<Record<PromoVodState, string>> = {
-    ...{ uploaded: '转码中…', registered: '转码中…', transcoding: '转码中…' },
+    uploaded: '转码中…',
+    registered: '转码中…',
+    transcoding: '转码中…',
     failed: '转码失败，可返回重试',
   }
   return {

@@ -10,8 +10,12 @@ const MOST_MISSES = 3
 
 /** Whoever is told one of these may not see the video any more, nor what belongs to it. */
 const FORBIDDEN: readonly string[] = [
-  ...['not_found', 'unauthorized', 'forbidden'],
-  ...['refresh_failed', 'refresh_token_expired', 'refresh_replay_detected'],
+  'not_found',
+  'unauthorized',
+  'forbidden',
+  'refresh_failed',
+  'refresh_token_expired',
+  'refresh_replay_detected',
 ]
 
 const isReadyWithoutAddress = ({ vodState, assetUrl }: PromoVideoMeta): boolean => vodState === 'ready' && !assetUrl
@@ -74,7 +78,8 @@ export function useFollowedVideo(assetId: Readonly<Ref<string>>, visit: PageVisi
   }
 
   return {
-    ...{ video: readonly(video) as Readonly<Ref<PromoVideoMeta | undefined>>, status: readonly(status) },
+    video: readonly(video) as Readonly<Ref<PromoVideoMeta | undefined>>,
+    status: readonly(status),
     isAddressMissing: computed(() => misses.value >= MOST_MISSES),
     stop: polling.stop,
     /** Gives whether the video could be read; nothing when the answer came too late. */

@@ -14,7 +14,10 @@ const NETWORK = '网络异常，删除失败，请重试'
 const FAILURES: Readonly<Record<string, string>> = {
   promo_delete_locked: '当前状态不可删除宣发视频',
   promo_delete_busy: '上传正在收尾，请稍后重试',
-  ...{ network: NETWORK, network_error: NETWORK, timeout: NETWORK, aborted: NETWORK },
+  network: NETWORK,
+  network_error: NETWORK,
+  timeout: NETWORK,
+  aborted: NETWORK,
 }
 
 interface DeletedVideo {
@@ -47,7 +50,8 @@ export function usePromoDeletion(video: DeletedVideo, visit: PageVisit) {
   }
 
   return {
-    ...{ isPending: readonly(isPending), failure: readonly(failure) },
+    isPending: readonly(isPending),
+    failure: readonly(failure),
     forgetFailure: () => void (failure.value = ''),
     async remove(): Promise<void> {
       if (!video.mayBeDeleted() || isPending.value) return

@@ -79,11 +79,9 @@ it('goes on with the film and the covers that it shows while news of the video b
   const sendAddresses = (until: number) => {
     const card = { ...sampleEntry('s1').publicContentCard, contentKind: 'novel', coverMediaId: 'c2' }
     video = sampleVideo({
-      ...{
-        reviewStatus: 'pending',
-        assetUrl: `https://media.test/v1.mp4?until=${until}`,
-        coverUrl: `/c1.jpg?${until}`,
-      },
+      reviewStatus: 'pending',
+      assetUrl: `https://media.test/v1.mp4?until=${until}`,
+      coverUrl: `/c1.jpg?${until}`,
       originalStory: { state: 'ready', card: { ...card, coverUrl: `https://media.test/c2.jpg?${until}` } },
     })
   }

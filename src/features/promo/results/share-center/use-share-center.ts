@@ -16,8 +16,12 @@ import { useWatching } from './use-watching'
 
 const ME_TAB = '/pages/me/mine-home'
 const UNKNOWN_VIDEO: Parameters<typeof promoVideoActions>[0] = {
-  ...{ reviewStatus: 'unknown', vodState: 'none', finalCutState: 'unknown' },
-  ...{ finalCutMediaId: null, published: false, releaseId: null },
+  reviewStatus: 'unknown',
+  vodState: 'none',
+  finalCutState: 'unknown',
+  finalCutMediaId: null,
+  published: false,
+  releaseId: null,
 }
 
 /** The name under which the signed-in owner is known on the me tab. */
@@ -111,7 +115,11 @@ export function useShareCenter() {
   }
 
   return {
-    ...{ isAllowed, video, sharing, watching, edit },
+    isAllowed,
+    video,
+    sharing,
+    watching,
+    edit,
     view: computed(() => ({
       title: video.value?.title || '宣发视频',
       coverMediaId: video.value?.coverMediaId,

@@ -18,7 +18,9 @@ export function useWatching(address: () => string | null | undefined, leave: () 
   }
 
   return {
-    ...{ previewUrl: readonly(previewUrl), play, close },
+    previewUrl: readonly(previewUrl),
+    play,
+    close,
     begin: (isToPlay: boolean) => void (cameToWatch = isPlayWanted = isToPlay),
     /** The video has been read, or can't be. */
     takeAnswer(): void {

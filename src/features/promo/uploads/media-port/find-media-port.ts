@@ -21,7 +21,10 @@ export const getNativeMediaUploadPort = (): NativeMediaUploadPort => (chosen ??=
 export function createLazyNativeMediaUploadPort(find = getNativeMediaUploadPort): NativeMediaUploadPort {
   return {
     getMediaUploadCapabilities: () => ({
-      ...{ platform: 'unsupported', prepareLocalMedia: false, uploadFileRange: false, persistentStaging: false },
+      platform: 'unsupported',
+      prepareLocalMedia: false,
+      uploadFileRange: false,
+      persistentStaging: false,
     }),
     prepareLocalMedia: async (media) => find().prepareLocalMedia(media),
     inspectPreparedLocalMedia: async (id) => find().inspectPreparedLocalMedia(id),

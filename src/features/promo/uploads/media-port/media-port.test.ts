@@ -12,12 +12,19 @@ const moduleWith = (changes: Partial<MediaUploadModule> = {}): MediaUploadModule
   prepareLocalMedia: async () => undefined,
   inspectPreparedLocalMedia: async () => undefined,
   uploadPreparedRange: async () => ({ statusCode: 200, bytesSent: 4, sha256, etag: '"tag"' }),
-  ...{ cancelNativeMediaTask: async () => undefined, deletePreparedLocalMedia: async () => undefined },
+  cancelNativeMediaTask: async () => undefined,
+  deletePreparedLocalMedia: async () => undefined,
   ...changes,
 })
 const range: RangeUpload = {
-  ...{ taskId: 't1', stagedFileId: 't1', offsetBytes: 0, lengthBytes: 4, timeoutMs: 1000, headers: {} },
-  ...{ uploadUrl: 'https://media.tavlo.test/part', onProgress: vi.fn() },
+  taskId: 't1',
+  stagedFileId: 't1',
+  offsetBytes: 0,
+  lengthBytes: 4,
+  timeoutMs: 1000,
+  headers: {},
+  uploadUrl: 'https://media.tavlo.test/part',
+  onProgress: vi.fn(),
 }
 
 it.each([

@@ -15,8 +15,12 @@ import { NATIVE_MEDIA_ERROR_CODES } from './native-error-codes'
 import * as v from 'valibot'
 
 const OPERATIONS = [
-  ...['getMediaUploadCapabilities', 'prepareLocalMedia', 'inspectPreparedLocalMedia', 'uploadPreparedRange'],
-  ...['cancelNativeMediaTask', 'deletePreparedLocalMedia'],
+  'getMediaUploadCapabilities',
+  'prepareLocalMedia',
+  'inspectPreparedLocalMedia',
+  'uploadPreparedRange',
+  'cancelNativeMediaTask',
+  'deletePreparedLocalMedia',
 ] as const
 const FORBIDDEN_HEADERS = ['connection', 'host', 'proxy-connection', 'trailer', 'transfer-encoding', 'upgrade']
 const MAX_TIMEOUT_MS = 2_147_483_647
@@ -76,7 +80,9 @@ function checkMedia(answer: unknown, notThere: string): InspectedLocalMedia {
   const type = filled(media.mimeType, 'media_mime_invalid').toLowerCase()
   const hash = filled(media.sha256, 'media_sha256_invalid')
   return {
-    ...{ stagedFileId, stagedPath, sizeBytes },
+    stagedFileId,
+    stagedPath,
+    sizeBytes,
     mimeType: v.is(mediaType, type) ? type : fail('media_mime_invalid'),
     sha256: v.is(digest, hash) ? hash : fail('media_sha256_invalid'),
     durationMs: measure('durationMs', 'media_duration_invalid'),

@@ -56,7 +56,10 @@ export function createRuntimeMediaUploadPort(
 
   return {
     getMediaUploadCapabilities: () => ({
-      ...{ platform: 'android', prepareLocalMedia: true, uploadFileRange: true, persistentStaging: true },
+      platform: 'android',
+      prepareLocalMedia: true,
+      uploadFileRange: true,
+      persistentStaging: true,
     }),
 
     prepareLocalMedia: ({ taskId, sourceUri, originalFilename, onProgress }) =>
@@ -69,9 +72,17 @@ export function createRuntimeMediaUploadPort(
         const sha256 = await sha256HexOfFile(bytes)
         onProgress({ ...whole, phase: 'hashing' })
         const media: PreparedLocalMedia = {
-          ...{ stagedFileId: taskId, stagedPath: sourceUri, originalFilename, sizeBytes, sha256 },
+          stagedFileId: taskId,
+          stagedPath: sourceUri,
+          originalFilename,
+          sizeBytes,
+          sha256,
           mimeType: /\.mov$/i.test(originalFilename) ? 'video/quicktime' : 'video/mp4',
-          ...{ durationMs: null, width: null, height: null, frameRate: null, estimatedBitrateBps: null },
+          durationMs: null,
+          width: null,
+          height: null,
+          frameRate: null,
+          estimatedBitrateBps: null,
         }
         if (!signal.aborted) files.set(taskId, { media, bytes })
         return { ...media }

@@ -18,12 +18,27 @@ export interface PromoAssetDraft {
 }
 
 export const emptyAssetDraft = (origin: PromoAssetOrigin): PromoAssetDraft => ({
-  ...{ origin, description: '', city: '', year: '', era: '', authorized: false, references: {} },
+  origin,
+  description: '',
+  city: '',
+  year: '',
+  era: '',
+  authorized: false,
+  references: {},
 })
 
 export const PROMO_ERAS: readonly string[] = [
-  ...['古代', '民国', '1950年代', '1960年代', '1970年代', '1980年代'],
-  ...['1990年代', '2000年代', '2010年代', '当代', '未来'],
+  '古代',
+  '民国',
+  '1950年代',
+  '1960年代',
+  '1970年代',
+  '1980年代',
+  '1990年代',
+  '2000年代',
+  '2010年代',
+  '当代',
+  '未来',
 ]
 
 /** Empty when there is nothing wrong. */

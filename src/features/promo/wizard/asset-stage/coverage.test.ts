@@ -13,11 +13,20 @@ function isDisabledOn(id: string, { staged = [] as string[], hasNextStep = false
   const current = items.find((item) => item.id === id) ?? null
   const facts = { items, tab: 1, current, coverage, confirmedRoles: [], isBeingConfirmed, charactersPreparing: '' }
   return isNextDisabled({
-    ...{ hasWorkspace: true, isBlocked: false, hasPendingSnapshot: false, hasNextStep, isWaiting },
+    hasWorkspace: true,
+    isBlocked: false,
+    hasPendingSnapshot: false,
+    hasNextStep,
+    isWaiting,
     isStepIncomplete: isStepIncomplete(facts),
     isConfirmationReady: () =>
       isConfirmationReady({
-        ...{ visible: items, workspace, coverage, staged: stagedIds, hasNewBindings: false, isAllBound: false },
+        visible: items,
+        workspace,
+        coverage,
+        staged: stagedIds,
+        hasNewBindings: false,
+        isAllBound: false,
       }),
   })
 }

@@ -20,20 +20,37 @@ function story(requirements: Needed[], capabilities: object = {}) {
     capabilities,
     selected_assets: [],
     coverage: {
-      ...{ state: 'incomplete', handoff_revision: 0, handoff: null },
+      state: 'incomplete',
+      handoff_revision: 0,
+      handoff: null,
       items: requirements.map((one) => ({
-        ...{ requirement_id: one.requirement_id, state: 'missing_candidate', required: true, binding_revision: 0 },
+        requirement_id: one.requirement_id,
+        state: 'missing_candidate',
+        required: true,
+        binding_revision: 0,
       })),
     },
   })
   const production = decodePromoCreation({
-    ...{ id: 'creation', owner_id: 'owner', work_id: 'work', version_id: 'version', origin: 'mine', title: '雨停之前' },
-    ...{ revision: 1, state: 'waiting', draft: { item_ref: null }, items: [], assembly: null },
+    id: 'creation',
+    owner_id: 'owner',
+    work_id: 'work',
+    version_id: 'version',
+    origin: 'mine',
+    title: '雨停之前',
+    revision: 1,
+    state: 'waiting',
+    draft: { item_ref: null },
+    items: [],
+    assembly: null,
     adoption: { state: 'open' },
     requirements: {
       bindings: requirements.map((one) => ({
-        ...{ item_ref: `row-${one.requirement_id}`, requirement_id: one.requirement_id, kind: one.kind },
-        ...{ subject_ref: one.entity_ref, definition: '旧物' },
+        item_ref: `row-${one.requirement_id}`,
+        requirement_id: one.requirement_id,
+        kind: one.kind,
+        subject_ref: one.entity_ref,
+        definition: '旧物',
       })),
     },
   })

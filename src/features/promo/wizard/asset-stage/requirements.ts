@@ -50,7 +50,10 @@ export function buildPromoStageRequirements(
   function commonOf(row: PromoRequirementRow, native: PromoRequirement | null) {
     const binding = bindingOf.get(row.itemRef)
     return {
-      ...{ itemRef: row.itemRef, kind: row.kind, description: row.description, native },
+      itemRef: row.itemRef,
+      kind: row.kind,
+      description: row.description,
+      native,
       id: binding?.requirement_id ?? row.itemRef,
       entityRef: native?.entity_ref ?? binding?.subject_ref ?? row.itemRef,
       variant: (native && requirementAgeStage(native)) ?? '',

@@ -19,7 +19,9 @@ interface ChoiceFacts {
 
 const restoredTile = (tile: Pick<PromoAssetTile, 'key' | 'requirementId' | 'name' | 'thumbnail'>): PromoAssetTile => ({
   ...tile,
-  ...{ origin: 'restored', state: 'ready', media: [] },
+  origin: 'restored',
+  state: 'ready',
+  media: [],
 })
 
 /** What stands for each asset now. A choice that is still on this phone is newer than the server's. */

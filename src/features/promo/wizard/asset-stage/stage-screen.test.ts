@@ -8,17 +8,45 @@ import { progressSteps } from './stage-progress'
 import { stageTiles } from './stage-tiles'
 
 const item = (id: string, kind: PromoStageRequirement['kind'] = 'prop'): PromoStageRequirement => ({
-  ...{ itemRef: id, id, entityRef: id, kind, name: '旧伞', description: '', variant: '' },
-  ...{ required: true, separate: true, native: null, sourceIds: [] },
+  itemRef: id,
+  id,
+  entityRef: id,
+  kind,
+  name: '旧伞',
+  description: '',
+  variant: '',
+  required: true,
+  separate: true,
+  native: null,
+  sourceIds: [],
 })
 const umbrella = item('umbrella')
 
 const stage = (more: Partial<StageFacts> = {}): StageFacts => ({
-  ...{ title: '雨停之前', tab: 1, itemRef: 'umbrella', furthestTab: 1, known: true, charactersPreparing: '' },
+  title: '雨停之前',
+  tab: 1,
+  itemRef: 'umbrella',
+  furthestTab: 1,
+  known: true,
+  charactersPreparing: '',
   requirements: [umbrella, item('letter'), item('station', 'scene')],
-  ...{ coverage: {}, confirmedRoles: [], choices: {}, choice: null, defaultChoice: null, defaultStatus: '' },
-  ...{ cardConfirmation: null, confirmingChoice: null, tiles: [], listState: 'ready', more: false, moreState: null },
-  ...{ objectImageNames: {}, activeGeneration: null, status: '', loadError: '', ...more },
+  coverage: {},
+  confirmedRoles: [],
+  choices: {},
+  choice: null,
+  defaultChoice: null,
+  defaultStatus: '',
+  cardConfirmation: null,
+  confirmingChoice: null,
+  tiles: [],
+  listState: 'ready',
+  more: false,
+  moreState: null,
+  objectImageNames: {},
+  activeGeneration: null,
+  status: '',
+  loadError: '',
+  ...more,
 })
 
 const LAST = { tab: 2, itemRef: 'station' }
@@ -76,8 +104,14 @@ it('marks the kinds of assets that were passed, also for somebody who is back at
 })
 
 const tile = (key: string, more: Partial<PromoAssetTile> = {}): PromoAssetTile => ({
-  ...{ key, requirementId: 'umbrella', name: '旧伞', origin: 'library', state: 'ready', thumbnail: `data:${key}` },
-  ...{ media: [{ ...medium('main'), media_version_ref: key }], ...more },
+  key,
+  requirementId: 'umbrella',
+  name: '旧伞',
+  origin: 'library',
+  state: 'ready',
+  thumbnail: `data:${key}`,
+  media: [{ ...medium('main'), media_version_ref: key }],
+  ...more,
 })
 
 it('marks the choice, and shows it once', () => {
@@ -94,7 +128,9 @@ it('marks the choice, and shows it once', () => {
   const kept = tile('kept', { selection, media: drawn.media })
   const shown = stageTiles(
     stage({
-      ...{ tiles: [kept, drawn, tile('other')], choice: drawn, coverage: { umbrella: 'registered_bindable' } },
+      tiles: [kept, drawn, tile('other')],
+      choice: drawn,
+      coverage: { umbrella: 'registered_bindable' },
       objectImageNames: { drawn: '旧伞2-1' },
     }),
     umbrella,

@@ -28,8 +28,13 @@ async function open(first: object) {
   video = first
   const screen = mount(PromoFinalDelivery, {
     props: {
-      ...{ active: true, title: '雨停之前', ownerId: 'owner', receivingBusy: false, receivingError: '' },
-      ...{ delivery: { state: 'stored', asset_id: 'video', media_id: 'cut' } as const, pointsStatus: '' },
+      active: true,
+      title: '雨停之前',
+      ownerId: 'owner',
+      receivingBusy: false,
+      receivingError: '',
+      delivery: { state: 'stored', asset_id: 'video', media_id: 'cut' } as const,
+      pointsStatus: '',
     },
   })
   await flushPromises()

@@ -12,7 +12,9 @@ afterEach(() => {
 function open(props: object = {}) {
   const screen = mount(PromoLanguageScreen, {
     props: {
-      ...{ language: 'mandarin', active: true, ...props },
+      language: 'mandarin',
+      active: true,
+      ...props,
       onSelect: (language: string) => void screen.setProps({ language }),
     },
   })

@@ -102,7 +102,8 @@ export function createFlowAdvance({ core, flow, staging, ...parts }: AdvancePart
         workspace.asset_confirmation_scope !== undefined
       const isRequested = isVideoRequested(facts)
       return {
-        ...{ canStartNow, isRequested },
+        canStartNow,
+        isRequested,
         isRequestBlocked: facts?.video_start_request?.state === 'blocked',
         isLocked: isRequested || (!canStartNow && (flow.isPreparingAssets || !handoffOf(facts))),
       }

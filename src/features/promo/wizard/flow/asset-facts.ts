@@ -48,15 +48,20 @@ export function createAssetFacts(parts: FlowBase) {
   const isBeingConfirmed = (id: string): boolean => parts.objects.statusForCard(id) !== null
   const coverage = computed(() =>
     shownCoverage({
-      ...{ workspace: flow.workspace, persons: persons(), staged: staged.value, isBeingConfirmed },
+      workspace: flow.workspace,
+      persons: persons(),
+      staged: staged.value,
+      isBeingConfirmed,
       isChosen: (id) => parts.objects.choices.some(({ requirementId }) => requirementId === id),
     }),
   )
   const choices = computed(() =>
     shownChoices({
-      ...{ items: items.value, staged: parts.staging.staged.choices },
+      items: items.value,
+      staged: parts.staging.staged.choices,
       objects: Object.fromEntries(parts.objects.choices.map((tile) => [tile.requirementId, tile])),
-      ...{ restoredTiles: parts.staging.staged.tiles, restoredPersons: parts.staging.staged.images },
+      restoredTiles: parts.staging.staged.tiles,
+      restoredPersons: parts.staging.staged.images,
       persons: parts.persons.selectedTiles,
     }),
   )
@@ -109,8 +114,13 @@ export function createAssetFacts(parts: FlowBase) {
   const hasCharacters = computed(() => visible.value.some(({ kind }) => kind === 'character'))
   const isIncomplete = computed(() =>
     isStepIncomplete({
-      ...{ items: items.value, tab: flow.tab, current: current.value, coverage: coverage.value, isBeingConfirmed },
-      ...{ confirmedRoles: confirmedRoles.value, charactersPreparing: charactersPreparing.value },
+      items: items.value,
+      tab: flow.tab,
+      current: current.value,
+      coverage: coverage.value,
+      isBeingConfirmed,
+      confirmedRoles: confirmedRoles.value,
+      charactersPreparing: charactersPreparing.value,
     }),
   )
   /** Something has to end before all assets can be confirmed. */
@@ -125,22 +135,43 @@ export function createAssetFacts(parts: FlowBase) {
   const nextDisabled = computed(() => {
     const { workspace, workbench } = flow
     return isNextDisabled({
-      ...{ hasWorkspace: workspace !== null, isBlocked: isBlocked.value, isStepIncomplete: isIncomplete.value },
+      hasWorkspace: workspace !== null,
+      isBlocked: isBlocked.value,
+      isStepIncomplete: isIncomplete.value,
       hasPendingSnapshot: Boolean(workspace?.asset_confirmation_pending ?? workbench?.pendingAssetSnapshot()),
       hasNextStep: nextPlace(visible.value, flow) !== null,
       isWaiting: isConfirmationHeldUp(),
       isConfirmationReady: () =>
         workspace !== null &&
         isConfirmationReady({
-          ...{ visible: visible.value, workspace, coverage: coverage.value, staged: staged.value },
-          ...{ hasNewBindings: parts.bindings.isNew(), isAllBound: isAllBound({ workspace, persons: persons() }) },
+          visible: visible.value,
+          workspace,
+          coverage: coverage.value,
+          staged: staged.value,
+          hasNewBindings: parts.bindings.isNew(),
+          isAllBound: isAllBound({ workspace, persons: persons() }),
         }),
     })
   })
 
   return readable({
-    ...{ items, visible, current, object, coverage, choices, confirmedRoles, charactersPreparing, hasCharacters },
-    ...{ defaultChoice, isStillDrawn, firstAsset, isBlocked, isBusy, isInteractive, isCandidateOpen, isPersonOpen },
+    items,
+    visible,
+    current,
+    object,
+    coverage,
+    choices,
+    confirmedRoles,
+    charactersPreparing,
+    hasCharacters,
+    defaultChoice,
+    isStillDrawn,
+    firstAsset,
+    isBlocked,
+    isBusy,
+    isInteractive,
+    isCandidateOpen,
+    isPersonOpen,
     defaultStatus: computed(() => firstAssetStatus(firstAsset.value, first())),
     nextDisabled,
     hasOpenOperation: computed(hasOpenOperation),

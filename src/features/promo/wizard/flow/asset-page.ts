@@ -50,7 +50,9 @@ function assetPageOf(flow: Readonly<FlowRecord>): object | null | undefined {
   return {
     production,
     workspace: { requirements, coverage, selected_assets, capabilities, ...(catalog_revision && { catalog_revision }) },
-    ...{ tab: shownTab, itemRef, furthestTab },
+    tab: shownTab,
+    itemRef,
+    furthestTab,
   }
 }
 

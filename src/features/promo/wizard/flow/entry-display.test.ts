@@ -10,20 +10,34 @@ function openDisplays(kind: 'prop' | 'character', people: object = {}) {
   const { flow } = core
   const finish: (() => void)[] = []
   const preparation = {
-    ...{ observe: vi.fn(), dispose: vi.fn(), prepare: async () => undefined, displaySnapshot: () => ({}) },
+    observe: vi.fn(),
+    dispose: vi.fn(),
+    prepare: async () => undefined,
+    displaySnapshot: () => ({}),
     prepareDisplay: () => new Promise<void>((done) => finish.push(done)),
-    ...{ displayReady: () => true, displayFailed: () => false, displayPending: () => false },
+    displayReady: () => true,
+    displayFailed: () => false,
+    displayPending: () => false,
   }
   const asset = { id: 'asset', itemRef: 'item', kind, entityRef: 'asset' }
   const workbench = {
-    ...{ cachedPreparedDisplay: () => null, markReadyDisplay: vi.fn(), rememberPreparedDisplay: vi.fn() },
+    cachedPreparedDisplay: () => null,
+    markReadyDisplay: vi.fn(),
+    rememberPreparedDisplay: vi.fn(),
   }
   const displays = createFlowDisplays({
-    ...{ core, flow, requirements: () => [asset], current: () => asset, observed: () => ({}) },
+    core,
+    flow,
+    requirements: () => [asset],
+    current: () => asset,
+    observed: () => ({}),
     people: () => ({ hasFailed: () => false, isGenerating: () => false, preparePanels: vi.fn(), ...people }),
     createPreparation: () => preparation,
-    ...{ areCharactersUnclear: () => false, areUsesRestored: () => true },
-    ...{ isReading: () => false, isStageBusy: () => false, goToVideo: vi.fn() },
+    areCharactersUnclear: () => false,
+    areUsesRestored: () => true,
+    isReading: () => false,
+    isStageBusy: () => false,
+    goToVideo: vi.fn(),
   } as unknown as Parts)
   Object.assign(flow, { isActive: true, stage: 'assets', workspace: { capabilities: {} }, workbench })
   displays.bind()

@@ -47,7 +47,8 @@ export function createFlowDisplays({ core, flow, people, ...parts }: DisplayPart
   /** `version` grows with every change of what was prepared. */
   const state = shallowReactive({
     preparation: null as PromoAssetPreparation | null,
-    ...{ version: 0, hasFailed: false },
+    version: 0,
+    hasFailed: false,
   })
   const preparing = core.createBusyFlag()
   const reloading = core.createBusyFlag()

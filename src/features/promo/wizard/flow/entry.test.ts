@@ -17,14 +17,25 @@ it('leaves no old failure over the assets when it leads past them at the second 
   const confirming = { ...decodePromoWorkspace(workspace()), asset_confirmation_background_pending: true }
   const answers = [Promise.reject(Object.assign(new Error('down'), { status: 503 })), Promise.resolve(confirming)]
   const workbench = {
-    ...{ pending: () => null, pendingAssetSnapshot: () => undefined, beginReadRound: () => ({}) },
-    ...{ entrySnapshot: async () => null, restoreUses: async () => undefined, workspace: () => answers.shift() },
+    pending: () => null,
+    pendingAssetSnapshot: () => undefined,
+    beginReadRound: () => ({}),
+    entrySnapshot: async () => null,
+    restoreUses: async () => undefined,
+    workspace: () => answers.shift(),
   }
   const entry = createFlowEntry({
-    ...{ core, flow, noteFailure: ignore, stopPolls: ignore, settled: ignore, refreshCharacterReview: ignore },
+    core,
+    flow,
+    noteFailure: ignore,
+    stopPolls: ignore,
+    settled: ignore,
+    refreshCharacterReview: ignore,
     uses: createUsesCheck({ core, flow, noteFailure: ignore, finishHandoff: async () => undefined }),
     people: () => ({ beginEntry: ignore }),
-    ...{ isObjectBusy: () => false, mustShowAssets: () => false, wantedDisplay: () => undefined },
+    isObjectBusy: () => false,
+    mustShowAssets: () => false,
+    wantedDisplay: () => undefined,
     bind: () => (flow.workbench = workbench as never),
     applyWorkspace: (next: PromoWorkspace) => void (flow.workspace = next),
     goToVideo: () => void (flow.stage = 'language'),

@@ -67,12 +67,29 @@ export interface FlowRecord {
 export type FlowOf<Own extends keyof FlowRecord> = Readonly<FlowRecord> & Pick<FlowRecord, Own>
 
 const EMPTY: Omit<FlowRecord, 'source' | 'creationId' | 'newCreationKey' | 'isActive'> = {
-  ...{ ownerId: '', client: null, production: null, isPreparationPending: false, hasFailed: false, isEntering: false },
-  ...{ workbench: null, workspace: null, resume: null },
-  ...{ stage: 'unplaced', isPreparingAssets: false, language: 'mandarin', isPresented: false, hasBackedToIntro: false },
-  ...{ handoffPhase: 'idle', isRecovering: false },
-  ...{ tab: 0, itemRef: null, comment: '', furthestTab: 0 },
-  ...{ pageError: '', workbenchError: '', loadError: '' },
+  ownerId: '',
+  client: null,
+  production: null,
+  isPreparationPending: false,
+  hasFailed: false,
+  isEntering: false,
+  workbench: null,
+  workspace: null,
+  resume: null,
+  stage: 'unplaced',
+  isPreparingAssets: false,
+  language: 'mandarin',
+  isPresented: false,
+  hasBackedToIntro: false,
+  handoffPhase: 'idle',
+  isRecovering: false,
+  tab: 0,
+  itemRef: null,
+  comment: '',
+  furthestTab: 0,
+  pageError: '',
+  workbenchError: '',
+  loadError: '',
 }
 
 /** Things that a step may count on staying the same. */
@@ -98,7 +115,10 @@ export type FlowCore = ReturnType<typeof createFlowCore>
 export function createFlowCore() {
   const flow = shallowReactive<FlowRecord>({
     ...EMPTY,
-    ...{ source: { workId: '', versionId: '', origin: 'mine' }, creationId: '', newCreationKey: '', isActive: false },
+    source: { workId: '', versionId: '', origin: 'mine' },
+    creationId: '',
+    newCreationKey: '',
+    isActive: false,
   })
   /** Grows when the page is hidden, left or emptied: whatever was under way then no longer counts. */
   const visit = shallowRef(0)

@@ -44,10 +44,15 @@ export function createFlowScreen(parts: FlowParts) {
 
   const screen = computed(() =>
     chooseScreen({
-      ...{ hasProduction: flow.production !== null, isEntering: flow.isEntering, stage: flow.stage },
+      hasProduction: flow.production !== null,
+      isEntering: flow.isEntering,
+      stage: flow.stage,
       isReady: flow.production !== null && promoPreparationStatus(flow.production) === 'ready',
-      ...{ delivery: flow.production?.final_delivery?.state, isTimedOut: isRoundTimedOut(flow.production) },
-      ...{ isRecovering: flow.isRecovering, hasBackedToIntro: flow.hasBackedToIntro, isPresented: flow.isPresented },
+      delivery: flow.production?.final_delivery?.state,
+      isTimedOut: isRoundTimedOut(flow.production),
+      isRecovering: flow.isRecovering,
+      hasBackedToIntro: flow.hasBackedToIntro,
+      isPresented: flow.isPresented,
       isFormOpen: sheets.isFormOpen && facts.current !== null,
     }),
   )
@@ -79,10 +84,16 @@ export function createFlowScreen(parts: FlowParts) {
     objects,
     preparing: computed(() =>
       describePreparing({
-        ...{ production: flow.production, isRunning: parts.production.isAwaited(), hasFailed: flow.hasFailed },
-        ...{ isPreparationPending: flow.isPreparationPending, isWorkbenchPending: facts.hasOpenOperation },
-        ...{ pageError: flow.pageError, isEntering: flow.isEntering, isRecovering: flow.isRecovering },
-        ...{ canReload: canReload(), objects: objects.value },
+        production: flow.production,
+        isRunning: parts.production.isAwaited(),
+        hasFailed: flow.hasFailed,
+        isPreparationPending: flow.isPreparationPending,
+        isWorkbenchPending: facts.hasOpenOperation,
+        pageError: flow.pageError,
+        isEntering: flow.isEntering,
+        isRecovering: flow.isRecovering,
+        canReload: canReload(),
+        objects: objects.value,
       }),
     ),
     persons: computed(() => {
@@ -95,7 +106,10 @@ export function createFlowScreen(parts: FlowParts) {
           ...(name && !isListed ? [{ key: 'submitting-regeneration', name }] : []),
           ...persons.generatingPeople,
         ],
-        ...{ ready: persons.ready, error: persons.listError, more: persons.hasMore, moreState: persons.moreState },
+        ready: persons.ready,
+        error: persons.listError,
+        more: persons.hasMore,
+        moreState: persons.moreState,
         busy: facts.isBusy,
       }
     }),
@@ -104,10 +118,15 @@ export function createFlowScreen(parts: FlowParts) {
       const { canStartNow, isRequested, isRequestBlocked, isLocked } = parts.advance.languageFacts()
       const isStarting = parts.video.isStarting()
       return {
-        ...{ language: flow.language, busy: facts.isBlocked || isStarting, active: flow.isActive },
+        language: flow.language,
+        busy: facts.isBlocked || isStarting,
+        active: flow.isActive,
         languageLocked: parts.video.isOrdered() || isRequested,
-        ...{ submitDisabled: isLocked, preparingAssets: flow.isPreparingAssets, canStartWhilePreparing: canStartNow },
-        ...{ videoRequested: isRequested, videoRequestBlocked: isRequestBlocked },
+        submitDisabled: isLocked,
+        preparingAssets: flow.isPreparingAssets,
+        canStartWhilePreparing: canStartNow,
+        videoRequested: isRequested,
+        videoRequestBlocked: isRequestBlocked,
       }
     }),
     chooseLanguage(id: string): void {

@@ -29,7 +29,9 @@ export function joinDisplays(parts: FlowParts): void {
 
   parts.bindings = createFlowBindings({ flow, isAllBound: () => parts.facts.isAllBound })
   parts.review = createCharacterReview({
-    ...{ core, flow, isOpen: () => flow.isActive && isReady(parts) },
+    core,
+    flow,
+    isOpen: () => flow.isActive && isReady(parts),
     createApi: (productionId, ownerId) => createPromoCharacterReviewApi(productionId, ownerId, invalidate),
   })
 
@@ -47,13 +49,18 @@ export function joinDisplays(parts: FlowParts): void {
 
   const createPreparation = (workbench: PromoAssetWorkbenchApi, changed: () => void) =>
     createPromoAssetPreparation({
-      ...{ api: workbench, changed, invalidated: noteFailure, reviewImage: readReviewImage },
+      api: workbench,
+      changed,
+      invalidated: noteFailure,
+      reviewImage: readReviewImage,
       current: () => flow.isActive && flow.workbench === workbench,
       characterImage: (request, role) => parts.review.image(request, role),
     })
 
   parts.displays = createFlowDisplays({
-    ...{ core, flow, createPreparation },
+    core,
+    flow,
+    createPreparation,
     people: () => parts.assets.onDisplay,
     requirements: () => parts.facts.visible,
     current: () => parts.facts.current,

@@ -32,7 +32,10 @@ export function joinPolling(parts: FlowParts): void {
   }
 
   const facts = (): PollFacts => ({
-    ...{ isActive: flow.isActive, stage: flow.stage, isPreparingAssets: flow.isPreparingAssets, status: statusOf() },
+    isActive: flow.isActive,
+    stage: flow.stage,
+    isPreparingAssets: flow.isPreparingAssets,
+    status: statusOf(),
     isLive: flow.production !== null && !['abandoned', 'revoking'].includes(flow.production.state),
     isBillingOpen: isBillingOpen(flow.production),
     isTimedOut: isRoundTimedOut(flow.production),
@@ -89,7 +92,10 @@ export function joinPolling(parts: FlowParts): void {
   }
 
   parts.polling = createFlowPolling({
-    ...{ core, flow, facts, mustWait },
+    core,
+    flow,
+    facts,
+    mustWait,
     tasks: {
       production: () => parts.steps.refresh({ isSilent: true }),
       'video-start': readVideoStart,

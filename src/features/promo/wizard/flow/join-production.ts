@@ -17,7 +17,8 @@ export function joinProduction(parts: FlowParts): void {
   parts.points = createFlowPoints({ core, flow, invalidate, start: (points) => parts.start.start(points) })
 
   parts.production = createFlowProduction({
-    ...{ core, flow },
+    core,
+    flow,
     noteDenied: (error) => parts.recovery.noteDenied(error),
     notePolicyChange: () => {
       flow.isEntering = false
@@ -31,7 +32,9 @@ export function joinProduction(parts: FlowParts): void {
   })
 
   parts.start = createFlowStart({
-    ...{ core, flow, invalidate },
+    core,
+    flow,
+    invalidate,
     points: parts.points,
     production: parts.production,
     route: () => openingRoute(parts.opening),
@@ -51,7 +54,10 @@ export function joinReading(parts: FlowParts): void {
   const applyWorkspace = (workspace: Parameters<typeof parts.workspace.apply>[0]) => parts.workspace.apply(workspace)
 
   parts.workspace = createFlowWorkspace({
-    ...{ core, flow, invalidate, noteFailure },
+    core,
+    flow,
+    invalidate,
+    noteFailure,
     bound: () => {
       parts.bindings.forget()
       parts.displays.bind()
@@ -71,7 +77,11 @@ export function joinReading(parts: FlowParts): void {
   parts.uses = createUsesCheck({ core, flow, noteFailure, finishHandoff: () => parts.advance.finishHandoff() })
 
   parts.recovery = createFlowRecovery({
-    ...{ core, flow, invalidate, noteFailure, applyWorkspace },
+    core,
+    flow,
+    invalidate,
+    noteFailure,
+    applyWorkspace,
     production: parts.production,
     uses: parts.uses,
     boundId: () => parts.workspace.boundId(),
@@ -83,7 +93,10 @@ export function joinReading(parts: FlowParts): void {
   })
 
   parts.entry = createFlowEntry({
-    ...{ core, flow, noteFailure, applyWorkspace },
+    core,
+    flow,
+    noteFailure,
+    applyWorkspace,
     uses: parts.uses,
     people: () => parts.assets.atEntry,
     bind: (productionId) => parts.workspace.bind(productionId),

@@ -15,20 +15,33 @@ export function joinVideo(parts: FlowParts): void {
   const forgetBindings = () => parts.bindings.forget()
 
   parts.staging = createStagedChoices({
-    ...{ core, flow, noteFailure },
+    core,
+    flow,
+    noteFailure,
     restoreTile: (choice, isCurrent) => parts.objects.restoreConfirmationTile(choice, isCurrent),
     restoreImages: (choice, isCurrent) => parts.persons.restoreConfirmationImages(choice, isCurrent),
   })
 
   parts.advance = createFlowAdvance({
-    ...{ core, flow, noteFailure, applyWorkspace, forgetBindings, settled },
+    core,
+    flow,
+    noteFailure,
+    applyWorkspace,
+    forgetBindings,
+    settled,
     staging: parts.staging,
     closeAll: () => parts.assets.closeAll(),
     isAtWork: () => parts.assets.isAtWork(),
   })
 
   parts.batch = createFlowBatch({
-    ...{ core, flow, noteFailure, applyWorkspace, goToVideo, forgetBindings, settled },
+    core,
+    flow,
+    noteFailure,
+    applyWorkspace,
+    goToVideo,
+    forgetBindings,
+    settled,
     staging: parts.staging,
     mayConfirm: () => parts.facts.isInteractive && !parts.facts.nextDisabled,
     isInSight: () => parts.facts.isInteractive,
@@ -37,7 +50,12 @@ export function joinVideo(parts: FlowParts): void {
   })
 
   parts.video = createVideoStart({
-    ...{ core, flow, noteFailure, applyWorkspace, goToVideo, settled },
+    core,
+    flow,
+    noteFailure,
+    applyWorkspace,
+    goToVideo,
+    settled,
     isBlocked: () => parts.facts.isBlocked,
     canStartNow: () => parts.advance.languageFacts().canStartNow,
     reloadWorkspace: () => parts.workspace.reload(),

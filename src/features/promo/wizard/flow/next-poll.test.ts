@@ -2,9 +2,18 @@ import { expect, it } from 'vitest'
 import { nextPoll, nextRecovery, nextRecoveryDelay, type Poll, type PollFacts } from './next-poll'
 
 const quiet: PollFacts = {
-  ...{ isActive: true, isLive: true, isBillingOpen: false, isTimedOut: false, delivery: undefined, stage: 'assets' },
-  ...{ isVideoRequested: false, isPreparingAssets: false, status: 'ready', hasError: false },
-  ...{ isDrawing: false, mayCheckHandoff: false },
+  isActive: true,
+  isLive: true,
+  isBillingOpen: false,
+  isTimedOut: false,
+  delivery: undefined,
+  stage: 'assets',
+  isVideoRequested: false,
+  isPreparingAssets: false,
+  status: 'ready',
+  hasError: false,
+  isDrawing: false,
+  mayCheckHandoff: false,
 }
 
 const POLLS: [string, Partial<PollFacts>, Poll | null][] = [

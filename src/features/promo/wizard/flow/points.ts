@@ -29,7 +29,10 @@ interface PointsParts {
 }
 
 const NOTHING: FlowPoints = {
-  ...{ policyStatus: undefined, initialPoints: undefined, confirmation: null, shortfall: null },
+  policyStatus: undefined,
+  initialPoints: undefined,
+  confirmation: null,
+  shortfall: null,
 }
 
 const signedInAs = (): string => getConsumerLoginIdentity()?.userId ?? ''

@@ -45,7 +45,9 @@ function describeWaiting(facts: PreparationFacts): PreparationView {
     const title = production ? status && '待确认图片暂未读全，请重试' : pageError
     const unsaid = isRecovering ? '准备请求结果待核对' : '暂时无法读取制作状态'
     return {
-      ...{ title: title || unsaid, text: title ? '' : KEPT, isWorking: false },
+      title: title || unsaid,
+      text: title ? '' : KEPT,
+      isWorking: false,
       button: { action: 'reload', label: '重新加载资产', isRound: true },
     }
   }

@@ -7,7 +7,9 @@ it('reads the assets on the return to the app, though the production could not b
   const read = vi.fn()
   let isRestored = false
   const steps = createProductionSteps({
-    ...{ core, entry: { read }, uses: { isRestored: () => isRestored } },
+    core,
+    entry: { read },
+    uses: { isRestored: () => isRestored },
     production: { run: async () => 'failed' },
   } as unknown as Parameters<typeof createProductionSteps>[0])
   core.flow.isPresented = true

@@ -105,7 +105,12 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
   }
 
   return {
-    ...{ refresh, settle, resumePoints, reload, lookAgain, hasOpenOperation },
+    refresh,
+    settle,
+    resumePoints,
+    reload,
+    lookAgain,
+    hasOpenOperation,
     act: (action: keyof typeof ACTIONS): Promise<void> => ACTIONS[action](),
     /** The production itself may have changed, and not only its assets. */
     mustReadProduction(): boolean {

@@ -9,7 +9,12 @@ it('keeps nobody waiting for what is read by itself, and takes what they ask for
   const { flow } = core
   const ignore = async (): Promise<void> => undefined
   const production = createFlowProduction({
-    ...{ core, flow, noteDenied: ignore, notePolicyChange: ignore, noteShortage: ignore, settled: vi.fn() },
+    core,
+    flow,
+    noteDenied: ignore,
+    notePolicyChange: ignore,
+    noteShortage: ignore,
+    settled: vi.fn(),
   })
   const answers: (() => void)[] = []
   const step = (revision: number) => async () => {

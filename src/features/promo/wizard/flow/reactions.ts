@@ -32,18 +32,38 @@ export function followFlow(parts: FlowParts): void {
 
   watch(
     () => [
-      ...[flow.workspace, flow.stage, flow.isActive, flow.production, facts.visible, facts.charactersPreparing],
-      ...[parts.entry.isReading(), parts.uses.isRestored(), parts.review.review.items, displays.displays.preparation],
-      ...[parts.persons.entryReady, parts.persons.formGenerating],
+      flow.workspace,
+      flow.stage,
+      flow.isActive,
+      flow.production,
+      facts.visible,
+      facts.charactersPreparing,
+      parts.entry.isReading(),
+      parts.uses.isRestored(),
+      parts.review.review.items,
+      displays.displays.preparation,
+      parts.persons.entryReady,
+      parts.persons.formGenerating,
     ],
     () => void displays.prepare(),
     { flush: 'post' },
   )
   watch(
     () => [
-      ...[flow.workspace, flow.isActive, flow.stage, flow.handoffPhase, flow.hasBackedToIntro, flow.isRecovering],
-      ...[staging.staged.choices, parts.entry.isReading(), facts.isRestoring, facts.hasOpenOperation, facts.isBlocked],
-      ...[parts.objects.hasCardWork, parts.persons.generationReadback, parts.sheets.isFormOpen],
+      flow.workspace,
+      flow.isActive,
+      flow.stage,
+      flow.handoffPhase,
+      flow.hasBackedToIntro,
+      flow.isRecovering,
+      staging.staged.choices,
+      parts.entry.isReading(),
+      facts.isRestoring,
+      facts.hasOpenOperation,
+      facts.isBlocked,
+      parts.objects.hasCardWork,
+      parts.persons.generationReadback,
+      parts.sheets.isFormOpen,
     ],
     () => parts.advance.advanceByItself(),
     { flush: 'post' },
@@ -56,9 +76,7 @@ export function followFlow(parts: FlowParts): void {
 
   const keepAssetPage = createAssetPageKeeper(flow, parts.workspace.boundId)
   watch(
-    () => [
-      ...[flow.production, flow.workspace, flow.isPresented, flow.stage, flow.tab, flow.itemRef, flow.furthestTab],
-    ],
+    () => [flow.production, flow.workspace, flow.isPresented, flow.stage, flow.tab, flow.itemRef, flow.furthestTab],
     keepAssetPage,
     { flush: 'post' },
   )

@@ -30,22 +30,27 @@ function openRecovery(choices: string[]) {
       return { state: 'completed' }
     },
     restoreUses: async () => void (pending = choices.shift()),
-    ...{ assertCurrent: () => undefined, inputWarning: () => '' },
+    assertCurrent: () => undefined,
+    inputWarning: () => '',
   }
   const core = createFlowCore()
   const { flow } = core
   const ignore = vi.fn()
   const uses = createUsesCheck({ core, flow, noteFailure: ignore, finishHandoff: async () => undefined })
   const recovery = createFlowRecovery({
-    ...{ core, flow, uses, boundId: () => 'creation', invalidate: ignore, noteFailure: ignore, closeAll: ignore },
+    core,
+    flow,
+    uses,
+    boundId: () => 'creation',
+    invalidate: ignore,
+    noteFailure: ignore,
+    closeAll: ignore,
     production: { apply: (production) => void (flow.production = production), drop: ignore },
-    ...{
-      applyWorkspace: ignore,
-      stopPolls: ignore,
-      forgetFailures: ignore,
-      refreshCharacterReview: ignore,
-      settled: ignore,
-    },
+    applyWorkspace: ignore,
+    stopPolls: ignore,
+    forgetFailures: ignore,
+    refreshCharacterReview: ignore,
+    settled: ignore,
   })
   core.open({ source: { workId: 'work', versionId: 'version', origin: 'mine' }, creationId: '', newCreationKey: '' })
   core.show()
@@ -53,8 +58,11 @@ function openRecovery(choices: string[]) {
   const page = () =>
     flow.isRecovering
       ? h(PromoPreparationRecovery, {
-          ...{ key: recovery.shown.round, controller: workbench as never, active: flow.isActive },
-          ...{ continuing: recovery.shown.isContinuing, continuationError: recovery.shown.error },
+          key: recovery.shown.round,
+          controller: workbench as never,
+          active: flow.isActive,
+          continuing: recovery.shown.isContinuing,
+          continuationError: recovery.shown.error,
           takeInitialRead: uses.takeInitialRead as never,
           onResolved: () => void recovery.resolve(),
         })

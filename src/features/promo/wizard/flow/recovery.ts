@@ -89,7 +89,9 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
 
   async function openClient(): Promise<{ client: PromoPreparationClient; creation: PromoCreationRecord | null }> {
     const client = createPromoPreparationClient(flow.source, flow.ownerId, {
-      ...{ onInvalidated: parts.invalidate, onDenied: parts.noteFailure, productionId: parts.boundId() },
+      onInvalidated: parts.invalidate,
+      onDenied: parts.noteFailure,
+      productionId: parts.boundId(),
     })
     try {
       return { client, creation: await client.enter() }

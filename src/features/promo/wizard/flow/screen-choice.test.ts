@@ -9,8 +9,16 @@ import {
 } from './screen-choice'
 
 const nothing: ScreenFacts = {
-  ...{ hasProduction: false, isEntering: false, isReady: false, delivery: undefined, isTimedOut: false },
-  ...{ isRecovering: false, stage: 'unplaced', hasBackedToIntro: false, isPresented: false, isFormOpen: false },
+  hasProduction: false,
+  isEntering: false,
+  isReady: false,
+  delivery: undefined,
+  isTimedOut: false,
+  isRecovering: false,
+  stage: 'unplaced',
+  hasBackedToIntro: false,
+  isPresented: false,
+  isFormOpen: false,
 }
 const ready: Partial<ScreenFacts> = { hasProduction: true, isReady: true, stage: 'assets' }
 
@@ -34,16 +42,23 @@ it.each(SCREENS)('shows "%s" for %o', (screen, facts) => {
 })
 
 const calm: BackFacts = {
-  ...{
-    isConfirmingStart: false,
-    isShortOfPoints: false,
-    isTimedOut: false,
-    hasDelivery: false,
-    isStartingVideo: false,
-  },
-  ...{ isAskingForPictures: false, stage: 'assets', isPersonOpen: false, isCandidateOpen: false, overlay: '' },
-  ...{ hasNoAssets: false, hasBackedToIntro: false, isInteractive: true, isFormOpen: false, isRecovering: false },
-  ...{ isBusy: false, hasProduction: true },
+  isConfirmingStart: false,
+  isShortOfPoints: false,
+  isTimedOut: false,
+  hasDelivery: false,
+  isStartingVideo: false,
+  isAskingForPictures: false,
+  stage: 'assets',
+  isPersonOpen: false,
+  isCandidateOpen: false,
+  overlay: '',
+  hasNoAssets: false,
+  hasBackedToIntro: false,
+  isInteractive: true,
+  isFormOpen: false,
+  isRecovering: false,
+  isBusy: false,
+  hasProduction: true,
 }
 const covered = { isInteractive: false }
 

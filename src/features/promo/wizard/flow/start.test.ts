@@ -14,7 +14,9 @@ function createServer() {
   const created = new Map<string, object>()
   const held: (() => void)[] = []
   const server = {
-    ...{ initialPoints: 1000 as number | null, available: 5000, created },
+    initialPoints: 1000 as number | null,
+    available: 5000,
+    created,
     faults: [] as ('lost' | 'late' | 'refused')[],
     isBalanceLate: false,
     answerLate: () => held.splice(0).forEach((answer) => answer()),
@@ -64,13 +66,25 @@ function openFlow() {
   const ignore = async (): Promise<void> => undefined
   const points: FlowPointsPart = createFlowPoints({ core, flow, invalidate, start: (agreed) => start.start(agreed) })
   const production = createFlowProduction({
-    ...{ core, flow, noteDenied: ignore, settled: vi.fn() },
+    core,
+    flow,
+    noteDenied: ignore,
+    settled: vi.fn(),
     notePolicyChange: points.notePolicyChange,
     noteShortage: points.noteShortage,
   })
   const start: FlowStart = createFlowStart({
-    ...{ core, flow, points, production, invalidate, readEntry: ignore },
-    ...{ route: () => '', reset: core.clear, noteDenied: vi.fn(), returnToWork: vi.fn(), takeUp: vi.fn() },
+    core,
+    flow,
+    points,
+    production,
+    invalidate,
+    readEntry: ignore,
+    route: () => '',
+    reset: core.clear,
+    noteDenied: vi.fn(),
+    returnToWork: vi.fn(),
+    takeUp: vi.fn(),
   })
   core.open({ source: { workId: 'work', versionId: 'version', origin: 'mine' }, creationId: '', newCreationKey: '' })
   core.show()

@@ -44,7 +44,8 @@ export function createFlowStart({ core, flow, points: pointsPart, production, ..
     const { creationId, newCreationKey } = flow
     try {
       flow.client = createPromoPreparationClient(flow.source, userId, {
-        ...{ onInvalidated: parts.invalidate, onDenied: parts.noteDenied },
+        onInvalidated: parts.invalidate,
+        onDenied: parts.noteDenied,
         ...(creationId && { productionId: creationId }),
         ...(newCreationKey && { createKey: newCreationKey }),
       })

@@ -19,8 +19,13 @@ it.each([
 })
 
 const billing = {
-  ...{ state: 'active', round: 1, deadline: null, cost_pending: false },
-  ...{ held_points: 1200, settled_points: 300, released_points: 0 },
+  state: 'active',
+  round: 1,
+  deadline: null,
+  cost_pending: false,
+  held_points: 1200,
+  settled_points: 300,
+  released_points: 0,
 }
 it.each([
   ['按环节结算，累计扣除 300 积分', billing, {}],
@@ -36,8 +41,16 @@ it.each([
 })
 
 const calm: PreparationFacts = {
-  ...{ production: null, isRunning: false, hasFailed: false, isPreparationPending: false, isWorkbenchPending: false },
-  ...{ pageError: '', isEntering: true, isRecovering: false, canReload: false, objects: null },
+  production: null,
+  isRunning: false,
+  hasFailed: false,
+  isPreparationPending: false,
+  isWorkbenchPending: false,
+  pageError: '',
+  isEntering: true,
+  isRecovering: false,
+  canReload: false,
+  objects: null,
 }
 const requirements = { bindings: [] }
 const assembly = (state: string, more: object = {}) => ({ assembly: { state, issue_code: null, ...more } })

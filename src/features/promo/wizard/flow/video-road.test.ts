@@ -22,12 +22,18 @@ const ready = (more: object = {}) => {
   return { ...rest, coverage: { ...coverage, items, state: 'ready', handoff }, video_generation: video, ...more }
 }
 const item = (state: string) => ({
-  ...{ operation_key: 'confirm-umbrella', kind: 'asset', target_id: 'umbrella', state },
+  operation_key: 'confirm-umbrella',
+  kind: 'asset',
+  target_id: 'umbrella',
+  state,
 })
 const reply =
   (state: string, more: object = {}) =>
   (batch: { operation_key: string }) => ({
-    ...{ operation_key: batch.operation_key, state, items: [], ...more },
+    operation_key: batch.operation_key,
+    state,
+    items: [],
+    ...more,
   })
 const taken = reply('completed', { items: [item('completed')], handoff })
 
@@ -40,20 +46,48 @@ function openRoad(answers: object, phone = createPhone()) {
   const applyWorkspace = (next: PromoWorkspace): void => void (flow.workspace = next)
   const noteFailure = ignore
   const staging = createStagedChoices({
-    ...{ core, flow, noteFailure, restoreTile: async () => null, restoreImages: async () => ({}) },
+    core,
+    flow,
+    noteFailure,
+    restoreTile: async () => null,
+    restoreImages: async () => ({}),
   })
   const advance = createFlowAdvance({
-    ...{ core, flow, staging, applyWorkspace, noteFailure, closeAll: ignore, forgetBindings: ignore },
-    ...{ isAtWork: () => false, settled: ignore },
+    core,
+    flow,
+    staging,
+    applyWorkspace,
+    noteFailure,
+    closeAll: ignore,
+    forgetBindings: ignore,
+    isAtWork: () => false,
+    settled: ignore,
   })
   const { goToVideo, noteReview } = advance
   const batch = createFlowBatch({
-    ...{ core, flow, staging, applyWorkspace, noteFailure, goToVideo, noteReview, forgetBindings: ignore },
-    ...{ mayConfirm: () => true, isInSight: () => true, readEntry: async () => undefined, settled: ignore },
+    core,
+    flow,
+    staging,
+    applyWorkspace,
+    noteFailure,
+    goToVideo,
+    noteReview,
+    forgetBindings: ignore,
+    mayConfirm: () => true,
+    isInSight: () => true,
+    readEntry: async () => undefined,
+    settled: ignore,
   })
   const video = createVideoStart({
-    ...{ core, flow, applyWorkspace, noteFailure, goToVideo, settled: ignore, isBlocked: () => false },
-    ...{ canStartNow: () => advance.languageFacts().canStartNow, reloadWorkspace: async () => true },
+    core,
+    flow,
+    applyWorkspace,
+    noteFailure,
+    goToVideo,
+    settled: ignore,
+    isBlocked: () => false,
+    canStartNow: () => advance.languageFacts().canStartNow,
+    reloadWorkspace: async () => true,
     noteShortage,
   })
   flow.workbench = workbench as unknown as PromoAssetWorkbenchApi
@@ -120,7 +154,9 @@ it('names what must be looked at again, keeps it, and goes on with nothing by it
 
 it('gives up a batch that the server refuses, says so, and lets the choices be changed', async () => {
   const road = openRoad({
-    ...{ confirmAssetSnapshot: refusal(409), currentAssetSnapshot: { snapshot: null }, workspace: open() },
+    confirmAssetSnapshot: refusal(409),
+    currentAssetSnapshot: { snapshot: null },
+    workspace: open(),
   })
   road.staging.stage(stagedProp('umbrella'))
   Object.assign(road.flow, { stage: 'language', isPreparingAssets: true })

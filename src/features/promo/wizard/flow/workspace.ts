@@ -113,7 +113,10 @@ export function createFlowWorkspace({ core, flow, ...parts }: WorkspaceParts) {
   }
 
   return {
-    ...{ bind, release, apply, reload },
+    bind,
+    release,
+    apply,
+    reload,
     boundId: (): string => boundId,
     /** Something that the server was asked to draw shows at once, and not only with the next reading. */
     publish(operation: PromoOperation): void {

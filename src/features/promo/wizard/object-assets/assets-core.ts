@@ -53,10 +53,21 @@ export type AssetsCore = ReturnType<typeof createAssetsCore>
 
 export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
   const assets = shallowReactive<AssetsRecord>({
-    ...{ isBusy: false, error: '' },
-    ...{ tiles: [], listState: 'loading', moreState: null, cursor: null, selectionFacts: new Map(), description: '' },
-    ...{ preview: null, run: null },
-    ...{ isPending: false, isPaused: false, assetUses: [], useStates: new Map(), confirmationState: 'idle' },
+    isBusy: false,
+    error: '',
+    tiles: [],
+    listState: 'loading',
+    moreState: null,
+    cursor: null,
+    selectionFacts: new Map(),
+    description: '',
+    preview: null,
+    run: null,
+    isPending: false,
+    isPaused: false,
+    assetUses: [],
+    useStates: new Map(),
+    confirmationState: 'idle',
     unverifiedUseKey: '',
   })
   let isMounted = true

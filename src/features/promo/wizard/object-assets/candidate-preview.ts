@@ -41,7 +41,12 @@ export interface PromoCandidatePreview {
 }
 
 export const previewImage = (key: string, url: string, more: Partial<PromoPreviewImage> = {}): PromoPreviewImage => ({
-  ...{ key, url, label: '', loaded: false, error: '', prepared: false },
+  key,
+  url,
+  label: '',
+  loaded: false,
+  error: '',
+  prepared: false,
   ...more,
 })
 
@@ -53,9 +58,18 @@ export const areImagesUsable = ({ images }: PromoCandidatePreview): boolean =>
 
 /** What one sees while there is nothing to confirm. */
 export const emptyPreview = (tile: PromoAssetTile, requirement: PromoStageRequirement): PromoCandidatePreview => ({
-  ...{ tile, requirement, view: null, images: [], phase: 'loading' },
-  ...{ definition: requirement.description, message: '', canModify: false, readOnly: false, adopted: false },
-  ...{ dependencyPending: false, preparedStamp: '' },
+  tile,
+  requirement,
+  view: null,
+  images: [],
+  phase: 'loading',
+  definition: requirement.description,
+  message: '',
+  canModify: false,
+  readOnly: false,
+  adopted: false,
+  dependencyPending: false,
+  preparedStamp: '',
 })
 
 interface PreviewFacts {
@@ -74,7 +88,11 @@ export function previewOfStaged(tile: PromoAssetTile, { requirement, canDrawAfte
   })
   return {
     ...emptyPreview(tile, requirement),
-    ...{ images: [image], phase: 'ready', readOnly: true, adopted: true, canModify: canDrawAfter },
+    images: [image],
+    phase: 'ready',
+    readOnly: true,
+    adopted: true,
+    canModify: canDrawAfter,
     definition: tile.generation?.description || requirement.description,
   } satisfies PromoCandidatePreview
 }
@@ -88,7 +106,9 @@ export function previewOfListed(tile: PromoAssetTile, facts: PreviewFacts): Prom
     images: url ? [previewImage(`display-${tile.key}`, url, { loaded: true, prepared: true, label: tile.name })] : [],
     phase: isChosen ? 'ready' : 'loading',
     definition: tile.review?.subject.definition || tile.generation?.description || requirement.description,
-    ...{ readOnly: isChosen, adopted: isChosen, canModify: isChosen && canDrawAfter },
+    readOnly: isChosen,
+    adopted: isChosen,
+    canModify: isChosen && canDrawAfter,
   }
 }
 
@@ -99,10 +119,13 @@ function previewOfPanel(panel: PromoConfirmationPanel, facts: PreviewFacts): Pro
   const phases = { blocked: 'failed', browse: 'loading', confirm: 'ready' } as const
   return {
     ...emptyPreview(tile, requirement),
-    ...{ view, definition, preparedStamp: fingerprint },
+    view,
+    definition,
+    preparedStamp: fingerprint,
     images: images.map(({ key, url, label }) => previewImage(key, url, { label, prepared: true })),
     phase: isShownOnly ? 'ready' : phases[mode],
-    ...{ readOnly: isShownOnly, adopted: isChosen },
+    readOnly: isShownOnly,
+    adopted: isChosen,
     canModify: isChosen ? canDrawAfter : mode === 'confirm' && !isShownOnly,
   }
 }
@@ -130,7 +153,9 @@ export function previewOfOther(tile: PromoAssetTile, facts: PreviewFacts): Promo
   if (!generation || result) return null
   return {
     ...empty,
-    ...{ phase: 'waiting', definition: generation.description, message: generationStateText(generation) },
+    phase: 'waiting',
+    definition: generation.description,
+    message: generationStateText(generation),
   }
 }
 
@@ -156,7 +181,11 @@ export function withPanel(
   })
   return {
     ...preview,
-    ...{ view, definition, preparedStamp: fingerprint, message: '', dependencyPending },
+    view,
+    definition,
+    preparedStamp: fingerprint,
+    message: '',
+    dependencyPending,
     phase: mode === 'blocked' ? 'failed' : 'ready',
     canModify: mode === 'confirm',
     readOnly: mode === 'browse' && !dependencyPending && !canReturn,

@@ -9,12 +9,21 @@ import { prop } from './test-assets'
 const requirement = prop('umbrella')
 const drawn = operation('draw', ['a'])
 const tileOf = (key: string) => ({
-  ...{ key, requirementId: 'umbrella', name: '道具候选 1', thumbnail: '', media: [], generation: drawn },
-  ...{ origin: 'result' as const, state: 'ready' as const, result: drawn.candidates[0] },
+  key,
+  requirementId: 'umbrella',
+  name: '道具候选 1',
+  thumbnail: '',
+  media: [],
+  generation: drawn,
+  origin: 'result' as const,
+  state: 'ready' as const,
+  result: drawn.candidates[0],
 })
 const preview = (more: Partial<PromoCandidatePreview> = {}): PromoCandidatePreview => ({
   ...emptyPreview(tileOf('one'), requirement),
-  ...{ phase: 'ready', canModify: true, images: [previewImage('front', 'data:,', { loaded: true })] },
+  phase: 'ready',
+  canModify: true,
+  images: [previewImage('front', 'data:,', { loaded: true })],
   ...more,
 })
 const waiting = (state: string) =>

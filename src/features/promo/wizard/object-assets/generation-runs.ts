@@ -75,7 +75,9 @@ export function createGenerationRuns(
       }
       const stopWatching = watch(() => input.unseen?.(), stepAside, { flush: 'sync' })
       const followed: Followed = {
-        ...{ workbench, run, isCurrent },
+        workbench,
+        run,
+        isCurrent,
         pause(ms) {
           stepAside()
           return pause(ms)

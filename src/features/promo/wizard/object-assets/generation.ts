@@ -101,8 +101,13 @@ export function createAssetGeneration(
       return runs.follow(scene, runs.begin(scene, running.operation_key, tile, 'checking'), null, 'replay')
     }
     const order = buildGenerationOrder({
-      ...{ workbench, requirement, tile, description: text, task },
-      ...{ isRedraw: input.redraw === true, isUsed: input.useOnSuccess === true },
+      workbench,
+      requirement,
+      tile,
+      description: text,
+      task,
+      isRedraw: input.redraw === true,
+      isUsed: input.useOnSuccess === true,
     })
     const upload = photo && (await uploadGenerationPhoto(workbench, requirement.id, photo))
     return isWanted() && send(scene, { ...order, ...(upload && { source_upload: upload }) }, tile)

@@ -93,7 +93,8 @@ const drawn = operation('key-1', ['front'])
 
 it('makes the first picture of an asset its choice', async () => {
   const { assets, server, page, workbench, sentTo } = await open({
-    ...{ generate: inState('running'), generation: inState('running') },
+    generate: inState('running'),
+    generation: inState('running'),
   })
   const form = input()
   const made = assets.generate(' 一把旧伞 ', { input: form })

@@ -26,7 +26,10 @@ export function stageCandidate(
   const { tile, requirement, view } = preview
   const { id: requirementId, name, native } = requirement
   const common = {
-    ...{ operationKey: workbench.key(), requirementId, tileKey: tile.key, name },
+    operationKey: workbench.key(),
+    requirementId,
+    tileKey: tile.key,
+    name,
     bindingRevisions: { [requirementId]: bindingRevision },
   }
   stageConfirmation(confirmation(), seenTile(preview))

@@ -13,7 +13,10 @@ import { libraryPage, preparedItem, stateOf } from '../preparation/test-preparat
 import { usePromoAssetWorkbench } from './use-promo-asset-workbench'
 
 const picture = (of: string, sha256 = digest('b')) => ({
-  ...{ mime_type: 'image/webp', url: `data:image/webp;base64,${btoa(of)}`, sha256, byte_count: 1200 },
+  mime_type: 'image/webp',
+  url: `data:image/webp;base64,${btoa(of)}`,
+  sha256,
+  byte_count: 1200,
 })
 export const urlOf = (of: string): string => picture(of).url
 
@@ -25,7 +28,8 @@ const library = {
   candidateImage: ({ library_version }: Query) => picture(library_version?.ref ?? ''),
   resultImage: ({ source_result }: Query) => picture(source_result?.candidate_key ?? '', digest('e')),
   prepareSnapshot: (queries: Query[]) => ({
-    ...{ scope_revision: digest('1'), revision: digest('2') },
+    scope_revision: digest('1'),
+    revision: digest('2'),
     items: queries.map((query) => preparedItem(query, {}, { view_ref: `view-${query.library_version?.ref}` })),
   }),
   useView: (viewRef: string) => useView({ view_ref: viewRef, expected_binding_revision: 1 }),
@@ -51,8 +55,11 @@ export async function openAssets(answers: object = {}, { phone = createPhone(), 
   const opened = openWorkbench(server, phone)
   const workbench = opened.workbench as PromoAssetWorkbenchApi
   const page = shallowReactive<Page>({
-    ...{ requirement: requirements[0] ?? null, workspace: state.workspace, isActive: true },
-    ...{ stagedTile: null, preparedVersion: 0 },
+    requirement: requirements[0] ?? null,
+    workspace: state.workspace,
+    isActive: true,
+    stagedTile: null,
+    preparedVersion: 0,
   })
   const preparation = createPromoAssetPreparation({
     api: workbench,
@@ -89,14 +96,18 @@ export async function openAssets(answers: object = {}, { phone = createPhone(), 
       prepared: () => preparation,
       preparedVersion: () => page.preparedVersion,
       readRound: () => 0,
-      ...{ characters: () => [], restoring: () => false, characterPending: () => false },
+      characters: () => [],
+      restoring: () => false,
+      characterPending: () => false,
       stagedTile: () => page.stagedTile,
       stageConfirmation(choice, tile) {
         workbench.updateLocalConfirmation(choice)
         page.stagedTile = tile
       },
-      ...{ canAcceptReview: () => true, reviewAllowed: () => true },
-      ...{ feedback: async () => true, characterFeedback: async () => true },
+      canAcceptReview: () => true,
+      reviewAllowed: () => true,
+      feedback: async () => true,
+      characterFeedback: async () => true,
       publishGeneration(operation, mustReadAgain) {
         asked.push(`publish ${operation.state}${mustReadAgain ? ' and read' : ''}`)
         page.workspace = { ...page.workspace, operations: upsertOperation(page.workspace.operations, operation) }

@@ -44,9 +44,17 @@ export function usePromoAssetWorkbench(options: PromoAssetWorkbenchOptions) {
 
   const shown = toRefs(assets)
   return readable({
-    ...{ tiles: shown.tiles, listState: shown.listState, moreState: shown.moreState, cursor: shown.cursor },
-    ...{ busy: shown.isBusy, pending: shown.isPending, recoveryPaused: shown.isPaused, error: shown.error },
-    ...{ choices: tiles.choices, confirmed: tiles.confirmed, refresh: tiles.refresh },
+    tiles: shown.tiles,
+    listState: shown.listState,
+    moreState: shown.moreState,
+    cursor: shown.cursor,
+    busy: shown.isBusy,
+    pending: shown.isPending,
+    recoveryPaused: shown.isPaused,
+    error: shown.error,
+    choices: tiles.choices,
+    confirmed: tiles.confirmed,
+    refresh: tiles.refresh,
 
     draft: shown.description,
     formDraft: drafts.form,
@@ -57,7 +65,10 @@ export function usePromoAssetWorkbench(options: PromoAssetWorkbenchOptions) {
     imageReady: computed(flags.isReady),
     canCheckImage: computed(flags.canCheck),
     anotherUsePending: computed(confirmation.isAnotherUsePending),
-    ...{ open: preview.open, close: preview.close, imageLoaded: preview.imageLoaded, recoverView: preview.recoverView },
+    open: preview.open,
+    close: preview.close,
+    imageLoaded: preview.imageLoaded,
+    recoverView: preview.recoverView,
     confirm: confirmation.confirm,
     /** After a restart: the tile of what was chosen before. Throws when its picture can't be read. */
     async restoreConfirmationTile(choice: AssetConfirmation, isCurrent: () => boolean): Promise<PromoAssetTile | null> {
@@ -67,14 +78,22 @@ export function usePromoAssetWorkbench(options: PromoAssetWorkbenchOptions) {
         : null
     },
 
-    ...{ generate: generation.generate, resumeGeneration: generation.resume },
-    ...{ generationPhase: generation.phase, dismissGeneration: generation.dismiss },
-    ...{ activeGeneration: generation.active, openActiveGeneration: generation.openActive },
+    generate: generation.generate,
+    resumeGeneration: generation.resume,
+    generationPhase: generation.phase,
+    dismissGeneration: generation.dismiss,
+    activeGeneration: generation.active,
+    openActiveGeneration: generation.openActive,
     useOnCreate: generation.useOnCreate,
     previewGenerationPending: computed(confirmation.isGenerationPending),
 
-    ...{ cardState: cards.current, cardChoice: cards.choice, statusForCard: cards.stateOf, hasCardWork: cards.hasWork },
-    ...{ retryCard: uses.retryCard, confirmationState: shown.confirmationState, confirmationSlow: uses.isSlow },
+    cardState: cards.current,
+    cardChoice: cards.choice,
+    statusForCard: cards.stateOf,
+    hasCardWork: cards.hasWork,
+    retryCard: uses.retryCard,
+    confirmationState: shown.confirmationState,
+    confirmationSlow: uses.isSlow,
     retryUnverifiedUse: computed(recovery.isUseUnverified),
     /** Its creator wants to go on with what was interrupted. */
     recover: recovery.recover,

@@ -35,8 +35,14 @@ const PHASES = {
 } as const
 
 const restoredTile = (view: PromoUseView, { id }: PromoStageRequirement): PromoAssetTile => ({
-  ...{ key: `view-${view.view_ref}`, requirementId: id, name: '上次未确认内容', origin: 'restored', state: 'ready' },
-  ...{ thumbnail: '', media: view.subject?.media ?? [], frozenView: view },
+  key: `view-${view.view_ref}`,
+  requirementId: id,
+  name: '上次未确认内容',
+  origin: 'restored',
+  state: 'ready',
+  thumbnail: '',
+  media: view.subject?.media ?? [],
+  frozenView: view,
 })
 
 /** Shows what an earlier visit was about to confirm. */
@@ -49,7 +55,9 @@ export function createUseViewPreview(options: PromoAssetWorkbenchOptions, core: 
       previewImage(`${view.view_ref}:${medium.role}:${index}`, '', { label: imageRoleLabel(medium.role) }),
     )
     return {
-      ...{ ...opened, ...PHASES[view.state], view },
+      ...opened,
+      ...PHASES[view.state],
+      view,
       definition: view.subject?.definition || opened.definition,
       images: view.state === 'ready' && images ? images : opened.images,
     }

@@ -17,7 +17,8 @@ const jpeg = (...segments: number[][]): number[] => [0xff, 0xd8, ...segments.fla
 
 const chunk = (name: string, data: number[] = []): number[] => [...u32(data.length), ...text(name), ...data, 0, 0, 0, 0]
 const png = (depth: number, colour: number, ...chunks: number[][]): number[] => [
-  ...[0x89, ...text('PNG\r\n\x1a\n')],
+  0x89,
+  ...text('PNG\r\n\x1a\n'),
   ...chunk('IHDR', [...u32(64), ...u32(64), depth, colour, 0, 0, 0]),
   ...chunks.flat(),
 ]

@@ -52,7 +52,10 @@ export async function buildPanel(
   const media = prepared ? (prepared.subject?.media ?? []) : tile.media
   const urls = await Promise.all(media.map(urlOf))
   return {
-    ...{ tile, view, issue, fingerprint: context.stamp },
+    tile,
+    view,
+    issue,
+    fingerprint: context.stamp,
     images: media.map((medium, at) => ({
       key: JSON.stringify([tile.key, promoMediaKey(medium), at]),
       label: tile.name,

@@ -10,7 +10,11 @@ const receipt = { prepared_ref: 'look', package_digest: digest('a') }
 
 const look = (more: object = {}) =>
   ({
-    ...{ ...receipt, package_ref: 'package', state: 'waiting', evidence_ref: null, feedback: '' },
+    ...receipt,
+    package_ref: 'package',
+    state: 'waiting',
+    evidence_ref: null,
+    feedback: '',
     command: { package: { items: [{ subject: { kind: 'character_look', definition: '', media: [medium('face')] } }] } },
     ...more,
   }) as NonNullable<PromoCharacterRequest['current']>

@@ -36,7 +36,10 @@ function save(context: PromoPreparationContext): SavedContext {
   const { requirement, stamp, page, usedCursors, displayState, previews, state } = context
   const isWhole = state === 'ready' && [...previews.values()].every((panel) => panel.fingerprint === stamp)
   return {
-    ...{ requirement, stamp, page, usedCursors: [...usedCursors] },
+    requirement,
+    stamp,
+    page,
+    usedCursors: [...usedCursors],
     displayState: { ...displayState, moreState: null },
     panel: isWhole ? [...previews] : null,
   }

@@ -123,14 +123,18 @@ export function createGeneratedResults(core: PreparationCore) {
       ...old,
       stamp,
       displayState: {
-        ...{ ...displayState, tiles, more: !page || page.next_cursor !== null || unshown.length > 0 },
+        ...displayState,
+        tiles,
+        more: !page || page.next_cursor !== null || unshown.length > 0,
         // Whatever was on its way ends with the old context.
         moreState: displayState.moreState === 'loading' ? null : displayState.moreState,
       },
       previews: new Map(
         [...kept, ...panels.map((panel) => ({ ...panel, fingerprint: stamp }))].map((panel) => [panel.tile.key, panel]),
       ),
-      ...{ jobs: new Map(), request: undefined, displayRequest: undefined },
+      jobs: new Map(),
+      request: undefined,
+      displayRequest: undefined,
     }
     refreshPanelState(context)
     contexts.set(requirement.id, context)

@@ -54,7 +54,11 @@ export function createPanelJobs(core: PreparationCore, onEnd: () => void) {
   function selectedPanel(context: PromoPreparationContext, tile: PromoAssetTile): PromoConfirmationPanel {
     const url = tile.displayImage || tile.thumbnail
     return {
-      ...{ tile, view: null, mode: 'browse', issue: null, fingerprint: context.stamp },
+      tile,
+      view: null,
+      mode: 'browse',
+      issue: null,
+      fingerprint: context.stamp,
       images: url ? [{ key: tile.key, label: tile.name, url }] : [],
       definition: definitionOf(tile, null, context),
     }

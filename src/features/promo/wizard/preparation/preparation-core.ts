@@ -28,7 +28,11 @@ export function createPreparationCore(dependencies: PromoPreparationDependencies
   }
 
   return {
-    ...{ dependencies, contexts, images, isActive, guard },
+    dependencies,
+    contexts,
+    images,
+    isActive,
+    guard,
     /** Pages of the library, views that are looked up, and views that the server has to prepare. */
     pools: { pages: createPriorityPool(2), lookups: createPriorityPool(3), preparations: createPriorityPool(1) },
     state: () => state,

@@ -25,8 +25,10 @@ async function open(answers: unknown[], action: string | null = 'use', more: obj
   }
   const controller = {
     pending: () => pending,
-    ...{ queryConfirmation: ask('look'), recover: ask('recover') },
-    ...{ assertCurrent: () => undefined, inputWarning: () => '' },
+    queryConfirmation: ask('look'),
+    recover: ask('recover'),
+    assertCurrent: () => undefined,
+    inputWarning: () => '',
   }
   const props = { controller: controller as never, active: true, ...more }
   const runner = mount(PromoPreparationRecovery, { props })

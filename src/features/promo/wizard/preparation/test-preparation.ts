@@ -15,8 +15,14 @@ export class ShownPicture {
 const assetOf = (ref: string) => ({ ...medium('main'), media_version_ref: `picture-${ref}` })
 
 export const candidate = (ref: string, more: object = {}): PromoCandidatePage['items'][number] => ({
-  ...{ id: ref, kind: 'prop', display_name: `伞 ${ref}`, revision: '1', creation_mode: undefined },
-  ...{ applicability: 'matching_identity', authorization: 'readable', library_version: version(ref) },
+  id: ref,
+  kind: 'prop',
+  display_name: `伞 ${ref}`,
+  revision: '1',
+  creation_mode: undefined,
+  applicability: 'matching_identity',
+  authorization: 'readable',
+  library_version: version(ref),
   media: [assetOf(ref)],
   ...more,
 })
@@ -40,14 +46,21 @@ export function stateOf(needed: Record<string, Needed>, more: object = {}): Prom
   const workspace = readWorkspace({
     requirements: ids.map((id) => requirement(id, 'prop', { dependencies: needed[id]?.dependencies ?? [] })),
     coverage: {
-      ...{ state: 'incomplete', handoff_revision: 0, handoff: null },
+      state: 'incomplete',
+      handoff_revision: 0,
+      handoff: null,
       items: ids.map((id) => ({
-        ...{ requirement_id: id, required: true, binding_revision: 1 },
+        requirement_id: id,
+        required: true,
+        binding_revision: 1,
         state: needed[id]?.selected ? 'registered_bindable' : 'missing_candidate',
       })),
     },
     selected_assets: taken.map(({ id, ref }) => ({
-      ...{ requirement_id: id, binding_revision: 1, library_version: version(ref), media: [assetOf(ref)] },
+      requirement_id: id,
+      binding_revision: 1,
+      library_version: version(ref),
+      media: [assetOf(ref)],
     })),
     catalog_revision: '1',
     ...more,
@@ -58,7 +71,9 @@ export function stateOf(needed: Record<string, Needed>, more: object = {}): Prom
 type Query = Parameters<Api['prepareSnapshot']>[0][number]
 
 export const preparedItem = (query: Query, more: object = {}, view: object = {}) => ({
-  ...{ candidate_key: digest('e'), state: 'ready', issue_code: null },
+  candidate_key: digest('e'),
+  state: 'ready',
+  issue_code: null,
   view: useView({ requirement_id: query.requirement_id, expected_binding_revision: 1, ...view }),
   ...more,
 })
@@ -103,7 +118,9 @@ export function openPreparation(answers: Partial<Record<keyof Api, unknown>> = {
     characterImage: async () => 'look',
   })
   return {
-    ...{ preparation, asked, page },
+    preparation,
+    asked,
+    page,
     begin: (operation: unknown) => void (pending = operation),
     askedFor: (call: string) => asked.filter((one) => one.startsWith(`${call} `)).map((one) => one.split(' ')[1]),
     keys: (id: string) => preparation.context(id)?.tiles.map(({ key }) => key),

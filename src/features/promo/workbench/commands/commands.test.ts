@@ -59,13 +59,25 @@ it.each<[string, object, boolean]>([
 })
 
 const object = {
-  ...{ kind: 'object', operationKey: 'op', requirementId: 'umbrella', name: '旧伞', tileKey: 'tile' },
-  ...{ bindingRevisions: { umbrella: 0 }, imageFingerprint: digest('a'), sourceImage: medium('main') },
+  kind: 'object',
+  operationKey: 'op',
+  requirementId: 'umbrella',
+  name: '旧伞',
+  tileKey: 'tile',
+  bindingRevisions: { umbrella: 0 },
+  imageFingerprint: digest('a'),
+  sourceImage: medium('main'),
   query: { requirement_id: 'umbrella', expected_binding_revision: 0, library_version: version('lib') },
 }
 const person = {
-  ...{ kind: 'person', operationKey: 'op', roleId: 'grandma', personId: 'p1', name: '外婆' },
-  ...{ bindingRevisions: { face: 0, look: 1 }, imageFingerprint: digest('a'), garmentRevisions: { look: 1 } },
+  kind: 'person',
+  operationKey: 'op',
+  roleId: 'grandma',
+  personId: 'p1',
+  name: '外婆',
+  bindingRevisions: { face: 0, look: 1 },
+  imageFingerprint: digest('a'),
+  garmentRevisions: { look: 1 },
 }
 
 it('keeps what was confirmed on the phone, one for each role and requirement', () => {
@@ -86,7 +98,10 @@ it.each([
 it('sends only people and assets together', () => {
   const choice = { kind: 'asset', operation_key: 'op', requirement_id: 'umbrella', query: {} }
   const command = (one: object) => ({
-    ...{ operation_key: 'all', scope_digest: digest('a'), binding_revisions: { umbrella: 0 }, handoff_revision: 0 },
+    operation_key: 'all',
+    scope_digest: digest('a'),
+    binding_revisions: { umbrella: 0 },
+    handoff_revision: 0,
     choices: [one],
   })
   expect(validatePromoAssetSnapshot(command(choice))).toEqual(command(choice))

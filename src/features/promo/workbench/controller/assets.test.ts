@@ -62,9 +62,14 @@ it('shares one list of uses for a refresh of the screen, until something changes
 
 const scoped = () => decodePromoWorkspace(workspace({ asset_confirmation_scope: digest('f') }))
 const batchReply = (state: string, ...items: [string, string][]) => ({
-  ...{ operation_key: 'key-1', state, handoff: version('handoff') },
+  operation_key: 'key-1',
+  state,
+  handoff: version('handoff'),
   items: items.map(([requirementId, itemState]) => ({
-    ...{ operation_key: `confirm-${requirementId}`, kind: 'asset', target_id: requirementId, state: itemState },
+    operation_key: `confirm-${requirementId}`,
+    kind: 'asset',
+    target_id: requirementId,
+    state: itemState,
   })),
 })
 
@@ -134,10 +139,13 @@ it('shows a smaller picture, or the whole one, where the server cannot make the 
 
 it('counts only the newest reading of the entry, and one that fits what was asked', async () => {
   const resume = {
-    ...{ schema_version: 'promo-workbench-resume.v1', scope_revision: digest('f'), uses: { items: [] } },
+    schema_version: 'promo-workbench-resume.v1',
+    scope_revision: digest('f'),
+    uses: { items: [] },
     resume: {
       coverage: { state: 'ready', handoff: version('handoff'), handoff_revision: 1 },
-      ...{ video_generation: { state: 'started' }, capabilities: { confirm_new_and_save: true } },
+      video_generation: { state: 'started' },
+      capabilities: { confirm_new_and_save: true },
     },
   }
   const { workbench } = openWorkbench({ entry: resume })

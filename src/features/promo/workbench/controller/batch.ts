@@ -34,8 +34,11 @@ function personChoice(confirmation: Extract<PromoLocalConfirmation, { kind: 'per
   const source = seen ? { kind: 'frozen', view_ref: seen.view_ref, view_digest: seen.view_digest } : snapshotSource
   if (!source) throw unavailable(`请重新查看「${name}」，保存本次看到的人物版本`)
   return {
-    ...{ kind: 'person', role_id: roleId, binding_revisions: bindingRevisions },
-    ...{ garment_binding_revisions: garmentRevisions, source },
+    kind: 'person',
+    role_id: roleId,
+    binding_revisions: bindingRevisions,
+    garment_binding_revisions: garmentRevisions,
+    source,
   }
 }
 
@@ -68,8 +71,12 @@ function buildBatch(
     return { operation_key: confirmation.operationKey, ...choiceOf(confirmation, revisions) } as Choice
   })
   return validatePromoAssetSnapshot({
-    ...{ operation_key: operationKey, scope_digest: scope, binding_revisions: revisions, choices },
-    ...{ handoff_revision: coverage.handoff_revision, handoff: coverage.handoff },
+    operation_key: operationKey,
+    scope_digest: scope,
+    binding_revisions: revisions,
+    choices,
+    handoff_revision: coverage.handoff_revision,
+    handoff: coverage.handoff,
   })
 }
 

@@ -53,7 +53,9 @@ export function createPromoProductionWorkbench(productionId: string, { api, ...k
   } = inputs
 
   return {
-    ...{ assertCurrent: journal.assertCurrent, key: journal.key, confirmationSnapshot: journal.confirmationSnapshot },
+    assertCurrent: journal.assertCurrent,
+    key: journal.key,
+    confirmationSnapshot: journal.confirmationSnapshot,
     subscribeRecovery: journal.subscribeRecovery,
     pending: () => structuredClone(journal.pending()),
 
@@ -73,8 +75,15 @@ export function createPromoProductionWorkbench(productionId: string, { api, ...k
     ...createWorkbenchReads(core, operations, uses),
     ...createPictureReads(core),
     ...batch,
-    ...{ inputDraft, rememberInput, rememberForm, rememberGeneratedChoice, flushInputs, inputWarning },
-    ...{ localConfirmations, updateLocalConfirmation, clearLocalConfirmations },
+    inputDraft,
+    rememberInput,
+    rememberForm,
+    rememberGeneratedChoice,
+    flushInputs,
+    inputWarning,
+    localConfirmations,
+    updateLocalConfirmation,
+    clearLocalConfirmations,
 
     /** What was written down stays for the next visit. */
     dispose(): void {

@@ -55,7 +55,11 @@ const commonSchema = v.looseObject({
   scope_revision: sha256,
   uses: v.object({ items: listOf(assetUseSchema, 2000) }),
   assets_only: v.exactOptional(v.literal(true)),
-  ...{ workspace: anything, resume: anything, display: anything, persons: anything, person_uses: anything },
+  workspace: anything,
+  resume: anything,
+  display: anything,
+  persons: anything,
+  person_uses: anything,
 })
 
 const personEntrySchema = v.object({
@@ -110,7 +114,9 @@ export function readEntrySnapshot(
   if (schema === 'promo-workbench-entry.v2') {
     const display = readDisplay(sent.display, wanted, scope_revision)
     return {
-      ...{ ...common, schema_version: schema, workspace },
+      ...common,
+      schema_version: schema,
+      workspace,
       ...(isAssetsOnly && { assets_only: isAssetsOnly }),
       ...(display && { display }),
     }
@@ -118,7 +124,9 @@ export function readEntrySnapshot(
   if (schema !== 'promo-workbench-entry.v1') throw workbenchDataError()
   const { items } = workbenchDecoder(v.object({ items: v.unknown() }))(sent.person_uses)
   return {
-    ...{ ...common, schema_version: schema, workspace },
+    ...common,
+    schema_version: schema,
+    workspace,
     persons: decodePromoPersonPage(sent.persons, 20),
     person_uses: { items: decodePromoPersonUses(items) },
   }

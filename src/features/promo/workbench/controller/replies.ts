@@ -58,5 +58,9 @@ export const observeSelection = (
   selection: PromoSelection,
   kind: 'confirm' | 'bind' | 'publish' = selection.kind ?? 'confirm',
 ): PromoConfirmationSnapshot => ({
-  ...{ action, kind, operationKey: selection.operation_key, observedAt: Date.now(), state: selection.state },
+  action,
+  kind,
+  operationKey: selection.operation_key,
+  observedAt: Date.now(),
+  state: selection.state,
 })

@@ -31,36 +31,57 @@ export function openWorkbench(answers: object = {}, phone = createPhone()) {
     api: api as unknown as PromoWorkbenchDependencies['api'],
     key: () => `key-${(keys += 1)}`,
     check: () => undefined,
-    ...{ restore: () => phone.record, remember: write('record') },
-    ...{ restoreInputs: () => phone.inputs, rememberInputs: write('inputs') },
+    restore: () => phone.record,
+    remember: write('record'),
+    restoreInputs: () => phone.inputs,
+    rememberInputs: write('inputs'),
   })
   return { workbench, phone, sentTo: (call: string) => sent.filter((one) => one.call === call).map(({ body }) => body) }
 }
 
 export const operation = (more: object = {}) => ({
-  ...{ operation_key: 'draw', requirement_id: 'umbrella', description: '一把旧伞', state: 'running', task: null },
-  ...{ run: { id: 'run', revision: 1, state: 'running' }, candidates: [], ...more },
+  operation_key: 'draw',
+  requirement_id: 'umbrella',
+  description: '一把旧伞',
+  state: 'running',
+  task: null,
+  run: { id: 'run', revision: 1, state: 'running' },
+  candidates: [],
+  ...more,
 })
 
 export const assetUse = (more: object = {}) => ({
-  ...{ operation_key: 'use', view_ref: 'view-1', state: 'pending', requirement_id: 'umbrella', phase: 'binding' },
-  ...{ saved_to_library: false, library_version: null, asset_version: null, binding_revision: null, issue_code: null },
+  operation_key: 'use',
+  view_ref: 'view-1',
+  state: 'pending',
+  requirement_id: 'umbrella',
+  phase: 'binding',
+  saved_to_library: false,
+  library_version: null,
+  asset_version: null,
+  binding_revision: null,
+  issue_code: null,
   ...more,
 })
 export const completedUse = (more: object = {}) =>
   assetUse({
-    ...{ state: 'completed', phase: 'completed', binding_revision: 1 },
-    ...{ library_version: version('lib'), asset_version: version('asset'), ...more },
+    state: 'completed',
+    phase: 'completed',
+    binding_revision: 1,
+    library_version: version('lib'),
+    asset_version: version('asset'),
+    ...more,
   })
 
 export const stagedProp = (requirementId: string, more: object = {}) => ({
-  ...{
-    kind: 'object' as const,
-    operationKey: `confirm-${requirementId}`,
-    requirementId,
-    name: '旧伞',
-    tileKey: 'tile',
-  },
-  ...{ bindingRevisions: { [requirementId]: requirementId === 'umbrella' ? 2 : 0 }, imageFingerprint: digest('a') },
-  ...{ sourceImage: medium('main'), view: { view_ref: 'view-1', view_digest: digest('c') }, ...more },
+  kind: 'object' as const,
+  operationKey: `confirm-${requirementId}`,
+  requirementId,
+  name: '旧伞',
+  tileKey: 'tile',
+  bindingRevisions: { [requirementId]: requirementId === 'umbrella' ? 2 : 0 },
+  imageFingerprint: digest('a'),
+  sourceImage: medium('main'),
+  view: { view_ref: 'view-1', view_digest: digest('c') },
+  ...more,
 })

@@ -9,8 +9,12 @@ import { decodePromoResumeEntry, decodePromoWorkspace } from './workspace'
 
 const readyCoverage = { ...workspace().coverage, state: 'ready', handoff: version('handoff-3') }
 const progress = (more: object = {}) => ({
-  ...{ handoff: version('handoff-3'), state: 'running', reason: null },
-  ...{ videos: { total: 4, completed: 1 }, posters: { total: 1, completed: 0 }, ...more },
+  handoff: version('handoff-3'),
+  state: 'running',
+  reason: null,
+  videos: { total: 4, completed: 1 },
+  posters: { total: 1, completed: 0 },
+  ...more,
 })
 
 it('reads a workspace, and leaves out what it does not know', () => {
@@ -74,7 +78,10 @@ it('resumes only what can go on', () => {
 
 const { subject } = useView()
 const character = {
-  ...{ name: '外婆', age_stage: '老年', identity_definition: '爱笑的老人', requirement_ids: ['umbrella'] },
+  name: '外婆',
+  age_stage: '老年',
+  identity_definition: '爱笑的老人',
+  requirement_ids: ['umbrella'],
 }
 const ofAge = { purpose_version: 'promo-character-age-use.v1', character }
 
@@ -102,9 +109,16 @@ it.each([
 
 it('takes a use for completed only with all that it has brought', () => {
   const use = {
-    ...{ operation_key: 'op', view_ref: 'view-1', state: 'completed', requirement_id: 'umbrella', phase: 'completed' },
-    ...{ saved_to_library: true, library_version: version('lib-1'), asset_version: version('asset-1') },
-    ...{ binding_revision: 0, issue_code: null },
+    operation_key: 'op',
+    view_ref: 'view-1',
+    state: 'completed',
+    requirement_id: 'umbrella',
+    phase: 'completed',
+    saved_to_library: true,
+    library_version: version('lib-1'),
+    asset_version: version('asset-1'),
+    binding_revision: 0,
+    issue_code: null,
   }
   expect(decodePromoAssetUse(use).binding_revision).toBe(0)
   expect(() => decodePromoAssetUse({ ...use, binding_revision: null })).toThrow(DATA_ERROR_MESSAGE)
@@ -128,8 +142,14 @@ it('wants the views in the order in which it has asked for them', () => {
 const named = medium('main')
 const whole = { url: 'data:image/webp;base64,AAAA', mime_type: 'image/webp', sha256: named.sha256, byte_count: 1200 }
 const small = (more: object = {}) => ({
-  ...{ ...whole, sha256: digest('9'), byte_count: 900 },
-  ...{ rendition: 'preview.v1', source: named, width: 960, height: 960, ...more },
+  ...whole,
+  sha256: digest('9'),
+  byte_count: 900,
+  rendition: 'preview.v1',
+  source: named,
+  width: 960,
+  height: 960,
+  ...more,
 })
 
 it('shows the very picture that was named, or a small one of it', () => {

@@ -6,8 +6,17 @@ import type { PromoStageRequirement } from './stage-requirement'
 export const readWorkspace = (more: object = {}): PromoWorkspace => decodePromoWorkspace(workspace(more))
 
 export const stageItem = (id: string, more: Partial<PromoStageRequirement> = {}): PromoStageRequirement => ({
-  ...{ itemRef: `row-${id}`, id, entityRef: `entity-${id}`, kind: 'prop', name: '旧伞', description: '一把旧伞' },
-  ...{ variant: '', required: true, separate: true, native: null, sourceIds: [] },
+  itemRef: `row-${id}`,
+  id,
+  entityRef: `entity-${id}`,
+  kind: 'prop',
+  name: '旧伞',
+  description: '一把旧伞',
+  variant: '',
+  required: true,
+  separate: true,
+  native: null,
+  sourceIds: [],
   ...more,
 })
 
@@ -25,7 +34,10 @@ const covered = (id: string) => ({
   coverage: {
     ...workspace().coverage,
     items: [id, 'station'].map((one) => ({
-      ...{ requirement_id: one, state: 'missing_candidate', required: true, binding_revision: 0 },
+      requirement_id: one,
+      state: 'missing_candidate',
+      required: true,
+      binding_revision: 0,
     })),
   },
 })
@@ -33,11 +45,15 @@ const covered = (id: string) => ({
 /** Pictures drawn for a requirement, as many as the keys of its candidates. */
 export const operation = (key: string, candidates: string[] = [], more: object = {}): PromoOperation =>
   decodePromoOperation({
-    ...{ operation_key: key, requirement_id: 'umbrella', description: '', state: 'awaiting_confirmation' },
+    operation_key: key,
+    requirement_id: 'umbrella',
+    description: '',
+    state: 'awaiting_confirmation',
     task: { id: `task-${key}`, revision: 1, selection_revision: 0 },
     run: { id: `run-${key}`, revision: 1, state: 'completed' },
     candidates: candidates.map((candidate) => ({
-      ...{ candidate_set_ref: `set-${key}`, candidate_key: candidate },
+      candidate_set_ref: `set-${key}`,
+      candidate_key: candidate,
       outputs: { image: { ...medium('main'), media_version_ref: `${key}-${candidate}`, sha256: digest('e') } },
     })),
     ...more,

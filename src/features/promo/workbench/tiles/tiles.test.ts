@@ -29,8 +29,11 @@ const character = (id: string, entityRef: string, more: object = {}, kind = 'cha
 
 it('walks through characters, not through their ages, and leaves out who has none', () => {
   const items = [
-    ...[character('young', 'grandma'), character('old', 'grandma'), character('boy', 'grandson')],
-    ...[character('ageless', 'ghost', { constraints: [] }), character('name', 'ghost', {}, 'character_identity')],
+    character('young', 'grandma'),
+    character('old', 'grandma'),
+    character('boy', 'grandson'),
+    character('ageless', 'ghost', { constraints: [] }),
+    character('name', 'ghost', {}, 'character_identity'),
   ]
   const shown = assetItemsOfTab(items, 0)
   expect(shown.map((item) => item.id)).toEqual(['young', 'old', 'boy'])
@@ -52,8 +55,14 @@ it('numbers the candidates of a prop through all generations, those of a charact
 
 it('offers what the library may give, under a name that says something', () => {
   const candidate = (id: string, more: object = {}) => ({
-    ...{ id, kind: 'prop', display_name: '长柄伞', revision: '1', library_version: version(id), media: [] },
-    ...{ applicability: 'matching_identity' as const, authorization: 'readable' as const },
+    id,
+    kind: 'prop',
+    display_name: '长柄伞',
+    revision: '1',
+    library_version: version(id),
+    media: [],
+    applicability: 'matching_identity' as const,
+    authorization: 'readable' as const,
     ...more,
   })
   const candidates = [
