@@ -26,7 +26,8 @@ it.each(['scroll', 'paged'])('goes on at the same line after a restart, and on a
     await page.getByRole('button', { name: '设置', exact: true }).tap()
     await page.getByRole('button', { name: '左右翻页' }).tap()
     await page.keyboard.press('Escape')
-    await page.locator('.reader-text-window').press('ArrowRight')
+    // The text hears no keys before the settings are gone.
+    await page.locator('.reader-text-window:not(.is-blocked)').press('ArrowRight')
   } else {
     await page.locator('.reader-text-window').evaluate((window) => window.scrollBy(0, 500))
   }
