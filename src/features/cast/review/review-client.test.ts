@@ -31,13 +31,14 @@ const preview = (changes: object = {}) => ({
 
 let state: CastReviewState
 let scope: string
-let server: { record: object; preview: object; review(): void }
+let server: { record: object; preview: object; date: string | null; review(): void }
 const sent = vi.fn()
 
-const answer = async (path: string, options?: { body?: unknown }): Promise<unknown> => {
+const answer = async (path: string, options?: { body?: unknown }) => {
   sent(path.split('/').at(-1), options?.body && JSON.parse(String(options.body)))
   if (path.endsWith('/review')) server.review()
-  return path.endsWith('/material-preview') ? server.preview : { items: [server.record] }
+  const data = path.endsWith('/material-preview') ? server.preview : { items: [server.record] }
+  return { data, headers: { get: () => server.date } }
 }
 const openClient = (request = answer) => {
   const changed = (next: CastReviewState): void => void (state = next)
@@ -54,7 +55,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: NOW })
   state = INITIAL_CAST_REVIEW
   scope = 'author|1'
-  server = { record: record(), preview: preview(), review: () => undefined }
+  server = { record: record(), preview: preview(), date: null, review: () => undefined }
   sent.mockClear()
 })
 afterEach(() => void vi.useRealTimers())
@@ -114,6 +115,19 @@ it('ends a preview when its time is over, and not before, however far that is', 
   await vi.advanceTimersByTimeAsync(39 * 24 * 60 * MINUTE_MS)
   expect(state.previewStatus).toBe('ready')
   await vi.advanceTimersByTimeAsync(24 * 60 * MINUTE_MS)
+  expect(state.previewStatus).toBe('expired')
+})
+
+it.each([
+  ['an hour fast', -60 * MINUTE_MS],
+  ['an hour slow', 60 * MINUTE_MS],
+])('shows a preview for as long as it lasts on a phone whose clock is %s', async (_name, lag) => {
+  server.date = after(lag)
+  server.preview = preview({ expiresAt: after(lag + 5 * MINUTE_MS) })
+  await openReady()
+  await vi.advanceTimersByTimeAsync(4 * MINUTE_MS)
+  expect(state.previewStatus).toBe('ready')
+  await vi.advanceTimersByTimeAsync(MINUTE_MS)
   expect(state.previewStatus).toBe('expired')
 })
 

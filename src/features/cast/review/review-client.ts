@@ -8,6 +8,8 @@ import {
 } from './review-record'
 import { createReviewRequests, type AskServer, type CastReviewAction } from './review-requests'
 
+export const REASON_MISSING = '请填写处理原因。'
+
 export type CastPreviewStatus = 'none' | 'loading' | 'preparing' | 'ready' | 'failed' | 'expired'
 
 export interface CastReviewState {
@@ -148,7 +150,7 @@ export function createCastReviewClient(options: ReviewOptions) {
     const { item, busy, blocked, previewStatus, preview } = state
     const isReady = item && isCastReviewable(item) && !busy && !blocked && previewStatus === 'ready'
     if (!isReady || !isCurrent(preview?.token)) return
-    if (action !== 'accept' && !reason.trim()) return change({ message: '请填写处理原因。' })
+    if (action !== 'accept' && !reason.trim()) return change({ message: REASON_MISSING })
     dropPreview()
     change({ busy: true, blocked: true, message: '' })
     await server.sendDecision(item, action, reason.trim())

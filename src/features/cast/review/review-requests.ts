@@ -1,5 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import type { ApiRequestOptions } from '@/api/request-client'
+import type { HeaderLookup } from '@/api/api-client-error'
+import type { ApiRequestOptions, ApiResponse } from '@/api/request-client'
 import { decodeOrNull } from '@/lib/decode'
 import { promoCastPath } from '../invitations'
 import {
@@ -12,9 +13,15 @@ import {
 
 export type CastReviewAction = 'accept' | 'decline' | 'request_reupload'
 
-const askServer = async (path: string, options?: ApiRequestOptions): Promise<unknown> =>
-  (await getConsumerApiClient().request(path, options)).data
+const askServer = (path: string, options?: ApiRequestOptions): Promise<Pick<ApiResponse, 'data' | 'headers'>> =>
+  getConsumerApiClient().request(path, options)
 export type AskServer = typeof askServer
+
+/** The clock of a phone may be minutes off. Gives the end of a preview as that clock will show it. */
+function inPhoneTime(expiresAt: string, headers: HeaderLookup, nowMs: number): string {
+  const serverMs = Date.parse(headers.get('Date') ?? '')
+  return Number.isNaN(serverMs) ? expiresAt : new Date(Date.parse(expiresAt) + nowMs - serverMs).toISOString()
+}
 
 /** Nothing here throws. What can't be read, or can't be trusted, is absent. */
 export function createReviewRequests(ids: { assetId: string; invitationId: string }, request: AskServer = askServer) {
@@ -24,7 +31,7 @@ export function createReviewRequests(ids: { assetId: string; invitationId: strin
   return {
     async fetchRecord(): Promise<CastReviewRecord | undefined> {
       try {
-        return findReviewRecord(await request(invitations), ids)
+        return findReviewRecord((await request(invitations)).data, ids)
       } catch {
         return undefined
       }
@@ -32,9 +39,11 @@ export function createReviewRequests(ids: { assetId: string; invitationId: strin
     /** A preview of an older photo, or one whose time is over, is none. */
     async fetchPreview(record: CastReviewRecord, now: () => number): Promise<SentCastPreview | null> {
       try {
-        const preview = decodeOrNull(castPreviewSchema, await request(`${invitation}/material-preview`))
-        const isGood = preview && Date.parse(preview.expiresAt) > now() && matchesCastPreview(record, preview)
-        return isGood ? preview : null
+        const { data, headers } = await request(`${invitation}/material-preview`)
+        const preview = decodeOrNull(castPreviewSchema, data)
+        if (!preview || !matchesCastPreview(record, preview)) return null
+        const expiresAt = inPhoneTime(preview.expiresAt, headers, now())
+        return Date.parse(expiresAt) > now() ? { ...preview, expiresAt } : null
       } catch {
         return null
       }
