@@ -50,6 +50,24 @@ const orderSchema = v.object({
   subjectUserId: v.optional(v.string()),
 })
 
+function createInvitation(
+  casting: CastWorld,
+  order: Pick<Invitation, 'film' | 'role' | 'addresseeId' | 'expiresAtMs'>,
+): Invitation {
+  const invitation: Invitation = {
+    ...order,
+    invitationId: `invite-${randomUUID()}`,
+    token: randomBytes(32).toString('base64url'),
+    materials: [],
+    reviewRevision: 0,
+    review: { state: 'pending', reason: null, at: null },
+  }
+  casting.invitations.push(invitation)
+  const { addresseeId } = order
+  if (addresseeId) casting.notices.push({ userId: addresseeId, text: pathOfInvitation(invitation) })
+  return invitation
+}
+
 function invite({ film, canInvite, casting, world, account, body }: FilmCall): Response {
   const order = v.safeParse(orderSchema, body)
   if (!order.success) throw new Refusal(422, 'validation_error', order.issues[0].message)
@@ -57,19 +75,16 @@ function invite({ film, canInvite, casting, world, account, body }: FilmCall): R
   const { roleId: role, expiresAt, subjectUserId: addresseeId } = order.output
   const isSomebody = !addresseeId || (addresseeId !== account.userId && world.accounts.has(addresseeId))
   if (!isSomebody) throw new Refusal(422, 'subject_invalid')
-  const invitation: Invitation = {
-    invitationId: `invite-${randomUUID()}`,
-    film,
-    role,
-    addresseeId,
-    expiresAtMs: Date.parse(expiresAt),
-    token: randomBytes(32).toString('base64url'),
-    materials: [],
-    reviewRevision: 0,
-    review: { state: 'pending', reason: null, at: null },
-  }
-  casting.invitations.push(invitation)
-  if (addresseeId) casting.notices.push({ userId: addresseeId, text: pathOfInvitation(invitation) })
+  const expiresAtMs = Date.parse(expiresAt)
+  // When a connection breaks, browsers send the request again by themselves. No other has the same end to the millisecond.
+  const made = casting.invitations.find(
+    (one) =>
+      one.film.assetId === film.assetId &&
+      one.role === role &&
+      one.addresseeId === addresseeId &&
+      one.expiresAtMs === expiresAtMs,
+  )
+  const invitation = made ?? createInvitation(casting, { film, role, addresseeId, expiresAtMs })
   const { invitationId, token } = invitation
   return success<Reply<typeof castInvitationReceiptSchema>>({
     invitationId,

@@ -83,6 +83,15 @@ it('brings the photo of somebody without an account to the author, and the decis
   expect(await guest(`${path}?capability=${capability}`)).toMatchObject({ creatorReviewState: 'accepted' })
 })
 
+it('makes one invitation of a request that a browser sends twice', async () => {
+  const author = await signIn('heqingshan')
+  const order = { roleId: '摆渡人', expiresAt }
+  const first = await author(FILM, order)
+  expect(await author(FILM, order)).toEqual(first)
+  const later = new Date(Date.parse(expiresAt) + 1).toISOString()
+  expect((await author(FILM, { ...order, expiresAt: later })).invitationId).not.toBe(first.invitationId)
+})
+
 it('keeps an invitation that names somebody for them', async () => {
   const [author, friend, other] = [await signIn('heqingshan'), await signIn('linwan'), await signIn('chenmo')]
   const { items } = await author('/api/v1/relationships?tab=friends')
