@@ -3,6 +3,7 @@ import { decodePromoCreation } from './creation-record'
 import { canAcceptPromoItem, canSendPromoFeedback, promoPreparationMessage } from './preparation'
 import { promoPreparationStatus, promoRequirementRows } from './preparation'
 import { toPromoServiceError } from './promo-service-error'
+import { creation } from './test-creation'
 
 const digest = 'a'.repeat(64)
 const medium = (role: string) => ({ role, media_version_ref: `m-${role}`, sha256: digest, byte_count: '7' })
@@ -30,23 +31,6 @@ const billing = (more: object) => ({
   released_points: 0,
   ...more,
 })
-const creation = (more: object = {}) => ({
-  id: 'creation',
-  owner_id: 'owner',
-  work_id: 'work',
-  version_id: 'version',
-  origin: 'mine',
-  title: '雨停之前',
-  revision: 1,
-  state: 'waiting',
-  draft: { item_ref: null, comment: '', pending: null },
-  items: [],
-  requirements: null,
-  assembly: null,
-  adoption: { state: 'open', issue_code: null },
-  ...more,
-})
-
 it.each([
   ['a delivery without the key of its film', { final_delivery: { state: 'awaiting-content', asset_id: 'asset' } }],
   ['a settled bill with a deadline', { point_billing: billing({ state: 'settled', deadline: 9 }) }],

@@ -3,27 +3,12 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { storage } from '@/platform/storage'
 import { getPromoCache } from '../../promo-cache'
 import { createPromoPreparationClient } from './create-preparation-client'
+import { creation } from '../test-creation'
 
 const source = { workId: 'work', versionId: 'version', origin: 'mine' } as const
 const token = (userId: string): string => `${btoa(JSON.stringify({ sub: userId })).replace(/=+$/, '')}.signature`
 const digest = 'a'.repeat(64)
 
-const creation = (more: object = {}) => ({
-  id: 'creation',
-  owner_id: 'owner',
-  work_id: 'work',
-  version_id: 'version',
-  origin: 'mine',
-  title: '雨停之前',
-  revision: 1,
-  state: 'waiting',
-  draft: { item_ref: null, comment: '', pending: null },
-  items: [],
-  requirements: null,
-  assembly: null,
-  adoption: { state: 'open', issue_code: null },
-  ...more,
-})
 const item = {
   item_ref: 'umbrella',
   package_ref: 'package',

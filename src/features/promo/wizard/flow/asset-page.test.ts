@@ -4,7 +4,7 @@ import { workspace } from '../../workbench/records/test-records'
 import { decodePromoWorkspace } from '../../workbench/records/workspace'
 import { createAssetPageKeeper } from './asset-page'
 import { createFlowCore } from './flow-core'
-import { creation } from './test-flow'
+import { creation } from '../../creations/test-creation'
 
 it('writes the assets down again after access was lost and given back', () => {
   const { flow } = createFlowCore()

@@ -4,7 +4,7 @@ import { workspace } from '../../workbench/records/test-records'
 import { decodePromoWorkspace, type PromoWorkspace } from '../../workbench/records/workspace'
 import { createFlowEntry } from './entry'
 import { createFlowCore } from './flow-core'
-import { creation } from './test-flow'
+import { creation } from '../../creations/test-creation'
 import { createUsesCheck } from './uses-check'
 
 beforeEach(() => void vi.useFakeTimers())

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { decodePromoCreation } from '../../creations/creation-record'
 import { createFlowCore } from './flow-core'
 import { createFlowProduction } from './production'
-import { creation } from './test-flow'
+import { creation } from '../../creations/test-creation'
 
 it('keeps nobody waiting for what is read by itself, and takes what they ask for right after it', async () => {
   const core = createFlowCore()

@@ -6,7 +6,7 @@ import { decodePromoCreation } from '../../creations/creation-record'
 import { PromoPreparationRecovery } from '../preparation/preparation-recovery'
 import { createFlowCore } from './flow-core'
 import { createFlowRecovery } from './recovery'
-import { creation } from './test-flow'
+import { creation } from '../../creations/test-creation'
 import { createUsesCheck } from './uses-check'
 
 const token = `${btoa(JSON.stringify({ sub: 'owner' })).replace(/=+$/, '')}.signature`

@@ -5,7 +5,7 @@ import { createFlowCore } from './flow-core'
 import { createFlowPoints, type FlowPointsPart } from './points'
 import { createFlowProduction } from './production'
 import { createFlowStart, type FlowStart } from './start'
-import { creation } from './test-flow'
+import { creation } from '../../creations/test-creation'
 
 const token = (userId: string): string => `${btoa(JSON.stringify({ sub: userId })).replace(/=+$/, '')}.signature`
 

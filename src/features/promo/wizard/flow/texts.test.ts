@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { decodePromoCreation } from '../../creations/creation-record'
 import { billingStatusText, describeStart } from './billing-texts'
 import { describePreparing, type PreparationFacts } from './preparation-view'
-import { creation } from './test-flow'
+import { creation } from '../../creations/test-creation'
 
 const AFTER = '各环节完成后按实际费用扣除。'
 

@@ -8,7 +8,7 @@ import { createFlowAdvance } from './advance'
 import { createFlowBatch } from './batch'
 import { createFlowCore } from './flow-core'
 import { createStagedChoices } from './staged-choices'
-import { creation } from './test-flow'
+import { creation } from '../../creations/test-creation'
 import { decodePromoCreation } from '../../creations/creation-record'
 import { createVideoStart } from './video-start'
 

@@ -1,3 +1,4 @@
+/** A creation as the server tells it. */
 export const creation = (more: object = {}) => ({
   id: 'creation',
   owner_id: 'owner',
