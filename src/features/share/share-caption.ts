@@ -1,4 +1,5 @@
 import { codePointLength, cutToCodePoints } from '@/lib/code-points'
+import { titleInMarks, titleWithoutMarks } from '@/lib/work-title'
 
 const MAX_LENGTH = 30
 const SUFFIXES: Readonly<Record<string, string>> = {
@@ -22,11 +23,14 @@ export function clampShareText(text: string): string {
 export function buildShareCaption(title: string, kindLabel: string, ownText = ''): string {
   if (ownText.trim()) return cutToCodePoints(ownText.trim(), MAX_LENGTH)
   const suffix = SUFFIXES[kindLabel]
-  if (!suffix) return cutToCodePoints(title.trim().replace(/^《([^》]*)》$/, '$1'), MAX_LENGTH)
-  // The outer marks come back below, also when they belong to two names.
-  const name = title.trim().replace(/^《(.*)》$/s, '$1')
-  const room = MAX_LENGTH - codePointLength(suffix) - '《》'.length
-  const shown = codePointLength(name) > room ? `${cutToCodePoints(name, room - 1)}…` : name
+  if (!suffix) return cutToCodePoints(titleWithoutMarks(title), MAX_LENGTH)
+  const name = titleInMarks(title.trim())
+  const room = MAX_LENGTH - codePointLength(suffix)
+  if (codePointLength(name) <= room) return name + suffix
+  // Cut off, marks of its own would stay open.
+  const bare = name.replace(/[《》]/g, '')
+  const mostBare = room - '《》'.length
+  const shown = codePointLength(bare) > mostBare ? `${cutToCodePoints(bare, mostBare - 1)}…` : bare
   return `《${shown}》${suffix}`
 }
 

@@ -1,5 +1,6 @@
 import { computed, ref, watch } from 'vue'
 import { cutToCodePoints } from '@/lib/code-points'
+import { titleWithoutMarks } from '@/lib/work-title'
 import { hideKeyboard } from '@/platform/keyboard'
 
 export const MAX_SHARE_TITLE_LENGTH = 30
@@ -18,12 +19,7 @@ export interface ShareTitleOptions {
 
 /** The title of one share, as the user edits it. */
 export function useShareTitle({ title, caption, isVisible, session, save }: ShareTitleOptions) {
-  const displayTitle = computed(() =>
-    title()
-      .trim()
-      .replace(/^《(.*)》$/s, '$1'),
-  )
-  const defaultCaption = computed(() => cut(displayTitle.value))
+  const defaultCaption = computed(() => cut(titleWithoutMarks(title())))
   const draft = ref('')
   const isTouched = ref(false)
   const isOpen = ref(false)
@@ -55,7 +51,6 @@ export function useShareTitle({ title, caption, isVisible, session, save }: Shar
   })
 
   return {
-    displayTitle,
     draft,
     isOpen,
     open,

@@ -5,6 +5,7 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import { withInviteParam } from '@/features/referral/invite-param'
 import { createConversationClientMessageId } from '@/features/social/inbox/client-message-id'
 import { settleWithin } from '@/lib/settle-within'
+import { titleInMarks } from '@/lib/work-title'
 import { showToast } from '@/platform/messages'
 import { clampShareText, PROMO_SHARE_CAPTION } from '../share-caption'
 import { resolveShareContent, type ShareCardContent } from '../share-card-content'
@@ -63,7 +64,7 @@ export function useShareSession(props: NativeShareProps, close: () => void, onAc
   })
   const payload = computed(() => {
     const name = clampShareText(props.title)
-    const defaultTitle = target.value?.kind === 'premiere_live' ? `《${name}》首映礼直播` : name
+    const defaultTitle = target.value?.kind === 'premiere_live' ? `${titleInMarks(name)}首映礼直播` : name
     const title = state.caption || defaultTitle
     const isPromo = kindLabel.value === '宣发视频'
     const summary = isPromo ? PROMO_SHARE_CAPTION : props.subtitle?.trim() || state.content?.description || title
