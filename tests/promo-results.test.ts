@@ -26,7 +26,8 @@ it('hands a video in once, though the answer is lost, follows it until it is pub
   await page.goBack()
   await page.getByRole('button', { name: '复制链接' }).waitFor({ state: 'detached' })
   await page.goBack()
-  await page.getByRole('button', { name: '审核中' }).waitFor()
+  // The page below has heard of it, too.
+  await page.getByRole('button', { name: '提交审核并发布', disabled: true }).waitFor()
   expect(sent).toEqual(['POST'])
 })
 

@@ -28,10 +28,13 @@ const pass = () => vi.advanceTimersByTimeAsync(10)
 const submissions = () => app.server.calls.filter(({ path }) => path === `${PATH}/submit`)
 
 async function open() {
-  const { result } = openPageSetup(useTrailerShare, { assetId: 'v1' })
+  const { result, show } = openPageSetup(useTrailerShare, { assetId: 'v1' })
   await pass()
   return {
-    share: result,
+    comeBack(): Promise<unknown> {
+      show()
+      return pass()
+    },
     view: result.view,
     submit: () => Promise.all([result.submitForReview(), pass()]),
   }
@@ -49,6 +52,17 @@ it('hands a video in as it stands, and shows it as handed in afterwards', async 
     submitterConfirmationId: 'lin',
   })
   expect([app.opened, view.value.reviewing, view.value.statusMessage]).toEqual([[CENTER], true, ''])
+})
+
+it('lets a video be handed in again that was rejected while its owner looked elsewhere', async () => {
+  video = { data: sampleVideo({ reviewStatus: 'reviewing' }) }
+  const { view, comeBack } = await open()
+  video = { status: 503, error: 'upstream' }
+  await comeBack()
+  expect([view.value.reviewing, view.value.statusMessage]).toEqual([true, ''])
+  video = { data: sampleVideo({ reviewStatus: 'rejected', reviewReason: '画面模糊' }) }
+  await comeBack()
+  expect([view.value.canPublish, view.value.statusMessage]).toEqual([true, '审核未通过：画面模糊'])
 })
 
 it('finds out whether the server has it before anything is handed in again', async () => {

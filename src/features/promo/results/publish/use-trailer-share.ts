@@ -2,7 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onUnload, openPage, redirectPage } from '@/platform/page-host'
+import { goBackOr, onShow, onUnload, openPage, redirectPage } from '@/platform/page-host'
 import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
 import { promoVideoActions } from '../../creations/list/promo-video-actions'
 import type { PromoVideoMeta } from '../../creations/promo-video'
@@ -44,6 +44,10 @@ export function useTrailerShare() {
     void load()
   })
 
+  const isReviewing = (): boolean => video.value?.reviewStatus === 'pending'
+  // The review may have ended while its owner looked elsewhere.
+  onShow(() => void (isReviewing() && load()))
+
   function show(next: PromoVideoMeta): void {
     video.value = next
     void cover.show(next)
@@ -54,6 +58,7 @@ export function useTrailerShare() {
     const answer = await readPromoVideo(assetId.value)
     if (!isCurrent()) return
     if (!answer.ok) {
+      if (video.value) return
       const isLost = answer.kind === 'context'
       notice.value = isLost ? '缺少宣发视频信息，请返回我的作品重新进入' : '发布信息读取失败，请返回后重试'
       return
@@ -102,7 +107,7 @@ export function useTrailerShare() {
       return {
         title,
         problem: video.value && isRefused ? explainRefusal(video.value) : undefined,
-        reviewing: reviewStatus === 'pending',
+        reviewing: isReviewing(),
         loaded: video.value !== undefined,
         canPublish: canPublish.value,
         canSave: cover.pending.value !== undefined,
