@@ -7,7 +7,9 @@ import type { NativeShareProps } from './native-share-types'
 
 export type NativeSharePayload = Omit<NativeShareProps, 'visible' | 'backRequest'>
 
-/** Holds what a page shares. It shows `NativeSharePanel` while there is a payload. */
+export type NativeSharing = ReturnType<typeof useNativeSharePanel>
+
+/** Holds what a page shares. `PageSharePanel` shows it while there is a payload. */
 export function useNativeSharePanel({ manageBackPress = true } = {}) {
   const payload = shallowRef<NativeSharePayload | null>(null)
   const backRequest = ref(0)
