@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { isObjectRecord } from '@/lib/object-record'
 import { validatePromoWorkbenchIntent, type PromoWorkbenchIntent } from '../commands/intent'
+import { usePhase } from '../records/asset-use'
 import { areUnique, count, flag, id, text, workbenchDecoder } from '../records/fields'
 
 export type PromoUseIntent = Extract<PromoWorkbenchIntent, { action: 'use' }>
@@ -25,16 +26,7 @@ const confirmationSchema = v.variant('action', [
     ...observed,
     action: v.literal('use'),
     viewRef: id,
-    phase: v.picklist([
-      'intent_recorded',
-      'saving',
-      'saved',
-      'preparing',
-      'confirming',
-      'binding',
-      'completed',
-      'unbound',
-    ]),
+    phase: usePhase,
     saved_to_library: flag,
     issue_code: v.optional(v.nullable(text(128)), null),
   }),

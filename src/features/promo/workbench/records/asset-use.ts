@@ -139,21 +139,24 @@ export const useViewSchema = v.pipe(
 )
 export const decodePromoUseView = workbenchDecoder(useViewSchema)
 
+/** How far the use of an asset has come. */
+export const usePhase = v.picklist([
+  'intent_recorded',
+  'saving',
+  'saved',
+  'preparing',
+  'confirming',
+  'binding',
+  'completed',
+  'unbound',
+])
+
 const useFields = v.object({
   operation_key: id,
   view_ref: id,
   state: v.picklist(['pending', 'blocked', 'completed', 'unbound']),
   requirement_id: orNull(id),
-  phase: v.picklist([
-    'intent_recorded',
-    'saving',
-    'saved',
-    'preparing',
-    'confirming',
-    'binding',
-    'completed',
-    'unbound',
-  ]),
+  phase: usePhase,
   saved_to_library: flag,
   library_version: orNull(versionRef),
   asset_version: orNull(versionRef),
