@@ -101,7 +101,7 @@ export function createPromoPreparationClient(
     preparationRetryAllowed: () => core.repeatable().retry,
 
     enter: alone(enter),
-    refresh: alone(() => core.read()),
+    refresh: alone(drafts.refresh),
     requestAdmission: alone(preparing.requestAdmission),
     retryAdmission: alone(preparing.retryAdmission),
     retryPreparation: alone(preparing.retryPreparation),

@@ -87,6 +87,19 @@ export function createDraftSteps(core: PreparationCore) {
   return {
     isPending,
     requireSettled,
+    /** Reads the newest record. A lost draft is saved again on the way, since nothing else can be done before. */
+    async refresh(): Promise<PromoCreationRecord> {
+      const creation = await read()
+      const { draft } = record()
+      // What somebody submits is sent again only when they ask for it.
+      if (!draft || draft.pending) return creation
+      try {
+        return await saveDraft(draft)
+      } catch (error) {
+        if (toPromoServiceError(error).kind === 'forbidden') throw error
+        return requireLatest()
+      }
+    },
     /** Sends again what may not have arrived. */
     async recover(): Promise<PromoCreationRecord> {
       await read()

@@ -59,7 +59,7 @@ export function createEntering(core: PreparationCore) {
   }
 
   async function createRecorded(expectedInitialPoints?: number | null): Promise<PromoCreationRecord> {
-    const createKey = record().createKey ?? createUuid()
+    const createKey = record().createKey ?? core.findCreateKey() ?? createUuid()
     if (!record().createKey) remember({ createKey })
     const creation = accept(await create(createKey, record().source.origin, expectedInitialPoints))
     remember({ productionId: creation.id })

@@ -64,6 +64,14 @@ it('creates a production once, though the answer was lost and the app started an
   expect(sentTo('POST ')).toHaveLength(2)
 })
 
+it('creates a production once, though two windows ask for it', async () => {
+  answers = { 'GET ': [{ body: { items: [] } }], 'POST ': ['lost'] }
+  const windows = [open(), open()]
+  for (const client of windows) await client.enter().catch(() => undefined)
+  const [first, second] = sentTo('POST ')
+  expect(second?.operation_key).toBe(first?.operation_key)
+})
+
 it('begins nothing in the place of notes that it cannot read', async () => {
   await enterOpen()
   for (const key of storage.keys()) storage.set(key, 'torn')
@@ -113,6 +121,16 @@ it('keeps a comment until the server has it, and lets go of one that it refuses'
   answers['PUT /creation/draft'] = [{ status: 422, code: 'too_long' }]
   await expect(restarted.save(null, '太长')).rejects.toMatchObject({ status: 422 })
   expect(restarted.pending()).toBe(false)
+})
+
+it('saves a lost comment at the next look, so that it holds nothing up', async () => {
+  const client = await enterOpen()
+  answers['PUT /creation/draft'] = ['lost', 'lost', { body: creation({ revision: 2 }) }]
+  await client.save(null, '再旧一点').catch(() => undefined)
+  expect(await client.refresh()).toMatchObject({ revision: 1 })
+  expect(client.pending()).toBe(true)
+  expect(await client.refresh()).toMatchObject({ revision: 2 })
+  expect(client.pending()).toBe(false)
 })
 
 it('finds out that a refused draft is there already', async () => {

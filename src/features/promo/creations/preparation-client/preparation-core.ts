@@ -135,6 +135,11 @@ export function createPreparationCore(wanted: WantedRecord, ownerId: string) {
     repeatable: () => repeatable,
     noteSent: (step: keyof typeof repeatable) => void (repeatable = { ...repeatable, [step]: false }),
     restoreError: () => restoreError,
+    /** Another window may be creating the same production by now. */
+    findCreateKey(): string | null {
+      const { createKey, productionId } = readPreparationRecord(kept.restore(), wanted)
+      return productionId ? null : createKey
+    },
     /** Takes up what was begun for a production that has just been found. */
     adopt(reply: unknown): PromoCreationRecord {
       const { id } = accept(reply, undefined)
