@@ -62,6 +62,16 @@ it.each([
   expect(workbench.pending()?.command.operation_key ?? null).toBe(pendingKey)
 })
 
+it.each([
+  ['at once when its words are refused', 422, refusal(404, 'promo_workbench_not_found'), null],
+  ['only after a second look when something has changed', 409, refusal(404, 'promo_workbench_not_found'), 'draw'],
+  ['never while the server has it', 422, operation(), 'draw'],
+])('lets go of a picture %s', async (_, status, known, pendingKey) => {
+  const { workbench } = openWorkbench({ generate: refusal(status), generation: known })
+  await expect(workbench.generate(draw)).rejects.toMatchObject({ status })
+  expect(workbench.pending()?.command.operation_key ?? null).toBe(pendingKey)
+})
+
 it('resumes a halted picture by itself, once', async () => {
   const halted = operation({
     state: 'blocked',

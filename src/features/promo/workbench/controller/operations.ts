@@ -40,9 +40,16 @@ export interface Sending {
 /** Refused for good: sending it again would only be refused again. */
 const REFUSED_FOR_GOOD = [400, 409, 412, 413, 422]
 
+const isAboutContent = (error: unknown): boolean => [400, 413, 422].includes((error as { status?: number }).status ?? 0)
+
 export const isNotAdmitted = (error: unknown): boolean => {
   const { status, serverCode } = error as { status?: number; serverCode?: string }
   return (status === 409 || status === 422) && serverCode === NOT_ADMITTED
+}
+/** The server has never heard of the operation. */
+export const isUnknownOperation = (error: unknown): boolean => {
+  const { status, serverCode } = error as { status?: number; serverCode?: string }
+  return status === 404 && serverCode === 'promo_workbench_not_found'
 }
 export const isRefusedForGood = (error: unknown): boolean =>
   REFUSED_FOR_GOOD.includes((error as { status?: number }).status ?? 0)
@@ -95,15 +102,32 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
     }
   }
 
+  /** Whoever is refused a picture for what they wrote learns it at once, and isn't made to wait for one. */
+  async function isUnwanted({ action, command }: PromoWorkbenchIntent, refusal: unknown): Promise<boolean> {
+    if (action !== 'generate' || !isAboutContent(refusal)) return false
+    try {
+      await api.generation(command.operation_key)
+      return false
+    } catch (error) {
+      return isUnknownOperation(error)
+    } finally {
+      journal.assertCurrent()
+    }
+  }
+
+  async function wasRefused(intent: PromoWorkbenchIntent, sending: Sending, error: unknown): Promise<boolean> {
+    if (isNotAdmitted(error) && wasNeverAdmitted(intent, sending)) return true
+    if (!isRefusedForGood(error) || !wasNeverAdmitted(intent, { isFresh: true })) return false
+    return sending.wasMissing === true || isUnwanted(intent, error)
+  }
+
   async function send(intent: PromoWorkbenchIntent, sending: Sending): Promise<WorkbenchAnswer> {
     let reply: unknown
     try {
       reply = await request(intent)
     } catch (error) {
       journal.assertCurrent()
-      const isHopeless =
-        sending.wasMissing === true && isRefusedForGood(error) && wasNeverAdmitted(intent, { isFresh: true })
-      if (isHopeless || (isNotAdmitted(error) && wasNeverAdmitted(intent, sending))) journal.write({ pending: null })
+      if (await wasRefused(intent, sending, error)) journal.write({ pending: null })
       throw error
     }
     journal.assertCurrent()

@@ -9,7 +9,7 @@ import type { PromoOperation } from '../records/operation'
 import { isPromoOperationUnstarted, isPromoRunAdvanced, isPromoRunResumable } from '../run-states'
 import { workbenchDataError, PromoWorkbenchError } from '../workbench-error'
 import { stillPending } from './journal'
-import type { Sending, WorkbenchAnswer, WorkbenchOperations } from './operations'
+import { isUnknownOperation, type Sending, type WorkbenchAnswer, type WorkbenchOperations } from './operations'
 import { observeSelection, requireSame } from './replies'
 import type { PromoUseIntent } from './recovery-record'
 import { ask, type WorkbenchCore } from './workbench-core'
@@ -57,8 +57,7 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
     try {
       operation = await generation(key, requirementId)
     } catch (error) {
-      const isUnknown = (error as { serverCode?: string }).serverCode === 'promo_workbench_not_found'
-      if (!isNotFound(error) || !isUnknown || !mayResend()) throw error
+      if (!isUnknownOperation(error) || !mayResend()) throw error
       return send(intent, AGAIN)
     }
     if (isUsed) requireSame([operation.use_on_success, true])
