@@ -20,6 +20,12 @@ export function getPromoCache(ownerId: string): PromoResponseCache {
   return current.cache
 }
 
+/** A change makes old what is known of a production, and what is read meanwhile. Pictures stay as they are. */
+export function forgetProduction(cache: PromoResponseCache, creationId: string): void {
+  cache.clear(`/api/v2/promo-creations/${creationId}`, true)
+  cache.clear(`/api/v1/promo-creations/${creationId}`)
+}
+
 function createOwnedCache(ownerId: string): OwnedCache {
   const lease = capturePromoLease(ownerId)
   let isEnded = false

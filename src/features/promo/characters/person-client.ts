@@ -2,7 +2,7 @@ import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { withQuery } from '@/lib/query'
 import { createUuid } from '@/platform/random'
 import { storage } from '@/platform/storage'
-import { getPromoCache } from '../promo-cache'
+import { forgetProduction, getPromoCache } from '../promo-cache'
 import { capturePromoLease } from '../promo-lease'
 import type { PromoRenditionOrder } from '../workbench/api/endpoints'
 import { assetWorkbenchRouteTimeout } from '../workbench/api/route-timeout'
@@ -70,10 +70,7 @@ export function createPersonWorkbenchClient(creationId: string, ownerId: string)
     const method = body ? 'POST' : 'GET'
     const path = basePath() + route
     const timeoutMs = assetWorkbenchRouteTimeout(path, method, lease.scope.origin)
-    if (body) {
-      cache.clear(root, true)
-      cache.clear(`/api/v1/promo-creations/${creationId}`)
-    }
+    if (body) forgetProduction(cache, creationId)
     try {
       if (body && LONG_WRITES.test(path) && isTokenEnding()) {
         await getConsumerApiClient().refreshSession()
@@ -93,6 +90,8 @@ export function createPersonWorkbenchClient(creationId: string, ownerId: string)
       const isOfNow = body !== undefined || round === readRound
       if (isOfNow && isRefusal(failure)) cache.clear()
       throw failure
+    } finally {
+      if (body) forgetProduction(cache, creationId)
     }
   }
 

@@ -12,7 +12,7 @@ afterEach(() => {
 
 function openGate() {
   const asked: string[] = []
-  let respond = (path: string): Response => new Response(JSON.stringify({ path }))
+  let respond = (path: string): Response | Promise<Response> => new Response(JSON.stringify({ path }))
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     const path = address.replace(/^.*asset-workbench/, '')
     asked.push(`${init.method} ${path}`)
@@ -35,6 +35,20 @@ it('asks again after every change, but not for pictures', async () => {
   await api.workspace()
   expect(asked.slice(2)).toEqual(['POST /generations', 'GET '])
   expect(cache.peek('/api/v2/promo-creations/one|picture')).not.toBeNull()
+})
+
+it('trusts nothing that was read while something was being changed', async () => {
+  const { api, answer } = openGate()
+  const late: ((reply: Response) => void)[] = []
+  answer(() => new Promise((resolve) => late.push(resolve)))
+  const [change, early] = [api.generate({}), api.workspace()]
+  await vi.advanceTimersByTimeAsync(0)
+  late[0]?.(new Response('{}'))
+  await change
+  answer(() => new Response('{"isNew":true}'))
+  const next = api.workspace(true)
+  late[1]?.(new Response('{}'))
+  expect([await early, await next, await api.workspace()]).toEqual([{}, { isNew: true }, { isNew: true }])
 })
 
 it('drops bindings that belong to an earlier screen', async () => {

@@ -1,5 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-types'
+import { forgetProduction } from '../../promo-cache'
 import type { PromoResponseCache } from '../../response-cache'
 import type { PromoWorkbenchRequestGate } from './endpoints'
 import { assetWorkbenchRouteTimeout } from './route-timeout'
@@ -62,11 +63,10 @@ export function createWorkbenchGate({ creationId, origin, cache, check }: GateOp
     return cache.read(key, ask, isFresh, PICTURES.test(path) ? PICTURES_FRESH_MS : undefined)
   }
 
-  /** A write makes old whatever is known of the production, but for its pictures. */
-  function forgetBefore({ path, method, isCacheable }: Order): void {
-    if (isCacheable || method === 'GET' || path.endsWith(PREPARE)) return
-    cache.clear(root, true)
-    cache.clear(`/api/v1/promo-creations/${creationId}`)
+  async function forgetAround<T>({ path, method, isCacheable }: Order, ask: () => Promise<T>): Promise<T> {
+    if (isCacheable || method === 'GET' || path.endsWith(PREPARE)) return ask()
+    forgetProduction(cache, creationId)
+    return ask().finally(() => forgetProduction(cache, creationId))
   }
 
   async function pass(order: Order, options: ApiRequestOptions, isNewest: () => boolean): Promise<ApiResponse> {
@@ -76,8 +76,7 @@ export function createWorkbenchGate({ creationId, origin, cache, check }: GateOp
       if (isBindings && (round !== bindingRound || !isNewest())) throw inactiveBindings()
     }
     try {
-      forgetBefore(order)
-      const response = await request(order, options)
+      const response = await forgetAround(order, () => request(order, options))
       check()
       requireBindings()
       // Whoever looks at the same candidates next needn't ask.

@@ -115,13 +115,13 @@ export function createAssetUses(core: WorkbenchCore) {
     }
   }
 
-  /** A second request for the same requirement shares the first. */
+  /** A second request for the same confirmation shares the first. */
   function request(entry: PromoAssetUseEntry, mode: UseMode): Promise<PromoAssetUse> {
-    const { requirementId } = entry
-    const known = running.get(requirementId)
+    const { operation_key: key } = entry.intent.command
+    const known = running.get(key)
     if (known) return known
-    const started = run(entry, mode).finally(() => running.delete(requirementId))
-    running.set(requirementId, started)
+    const started = run(entry, mode).finally(() => running.delete(key))
+    running.set(key, started)
     return started
   }
 

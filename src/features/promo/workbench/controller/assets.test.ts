@@ -45,6 +45,23 @@ it('sends a lost confirmation again under its own key, and drops one that is ref
   expect([second, await workbench.checkCardUse('umbrella')]).toEqual([first, null])
 })
 
+it('confirms another picture although the answer about the former one is still on its way', async () => {
+  const arrived: ((use: object) => void)[] = []
+  const answers = {
+    confirmUse: () => new Promise((resolve) => arrived.push(resolve)),
+    uses: { items: [completedUse({ operation_key: 'key-1', view_ref: 'view-umbrella' })] },
+  }
+  const { workbench, sentTo } = openWorkbench(answers)
+  workbench.observeWorkspace(automatic)
+  const first = workbench.confirmAsset(viewOf('umbrella'))
+  await workbench.syncAssetUses()
+  const second = workbench.confirmAsset({ ...viewOf('umbrella'), view_ref: 'view-next' })
+  arrived[0]?.(completedUse({ operation_key: 'key-1', view_ref: 'view-umbrella' }))
+  await first
+  arrived[1]?.(completedUse({ operation_key: 'key-2', view_ref: 'view-next' }))
+  expect([(await second).view_ref, sentTo('confirmUse').length]).toEqual(['view-next', 2])
+})
+
 it('shares one list of uses for a refresh of the screen, until something changes', async () => {
   const { workbench, sentTo } = openWorkbench({
     uses: { items: [assetUse()] },
@@ -90,6 +107,14 @@ it('sends the same batch until it has ended, and keeps what is to be looked at a
   expect(sentTo('confirmAssetSnapshot')).toMatchObject([{ operation_key: 'key-1', choices: [{}, {}] }])
   restarted.finishAssetSnapshot(reply)
   expect(restarted.localConfirmations().map(({ operationKey }) => operationKey)).toEqual(['confirm-station'])
+})
+
+it('sends one batch, however often it is asked for at the same moment', async () => {
+  const { workbench, sentTo } = openWorkbench({ confirmAssetSnapshot: refusal(500) })
+  workbench.updateLocalConfirmation(stagedProp('umbrella') as never)
+  await Promise.allSettled([workbench.confirmAssetSnapshot(scoped()), workbench.confirmAssetSnapshot(scoped())])
+  const [first, second] = sentTo('confirmAssetSnapshot')
+  expect(second).toEqual(first)
 })
 
 it.each([

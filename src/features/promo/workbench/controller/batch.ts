@@ -141,7 +141,9 @@ export function createBatchConfirmation(core: WorkbenchCore) {
     async confirmAssetSnapshot(workspace: PromoWorkspace): Promise<PromoAssetSnapshotReply> {
       journal.assertCurrent()
       if (!api.confirmAssetSnapshot) throw workbenchDataError()
-      const batch = inputs.batch() ?? (await chooseBatch(workspace))
+      const chosen = inputs.batch() ?? (await chooseBatch(workspace))
+      // Somebody may have asked for the same at the same moment.
+      const batch = inputs.batch() ?? chosen
       if (!inputs.batch()) inputs.keepBatch(batch)
       const reply = await api.confirmAssetSnapshot(batch).catch(settleRefusal)
       journal.assertCurrent()
