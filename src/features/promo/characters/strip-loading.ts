@@ -33,6 +33,8 @@ export function createStripLoading(options: LoadingOptions) {
   const { currency, entry, catalogue, covers, uses, strip, revoke } = options
   /** All faces are there that will be seen first. */
   const ready = ref(false)
+  /** The first faces have come, or never will: until then nobody is shown by name alone. */
+  const hasFaces = ref(false)
   const error = ref('')
   const moreState = ref<'loading' | 'failed' | null>(null)
   const preparation = createSharedTask<void>()
@@ -135,6 +137,7 @@ export function createStripLoading(options: LoadingOptions) {
       if (isInactiveRead(failure)) return prepare(size)
       if (!revoke(failure)) error.value = '人物资产暂未准备好，可重试'
     }
+    hasFaces.value = true
   }
   const prepareDisplay = (size = strip.size.value): Promise<void> => preparation.run(() => prepare(size))
 
@@ -185,8 +188,12 @@ export function createStripLoading(options: LoadingOptions) {
       isOpened = false
       return prepareDisplay()
     }
+    const faces = new Map<string, Promise<void>>()
     // Also those that couldn't be read before.
-    askForFaces(strip.size.value, isCurrent, new Map(), (item) => item.thumbnailFailed || lacksFace(item))
+    askForFaces(strip.size.value, isCurrent, faces, (item) => item.thumbnailFailed || lacksFace(item))
+    if (hasFaces.value) return
+    await Promise.all(faces.values())
+    if (isCurrent()) hasFaces.value = true
   }
 
   /** Nothing that is on its way is waited for any more. */
@@ -205,6 +212,7 @@ export function createStripLoading(options: LoadingOptions) {
 
   return {
     ready,
+    hasFaces,
     error,
     moreState,
     prepareDisplay,
@@ -218,6 +226,7 @@ export function createStripLoading(options: LoadingOptions) {
     isUnderWay: (): boolean => isOpened || preparation.running() !== undefined,
     reset(): void {
       startAnew()
+      hasFaces.value = false
       error.value = ''
     },
   }

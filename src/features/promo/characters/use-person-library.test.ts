@@ -27,10 +27,13 @@ it('shows persons together with their faces, four at a time; a lost picture cost
   expect([library.entryError, library.moreState, library.hasMore]).toEqual(['', null, true])
 })
 
-it('shows the faces of a row that nobody has prepared', async () => {
+it('shows a row that nobody has prepared once its faces are there', async () => {
   const owner = await app.signIn('linwan')
-  const { library } = await app.openLibrary(await app.produce('direct'), owner)
-  await app.until(() => expect(library.libraryItems.map((item) => item.thumbnail !== '')).toEqual(Array(4).fill(true)))
+  const productionId = await app.produce('direct')
+  await app.order({ path: app.pathOf('*', 'persons/*'), does: 'answer-late', delayMs: 80 })
+  const { library } = await app.openLibrary(productionId, owner)
+  await app.until(() => expect(library.libraryItems).not.toHaveLength(0))
+  expect(library.libraryItems.map((item) => item.thumbnail !== '')).toEqual(Array(4).fill(true))
 })
 
 it('asks again for a face that was lost, once somebody looks after the row', async () => {

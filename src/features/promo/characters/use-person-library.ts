@@ -1,4 +1,4 @@
-import { proxyRefs } from 'vue'
+import { computed, proxyRefs } from 'vue'
 import type { IsCurrent } from './person-currency'
 import { createPersonLifecycle } from './person-lifecycle'
 import type { PersonLibraryContext } from './person-library-types'
@@ -44,12 +44,12 @@ export function createPersonLibraryController(context: PersonLibraryContext) {
 
     // The row of persons.
     items: catalogue.items,
-    libraryItems: strip.shown,
+    libraryItems: computed(() => (loading.hasFaces.value ? strip.shown.value : [])),
     thumbnails: covers.thumbnails,
     cursor: catalogue.cursor,
     hasMore: strip.hasMore,
     moreState: loading.moreState,
-    ready: catalogue.ready,
+    ready: computed(() => catalogue.ready.value && loading.hasFaces.value),
     entryReady: loading.ready,
     entryError: loading.error,
     listError: loading.error,
