@@ -137,13 +137,15 @@ it('leaves the invitation by its back button also while the ways of inviting are
 })
 
 it.each([
-  [`/pages/cast/cast-review?assetId=${FILM}&invitationId=invite-village-photo`, '角色管理'],
-  ['/pages/cast/cast-applications', '我的参演角色'],
-])('leads back to the me tab from %s, also when nothing is below it', async (path, between) => {
+  [`/pages/cast/cast-review?assetId=${FILM}&invitationId=invite-village-photo`, '角色管理', 'me/mine-home'],
+  ['/pages/cast/cast-applications', '我的参演角色', 'me/mine-home'],
+  ['/pages/cast/cast-upload', '我的参演角色', 'me/mine-home'],
+  ['/pages/cast/cast-accept', '下载Tavlo', 'consume/home'],
+])('leads back to a tab from %s, also when nothing is below it', async (path, between, tab) => {
   const { page } = await openApp({ as: 'heqingshan', path })
   const back = () => page.locator('.page-stack:not(.is-changing)').getByRole('button', { name: '返回' }).last().tap()
   await back()
   await page.getByRole('heading', { name: between, exact: true }).first().waitFor()
   await back()
-  await expect.poll(() => page.url()).toMatch(/#\/pages\/me\/mine-home$/)
+  await expect.poll(() => page.url()).toMatch(new RegExp(`#/pages/${tab}$`))
 })

@@ -1,6 +1,6 @@
 import { shallowReactive, watch } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { goBackOr, onLoad, openPage, usePage } from '@/platform/page-host'
+import { goBackOr, onLoad, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
 import type { CastDecision, CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation, respondToCastInvitation } from '../invitations'
@@ -148,7 +148,7 @@ export function useCastAcceptPage() {
       await openPage('/pages/cast/cast-upload', castLinkQuery({ ...link, role }))
     },
     async leave(): Promise<void> {
-      await goBackOr(() => openPage('/pages/h5/app-download'))
+      await goBackOr(() => redirectPage('/pages/h5/app-download'))
     },
   }
 }

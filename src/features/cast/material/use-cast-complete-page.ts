@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { buildPublicShareUrl } from '@/lib/share-url'
-import { goBackOr, onLoad, openPage, usePage } from '@/platform/page-host'
+import { goBackOr, onLoad, openPage, redirectPage, usePage } from '@/platform/page-host'
 import type { CastStatus } from '../cast-link'
 import { readCastSession } from '../cast-session'
 import { resolveCastCompletion } from './completion'
@@ -44,7 +44,7 @@ export function useCastCompletePage() {
     openApp: () => openPage('/pages/h5/app-download'),
     async leave(): Promise<void> {
       // Whoever has no account has no list of roles either.
-      await goBackOr(() => openPage(readCastSession() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download'))
+      await goBackOr(() => redirectPage(readCastSession() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download'))
     },
   }
 }

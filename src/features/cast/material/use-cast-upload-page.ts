@@ -173,7 +173,7 @@ export function useCastUploadPage() {
     async leave(): Promise<void> {
       await goBackOr(() =>
         readCastSession()
-          ? openPage('/pages/me/my-cast-roles')
+          ? redirectPage('/pages/me/my-cast-roles')
           : redirectPage('/pages/cast/cast-accept', castLinkQuery(link)),
       )
     },
