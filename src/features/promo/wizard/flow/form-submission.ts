@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { composePersonDescription } from '../../characters/person-description'
 import { encodeUtf8 } from '@/lib/encoding'
 import { sha256Hex } from '@/lib/sha256'
@@ -42,7 +43,7 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
     return { operation_key, requirement_id: requirementId, sha256, byte_count, content_base64 }
   }
 
-  async function drawPerson(requirementId: string, isCurrent: () => boolean): Promise<void> {
+  async function drawPerson(requirementId: string, isCurrent: () => boolean, signal: AbortSignal): Promise<void> {
     const say = (text: string): void => void (isCurrent() && showToast({ text }))
     if (!persons.restored) await persons.prepareHistory()
     if (!persons.restored) return say(HISTORY_MISSING)
@@ -54,7 +55,7 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
     const isSame = known?.description === description && isSamePhoto
     // Nobody's photo leaves the phone for a person who can't be drawn.
     if (persons.pending && !isSame && !(await persons.restartUnstartedCreation(isCurrent))) return say(UNFINISHED)
-    if (portrait && !isSamePhoto) await flow.workbench?.uploadPhoto({ ...portrait, portrait_authorized: true })
+    if (portrait && !isSamePhoto) await flow.workbench?.uploadPhoto({ ...portrait, portrait_authorized: true }, signal)
     if (!isCurrent()) return
     const finished = parts.personRuns.finished()
     const hasBegun = await persons.prepareGenerate(description, portrait?.operation_key, isCurrent, shared)
@@ -73,11 +74,22 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
     if (form.error) return
     const isCurrent = captureDraft()
     const end = sending.begin()
+    const upload = new AbortController()
+    // Whoever leaves the form waits for nothing, and a photo on a dead line must not hold up the next one.
+    const stop = watch(
+      isCurrent,
+      () => {
+        upload.abort()
+        end()
+      },
+      { flush: 'sync' },
+    )
     try {
-      await drawPerson(requirementId, isCurrent)
+      await drawPerson(requirementId, isCurrent, upload.signal)
     } catch (error) {
       if (isCurrent()) fail(error)
     }
+    stop()
     end()
   }
 

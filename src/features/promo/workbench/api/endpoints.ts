@@ -39,7 +39,8 @@ export function createPromoAssetWorkbenchEndpoints(gate: PromoWorkbenchRequestGa
   const get = async (path: string, isFresh = false): Promise<unknown> =>
     (await gate(base + path, { responseMode: 'raw', ...(isFresh && { headers: FRESH }) })).data
 
-  async function post(path: string, body: object, options: Pick<ApiRequestOptions, 'headers' | 'timeoutMs'> = {}) {
+  type PostOptions = Pick<ApiRequestOptions, 'headers' | 'timeoutMs' | 'signal'>
+  async function post(path: string, body: object, options: PostOptions = {}) {
     const order = { ...options, method: 'POST', responseMode: 'raw', body: JSON.stringify(body) } as const
     return (await gate(base + path, order)).data
   }
@@ -107,7 +108,8 @@ export function createPromoAssetWorkbenchEndpoints(gate: PromoWorkbenchRequestGa
     generation: (operationKey: string) => get(`/generations/${encode(operationKey)}`),
     resume: (command: object) => post('/generations/resume', command),
     /** A photo of a phone takes its time on a slow line. */
-    uploadPhoto: (photo: PhotoOrder) => post('/photos', photo, { timeoutMs: BATCH_TIMEOUT_MS }),
+    uploadPhoto: (photo: PhotoOrder, signal?: AbortSignal) =>
+      post('/photos', photo, { timeoutMs: BATCH_TIMEOUT_MS, signal }),
 
     handoff: (command: object) => post('/handoffs', command),
     startVideo: (order: { handoff: PromoVersionRef; language: DubLanguage }) => post('/video-start', order),

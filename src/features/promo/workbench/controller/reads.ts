@@ -224,10 +224,10 @@ export function createWorkbenchReads(
       return decodePromoVideoStartRequest(await ask(core, api.startVideoAfterAssets(order)))
     },
 
-    uploadPhoto: (photo: PromoPhotoOrder): Promise<string> =>
+    uploadPhoto: (photo: PromoPhotoOrder, signal?: AbortSignal): Promise<string> =>
       journal.section(true, async () => {
         if (journal.pending()) throw settleFirst()
-        const reply = await api.uploadPhoto(photo).catch((error: unknown) => {
+        const reply = await api.uploadPhoto(photo, signal).catch((error: unknown) => {
           throw photoFailure(error)
         })
         journal.assertCurrent()
