@@ -251,3 +251,44 @@ it('shows somebody again who was left while the role was being given to them', a
   await library.reloadPreview()
   expect([library.imageReady, library.pending, library.error]).toEqual([true, false, ''])
 })
+
+it('lets the creator ask for somebody else in the same form, once a second look says that the drawing has failed', async () => {
+  const owner = await app.signIn('linwan')
+  const { library, page, heard } = await app.openReady(await app.produce('staged'), owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('失败', undefined, isWanted, '')
+  app.pass(5)
+  await library.recover()
+  await library.recoverGeneration()
+  expect([heard.finished, library.pending]).toEqual([['failed', 'failed'], false])
+  expect(await library.prepareGenerate('短发', undefined, isWanted, '')).toBe(true)
+})
+
+it('gives the role to whoever is chosen while somebody else is drawn for it', async () => {
+  const owner = await app.signIn('linwan')
+  const { library, page, staged } = await app.openReady(await app.produce('staged'), owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('短发', undefined, isWanted, '')
+  page.isFormOpen = false
+  await library.openLibraryItem('person-suyun')
+  expect([library.pending, library.previewPending]).toEqual([true, false])
+  await library.confirm()
+  app.pass(30)
+  await library.recover()
+  await app.until(() => expect(library.libraryItems.some((item) => item.creationMode === 'ai')).toBe(true))
+  expect([staged.value['role-1']?.personId, library.error]).toEqual(['person-suyun', ''])
+})
+
+it('gives one role to somebody of the library, while another gets whoever is drawn for it', async () => {
+  const owner = await app.signIn('linwan')
+  const { library, page, staged } = await app.openReady(await app.produce('staged'), owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('短发', undefined, isWanted, '')
+  Object.assign(page, { isFormOpen: false, roleId: 'role-2' })
+  await library.openLibraryItem('person-suyun')
+  await library.confirm()
+  app.pass(30)
+  await library.recover()
+  await app.until(() => expect(Object.keys(staged.value)).toEqual(['role-2', 'role-1']))
+  expect(staged.value['role-2']?.personId).toBe('person-suyun')
+})

@@ -6,7 +6,13 @@ import type { IsCurrent, PersonCurrency } from './person-currency'
 import { isRefused, isReuseRefused, isRoleChanged } from './person-failures'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, PersonSheetAction } from './person-library-types'
-import type { PendingOf, PersonPreparationRequest, PersonUseRequest, PersonUseViewRequest } from './person-operations'
+import {
+  roleOf,
+  type PendingOf,
+  type PersonPreparationRequest,
+  type PersonUseRequest,
+  type PersonUseViewRequest,
+} from './person-operations'
 import type { PersonPreviews } from './person-preview'
 import type { PersonUse, PersonUseView } from './person-records'
 import type { PersonUses } from './person-uses'
@@ -21,6 +27,8 @@ interface ConfirmationOptions {
   uses: PersonUses
   previews: PersonPreviews
   isPending(): boolean
+  /** What is pending draws somebody else. */
+  isOtherDrawn(): boolean
   /** The person in the sheet has the role already. */
   isConfirmed(): boolean
   isViewUsable(viewRef: string): boolean
@@ -186,7 +194,9 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
     if (handleRoleChange(failure)) return
     if (isRefused(failure)) journal.write(null)
     activity.report(failure)
-    if (journal.pending.value) activity.error.value = '确认未完成，请重试'
+    if (!journal.pending.value) return
+    activity.error.value = '确认未完成，请重试'
+    activity.recoverable.value = true
   }
 
   async function confirmDirectly(shown: PersonPreview, client: PersonWorkbenchClient): Promise<void> {
@@ -206,6 +216,12 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
     }
   }
 
+  /** Whoever is being drawn for this role is no longer waited for. One for another role still gets it. */
+  function leaveDrawing(roleId: string): void {
+    const pending = journal.pending.value
+    if (pending && (roleOf(pending) === roleId || !isStaged())) journal.archivePending()
+  }
+
   return {
     prepareUseView,
     handleRoleChange,
@@ -214,8 +230,8 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
     async confirm(): Promise<void> {
       const client = currency.client()
       const shown = previews.preview.value
-      const mayBegin = !activity.busy.value && !options.isPending() && uses.restored.value
-      if (!client || !shown || !mayBegin || !previews.imageReady.value) return
+      const isHeldUp = activity.busy.value || (options.isPending() && !options.isOtherDrawn())
+      if (!client || !shown || isHeldUp || !uses.restored.value || !previews.imageReady.value) return
       const isKnown = options.isConfirmed()
       if (shown.readOnly || (isKnown && !context.stagedPerson(shown.roleId))) {
         if (isKnown) options.close()
@@ -225,9 +241,10 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
         activity.error.value = '该角色仍在处理上次选择，请稍后重试'
         return
       }
-      if (!isStaged()) return confirmDirectly(shown, client)
       const isCurrent = currency.capture('active', 'preview')
       try {
+        leaveDrawing(shown.roleId)
+        if (!isStaged()) return await confirmDirectly(shown, client)
         await stage(shown)
         if (isCurrent()) options.close()
       } catch (failure) {

@@ -54,6 +54,8 @@ export function createPersonMembers(parts: PersonParts) {
       return isReadback.value && use && isPaused(use) ? '继续生成' : '重试'
     }),
     pending: computed(parts.isPending),
+    /** Whoever is looked at has to wait for something. */
+    previewPending: computed(() => parts.isPending() && !parts.isOtherDrawn()),
     recoverable: computed(
       () => activity.recoverable.value || isHeldUp() || previews.preview.value?.operation?.state === 'blocked',
     ),

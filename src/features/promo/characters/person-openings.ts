@@ -5,7 +5,7 @@ import type { IsCurrent, PersonCurrency } from './person-currency'
 import { shownImage } from './person-images'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, PersonPreviewPeriod } from './person-library-types'
-import { operationKeyOf, type PendingOf } from './person-operations'
+import { isPreparatory, operationKeyOf, type PendingOf, type PendingPersonOperation } from './person-operations'
 import type { PersonPreviews } from './person-preview'
 import { preparationRefOf, type PersonReads } from './person-reads'
 import type { PersonRecord, PersonUse } from './person-records'
@@ -183,10 +183,13 @@ export function createPersonOpenings(options: OpeningOptions) {
     return isOfPerson ? pending : undefined
   }
 
-  /** A person whose drawing has failed must not hold up everybody else. */
-  function leaveFailedGeneration(): boolean {
+  const hasFailed = (pending: PendingPersonOperation): boolean =>
+    pending.kind === 'generate' && uses.hasFailed(operationKeyOf(pending))
+
+  /** What leads to nobody any more must not hold up whoever is looked at. */
+  function leaveBehind(isOver: (pending: PendingPersonOperation) => boolean): boolean {
     const pending = journal.pending.value
-    if (pending?.kind !== 'generate' || !uses.hasFailed(operationKeyOf(pending))) return true
+    if (!pending || !isOver(pending)) return true
     try {
       journal.archivePending()
       return true
@@ -204,7 +207,8 @@ export function createPersonOpenings(options: OpeningOptions) {
     const generation = uses.generationOf(personId)
     const isSaved = item?.source === 'library' || (generation && selections.isConfirmed(generation.operation_key))
     if (!isSaved) return generation && openGeneration(generation)
-    if (!leaveFailedGeneration()) return
+    // Or the role would go to somebody who was looked at before.
+    if (!leaveBehind((pending) => hasFailed(pending) || isPreparatory(pending))) return
     if (item?.source === 'library' && person) return open(person)
     if (generation) return openSaved(personId, item?.display_name ?? '人物', generation)
   }
@@ -260,7 +264,7 @@ export function createPersonOpenings(options: OpeningOptions) {
     /** A drawing that fails while somebody else is looked at must not hold them up either. */
     followFailures(): void {
       const shown = previews.preview.value
-      if (shown && !shown.operation && !activity.action.value) leaveFailedGeneration()
+      if (shown && !shown.operation && !activity.action.value) leaveBehind(hasFailed)
     },
     /** The person in the sheet was drawn, or got the ages that were missing. */
     async refreshFrom(generation: PersonUse): Promise<void> {
@@ -286,7 +290,7 @@ export function createPersonOpenings(options: OpeningOptions) {
       const confirmation = pendingConfirmationOf(shown.personId)
       if (shown.readOnly && shown.initialPeriod) return inspectSelected(shown.initialPeriod)
       if (confirmation) return openConfirmationSource(confirmation)
-      const waitsForView = pending?.kind === 'view' || (pending?.kind === 'prepare' && !pending.next)
+      const waitsForView = pending !== null && isPreparatory(pending)
       if (shown.readFailed && shown.sourceGeneration && waitsForView) return void (await options.resume())
       if (shown.view) return reloadView(shown, shown.view.view_ref)
       const generation = shown.sourceGeneration && uses.findGeneration(shown.sourceGeneration)

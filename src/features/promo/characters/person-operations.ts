@@ -108,3 +108,7 @@ export const roleOf = (operation: PendingPersonOperation): string =>
 /** The key under which somebody is drawn, or will be. */
 export const drawnKeyOf = (operation: PendingPersonOperation): string =>
   operation.kind === 'prepare' && operation.next ? operation.next.operation_key : operationKeyOf(operation)
+
+/** Only makes ready what may be confirmed or drawn later. Nothing is lost with it. */
+export const isPreparatory = (operation: PendingPersonOperation): boolean =>
+  operation.kind === 'view' || (operation.kind === 'prepare' && !operation.next)

@@ -19,6 +19,7 @@ import { createPersonImages } from './person-images'
 import { createPersonJournal } from './person-journal'
 import type { PersonLibraryContext } from './person-library-types'
 import { createPersonOpenings } from './person-openings'
+import { operationKeyOf } from './person-operations'
 import { createPersonPreview } from './person-preview'
 import { createPersonReads } from './person-reads'
 import type { PersonEntrySummary, PersonUse } from './person-records'
@@ -212,6 +213,18 @@ export function createPersonParts(context: PersonLibraryContext) {
       (action?.kind === 'confirm' && needsRefresh(uses.find(action.operation)))
     )
   }
+  /** Somebody else is being drawn, which needn't hold up the choice of whoever is looked at. */
+  function isOtherDrawn(): boolean {
+    const pending = journal.pending.value
+    const shown = previews.preview.value
+    if (!pending || !shown || activity.action.value || (shown.operation && !isUseSettled(shown.operation))) return false
+    if (pending.kind === 'generate') {
+      return (pending.person ?? uses.find(operationKeyOf(pending))?.person_id) !== shown.personId
+    }
+    if (pending.kind !== 'prepare' || !pending.next) return false
+    const { person_id: personId, source_preparation_ref: source } = pending.body
+    return source ? source !== shown.preparation?.preparation_ref : personId !== shown.personId
+  }
   function isConfirmed(): boolean {
     const roleId = context.role()?.entityRef
     return isConfirmedPreview(previews.preview.value, roleId, context.stagedPerson(roleId ?? ''), selections)
@@ -238,6 +251,7 @@ export function createPersonParts(context: PersonLibraryContext) {
   const confirmation = createPersonConfirmation({
     ...shared,
     isPending,
+    isOtherDrawn,
     isConfirmed,
     isViewUsable,
     apply,
@@ -291,6 +305,7 @@ export function createPersonParts(context: PersonLibraryContext) {
     rounds,
     generation,
     isPending,
+    isOtherDrawn,
     isConfirmed,
     needsRefresh,
     guard,

@@ -6,7 +6,7 @@ import type { PersonEntry } from './person-entry'
 import { isForbidden, isRefused, isReuseRefused, isUseMissing, unlessMissing } from './person-failures'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, RecoveryRound } from './person-library-types'
-import { drawnKeyOf, operationKeyOf, type PendingPersonOperation } from './person-operations'
+import { drawnKeyOf, isPreparatory, operationKeyOf, type PendingPersonOperation } from './person-operations'
 import type { PersonPreviews } from './person-preview'
 import type { PersonUse } from './person-records'
 import type { PersonUses } from './person-uses'
@@ -109,8 +109,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
   /** A person who is about to be shown as they will be confirmed needs nothing else first. */
   function waitsForView(): boolean {
     const pending = journal.pending.value
-    const isView = pending?.kind === 'view' || (pending?.kind === 'prepare' && !pending.next)
-    return isView && previews.preview.value?.sourceGeneration !== undefined
+    return pending !== null && isPreparatory(pending) && previews.preview.value?.sourceGeneration !== undefined
   }
 
   async function applyOther(

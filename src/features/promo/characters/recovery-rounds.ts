@@ -2,7 +2,7 @@ import { STILL_BUSY, type PersonActivity } from './person-activity'
 import type { PersonCurrency } from './person-currency'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonSheetAction, RecoveryRound } from './person-library-types'
-import { operationKeyOf, roleOf, type PendingPersonOperation } from './person-operations'
+import { isPreparatory, operationKeyOf, roleOf, type PendingPersonOperation } from './person-operations'
 import type { PersonPreviews } from './person-preview'
 import type { PersonUse } from './person-records'
 import type { PersonUses } from './person-uses'
@@ -92,7 +92,7 @@ export function createRecoveryRounds(options: RoundOptions) {
       await plain.running()
       if (!isCurrent() || journal.pending.value !== pending || !options.isPending()) return false
       showConfirmation()
-      const waitsForView = pending?.kind === 'view' || (pending?.kind === 'prepare' && !pending.next)
+      const waitsForView = pending !== null && isPreparatory(pending)
       if (waitsForView && previews.preview.value?.sourceGeneration) {
         previews.update({ loading: true, readFailed: false })
         activity.error.value = ''

@@ -229,3 +229,22 @@ it('sends nothing that the phone can not write down', async () => {
   expect([library.error, library.pending]).toEqual(['无法保存恢复信息，请检查本机存储后重试', false])
   expect(app.sentTo('POST /api/v2')).toEqual([])
 })
+
+it.each(['person-preparations', 'person-use-views'])(
+  'offers to go on when %s was lost, and gives the role to nobody else than who is looked at',
+  async (route) => {
+    const owner = await app.signIn('linwan')
+    const productionId = await app.produce('direct')
+    const { library } = await app.openReady(productionId, owner)
+    await library.openLibraryItem('person-qinghe')
+    await app.order({ path: app.pathOf(productionId, route), method: 'POST', does: 'drop-request', times: 1 })
+    await library.confirm()
+    expect([library.error, library.recoverable]).toEqual(['确认未完成，请重试', true])
+    await library.openLibraryItem('person-suyun')
+    expect(library.pending).toBe(false)
+    await library.confirm()
+    app.pass(5)
+    await library.recover()
+    expect(library.selected).toBe('person-suyun')
+  },
+)

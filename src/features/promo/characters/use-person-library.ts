@@ -125,7 +125,10 @@ export function createPersonLibraryController(context: PersonLibraryContext) {
       const key = known.operation_key
       form.begin(key, true)
       const isDone = await rounds.recover(true, { generationRetry: true })
-      if (isDone || !isShown() || pending.value !== operation) return
+      if (!isShown() || pending.value !== operation) return
+      // It won't come to anything any more, and something else can be asked for.
+      if (uses.hasFailed(key)) return void generation.beginIndependent()
+      if (isDone) return
       form.report(key, uses.find(key)?.state === 'completed' ? 'image-unavailable' : 'unknown')
     },
     reset: lifecycle.reset,
