@@ -6,7 +6,7 @@ import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall
 import { quoteOf, requirePoints, TURN_POINTS } from './creation-points'
 import type { Chat, ChatMessage, InputIntent } from './creation-world'
 import { createChat } from './sample-chats'
-import { INTERVIEW_VERSION, startsAsInterview } from './stories/interview-handoffs'
+import { INTERVIEW_VERSION, startsAsInterview, taskBefore } from './stories/interview-handoffs'
 import { storyOfChat } from './stories/story-world'
 import { approvalsOf } from './stories/writing-offers'
 import { startTurn, streamTurn } from './turns'
@@ -56,8 +56,9 @@ function welcomeOf({ chatId, createdAt, state }: Chat) {
   return { ...welcome, sessionId: chatId }
 }
 
-const describeChat = (chat: Chat) => ({
+const describeChat = ({ creation }: CreationCall, chat: Chat) => ({
   ...stateOf(chat),
+  creationTask: taskBefore(creation, chat) ?? chat.state?.creationTask,
   chatId: chat.chatId,
   conversationId: chat.conversationId,
   createdAt: chat.createdAt,
@@ -197,7 +198,7 @@ const intentSchema = v.object({
 })
 
 export const chatRoutes: Routes = {
-  [`POST ${ROOT}/chats`]: inCreation((call) => success(describeChat(openChat(call)))),
+  [`POST ${ROOT}/chats`]: inCreation((call) => success(describeChat(call, openChat(call)))),
   [`GET ${ROOT}/chats`]: inCreation((call) => {
     const chats = ownChats(call)
     const start = Number(call.url.searchParams.get('cursor') ?? 0)
@@ -212,7 +213,7 @@ export const chatRoutes: Routes = {
     const hasMore = end < chats.length
     return success({ items, hasMore, nextCursor: hasMore ? String(end) : null })
   }),
-  [`GET ${ROOT}/chats/:chatId`]: inChat(({ chat }) => success(describeChat(chat))),
+  [`GET ${ROOT}/chats/:chatId`]: inChat((call) => success(describeChat(call, call.chat))),
   [`PATCH ${ROOT}/chats/:chatId`]: inChat(({ chat, body }) => {
     if (typeof body.title !== 'string' || !body.title.trim()) throw new Refusal(400, 'validation_error')
     chat.title = body.title.trim()

@@ -7,10 +7,10 @@ import { findShortfall, requirePoints, WRITING_POINTS, type PointsNeed } from '.
 import type { Chat, CreationWorld } from '../creation-world'
 import { createChat } from '../sample-chats'
 import { describeTask } from './inbox'
-import { storiesOf } from './story-world'
+import { storiesOf, type Writing } from './story-world'
 import { createStory } from './create-story'
 import type { MessageOrder, StoryReply } from './story-reply'
-import { startWriting } from './writings'
+import { settledWritings, startWriting } from './writings'
 
 export const INTERVIEW_VERSION = '1.11.421-shared.4'
 
@@ -179,6 +179,13 @@ const chatTaskOf = ({
   stage: productStage,
   ...(assetId && { novelId: assetId }),
 })
+
+/** The chat in which one goes on tells how the story gets along that was begun in the one before. */
+export function taskBefore(creation: CreationWorld, { ownerId, prefix }: Chat) {
+  const isOfIt = ({ creationTask }: Writing): boolean => creationTask?.publicChatId === prefix?.chatId
+  const writing = prefix && settledWritings(creation, ownerId).find(isOfIt)
+  return writing && chatTaskOf(describeTask(writing))
+}
 
 export const handoffRoutes: Routes = {
   [`POST ${ROOT}/chats/:chatId/start-after-recharge`]: inChat(startAfterRecharge),

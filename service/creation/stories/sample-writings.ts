@@ -8,14 +8,17 @@ import { settledWritings, startWriting } from './writings'
 
 const PEOPLE = ['外婆', '爷爷', '姑姑', '老何', '王婶', '小舅', '母亲', '老师']
 const THINGS = ['红伞', '旧手表', '搪瓷杯', '自行车', '收音机']
+/** Older than any other talk, so that none of these opens by itself. */
+const TOLD_AT = '2026-01-01T12:00:00.000Z'
 
 function addWriting(creation: CreationWorld, ownerId: string, index: number, hasTask: boolean): Writing {
-  const chat = createChat({ chatId: `sample-${randomUUID()}`, ownerId, createdAt: new Date().toISOString() })
+  const chat = createChat({ chatId: `sample-${randomUUID()}`, ownerId, createdAt: TOLD_AT })
   const who = PEOPLE[index % PEOPLE.length] ?? ''
   const thing = THINGS[index % THINGS.length] ?? ''
   const quotes = [`我想讲讲${who}`, `那${thing}一直留着`]
   const telling = { who, thing, where: '灯笼巷', when: '小时候', quotes }
   const story = Object.assign(createStory(creation, chat), { telling, title: titleOf(telling) })
+  if (hasTask) creation.chats.set(chat.chatId, Object.assign(chat, { title: story.title }))
   const task = { id: randomUUID(), startRequestId: randomUUID(), publicChatId: chat.chatId }
   return startWriting(creation, story, hasTask ? task : undefined)
 }

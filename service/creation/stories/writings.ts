@@ -70,7 +70,8 @@ export function progressOf(writing: Writing) {
   const step = isWaitingForPoints ? 1 : Math.min(STEPS.length - 1, Math.floor(share * STEPS.length))
   const activity = STEPS[step] ?? 'planning'
   const productStage = activity === 'planning' ? 'planning' : activity === 'importing' ? 'delivering' : 'creating'
-  const status = isWaitingForPoints ? 'action_required' : step === 0 ? 'queued' : 'running'
+  const running = step === 0 ? 'queued' : 'running'
+  const status = isWaitingForPoints ? 'action_required' : hasFailed(writing) ? 'failed' : running
   return { activity, productStage, status, revision: earlierRevisions + step + 1 } as const
 }
 

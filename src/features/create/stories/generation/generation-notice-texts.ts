@@ -29,7 +29,10 @@ export function describeGeneration(outcome: GenerationOutcome) {
     if (hasRecoveryFailed) return '上一轮回复的结果尚未确认，核对后再继续。'
     if (isConfirming) return '正在确认上一轮回复，请稍候。'
     if (isRetryOffered) return '本次写作失败。重新准备契约卡，确认报价后继续。'
-    if (state === 'failed') return `${activity || '故事处理失败'}，可查看原任务状态。`
+    if (state === 'failed') {
+      // The list of stories leads here, so it is no way on.
+      return activity ? `${activity}，可查看原任务状态。` : '本次生成已结束，请在故事对话中重新确认后再试。'
+    }
     if (state === 'unknown') return '生成结果尚未确认，正在核对原任务状态。'
     return state === 'running' ? '写完后，文稿会显示在这段对话里。' : (metadata ?? '')
   }

@@ -30,7 +30,7 @@ it('says that a story has failed only when it has', () => {
   const descriptions = ['', '创作待处理'].map(
     (activity) => describeGeneration({ state: 'failed', activity }).description,
   )
-  expect(descriptions).toEqual(['故事处理失败，可查看原任务状态。', '创作待处理，可查看原任务状态。'])
+  expect(descriptions).toEqual(['本次生成已结束，请在故事对话中重新确认后再试。', '创作待处理，可查看原任务状态。'])
 })
 
 beforeEach(() => void vi.useFakeTimers())

@@ -324,6 +324,21 @@ it('follows the story that another page has sent its teller here for', async () 
   expect(readStoryInboxConversation()).toBeNull()
 })
 
+it('leads its teller to where a story was told that has failed, which can be begun again there', async () => {
+  let phone = await openConfirmedStory()
+  const storyId = phone.story.focusedStoryId.value ?? ''
+  const chatId = phone.room.conversation.currentChatId.value
+  await call('/dev/interviewer', { writingFails: true })
+  phone.act.confirmContract()
+  await until(() => phone.view.notice?.state, 'failed')
+  await phone.room.switchChat()
+  expect(phone.room.conversation.currentChatId.value).not.toBe(chatId)
+  saveStoryInboxConversation({ storyId, taskId: 'any', reason: 'generation-failed' })
+  phone = await openPage()
+  await until(() => phone.view.notice?.retryable, true)
+  expect([phone.room.conversation.currentChatId.value, readStoryInboxConversation()]).toEqual([chatId, null])
+})
+
 it('says of a story that waits for points that it waits, not that it has failed', async () => {
   await call('/dev/interviewer', { sampleStories: 1, points: 0 })
   const { attentionTasks } = (await call(`${ROOT}/story-inbox`)) as { attentionTasks: Record<string, string>[] }

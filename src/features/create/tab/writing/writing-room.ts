@@ -85,7 +85,14 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     isTalking: () => conversation.isAIThinking.value,
     say: options.say,
   })
-  const pointer = createInboxPointer(scope, { inbox, generation, write, focusStory: story.focusStory })
+  const pointer = createInboxPointer(scope, {
+    inbox,
+    generation,
+    write,
+    focusStory: story.focusStory,
+    isOpenChat: (chatId) => [conversation.publicChatId.value, scope.chatId()].includes(chatId),
+    openChat: options.openChat,
+  })
   const completed = createCompletedStory(scope, {
     inbox,
     readPointer: pointer.read,
@@ -99,7 +106,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     retryVoice: options.voices?.retryVoice,
   })
 
-  watch(story.project, (project) => project && pointer.noteRead(project.storyId))
+  watch(story.project, (project) => project && pointer.noteRead(project))
 
   /** The story of this chat was led by buttons, and its writing begun in an earlier visit. */
   function findBegunStory(): string | null {

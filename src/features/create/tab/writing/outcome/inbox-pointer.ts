@@ -5,6 +5,7 @@ import { decode } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { requestCreation } from '../../../chat/api/creation-request'
+import type { CreationProject } from '../../../project/creation-project'
 import { createStoryInboxApi } from '../../../stories/inbox/story-inbox-api'
 import {
   clearStoryInboxConversation,
@@ -35,10 +36,16 @@ interface PointerParts {
   generation: StoryGeneration
   focusStory(storyId: string): void
   write(storyId: string): Promise<unknown>
+  isOpenChat(chatId: string): boolean
+  openChat(chatId: string): Promise<unknown>
 }
 
 /** Goes on with a story that another page has sent its teller here for. */
-export function createInboxPointer(scope: WritingScope, { inbox, generation, focusStory, write }: PointerParts) {
+export function createInboxPointer(scope: WritingScope, parts: PointerParts) {
+  const { inbox, generation, focusStory, write } = parts
+  /** The pointer that has already led to another chat. */
+  let followedAt: number | undefined
+
   /** The pointer that this chat shows. */
   function read(): StoryInboxPointer | null {
     const pointer = readStoryInboxPointerFor(scope.chatId())
@@ -52,6 +59,14 @@ export function createInboxPointer(scope: WritingScope, { inbox, generation, foc
     return stored?.storyId === storyId && stored.createdAt === createdAt && stored.creationTaskId === creationTaskId
   }
 
+  /** What has failed is begun again where it was told. True when that is another chat. */
+  function leadTo(chatId: string | undefined, { createdAt }: StoryInboxPointer): boolean {
+    if (!chatId || parts.isOpenChat(chatId) || followedAt === createdAt) return false
+    followedAt = createdAt
+    void parts.openChat(chatId)
+    return true
+  }
+
   async function showTask(pointer: StoryInboxPointer, creationTaskId: string, isCurrent: () => boolean): Promise<void> {
     const task = await createStoryInboxApi().readCreationTask(creationTaskId)
     if (!isCurrent() || !isStillMeant(pointer)) return
@@ -60,6 +75,7 @@ export function createInboxPointer(scope: WritingScope, { inbox, generation, foc
       if (task.status === 404) clearStoryInboxConversation(pointer)
       return void showToast({ text: '暂时无法读取创作进度，请稍后查看原任务' })
     }
+    if (task.data.state === 'failed' && leadTo(task.data.publicChatId, pointer)) return
     const account = getAccountState()
     const accountId = account.getAccountId() ?? ''
     await inbox.store.acceptCreationTask(task.data, { accountId, generation: account.getSessionGeneration() })
@@ -100,9 +116,11 @@ export function createInboxPointer(scope: WritingScope, { inbox, generation, foc
       } else await showGeneration(pointer, isCurrent)
     },
     /** The story has been read that had failed. */
-    noteRead(storyId: string): void {
+    noteRead({ storyId, sessionId }: Pick<CreationProject, 'storyId' | 'sessionId'>): void {
       const pointer = readStoryInboxConversation()
-      if (pointer?.reason === 'generation-failed' && pointer.storyId === storyId) clearStoryInboxConversation(pointer)
+      if (pointer?.reason !== 'generation-failed' || pointer.storyId !== storyId) return
+      clearStoryInboxConversation(pointer)
+      leadTo(sessionId, pointer)
     },
   }
 }
