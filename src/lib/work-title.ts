@@ -4,5 +4,9 @@ export function titleWithoutMarks(title: string | null | undefined): string {
   return /^《[^《》]*》$/.test(text) ? text.slice(1, -1).trim() : text
 }
 
-/** "雨夜" is named as "《雨夜》"; "《雨》和《夜》" brings its marks along. */
-export const titleInMarks = (title: string): string => (title.includes('《') ? title : `《${title}》`)
+/** What stands round a title where a work is named: "《雨》和《夜》" brings its marks along. */
+export const marksAround = (title: string): readonly [string, string] =>
+  title.includes('《') ? ['', ''] : ['《', '》']
+
+/** "雨夜" is named as "《雨夜》". */
+export const titleInMarks = (title: string): string => marksAround(title).join(title)
