@@ -257,7 +257,8 @@ it('asks for another file when the author does, and tells what became of it', as
   const review = { action: 'request_reupload', reason: '听不清', expectedRevision }
   await call(`${FILM}/${link.invitationId}/review`, review)
 
-  expect((await open(useCastAcceptPage)).state.isMaterialWanted).toBe(true)
+  const asked = { isMaterialWanted: true, standing: { status: '需重传', text: '听不清' } }
+  expect((await open(useCastAcceptPage)).state).toMatchObject(asked)
   const again = await open(useCastUploadPage)
   expect(again.state.reuploadReason).toBe('听不清')
   await again.selectVoice()

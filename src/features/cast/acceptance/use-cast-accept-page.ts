@@ -20,14 +20,20 @@ const isMaterialWanted = ({ state, creatorReviewState, mediaId }: CastInvitation
   state === 'accepted' &&
   (creatorReviewState === 'reupload_requested' || ((creatorReviewState ?? 'pending') === 'pending' && !mediaId))
 
-/** Whoever has no account hears only from this link what the author has decided. */
+const IN_REVIEW: CastStanding = { status: '待审核', text: '资料已提交，等待作者审核。', tone: 'warning' }
+
+/** Whoever has no account hears only from this link what the author has decided, and whether an answer has arrived. */
 function standingOf({ state, creatorReviewState, mediaId, reviewReason }: CastInvitationDetail): CastStanding | null {
+  if (state === 'rejected') return { status: '已婉拒', text: '你已婉拒参演该角色', tone: 'neutral' }
   if (state !== 'accepted') return null
+  if (creatorReviewState === 'reupload_requested') {
+    return { status: '需重传', text: reviewReason || '作者要求补充参演资料', tone: 'warning' }
+  }
   if (creatorReviewState === 'accepted') return { status: '资料已通过', text: '作者已审核通过', tone: 'success' }
   if (creatorReviewState === 'declined') {
     return { status: '未通过审核', text: reviewReason || '参演资料未通过作者审核', tone: 'neutral' }
   }
-  return mediaId ? { status: '待审核', text: '资料已提交，等待作者审核。', tone: 'warning' } : null
+  return mediaId ? IN_REVIEW : null
 }
 
 const messageOf = (decision: CastDecision): string => ('message' in decision && decision.message) || ''
@@ -81,8 +87,8 @@ export function useCastAcceptPage() {
     if (invitation.roleName) state.context = { ...state.context, roleName: invitation.roleName }
     acceptance = applyCastDecision(createCastAcceptanceState(invitation), inChinese(decision))
     if (decision.kind === 'pending') return
-    if (isMaterialWanted(invitation)) return askForMaterial()
     state.standing = standingOf(invitation)
+    if (isMaterialWanted(invitation)) return askForMaterial()
     tell(messageOf(inChinese(decision)) || '邀请不可用', 'danger')
   }
 
@@ -132,7 +138,7 @@ export function useCastAcceptPage() {
   // The upload page lies above this one, or was left before it had an answer.
   watch(castSubmissionHandoff.read, (sent) => {
     if (sent?.invitationId !== link.invitationId) return
-    state.isMaterialWanted = false
+    Object.assign(state, { isMaterialWanted: false, standing: IN_REVIEW })
     tell(MATERIAL_RECEIVED, 'info')
   })
 
