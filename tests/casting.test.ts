@@ -67,8 +67,9 @@ it('casts a friend without an account, who sends another photo when the author a
   await first.getByText('待重传').waitFor()
 
   await openLink()
+  await friend.getByText(REASON, { exact: true }).waitFor()
   await tap(friend, '上传参演素材')
-  await friend.getByText(REASON).waitFor()
+  await friend.getByText(`作者要求重新上传：${REASON}`).waitFor()
   await sendPhoto(friend, BETTER_PHOTO)
 
   const second = await openReview(author, link)
