@@ -292,3 +292,19 @@ it('gives one role to somebody of the library, while another gets whoever is dra
   await app.until(() => expect(Object.keys(staged.value)).toEqual(['role-2', 'role-1']))
   expect(staged.value['role-2']?.personId).toBe('person-suyun')
 })
+
+it('gives two roles to those who were drawn for them one after the other', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const before = await app.openReady(productionId, owner)
+  for (const roleId of ['role-1', 'role-2']) {
+    Object.assign(before.page, { isFormOpen: true, roleId })
+    expect(await before.library.beginIndependentCreation()).toBe(true)
+    expect(await before.library.prepareGenerate('短发', undefined, isWanted, '')).toBe(true)
+  }
+  before.close()
+  app.pass(30)
+  const { staged } = await app.openReady(productionId, owner, 'role-2')
+  await app.until(() => expect(Object.keys(staged.value).sort()).toEqual(['role-1', 'role-2']))
+  expect(staged.value['role-1']?.personId).not.toBe(staged.value['role-2']?.personId)
+})

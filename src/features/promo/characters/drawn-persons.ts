@@ -11,7 +11,8 @@ import type { IsCurrent, PersonCurrency } from './person-currency'
 import type { PersonImages } from './person-images'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview } from './person-library-types'
-import { requiredLabels } from './person-periods'
+import { roleOf, type PendingOf } from './person-operations'
+import { looksOfRole, requiredLabels } from './person-periods'
 import { preparationRefOf, type PersonReads } from './person-reads'
 import type { PersonPreparation, PersonUse } from './person-records'
 import type { PersonStrip } from './person-strip'
@@ -42,17 +43,15 @@ export function createDrawnPersons(options: DrawnOptions) {
   const labelsOf = (roleId: string): string[] => requiredLabels(context.workspace()?.requirements ?? [], roleId)
 
   /** Gives the role to whoever was drawn for it, because the creator has asked for just that. */
-  async function choose(use: PersonUse, isCurrent: IsCurrent): Promise<void> {
-    const pending = journal.pending.value
+  async function choose(use: PersonUse, order: PendingOf<'generate'>, isActive: IsCurrent): Promise<void> {
     const { role_id: roleId, person_id: personId, operation_key: sourceGeneration } = use
-    if (pending?.kind !== 'generate') return
-    if (roleId !== pending.role || (pending.person && personId !== pending.person)) {
+    if (roleId !== order.role || (order.person && personId !== order.person)) {
       throw new PromoWorkbenchError('人物生成结果已变化')
     }
     if (!roleId || !personId) throw new PromoWorkbenchError('人物生成结果不完整')
     if (context.stagedPerson(roleId)?.generation?.operationKey === sourceGeneration) return
     const preparation = await reads.preparation(use)
-    if (!isCurrent()) return
+    if (!isActive() || findOrder(sourceGeneration) !== order) return
     if (preparation.person_id !== personId || preparation.preparation_ref !== preparationRefOf(use)) {
       throw new PromoWorkbenchError('人物生成结果已变化')
     }
@@ -76,23 +75,38 @@ export function createDrawnPersons(options: DrawnOptions) {
     covers.showDrawn(personId, covers.keyOf({ person_id: personId, source: 'generation' }), url)
   }
 
+  /** Somebody has the role, or had it before. */
+  function isRoleTaken(roleId: string): boolean {
+    const { requirements = [], coverage } = context.workspace() ?? {}
+    const looks = looksOfRole(requirements, roleId).map((look) => look.requirement_id)
+    const isBound = coverage?.items.some((item) => item.binding_revision > 0 && looks.includes(item.requirement_id))
+    return isBound === true || Boolean(context.stagedPerson(roleId))
+  }
+
+  /** What was ordered for a role, also when its creator has ordered somebody for another role since. */
+  function findOrder(key: string): PendingOf<'generate'> | undefined {
+    const order = journal.findDrawing(key)
+    const pending = journal.pending.value
+    if (!order?.selectOnCompletion) return undefined
+    const isOvertaken = isRoleTaken(order.role) || (pending !== null && roleOf(pending) === order.role)
+    return order !== pending && isOvertaken ? undefined : order
+  }
+
   async function finish(use: PersonUse): Promise<boolean> {
     const { operation_key: key } = use
-    const pending = journal.pending.value
-    const isChosen = pending?.kind === 'generate' && pending.body.operation_key === key && pending.selectOnCompletion
-    if (!isChosen && !form.isToBeShown(key)) return true
+    const order = findOrder(key)
+    if (!order && !form.isToBeShown(key)) return true
     const isActive = currency.capture('active')
-    const isCurrent = (): boolean => isActive() && (!isChosen || journal.pending.value === pending)
     try {
-      await (isChosen ? choose : show)(use, isCurrent)
-      if (!isCurrent()) return false
+      await (order ? choose(use, order, isActive) : show(use, isActive))
+      if (!isActive()) return false
       strip.newest.value = use.person_id ?? ''
       return true
     } catch (failure) {
       // What was read for has changed: the next look at the server tries it again.
-      if (!isCurrent() || isInactiveRead(failure)) return false
+      if (!isActive() || isInactiveRead(failure)) return false
       activity.report(failure)
-      form.report(key, isChosen ? 'selection-unavailable' : 'image-unavailable')
+      form.report(key, order ? 'selection-unavailable' : 'image-unavailable')
       return false
     }
   }

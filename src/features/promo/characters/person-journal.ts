@@ -54,6 +54,12 @@ export function createPersonJournal(storage: () => Storage | null) {
     openArchives: (isSettled: (operationKey: string) => boolean): ArchivedOperation[] =>
       archives.value.filter(isArchived).filter((operation) => !isSettled(operationKeyOf(operation))),
     markLost: (operationKey: string): void => void lost.add(operationKey),
+    /** Of somebody who is drawn, or was left to the server. */
+    findDrawing(operationKey: string): PendingOf<'generate'> | undefined {
+      return [pending.value, ...archives.value].find(
+        (one): one is PendingOf<'generate'> => one?.kind === 'generate' && one.body.operation_key === operationKey,
+      )
+    },
     findConfirmation(operationKey: string): PendingOf<'confirm'> | undefined {
       const known = [pending.value, ...archives.value]
       return known.find(
