@@ -134,6 +134,10 @@ export function createPersonLifecycle(parts: PersonParts) {
   // The answer to a choice may tell who has the role before the production does.
   watch(selections.selections, roleThumbnails.loadAll, now)
   watch([uses.uses, previews.preview], openings.followFailures)
+  // Pictures can be read again, and so perhaps can those of the row that were lost.
+  watch(previews.imageReady, (isReady) => {
+    if (isReady) void loading.askForLostFaces()
+  })
   watch(context.entryPresented, (isPresented) => void (isPresented && roleThumbnails.loadAll()))
   // That something could go on was said of what was under way before.
   watch(journal.pending, () => void (activity.recoverable.value = false), now)

@@ -188,12 +188,17 @@ export function createStripLoading(options: LoadingOptions) {
       isOpened = false
       return prepareDisplay()
     }
-    const faces = new Map<string, Promise<void>>()
-    // Also those that couldn't be read before.
-    askForFaces(strip.size.value, isCurrent, faces, (item) => item.thumbnailFailed || lacksFace(item))
+    const faces = askForLostFaces(isCurrent)
     if (hasFaces.value) return
-    await Promise.all(faces.values())
+    await faces
     if (isCurrent()) hasFaces.value = true
+  }
+
+  /** Also those that couldn't be read before. */
+  async function askForLostFaces(isCurrent: IsCurrent): Promise<void> {
+    const faces = new Map<string, Promise<void>>()
+    askForFaces(strip.size.value, isCurrent, faces, (item) => item.thumbnailFailed || lacksFace(item))
+    await Promise.all(faces.values())
   }
 
   /** Nothing that is on its way is waited for any more. */
@@ -216,6 +221,7 @@ export function createStripLoading(options: LoadingOptions) {
     error,
     moreState,
     prepareDisplay,
+    askForLostFaces: (): Promise<void> => askForLostFaces(currency.capture('active')),
     stop,
     startAnew,
     refresh: async (isMore = false): Promise<void> => {

@@ -47,6 +47,17 @@ it('asks again for a face that was lost, once somebody looks after the row', asy
   await app.until(() => expect(lost()).toBe(0))
 })
 
+it('asks again for the faces that were lost, once the pictures of somebody can be read', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('direct')
+  await app.order({ path: app.pathOf('*', 'persons/*'), does: 'refuse', status: 503, times: 4 })
+  const { library } = await app.openReady(productionId, owner)
+  const lost = () => library.libraryItems.filter((item) => item.thumbnailFailed).length
+  expect(lost()).toBe(4)
+  await library.openLibraryItem('person-qinghe')
+  await app.until(() => expect(lost()).toBe(0))
+})
+
 it('takes no face for a broken one because everything is read anew meanwhile', async () => {
   const owner = await app.signIn('linwan')
   const { library } = await app.openReady(await app.produce('direct'), owner)
