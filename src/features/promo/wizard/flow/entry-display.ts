@@ -201,6 +201,8 @@ export function createFlowDisplays({ core, flow, people, ...parts }: DisplayPart
     displays: state as Readonly<typeof state>,
     prepare,
     prefetch,
+    /** Somebody has come to an asset, or back to it. */
+    readLostPictures: (): void => void state.preparation?.readLostPictures(parts.current()?.id ?? ''),
     isPreparing: (): boolean => preparing.isOn() || reloading.isOn(),
     keepSeedPage: ({ requirement_id, page }: { requirement_id: string; page: PromoCandidatePage }): void => {
       seedPages = new Map([[requirement_id, page]])

@@ -106,6 +106,7 @@ export function joinNavigation(parts: FlowParts): void {
       // Whoever goes elsewhere isn't led back to what a link asked for.
       parts.opening = { ...parts.opening, characterRequestRef: '', wantsCharacters: false }
       parts.displays.prefetch()
+      parts.displays.readLostPictures()
     },
     confirmAll: () => void parts.batch.confirmAll(),
   })

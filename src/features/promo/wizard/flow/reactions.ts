@@ -83,7 +83,11 @@ export function followFlow(parts: FlowParts): void {
 
   watch(
     () => flow.isActive && flow.isPresented && !parts.entry.isReading() && parts.uses.isRestored(),
-    (isBack) => void (isBack && parts.submission.readAgain()),
+    (isBack) => {
+      if (!isBack) return
+      void parts.submission.readAgain()
+      displays.readLostPictures()
+    },
   )
   watch(
     () => facts.isInteractive,

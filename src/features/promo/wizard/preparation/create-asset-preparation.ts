@@ -50,6 +50,7 @@ export function createPromoAssetPreparation(dependencies: PromoPreparationDepend
 
     /** Somebody has opened this one: it goes first. */
     async prepareCandidate(requirementId: string, tileKey: string): Promise<void> {
+      void displays.readLostPictures(requirementId)
       const context = contexts.get(requirementId)
       const tile = context?.displayState.state === 'ready' && readyTiles(context).find(({ key }) => key === tileKey)
       if (!context || !tile || (currentPanel(context, tileKey) && !context.jobs.has(tileKey))) return

@@ -101,6 +101,23 @@ it('shows a row without one of its pictures, but not without the one that was ta
   expect([preparation.displayFailed(['umbrella']), preparation.displayFailed(['letter'])]).toEqual([false, true])
 })
 
+it('asks again for a picture that was lost, once somebody looks at its row', async () => {
+  let isAway = true
+  const { preparation, askedFor } = openPreparation({
+    candidateImage: () => (isAway ? Promise.reject(refusal(500)) : 'picture'),
+  })
+  preparation.observe(stateOf({ umbrella: {} }))
+  await preparation.prepareDisplay()
+  const shown = () => preparation.context('umbrella')?.tiles.map((tile) => [tile.thumbnail, tile.thumbnailFailed])
+  await preparation.readLostPictures('umbrella')
+  expect(shown()).toEqual(Array(2).fill(['', true]))
+  isAway = false
+  await preparation.readLostPictures('umbrella')
+  expect(shown()).toEqual(Array(2).fill(['picture', undefined]))
+  await preparation.readLostPictures('umbrella')
+  expect(askedFor('candidateImage')).toHaveLength(6)
+})
+
 it('tells once that the production is lost', async () => {
   const { preparation, page } = openPreparation({ candidateImage: () => Promise.reject(refusal(403)) })
   preparation.observe(stateOf({ umbrella: {} }))

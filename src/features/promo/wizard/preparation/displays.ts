@@ -8,7 +8,7 @@ import { listCandidates, withoutShown } from './candidate-list'
 import { refreshPanelState } from './panel-state'
 import { isForbidden, type PreparationCore } from './preparation-core'
 import type { PromoCandidateDisplay, PromoPreparationContext, PromoPreparationState } from './preparation-types'
-import { loadRowImages } from './tile-images'
+import { loadRowImages, loadTileImages } from './tile-images'
 
 /** "first" shows what there is, "more" adds to it, "refresh" reads everything anew. */
 type DisplayMode = 'first' | 'more' | 'refresh'
@@ -142,6 +142,20 @@ export function createDisplays(core: PreparationCore) {
     return promise
   }
 
+  async function readLostPicture(context: PromoPreparationContext, lost: PromoAssetTile): Promise<void> {
+    const { thumbnailFailed: _lost, ...tile } = lost
+    try {
+      const found = await loadTileImages(core, context, tile, { priority: priorityOf(context) })
+      if (!core.isCurrent(context)) return
+      const { displayState } = context
+      const tiles = displayState.tiles.map((one) => (one === lost ? found : one))
+      context.displayState = { ...displayState, tiles }
+      changed()
+    } catch (failure) {
+      if (core.isCurrent(context) && isForbidden(failure)) invalidated(failure)
+    }
+  }
+
   const listed = (ids: readonly string[] = [...contexts.keys()]): PromoPreparationContext[] =>
     ids.flatMap((id) => contexts.get(id) ?? [])
 
@@ -156,6 +170,13 @@ export function createDisplays(core: PreparationCore) {
         open.forEach((context) => loaded.add(context))
         await Promise.all(open.map((context) => load(context, 'first', isBackground)))
       }
+    },
+    /** Somebody looks at the row again: pictures that couldn't be read may be there by now. */
+    async readLostPictures(id: string): Promise<void> {
+      const context = contexts.get(id)
+      if (!context || !core.isCurrent(context) || context.displayRequest) return
+      const lost = context.displayState.tiles.filter(({ thumbnailFailed }) => thumbnailFailed)
+      await Promise.all(lost.map((tile) => readLostPicture(context, tile)))
     },
     displayReady: (ids: readonly string[] = [...contexts.keys()]): boolean =>
       core.state() !== undefined && ids.every((id) => contexts.get(id)?.displayState.state === 'ready'),
