@@ -5,7 +5,7 @@ import type { PromoWorkspace } from '../../workbench/records/workspace'
 import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
 import type { FlowStaging } from './staged-choices'
-import { handoffOf, hasHandoff, type VideoFacts } from './video-facts'
+import { handoffOf, hasHandoff, hasVideoBegun, type VideoFacts } from './video-facts'
 
 interface BatchParts {
   core: FlowCore
@@ -37,6 +37,9 @@ const pause = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, 
 
 const countCompleted = ({ items }: PromoAssetSnapshotReply): number =>
   items.filter(({ state }) => state === 'completed').length
+
+const reviewText = (names: readonly string[]): string =>
+  names.length > 0 ? `请重新核对：${names.join('、')}` : '这批资产已变化，请核对当前选择后再确认'
 
 export type FlowBatch = ReturnType<typeof createFlowBatch>
 
@@ -99,14 +102,15 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     }
   }
 
-  function askForReview({ isBackground }: Sending, names: string[]): void {
+  function askForReview({ isBackground }: Sending, named: string[]): void {
+    const names = new Set([...named, ...staging.dropOutdated()])
     if (isBackground) {
       flow.stage = 'assets'
       flow.isPreparingAssets = false
       void parts.readEntry()
     }
     parts.noteReview(true)
-    showScopedToast(names.length > 0 ? `请重新核对：${names.join('、')}` : '这批资产已变化，请核对当前选择后再确认')
+    showScopedToast(reviewText([...names]))
   }
 
   async function sendBatch(sending: Sending, first: PromoWorkspace): Promise<void> {
@@ -153,11 +157,14 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     const workspace = wasAnswered ? await readWorkspace(sending).catch(() => null) : null
     if (!sending.isCurrent()) return
     const isOver = workspace && !workspace.asset_confirmation_pending && !sending.workbench.pendingAssetSnapshot()
+    // It was ordered on another phone.
+    if (isOver && hasVideoBegun(workspace)) return parts.goToVideo(workspace)
+    const outdated = isOver ? staging.dropOutdated() : []
     if (isOver && flow.stage === 'language') {
       flow.stage = 'assets'
       flow.isPreparingAssets = false
     }
-    if (isOver || !sending.isBackground) showScopedToast(message)
+    if (isOver || !sending.isBackground) showScopedToast(outdated.length > 0 ? reviewText(outdated) : message)
   }
 
   async function confirmAll({ isBackground = false } = {}): Promise<void> {

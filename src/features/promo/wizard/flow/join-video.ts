@@ -20,6 +20,7 @@ export function joinVideo(parts: FlowParts): void {
     noteFailure,
     restoreTile: (choice, isCurrent) => parts.objects.restoreConfirmationTile(choice, isCurrent),
     restoreImages: (choice, isCurrent) => parts.persons.restoreConfirmationImages(choice, isCurrent),
+    readPersons: () => void parts.persons.prepareHistory(),
   })
 
   parts.advance = createFlowAdvance({

@@ -23,6 +23,8 @@ interface StagingParts {
   flow: FlowOf<never>
   restoreTile(choice: StagedAsset, isCurrent: () => boolean): Promise<PromoAssetTile | null>
   restoreImages(choice: StagedPersonConfirmation, isCurrent: () => boolean): Promise<PersonImages>
+  /** Finds out who plays whom by now. */
+  readPersons(): void
   noteFailure(error: unknown): void
 }
 
@@ -105,6 +107,22 @@ export function createStagedChoices({ core, flow, noteFailure, ...parts }: Stagi
       staged.choices.filter(({ operationKey }) => operationKeys.has(operationKey)).map(({ name }) => name),
     revisedRequirements: (): Set<string> =>
       new Set(staged.choices.flatMap(({ bindingRevisions }) => Object.keys(bindingRevisions))),
+    /**
+     * The server has taken another choice since, on another phone perhaps: that one is shown from now on. Gives the names of
+     * what it has replaced.
+     */
+    dropOutdated(): string[] {
+      const items = flow.workspace?.coverage.items ?? []
+      const revisions = new Map(items.map((item) => [item.requirement_id, item.binding_revision]))
+      const outdated = staged.choices.filter(({ bindingRevisions }) =>
+        Object.entries(bindingRevisions).some(([id, revision]) => revisions.get(id) !== revision),
+      )
+      if (outdated.length === 0) return []
+      flow.workbench?.dropLocalConfirmations(new Set(outdated.map(({ operationKey }) => operationKey)))
+      readAgain()
+      if (outdated.some(isPerson)) parts.readPersons()
+      return outdated.map(({ name }) => name)
+    },
     clear(): void {
       flow.workbench?.clearLocalConfirmations()
       readAgain()

@@ -51,6 +51,7 @@ function openRoad(answers: object, phone = createPhone()) {
     noteFailure,
     restoreTile: async () => null,
     restoreImages: async () => ({}),
+    readPersons: ignore,
   })
   const advance = createFlowAdvance({
     core,
@@ -150,6 +151,36 @@ it('names what must be looked at again, keeps it, and goes on with nothing by it
   road.flow.workspace = decodePromoWorkspace(ready({ capabilities: { automatic_asset_handoff: true } }))
   road.advance.advanceByItself()
   expect(road.flow.stage).toBe('assets')
+})
+
+it.each([
+  ['before it was sent', {}],
+  ['while it was sent', { confirmAssetSnapshot: reply('review_required', { items: [item('review_required')] }) }],
+])('shows what was chosen on another phone %s, and can be confirmed after that', async (when, answers) => {
+  const { coverage, selected_assets: assets, ...rest } = ready()
+  const newer = <T extends object>(all: T[]) => all.map((one) => ({ ...one, binding_revision: 9 }))
+  const chosen = { coverage: { ...coverage, items: newer(coverage.items) }, selected_assets: newer(assets) }
+  const sent: Record<string, unknown> = { workspace: { ...rest, ...chosen }, ...answers }
+  const road = openRoad(sent)
+  road.staging.stage(stagedProp('umbrella', { name: '红伞' }))
+  if (when === 'before it was sent') road.flow.workspace = decodePromoWorkspace(sent.workspace)
+  await road.batch.confirmAll()
+  expect([told(), road.staging.staged.choices]).toEqual(['请重新核对：红伞', []])
+  sent.confirmAssetSnapshot = reply('completed', { handoff })
+  await road.batch.confirmAll()
+  expect(road.flow.stage).toBe('language')
+})
+
+it('follows a video that was ordered on another phone', async () => {
+  const video = { video_start: { state: 'queued', handoff, language: 'mandarin' } }
+  const road = openRoad({
+    confirmAssetSnapshot: refusal(409),
+    currentAssetSnapshot: { snapshot: null },
+    workspace: ready(video),
+  })
+  road.staging.stage(stagedProp('umbrella'))
+  await road.batch.confirmAll()
+  expect(road.flow.stage).toBe('generation')
 })
 
 it('gives up a batch that the server refuses, says so, and lets the choices be changed', async () => {

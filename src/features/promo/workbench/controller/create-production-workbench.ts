@@ -49,6 +49,7 @@ export function createPromoProductionWorkbench(productionId: string, { api, ...k
     inputWarning,
     localConfirmations,
     updateLocalConfirmation,
+    dropLocalConfirmations,
     clearLocalConfirmations,
   } = inputs
 
@@ -83,6 +84,7 @@ export function createPromoProductionWorkbench(productionId: string, { api, ...k
     inputWarning,
     localConfirmations,
     updateLocalConfirmation,
+    dropLocalConfirmations,
     clearLocalConfirmations,
 
     /** What was written down stays for the next visit. */

@@ -188,6 +188,10 @@ export function createWorkbenchInputs(
       const others = (record.confirmations ?? []).filter((one) => localConfirmationKey(one) !== key)
       change({ confirmations: [...others, checked] })
     },
+    dropLocalConfirmations(operationKeys: ReadonlySet<string>): void {
+      assertCurrent()
+      change({ confirmations: (record.confirmations ?? []).filter((one) => !operationKeys.has(one.operationKey)) })
+    },
     clearLocalConfirmations(): void {
       assertCurrent()
       change({ confirmations: [] })
