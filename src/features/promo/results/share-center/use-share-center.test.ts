@@ -137,7 +137,7 @@ it('leads on from a deleted video, though the first answer was lost and the owne
   }
   app.server.answers[`DELETE ${VIDEO.slice(4)}`] = () => ({ status: 503, error: 'promo_delete_busy' })
   await remove()
-  expect(view.value.statusMessage).toBe('上传正在收尾，请稍后重试')
+  expect(view.value.deletionFailure).toBe('上传正在收尾，请稍后重试')
 
   app.server.answers[`DELETE ${VIDEO.slice(4)}`] = app.server.answers[VIDEO] = () => ({ status: 404, error: 'gone' })
   app.server.latencyMs = 100
