@@ -53,3 +53,22 @@ it('shares a published film while it is watched, and turns it with the phone', a
   await named('退出横屏').tap()
   await expect.poll(() => named('退出横屏').count()).toBe(0)
 })
+
+it('plays a film whose address has ended with another one, once that is asked for', async () => {
+  const { page, service } = await openApp({
+    as: 'heqingshan',
+    path: '/pages/trailer/promo-share-center?assetId=asset-promo-village',
+  })
+  const named = (name: string) => page.getByRole('button', { name, exact: true })
+  await named('播放视频').waitFor()
+  await service.fail({ path: '/media/videos/*', does: 'expire' })
+  await named('播放视频').tap()
+  await page.getByText('视频暂时无法播放').waitFor()
+  // Whoever is quicker than the page, which asks for the other address, has to tap again.
+  const tapUntilItPlays = async (): Promise<boolean> => {
+    const retry = named('重试播放').last()
+    if (await retry.isVisible()) await retry.tap()
+    return named('暂停视频').last().isVisible()
+  }
+  await expect.poll(tapUntilItPlays).toBe(true)
+})

@@ -20,6 +20,8 @@ export function useWatching(address: () => string | null | undefined, leave: () 
   return {
     previewUrl: readonly(previewUrl),
     play,
+    /** The address may have ended; the page has read the video again since. */
+    retry: (): void => void (previewUrl.value = address() || previewUrl.value),
     close,
     begin: (isToPlay: boolean) => void (cameToWatch = isPlayWanted = isToPlay),
     /** The video has been read, or can't be. */
