@@ -31,10 +31,14 @@ export function joinPolling(parts: FlowParts): void {
     return status === 'ready' || status === 'preparing' ? status : 'other'
   }
 
+  const isBatchUnheard = (): boolean =>
+    flow.workspace?.asset_confirmation_pending === undefined && flow.workbench?.pendingAssetSnapshot() !== undefined
+
   const facts = (): PollFacts => ({
     isActive: flow.isActive,
     stage: flow.stage,
     isPreparingAssets: flow.isPreparingAssets,
+    isBatchUnheard: flow.isPreparingAssets && isBatchUnheard(),
     status: statusOf(),
     isLive: flow.production !== null && !['abandoned', 'revoking'].includes(flow.production.state),
     isBillingOpen: isBillingOpen(flow.production),

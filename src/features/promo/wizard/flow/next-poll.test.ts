@@ -10,6 +10,7 @@ const quiet: PollFacts = {
   stage: 'assets',
   isVideoRequested: false,
   isPreparingAssets: false,
+  isBatchUnheard: false,
   status: 'ready',
   hasError: false,
   isDrawing: false,
@@ -31,6 +32,11 @@ const POLLS: [string, Partial<PollFacts>, Poll | null][] = [
     { task: 'production', afterMs: 10_000 },
   ],
   ['a wish for a video', { stage: 'language', isVideoRequested: true }, { task: 'video-start', afterMs: 5000 }],
+  [
+    'what became of the assets that a wished video waits for',
+    { stage: 'language', isVideoRequested: true, isPreparingAssets: true, isBatchUnheard: true },
+    { task: 'confirmation', afterMs: 5000 },
+  ],
   ['assets being confirmed', { stage: 'language', isPreparingAssets: true }, { task: 'confirmation', afterMs: 5000 }],
   ['what is being paid, now and then', { isBillingOpen: true }, { task: 'production', afterMs: 60_000 }],
 ]

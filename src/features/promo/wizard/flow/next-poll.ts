@@ -17,6 +17,8 @@ export interface PollFacts {
   stage: FlowStage
   isVideoRequested: boolean
   isPreparingAssets: boolean
+  /** The server works on no choices any more, and this phone hasn't heard what became of its own. */
+  isBatchUnheard: boolean
   status: 'ready' | 'preparing' | 'other'
   hasError: boolean
   /** The server is still at work on something that is shown. */
@@ -34,8 +36,10 @@ export function nextPoll(facts: PollFacts): Poll | null {
   if (facts.isTimedOut || facts.delivery || stage === 'generation') {
     return facts.delivery !== 'stored' || isBillingOpen ? { task: 'production', afterMs: USUAL_MS } : null
   }
+  // A video that was asked for waits for them, and doesn't tell that some were refused.
+  const isConfirming = facts.isPreparingAssets && (facts.isBatchUnheard || !facts.isVideoRequested)
+  if (stage === 'language' && isConfirming) return { task: 'confirmation', afterMs: SOON_MS }
   if (stage === 'language' && facts.isVideoRequested) return { task: 'video-start', afterMs: SOON_MS }
-  if (stage === 'language' && facts.isPreparingAssets) return { task: 'confirmation', afterMs: SOON_MS }
   const isWaiting = status === 'preparing' || (status === 'ready' && (facts.isDrawing || facts.mayCheckHandoff))
   if (isWaiting && !facts.hasError) return { task: 'assets', afterMs: USUAL_MS }
   return isBillingOpen ? { task: 'production', afterMs: SELDOM_MS } : null
