@@ -1,3 +1,5 @@
+import { isPointsInsufficientError } from '@/features/create/billing/points-shortfall'
+
 /**
  * "unavailable": the same action may be tried again. "invalid": something must be read or entered anew. "forbidden": the
  * production belongs to somebody else by now. "pending": the server is still at it, so wait and look again.
@@ -32,6 +34,7 @@ const BY_STATUS: readonly [statuses: readonly number[], message: string, kind: P
 /** What a failure says itself is never shown. */
 export function toPromoWorkbenchError(failure: unknown): PromoWorkbenchError {
   if (failure instanceof PromoWorkbenchError) return failure
+  if (isPointsInsufficientError(failure)) return new PromoWorkbenchError('积分不足，请充值后重试')
   const { status, serverCode } = (failure ?? {}) as { status?: unknown; serverCode?: unknown }
   if (serverCode === NOT_ADMITTED && (status === 409 || status === 422)) {
     return new PromoWorkbenchError('本次操作尚未提交，请检查当前候选、输入或依赖资产后重试')

@@ -173,6 +173,7 @@ it('shows the very picture that was named, or a small one of it', () => {
 it.each([
   [409, 'promo_workbench_not_admitted', '本次操作尚未提交，请检查当前候选、输入或依赖资产后重试', 'unavailable'],
   [400, 'promo_workbench_not_admitted', '提交内容未通过检查，请检查照片或填写内容后重试', 'invalid'],
+  [422, 'insufficient_available', '积分不足，请充值后重试', 'unavailable'],
   [409, undefined, '资产状态已变化，请刷新后核对当前选择', 'unavailable'],
   [403, undefined, '登录或作品访问权限已变化，请重新进入', 'forbidden'],
   [500, undefined, '正在同步处理进度，请稍候…', 'pending'],
