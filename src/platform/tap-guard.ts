@@ -1,6 +1,6 @@
 import { monotonicNowMs } from './clock'
 
-const DOUBLE_TAP_MS = 350
+export const DOUBLE_TAP_MS = 350
 
 /** Call it when a layer comes. The second of two quick taps was meant for what the layer covers now, not for its edge. */
 export function createTapGuard() {
