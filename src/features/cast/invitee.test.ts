@@ -118,6 +118,14 @@ it.each([
   expect(again.state).toMatchObject({ notice: afterReload, isMaterialWanted: state === 'accepted' })
 })
 
+it('leaves nobody in doubt about an answer that was given offline', async () => {
+  const page = await open(useCastAcceptPage)
+  Object.assign(window.tavloShell?.modules ?? {}, { network: { type: async () => 'none' } })
+  await order({ path: ALL, method: 'POST', does: 'drop-request' })
+  await page.accept()
+  expect(page.state.notice).toEqual({ text: '操作失败，请重试', kind: 'warning' })
+})
+
 it.each([
   ['accept', ACCEPTED],
   ['reject', DECLINED],

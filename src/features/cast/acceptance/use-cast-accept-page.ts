@@ -1,5 +1,6 @@
 import { shallowReactive, watch } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { readNetworkType } from '@/platform/network'
 import { goBackOr, onLoad, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
 import type { CastDecision, CastInvitationDetail } from '../invitation-detail'
@@ -101,6 +102,7 @@ export function useCastAcceptPage() {
     if (!acceptance || state.notice || state.isBusy || state.isLoading) return
     state.isBusy = true
     const { capability, isSample } = link
+    const isOffline = (await readNetworkType()) === 'none'
     const result = await respondToCastInvitation({
       invitationId: acceptance.invitationId,
       action,
@@ -110,7 +112,10 @@ export function useCastAcceptPage() {
     })
     const unknown = action === 'accept' ? '接受结果未知，请回查' : '参演响应结果未知，请回查'
     if (result.ok) settle(action, await recogniseOwn(action, result.data.decision), unknown)
-    else tell(chineseTextOr(result.message, result.outcomeUnknown ? unknown : '操作失败，请重试'), 'warning')
+    else {
+      const isOpen = result.outcomeUnknown && !isOffline
+      tell(chineseTextOr(result.message, isOpen ? unknown : '操作失败，请重试'), 'warning')
+    }
     state.isBusy = false
   }
 
