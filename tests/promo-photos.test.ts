@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { PromoPhotoPayload } from '@/features/promo/wizard/photos/read-promo-photo'
 import { openApp } from './support/app'
 import { startDevelopmentServer } from './support/development-server'
-import { openWizard } from './support/promo-wizard'
+import { openWizard, type OpenedWizard } from './support/promo-wizard'
 
 declare global {
   interface Window {
@@ -97,8 +97,27 @@ it('draws a character after a photo that somebody has agreed to', async () => {
   await page.getByText('角色资产1/2 已确认').waitFor({ timeout: 30_000 })
 })
 
-it('takes another photo after one got stuck on its way and its form was left', async () => {
-  const { page, begin, service, createFromPhoto } = await openWizard()
+/** Looks at another app for a moment. */
+const leaveApp = ({ page }: OpenedWizard): Promise<void> =>
+  page.evaluate(() => {
+    for (const isHidden of [true, false]) {
+      Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    }
+  })
+
+it.each<[string, (app: OpenedWizard) => Promise<void>]>([
+  ['goes on with a photo that got stuck, once the app was left', leaveApp],
+  [
+    'takes another photo after one got stuck and its form was left',
+    async ({ page, createFromPhoto }) => {
+      await page.goBack()
+      await createFromPhoto('service/promo/pictures/files/suyun-young.webp')
+    },
+  ],
+])('%s', async (_, goOn) => {
+  const app = await openWizard()
+  const { page, begin, service, createFromPhoto } = app
   await service.call('POST', '/dev/promos', { pace: 0.05 })
   await begin()
   const path = '/api/v2/promo-creations/*/asset-workbench/photos'
@@ -106,7 +125,6 @@ it('takes another photo after one got stuck on its way and its form was left', a
   const sent = page.waitForRequest((request) => request.url().endsWith('/photos'))
   await createFromPhoto('service/promo/pictures/files/qinghe-young.webp')
   await sent
-  await page.goBack()
-  await createFromPhoto('service/promo/pictures/files/suyun-young.webp')
+  await goOn(app)
   await expect.poll(() => page.getByText('角色资产1/2 已确认').isVisible(), { timeout: 30_000 }).toBe(true)
 })

@@ -4,7 +4,7 @@ import { encodeUtf8 } from '@/lib/encoding'
 import { sha256Hex } from '@/lib/sha256'
 import { showToast } from '@/platform/messages'
 import { toPromoWorkbenchError } from '../../workbench/workbench-error'
-import { checkPromoYearOrEra } from '../asset-form/asset-draft'
+import { checkPromoYearOrEra, type PromoAssetDraft } from '../asset-form/asset-draft'
 import type { FlowForm, FormParts, PreparePhoto } from './asset-form'
 
 const MOST = 2000
@@ -64,6 +64,9 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
 
   const describePerson = () => composePersonDescription(facts.current?.description ?? '', form.draft)
 
+  /** What was on its way when the app was left, before anybody was ordered. */
+  let cutOff: PromoAssetDraft | undefined
+
   async function submitPerson(requirementId: string): Promise<void> {
     if (persons.busy || persons.resuming || persons.restarting || persons.formGenerating) return
     if (persons.generationReadback) {
@@ -72,6 +75,7 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
     }
     form.error = findProblem(describePerson().description)
     if (form.error) return
+    const { draft } = form
     const isCurrent = captureDraft()
     const end = sending.begin()
     const upload = new AbortController()
@@ -91,6 +95,7 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
     }
     stop()
     end()
+    cutOff = isCurrent() || persons.pending ? undefined : draft
   }
 
   function fail(error: unknown): void {
@@ -131,9 +136,11 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
       if (!current || sending.isOn()) return
       await (current.kind === 'character' ? submitPerson(current.id) : submitObject())
     },
-    /** The form was open when the app was left: looks how far its picture is. */
+    /** The form was open when the app was left: goes on with it, or looks how far its picture is. */
     async readAgain(): Promise<void> {
       const { draft } = form
+      const { current } = facts
+      if (sheets.isFormOpen && current && draft === cutOff && !sending.isOn()) return submitPerson(current.id)
       if (!sheets.isFormOpen || objects.generationPhase(draft) !== 'retry') return
       const isCurrent = captureDraft()
       if ((await objects.resumeGeneration({ draft, current: isCurrent }, 'read')) && isCurrent()) {
