@@ -59,3 +59,12 @@ it('goes back to the poster, which takes no saving where it is the cover already
   cover.selectOriginal()
   expect(cover.pending.value).toBeUndefined()
 })
+
+it('restores the poster by all means after a picture whose answer was lost', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('connection lost')))
+  const { cover } = openCover({ coverMediaId: 'c0', originalCoverMediaId: 'c0', originalCoverUrl: '/c0.jpg' })
+  cover.upload()
+  expect(await cover.save()).toBeUndefined()
+  cover.selectOriginal()
+  expect(cover.pending.value).toEqual({ kind: 'original', url: '/c0.jpg' })
+})

@@ -20,6 +20,8 @@ export function usePromoCover(
   /** Null when there is none; nothing while it is looked for. */
   const saved = shallowRef<string | null>()
   const isSaving = shallowRef(false)
+  /** The server may have a cover that never reached us. */
+  let isUncertain = false
 
   const label = computed(() => {
     if (pending.value) return pending.value.kind === 'original' ? '原封面' : '上传图片'
@@ -60,7 +62,7 @@ export function usePromoCover(
       if (!video.value) return
       const { originalCoverUrl: url } = video.value
       if (!url) return void showToast({ text: '这条宣发视频还没有原海报' })
-      pending.value = isOriginal(video.value) ? undefined : { kind: 'original', url }
+      pending.value = isOriginal(video.value) && !isUncertain ? undefined : { kind: 'original', url }
     },
     /** Gives the video with its new cover; the same one when there is nothing to save, and nothing when it fails. */
     async save(): Promise<PromoVideoMeta | undefined> {
@@ -74,6 +76,7 @@ export function usePromoCover(
         ? uploadPromoCover(owned.assetId, choice.filePath)
         : restorePromoCover(owned.assetId))
       isSaving.value = false
+      isUncertain = !result.ok
       if (!isCurrent()) return undefined
       if (!result.ok) return void showToast({ text: result.message })
       const { mediaId: coverMediaId, coverLabel, coverUrl } = result.data
