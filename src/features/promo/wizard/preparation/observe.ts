@@ -6,8 +6,9 @@ import type { PreparationCore } from './preparation-core'
 import { createStamps } from './preparation-stamp'
 import type { PromoConfirmationPanel, PromoPreparationContext, PromoPreparationState } from './preparation-types'
 
+/** They are out of date for good, also when everything is again as it was when they were made. */
 const asBrowsed = (previews: Map<string, PromoConfirmationPanel>) =>
-  new Map([...previews].map(([key, panel]) => [key, { ...panel, mode: 'browse' as const }]))
+  new Map([...previews].map(([key, panel]) => [key, { ...panel, mode: 'browse' as const, fingerprint: '' }]))
 
 /** What was prepared earlier stays in sight until it is prepared anew. */
 function createContext(

@@ -76,6 +76,19 @@ it('prepares what was only shown as soon as the earlier step has ended', async (
   expect(modes('umbrella')).toEqual(['confirm', 'confirm'])
 })
 
+it('prepares again what was ready before an earlier step began and ended', async () => {
+  const state = stateOf({ umbrella: {} })
+  const { preparation, begin, modes } = await open(state)
+  await preparation.prepare()
+  for (const operation of [{ action: 'generate' }, null]) {
+    begin(operation)
+    preparation.observe(state)
+  }
+  await preparation.prepareDisplay()
+  await preparation.prepare()
+  expect(modes('umbrella')).toEqual(['confirm', 'confirm'])
+})
+
 it.each([
   ['rests on something unconfirmed', { state: 'blocked', issue_code: 'm03_dependency_history' }, 'browse', 'ready'],
   ['was refused', { state: 'blocked', issue_code: 'rights_unclear' }, 'blocked', 'failed'],
