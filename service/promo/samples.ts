@@ -56,7 +56,7 @@ const STATES: Record<string, State> = {
   },
   /** Its things and places are chosen for its creator, one after the other. */
   automatic: (production) => {
-    const chosen = { automatic_object_assets: true, generated_asset_auto_use: true, asset_confirmation_snapshot: false }
+    const chosen = { automatic_object_assets: true, generated_asset_auto_use: true }
     production.capabilities = { ...production.capabilities, ...chosen }
   },
   filming: film(5),

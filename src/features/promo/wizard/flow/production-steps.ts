@@ -1,3 +1,4 @@
+import { showToast } from '@/platform/messages'
 import { drawnFirstAssetKey } from '../asset-stage/first-asset'
 import { areFirstAssetsPending } from './first-assets'
 import { promoPreparationStatus } from '../../creations/preparation'
@@ -83,6 +84,12 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
     await parts.displays.reload(() => entry.read({ isSilent: true, isFresh: true }))
   }
 
+  /** Somebody asks how far the video is. It is read by itself, too, and then nobody waits for an answer. */
+  async function checkVideo(): Promise<void> {
+    await refresh({ isSilent: true })
+    if (flow.hasFailed) showToast({ text: '暂时无法读取制作状态' })
+  }
+
   /** Somebody looks after what is shown. */
   async function lookAgain(): Promise<void> {
     if (flow.handoffPhase === 'checking') return
@@ -109,6 +116,7 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
     settle,
     resumePoints,
     reload,
+    checkVideo,
     lookAgain,
     hasOpenOperation,
     act: (action: keyof typeof ACTIONS): Promise<void> => ACTIONS[action](),
