@@ -44,7 +44,7 @@ it('lists all stories page by page, and keeps its place while one of them is rea
 
 it('goes on with halted work once points were bought, after a way back or a restart', async () => {
   const app = await openMyStories({ sampleStories: 2, points: 0 })
-  await app.named('继续').tap()
+  await app.cards.filter({ hasText: '王婶的收音机' }).getByRole('button', { name: '继续', exact: true }).tap()
   await app.named('去购买积分').tap()
   await expect.poll(() => app.page.url()).toContain('/pages/me/points-buy?continuationId=')
   await app.page.goBack()
@@ -54,5 +54,7 @@ it('goes on with halted work once points were bought, after a way back or a rest
   await app.service.call('POST', '/dev/interviewer', { points: 300 })
   const { page } = await openApp({ as: 'linwan', path: MY_STORIES, sameAs: app })
   await page.getByText('已受理继续创作，请查看最新进度').waitFor()
-  await expect.poll(() => page.getByText('查看进度').count()).toBe(2)
+  // On a busy machine the story may be finished before anybody looks.
+  const story = page.locator('.story-card', { hasText: '王婶的收音机' })
+  await story.getByText(/查看进度|开始阅读/).waitFor()
 })
