@@ -216,8 +216,10 @@ it.each([
     await clearFaults()
     expect(await readAsAuthor()).toMatchObject({ materialRevision })
 
-    const received = { text: '素材已由服务端接收', kind: 'info' }
-    expect((await open(useCastUploadPage)).state.notice).toEqual(materialRevision ? received : null)
+    const known = materialRevision ? { text: '素材已由服务端接收', kind: 'info' } : null
+    await page.retry()
+    expect(page.state).toMatchObject({ notice: known, selection: { filePath: picked }, canSubmit: true })
+    expect((await open(useCastUploadPage)).state.notice).toEqual(known)
   },
 )
 

@@ -54,11 +54,14 @@ export function useCastUploadPage() {
   async function load(): Promise<void> {
     link = readCastLink(page.options)
     const { invitationId, capability, role, isSample } = link
+    // Whoever asks again after a failed upload has picked their file already.
+    const selection = castSubmissionHandoff.read() ? null : state.selection
     castSubmissionHandoff.clear()
     submission = invitation = undefined
-    const context = isSample ? SAMPLE_UPLOAD_TEXTS : { ...UPLOAD_TEXTS, roleName: role || UPLOAD_TEXTS.roleName }
-    const blank = { notice: null, reuploadReason: '', selection: null, isUploading: false, canSubmit: false }
-    Object.assign(state, { ...blank, context, isLoading: false })
+    const known = { workTitle: state.work.title, roleName: role || UPLOAD_TEXTS.roleName }
+    const context = isSample ? SAMPLE_UPLOAD_TEXTS : { ...UPLOAD_TEXTS, ...known }
+    const blank = { notice: null, reuploadReason: '', isUploading: false, canSubmit: selection !== null }
+    Object.assign(state, { ...blank, selection, context, isLoading: false })
     if (!invitationId && !isSample) return tell(NO_INVITATION, 'danger')
     submission = createCastMaterialSubmission({ invitationId, roleName: role, visualSeed: isSample })
     if (isSample) return
