@@ -23,8 +23,8 @@ export function useTrailerGenerating() {
   const vodState = shallowRef<PromoVodState>('none')
   const statusMessage = shallowRef('')
   const localPreview = shallowRef<TrailerLocalPreview>()
+  const isRetrying = shallowRef(false)
   let cut: FinalCut = { mediaId: '', generation: 1, attempt: 0 }
-  let isRetrying = false
   let isClosed = false
 
   const polling = createVideoPolling(() => assetId.value, takeAnswer)
@@ -95,17 +95,18 @@ export function useTrailerGenerating() {
       ...describeTrailerProgress(vodState.value),
       starringMode: starringMode.value,
       message: statusMessage.value,
+      retrying: isRetrying.value,
       localPath: localPreview.value?.tempFilePath,
     })),
     refresh: polling.ask,
     async retry(): Promise<void> {
-      if (vodState.value !== 'failed' || isRetrying) return
+      if (vodState.value !== 'failed' || isRetrying.value) return
       if (!cut.mediaId) return void showToast({ text: '缺少成片媒体，无法重试转码' })
       const isSameSession = captureSessionCurrency()
-      isRetrying = true
+      isRetrying.value = true
       const attempt = nextPromoVodAttempt('failed', cut.attempt)
       const result = await retryPromoVod(assetId.value, { ...cut, attempt })
-      isRetrying = false
+      isRetrying.value = false
       if (isClosed || !isSameSession()) return
       if (!result.ok) return void showToast({ text: chineseTextOr(result.message, '重试转码失败，请稍后重试') })
       vodState.value = result.data.vodState
