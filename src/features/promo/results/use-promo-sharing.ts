@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { readonly, shallowRef } from 'vue'
 import type { PublicContentCard } from '@/features/consume/content/public-content-card'
 import { fetchReleaseConsumption } from '@/features/consume/content/release-consumption'
 import { createLatestRequestRunner } from '@/lib/latest-request'
@@ -14,6 +14,8 @@ const isPublic = ({ contentKind, lifecycle, availability, accessPolicy }: Public
 export function usePromoSharing() {
   const card = shallowRef<PublicContentCard | null>(null)
   const isOpen = shallowRef(false)
+  /** The release that is being read. */
+  const pendingId = shallowRef('')
   /** Grows with each way back that the open panel takes. */
   const backRequest = shallowRef(0)
   const requests = createLatestRequestRunner()
@@ -22,9 +24,13 @@ export function usePromoSharing() {
     card,
     isOpen,
     backRequest,
+    pendingId: readonly(pendingId),
     async share(releaseId: string): Promise<void> {
+      if (pendingId.value === releaseId) return
+      pendingId.value = releaseId
       const { current, value: release } = await requests.run(() => fetchReleaseConsumption(releaseId))
       if (!current) return
+      pendingId.value = ''
       const found = release.ok ? release.data.card : undefined
       if (found?.releaseId !== releaseId || !isPublic(found))
         return void showToast({ text: '分享信息暂不可用，请重试' })
@@ -34,6 +40,7 @@ export function usePromoSharing() {
     /** Also what is still being looked up. */
     close(): void {
       requests.abort()
+      pendingId.value = ''
       isOpen.value = false
     },
     takeBack(): boolean {

@@ -138,6 +138,7 @@ export function useShareCenter() {
       vodState: video.value?.vodState ?? 'none',
       assetUrl: video.value?.assetUrl,
       actions: actions.value,
+      sharePending: sharing.pendingId.value !== '',
       deletionFailure: deletion.failure.value,
       statusMessage: followed.isAddressMissing.value ? '成片暂不可用，请稍后刷新' : '',
     })),
