@@ -209,10 +209,10 @@ export function createPromoCreationsStore(options: PromoCreationsOptions) {
       .loadProductions(accountId, activeOnly)
       .catch(() => failure('宣发制作记录暂时无法读取，请重试'))
     if (!isCurrent()) return false
-    const known = new Map(state.productions.items.map((row) => [row.id, row]))
-    const kept = result.ok
-      ? { ...result, data: result.data.map((row) => keepProgress(row, known.get(row.id))) }
-      : result
+    const { items } = state.productions
+    const known = new Map(items.map((row) => [row.id, row]))
+    const rows = result.ok ? result.data.map((row) => keepProgress(row, known.get(row.id))) : []
+    const kept = result.ok ? { ...result, data: activeOnly ? withEnded(rows, items) : rows } : result
     change({ productions: listAfter(state.productions, kept) })
     if (!result.ok) return false
     await readAll(true, isCurrent)
@@ -281,6 +281,13 @@ function withProgress(row: PromoProductionRow, progress: PromoProgress): PromoPr
     canContinue: row.canContinue && !isFinal,
     ...(assetId && { finalAssetId: assetId }),
   }
+}
+
+/** Whoever asks only for open productions hears nothing of the others: these keep their places in the list. */
+function withEnded(open: PromoProductionRow[], known: readonly PromoProductionRow[]): PromoProductionRow[] {
+  const byId = new Map(open.map((row) => [row.id, row]))
+  const listed = known.flatMap((row) => byId.get(row.id) ?? (row.canContinue ? [] : [row]))
+  return [...open.filter((row) => !listed.includes(row)), ...listed]
 }
 
 /** What was known stays until there is something newer. */

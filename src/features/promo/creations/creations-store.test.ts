@@ -66,6 +66,16 @@ it('never lets a video on its way fall back, and forgets a production that was t
   expect(list().map(({ id }) => id)).toEqual(['a'])
 })
 
+it('keeps what has ended in its place while only open productions are asked for', async () => {
+  const loadAssets = vi.fn(() => Promise.resolve({ ok: true as const, data: [] }))
+  const ended = row('ended', undefined, { canContinue: false })
+  const { store, loadProductions, list } = open([row('a'), ended, row('gone'), row('b')], { loadAssets })
+  await store.load()
+  loadProductions.mockResolvedValue({ ok: true, data: [row('new'), row('a'), row('b')] })
+  await store.load({ activeOnly: true })
+  expect(list().map(({ id }) => id)).toEqual(['new', 'a', 'ended', 'b'])
+})
+
 it('drops what comes for somebody else, and what came before a pause', async () => {
   const { store, session, loadProductions, list } = open([row('a')])
   let answer = (_rows: PromoProductionRow[]): void => undefined
