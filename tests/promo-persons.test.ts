@@ -44,6 +44,13 @@ it('leads on while somebody is drawn anew', async () => {
   await page.getByText('生成中', { exact: true }).waitFor()
   await named('下一步').tap()
   await expect.poll(() => page.locator('.asset-stage__count').textContent()).toBe('人物 2/2')
+  await named('预览人物青禾').tap()
+  await named('选择该人物').tap()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await named('下一步').tap()
+  await page.locator('.candidate').nth(1).tap()
+  await named('确认使用').tap()
+  await expect.poll(() => page.getByText('道具资产1/2 已确认').isVisible()).toBe(true)
 })
 
 const PERSONS = 40

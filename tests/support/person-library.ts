@@ -88,7 +88,8 @@ export function openPersonApp() {
       active: () => page.isActive,
       entryPresented: () => page.isPresented,
       entryScopeRevision: () => null,
-      role: () => ({ entityRef: page.roleId, name: '林晚' }),
+      // Empty while no character is on the screen.
+      role: () => (page.roleId ? { entityRef: page.roleId, name: '林晚' } : null),
       workspace: () => workspace.value,
       runtime: createPersonWorkbenchClient,
       stagedPerson: (role) => staged.value[role],

@@ -308,3 +308,17 @@ it('gives two roles to those who were drawn for them one after the other', async
   await app.until(() => expect(Object.keys(staged.value).sort()).toEqual(['role-1', 'role-2']))
   expect(staged.value['role-1']?.personId).not.toBe(staged.value['role-2']?.personId)
 })
+
+it('holds up no other asset while somebody is drawn, and shows their face to whoever comes back', async () => {
+  const owner = await app.signIn('linwan')
+  const { library, page } = await app.openReady(await app.produce('staged'), owner)
+  page.isFormOpen = true
+  await library.prepareGenerate('短发', undefined, isWanted, '')
+  Object.assign(page, { isFormOpen: false, roleId: '' })
+  expect([library.pending, library.isHoldingUp]).toEqual([true, false])
+  app.pass(30)
+  await library.recover()
+  await app.until(() => expect(library.pending).toBe(false))
+  page.roleId = 'role-1'
+  await app.until(() => expect(library.libraryItems[0]).toMatchObject({ source: 'generation', ready: true }))
+})

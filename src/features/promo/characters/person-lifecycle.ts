@@ -158,7 +158,15 @@ export function createPersonLifecycle(parts: PersonParts) {
     (_text, before) => void (before !== null && invalidateDisplay()),
     now,
   )
-  watch(() => context.role()?.entityRef, openings.close, now)
+  watch(
+    () => context.role()?.entityRef,
+    () => {
+      openings.close()
+      // Faces aren't read while a prop or a scene is on the screen.
+      followDrawn()
+    },
+    now,
+  )
   watch(
     [context.formOpen, context.previewHidden],
     ([isFormOpen, isHidden], [wasFormOpen, wasHidden]) => {

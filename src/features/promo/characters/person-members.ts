@@ -44,6 +44,13 @@ export function createPersonMembers(parts: PersonParts) {
       .reverse()
   })
 
+  /** The server is at work on all that is pending, and tells when it has ended. */
+  function isOnlyDrawing(): boolean {
+    const pending = journal.pending.value
+    if (pending?.kind !== 'generate' || activity.action.value) return false
+    return generatingPeople.value.some((person) => person.key === operationKeyOf(pending))
+  }
+
   return {
     action,
     generatingPeople,
@@ -54,6 +61,8 @@ export function createPersonMembers(parts: PersonParts) {
       return isReadback.value && use && isPaused(use) ? '继续生成' : '重试'
     }),
     pending: computed(parts.isPending),
+    /** Other assets have to wait for it, too. */
+    isHoldingUp: computed(() => parts.isPending() && !isOnlyDrawing()),
     /** Whoever is looked at has to wait for something. */
     previewPending: computed(() => parts.isPending() && !parts.isOtherDrawn()),
     recoverable: computed(

@@ -82,6 +82,8 @@ export function createAssetFacts(parts: FlowBase) {
 
   const hasOpenOperation = (): boolean =>
     parts.objects.pending || parts.persons.pending || parts.review.review.isPending
+  /** Whoever is being drawn is waited for only when all assets are to be confirmed. */
+  const isHeldUp = (): boolean => parts.objects.pending || parts.persons.isHoldingUp || parts.review.review.isPending
   const isRestoring = (): boolean => parts.uses.isChecking() || !parts.uses.isRestored()
 
   const isBlocked = computed(
@@ -175,6 +177,7 @@ export function createAssetFacts(parts: FlowBase) {
     defaultStatus: computed(() => firstAssetStatus(firstAsset.value, first())),
     nextDisabled,
     hasOpenOperation: computed(hasOpenOperation),
+    isHeldUp: computed(isHeldUp),
     isRestoring: computed(isRestoring),
     isAllBound: computed(() => isAllBound({ workspace: flow.workspace, persons: persons() })),
     /** Of a character whose ages are told apart. */

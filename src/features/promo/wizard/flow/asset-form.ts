@@ -61,7 +61,8 @@ export function createFlowForm(parts: FormParts) {
 
   function isHeldUp(): boolean {
     const { persons } = parts
-    const isOtherPending = parts.objects.pending || parts.review.review.isPending || (persons.pending && !isPerson())
+    const isOtherPending =
+      parts.objects.pending || parts.review.review.isPending || (persons.isHoldingUp && !isPerson())
     const isPersonPending = isPerson() && persons.pending && !persons.generationInput
     const isWorking = parts.production.isAwaited() || facts.isBlocked || flow.isPreparationPending || facts.isRestoring
     return isWorking || isOtherPending || isPersonPending

@@ -37,7 +37,8 @@ export function joinPersons(parts: FlowParts): void {
         ? workbench.resultCover(job, drawn)
         : workbench.resultImage(job.requirement_id, job, drawn, size)
     },
-    formOpen: () => sheets.isFormOpen,
+    // A prop may be created while somebody is drawn.
+    formOpen: () => sheets.isFormOpen && facts.current?.kind === 'character',
     previewHidden: () => sheets.isPersonHidden,
     refreshBindings: async () => void (await parts.workspace.reload({ projection: 'bindings', throws: true })),
     invalidated: parts.noteFailure,

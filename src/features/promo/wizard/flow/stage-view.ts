@@ -9,8 +9,7 @@ export function createStageView(parts: FlowParts, objectStatus: () => string) {
   const { core, sheets, facts, objects, persons } = parts
   const { flow } = core
 
-  const isOperationPending = (): boolean =>
-    flow.isPreparationPending || facts.hasOpenOperation || parts.review.isActing()
+  const isOperationPending = (): boolean => flow.isPreparationPending || facts.isHeldUp || parts.review.isActing()
   const heldAction = (): string | undefined => flow.workbench?.pending()?.action
   /** A drawing was ordered, and nobody knows whether the server has it. */
   const isDrawingHeld = (): boolean => objects.pending && ['generate', 'resume'].includes(heldAction() ?? '')
