@@ -183,6 +183,24 @@ it('asks for something else when the server never heard of the first wish', asyn
   expect(await library.restartUnstartedCreation()).toBe(false)
 })
 
+it('holds up nothing but its own character with a drawing that never began', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const { library, page } = await app.openReady(productionId, owner)
+  await library.openLibraryItem('person-jianguo')
+  const path = app.pathOf(productionId, 'person-preparations')
+  await app.order({ path, method: 'POST', does: 'drop-request', times: 1 })
+  await library.prepareGenerate('话少', undefined, undefined, '')
+  library.close()
+  const states = ['role-1', '', 'role-1'].map((roleId) => {
+    page.roleId = roleId
+    return library.pending
+  })
+  expect(states).toEqual([true, false, true])
+  await library.recover(true)
+  expect((await generations(productionId)).length).toBe(1)
+})
+
 it('goes on with a paused drawing when its creator asks for it', async () => {
   const owner = await app.signIn('linwan')
   const productionId = await app.produce('staged')

@@ -19,7 +19,7 @@ import { createPersonImages } from './person-images'
 import { createPersonJournal } from './person-journal'
 import type { PersonLibraryContext } from './person-library-types'
 import { createPersonOpenings } from './person-openings'
-import { operationKeyOf } from './person-operations'
+import { operationKeyOf, roleOf } from './person-operations'
 import { createPersonPreview } from './person-preview'
 import { createPersonReads } from './person-reads'
 import type { PersonEntrySummary, PersonUse } from './person-records'
@@ -203,12 +203,17 @@ export function createPersonParts(context: PersonLibraryContext) {
 
   const needsRefresh = (use: PersonUse | undefined): boolean =>
     use !== undefined && selections.needsRefresh(use, context.workspace())
+  /** It was never begun, and can only go on where its character is on the screen. */
+  function isLeftElsewhere(): boolean {
+    const pending = journal.pending.value
+    return pending?.kind === 'prepare' && !activity.busy.value && roleOf(pending) !== context.role()?.entityRef
+  }
   /** Something isn't over yet. */
   function isPending(): boolean {
     const operation = previews.preview.value?.operation
     const action = activity.action.value
     return (
-      journal.pending.value !== null ||
+      (journal.pending.value !== null && !isLeftElsewhere()) ||
       (operation !== undefined && !isUseSettled(operation)) ||
       (action?.kind === 'confirm' && needsRefresh(uses.find(action.operation)))
     )
