@@ -4,25 +4,35 @@ import { createFlowCore } from './flow-core'
 import { createFlowProduction } from './production'
 import { creation } from '../../creations/test-creation'
 
-it('keeps nobody waiting for what is read by itself, and takes what they ask for right after it', async () => {
+function openProduction() {
   const core = createFlowCore()
   const { flow } = core
   const ignore = async (): Promise<void> => undefined
-  const production = createFlowProduction({
-    core,
-    flow,
-    noteDenied: ignore,
-    notePolicyChange: ignore,
-    noteShortage: ignore,
-    settled: vi.fn(),
-  })
+  const parts = { noteDenied: ignore, notePolicyChange: ignore, noteShortage: ignore, settled: vi.fn() }
+  core.show()
+  return { flow, production: createFlowProduction({ core, flow, ...parts }) }
+}
+
+it('keeps asking about a remark that may not have arrived, though everything else can be read', async () => {
+  const { flow, production } = openProduction()
+  let pending: object | null = { action: 'feedback' }
+  flow.client = { pending: () => pending !== null, pendingDraft: () => ({ pending }) } as unknown as typeof flow.client
+  const read = () => production.run(async () => decodePromoCreation(creation()), { isSilent: true })
+  await read()
+  expect(flow.pageError).toBe('请求结果暂未确认，请重试核对原操作')
+  pending = null
+  await read()
+  expect(flow.pageError).toBe('')
+})
+
+it('keeps nobody waiting for what is read by itself, and takes what they ask for right after it', async () => {
+  const { flow, production } = openProduction()
   const answers: (() => void)[] = []
   const step = (revision: number) => async () => {
     await new Promise<void>((answer) => answers.push(answer))
     return decodePromoCreation(creation({ revision }))
   }
   flow.client = { pending: () => false, pendingDraft: () => null } as unknown as typeof flow.client
-  core.show()
 
   const read = production.run(step(2), { isSilent: true })
   expect(production.isAwaited()).toBe(false)

@@ -79,7 +79,9 @@ export function createFlowProduction({ core, flow, ...parts }: ProductionParts) 
       if (!production) return 'nothing'
       apply(production, restores)
       flow.hasFailed = false
-      flow.pageError = ''
+      // What they have said of a candidate is sent again only by its creator, who is shown the button with this.
+      const said = client.pendingDraft()?.pending ?? production.draft.pending
+      flow.pageError = said ? toPromoServiceError(null).message : ''
       return 'done'
     } catch (error) {
       if (isCurrent()) await fail(client, toPromoServiceError(error), { isSilent, requiredPoints })
