@@ -104,10 +104,15 @@ function answerSubmission({ creation, film, body }: FilmCall): Response {
   return success({ submissionId: submit(promos, film).id, state: 'pending' })
 }
 
+/** The newest first: whoever has just made one looks for it. */
+function listFilms(call: CreationCall): Response {
+  const madeAtMs = ({ coding }: Film): number => coding?.startedAtMs ?? 0
+  const films = filmsOf(call).sort((one, other) => madeAtMs(other) - madeAtMs(one))
+  return success({ items: films.map((film) => summarize(film, call.account.userId)) })
+}
+
 export const filmRoutes: Routes = {
-  [`GET ${ROOT}`]: inCreation((call) =>
-    success({ items: filmsOf(call).map((film) => summarize(film, call.account.userId)) }),
-  ),
+  [`GET ${ROOT}`]: inCreation(listFilms),
   'GET /api/v1/creator/promo-summaries': inCreation((call) => success({ items: filmsOf(call).map(summarizePromo) })),
   [`GET ${ONE}`]: inFilm(answerFilm),
   [`GET ${ONE}/original-story/chapters`]: inFilm((call) =>
