@@ -340,3 +340,16 @@ it('holds up no other asset while somebody is drawn, and shows their face to who
   page.roleId = 'role-1'
   await app.until(() => expect(library.libraryItems[0]).toMatchObject({ source: 'generation', ready: true }))
 })
+
+it('lets missing ages be asked for again, once a second look says that they could not be drawn', async () => {
+  const owner = await app.signIn('linwan')
+  const { library } = await app.openReady(await app.produce('staged'), owner)
+  await library.openLibraryItem('person-jianguo')
+  expect(await library.prepareGenerate('失败')).toBe(true)
+  app.pass(5)
+  await library.recover()
+  expect([library.preview?.message, library.previewPending]).toEqual(['人物生成失败，请稍后重试', true])
+  await library.recover(true)
+  expect([library.preview?.message, library.previewPending]).toEqual(['人物生成失败，请稍后重试', false])
+  expect(await library.prepareGenerate('沉稳')).toBe(true)
+})

@@ -1,3 +1,4 @@
+import { personGenerationOutcome } from './generated-persons'
 import type { PersonActivity } from './person-activity'
 import type { PersonCatalogue } from './person-catalogue'
 import type { IsCurrent, PersonCurrency } from './person-currency'
@@ -27,6 +28,8 @@ interface AnswerOptions {
   acceptGeneration(use: PersonUse): Promise<boolean>
   showGeneration(use: PersonUse): Promise<void>
 }
+
+export const DRAWING_FAILED = '人物生成失败，请稍后重试'
 
 const needsReview = ({ state, issue_code: issue }: PersonUse): boolean =>
   state === 'unbound' && issue === 'person_review_required'
@@ -81,6 +84,7 @@ export function createUseAnswers(options: AnswerOptions) {
     if (use.binding_state === 'unknown') return '确认已结算，当前绑定待核实'
     if (use.state === 'unbound') return '未采用该人物，请重新查看后确认'
     if (isUseSettled(use)) return ''
+    if (personGenerationOutcome(use) === 'failed') return DRAWING_FAILED
     return use.kind === 'person-role' ? '正在确认人物' : '人物生成中'
   }
 

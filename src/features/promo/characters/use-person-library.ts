@@ -4,6 +4,7 @@ import { createPersonLifecycle } from './person-lifecycle'
 import type { PersonLibraryContext } from './person-library-types'
 import { createPersonMembers } from './person-members'
 import { createPersonParts } from './person-parts'
+import { DRAWING_FAILED } from './use-answers'
 
 export type PersonLibraryController = ReturnType<typeof createPersonLibraryController>
 
@@ -27,6 +28,16 @@ export function createPersonLibraryController(context: PersonLibraryContext) {
     }
     lifecycle.invalidateDisplay()
     await openings.reload()
+  }
+
+  /** Where a second look says that the missing ages can't be drawn, they can be asked for anew. */
+  async function recover(isForced = false): Promise<boolean> {
+    const isRead = await rounds.recover(isForced)
+    const shown = previews.preview.value
+    if (!isForced || !shown || !uses.hasFailed(shown.operation?.operation_key ?? '')) return isRead
+    await openings.openLibraryItem(shown.personId)
+    if (previews.preview.value?.personId === shown.personId) previews.update({ message: DRAWING_FAILED })
+    return isRead
   }
 
   async function originalImage(key: string): Promise<string[]> {
@@ -115,7 +126,7 @@ export function createPersonLibraryController(context: PersonLibraryContext) {
     error: activity.error,
     uses: uses.uses,
     restored: uses.restored,
-    recover: rounds.recover,
+    recover,
     async recoverGeneration(): Promise<void> {
       const known = generation.input()
       const { pending } = parts.journal
