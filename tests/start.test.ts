@@ -78,6 +78,7 @@ it('keeps a session over a restart, and ends signed out without a loop when the 
 
 it('renews an access token once for all who find it expired', async () => {
   const { page, service } = await openApp({ as: 'linwan', path: '/pages/me/mine-home' })
+  await page.locator('.splash').waitFor({ state: 'detached' })
   await page.waitForLoadState('networkidle')
   const replies: string[] = []
   page.on('response', (reply) => replies.push(`${reply.status()} ${new URL(reply.url()).pathname}`))
