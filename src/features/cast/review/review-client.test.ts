@@ -131,6 +131,20 @@ it.each([
   expect(state.previewStatus).toBe('expired')
 })
 
+it('shows a preview no longer because it was slow to arrive', async () => {
+  server.date = after(0)
+  const client = openClient(async (path) => {
+    const reply = await answer(path)
+    if (path.endsWith('/material-preview')) await new Promise((arrive) => setTimeout(arrive, MINUTE_MS))
+    return reply
+  })
+  void client.load()
+  await vi.advanceTimersByTimeAsync(4 * MINUTE_MS)
+  expect(state.previewStatus).toBe('preparing')
+  await vi.advanceTimersByTimeAsync(MINUTE_MS)
+  expect(state.previewStatus).toBe('expired')
+})
+
 it('shows nothing of it to the next account', async () => {
   const client = await openReady()
   scope = 'friend|2'

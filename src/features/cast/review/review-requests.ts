@@ -17,10 +17,13 @@ const askServer = (path: string, options?: ApiRequestOptions): Promise<Pick<ApiR
   getConsumerApiClient().request(path, options)
 export type AskServer = typeof askServer
 
-/** The clock of a phone may be minutes off. Gives the end of a preview as that clock will show it. */
-function inPhoneTime(expiresAt: string, headers: HeaderLookup, nowMs: number): string {
+/**
+ * The clock of a phone may be minutes off. Gives the end of a preview as that clock will show it; after a slow answer
+ * rather too early than too late. Where the server doesn't tell its time, the clock is trusted.
+ */
+function inPhoneTime(expiresAt: string, headers: HeaderLookup, askedAtMs: number): string {
   const serverMs = Date.parse(headers.get('Date') ?? '')
-  return Number.isNaN(serverMs) ? expiresAt : new Date(Date.parse(expiresAt) + nowMs - serverMs).toISOString()
+  return Number.isNaN(serverMs) ? expiresAt : new Date(Date.parse(expiresAt) + askedAtMs - serverMs).toISOString()
 }
 
 /** Nothing here throws. What can't be read, or can't be trusted, is absent. */
@@ -39,10 +42,11 @@ export function createReviewRequests(ids: { assetId: string; invitationId: strin
     /** A preview of an older photo, or one whose time is over, is none. */
     async fetchPreview(record: CastReviewRecord, now: () => number): Promise<SentCastPreview | null> {
       try {
+        const askedAtMs = now()
         const { data, headers } = await request(`${invitation}/material-preview`)
         const preview = decodeOrNull(castPreviewSchema, data)
         if (!preview || !matchesCastPreview(record, preview)) return null
-        const expiresAt = inPhoneTime(preview.expiresAt, headers, now())
+        const expiresAt = inPhoneTime(preview.expiresAt, headers, askedAtMs)
         return Date.parse(expiresAt) > now() ? { ...preview, expiresAt } : null
       } catch {
         return null
