@@ -65,6 +65,18 @@ it('lets a video be handed in again that was rejected while its owner looked els
   expect([view.value.canPublish, view.value.statusMessage]).toEqual([true, '审核未通过：画面模糊'])
 })
 
+it('believes the newest answer, not the one that comes last', async () => {
+  video = { data: sampleVideo({ reviewStatus: 'reviewing' }) }
+  const { view, comeBack } = await open()
+  app.server.latencyMs = 100
+  await comeBack()
+  app.server.latencyMs = 0
+  video = { data: sampleVideo({ reviewStatus: 'rejected' }) }
+  await comeBack()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(view.value).toMatchObject({ canPublish: true, reviewing: false })
+})
+
 it('finds out whether the server has it before anything is handed in again', async () => {
   app.server.answers[`POST ${PATH}/submit`] = () => {
     video = { status: 503, error: 'upstream' }

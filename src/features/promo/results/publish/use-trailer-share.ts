@@ -1,6 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { useImagePicker } from '@/features/images/use-image-picker'
+import { createLatestRequestRunner } from '@/lib/latest-request'
 import { showToast } from '@/platform/messages'
 import { goBackOr, onShow, onUnload, openPage, redirectPage } from '@/platform/page-host'
 import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
@@ -17,6 +18,7 @@ export function useTrailerShare() {
   const assetId = shallowRef('')
   const video = shallowRef<PromoVideoMeta>()
   const notice = shallowRef('')
+  const reads = createLatestRequestRunner()
   const isSubmitting = shallowRef(false)
   /** The server may have the video without our knowing. */
   let isOutcomeOpen = false
@@ -55,8 +57,8 @@ export function useTrailerShare() {
 
   async function load(): Promise<void> {
     const isCurrent = capture()
-    const answer = await readPromoVideo(assetId.value)
-    if (!isCurrent()) return
+    const { current, value: answer } = await reads.run(() => readPromoVideo(assetId.value))
+    if (!current || !isCurrent()) return
     if (!answer.ok) {
       if (video.value) return
       const isLost = answer.kind === 'context'
