@@ -3,6 +3,8 @@ import { createFinger } from './support/finger'
 import { openWizard, type OpenedWizard } from './support/promo-wizard'
 import { filmEmptyStretches } from './support/screen-film'
 
+const WORKBENCH = '/api/v2/promo-creations/*/asset-workbench'
+
 async function openCharacter(sameAs?: OpenedWizard, switches: object = {}): Promise<OpenedWizard> {
   const app = await openWizard(sameAs)
   if (!sameAs) await app.service.call('POST', '/dev/promos', { pace: 0.2, ...switches })
@@ -53,14 +55,43 @@ it('leads on while somebody is drawn anew', async () => {
   await expect.poll(() => page.getByText('道具资产1/2 已确认').isVisible()).toBe(true)
 })
 
+it('goes on with a prop whose order was lost, and shows it, while somebody is still being drawn', async () => {
+  const { page, service, named, createByWords } = await openCharacter()
+  await named('预览人物沈舟').tap()
+  await named('选择该人物').tap()
+  await page.getByText('已确认', { exact: true }).first().waitFor()
+  await named('预览人物沈舟').tap()
+  // Nobody hears that the drawing has ended.
+  const drawing = { path: `${WORKBENCH}/person-uses/*`, does: 'refuse', status: 503 } as const
+  await service.fail(drawing)
+  await named('重新生成').first().tap()
+  await page.getByRole('textbox').fill('头发改短')
+  await named('确认生成').tap()
+  await page.getByText('生成中', { exact: true }).waitFor()
+  await named('下一步').tap()
+  await named('预览人物青禾').tap()
+  await named('选择该人物').tap()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await named('下一步').tap()
+  await service.fail({ path: `${WORKBENCH}/generations`, method: 'POST', does: 'drop-request' })
+  const failure = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/generations'))
+  await createByWords()
+  await failure
+  await page.goBack()
+  await named('继续生成').waitFor()
+  await service.clearFaults()
+  await service.fail(drawing)
+  await named('继续生成').tap()
+  await expect.poll(() => named(/^预览.+2-1/).isVisible(), { timeout: 30_000 }).toBe(true)
+})
+
 const PERSONS = 40
 /** Less than a face with the space beside it, more than what is left free around the icon of somebody without a picture. */
 const EMPTY_PLACE_PX = 60
 
 it.each(['finger', 'wheel'])('has a face at every place while many persons are scrolled by %s', async (by) => {
   const { page, service } = await openCharacter(undefined, { personCount: PERSONS })
-  const path = '/api/v2/promo-creations/*/asset-workbench/persons'
-  await service.fail({ path, does: 'answer-late', delayMs: 100 })
+  await service.fail({ path: `${WORKBENCH}/persons`, does: 'answer-late', delayMs: 100 })
   const faces = await page.locator('.person__face').nth(1).boundingBox()
   const y = (faces?.y ?? 0) + (faces?.height ?? 0) / 2
   const finger = await createFinger(page)

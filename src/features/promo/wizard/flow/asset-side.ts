@@ -124,11 +124,13 @@ export function createAssetSide(parts: FlowBase & { facts: AssetFacts }) {
     /** True when a person was what had to be settled. */
     async settlePersons(): Promise<boolean> {
       const { persons } = parts
+      // Whoever is only being drawn needs nothing.
+      if (!persons.isHoldingUp) return false
       if (persons.generationReadback) await persons.recoverGeneration()
-      else if (persons.pending) {
+      else {
         await persons.recover(true)
         if (persons.preview) sheets.isFormOpen = false
-      } else return false
+      }
       return true
     },
     /** Persons were chosen: the assets have to be handed over anew. */

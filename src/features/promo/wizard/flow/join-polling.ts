@@ -58,7 +58,7 @@ export function joinPolling(parts: FlowParts): void {
     const isSomethingOpen =
       sheets.overlay !== '' || sheets.isFormOpen || (preview !== null && preview.phase !== 'waiting')
     const isPreparing = firstAssets() && (parts.displays.isPreparing() || parts.facts.isPersonOpen)
-    const isUnsettled = flow.isPreparationPending || parts.facts.hasOpenOperation
+    const isUnsettled = flow.isPreparationPending || parts.facts.isHeldUp
     return parts.production.isRunning() || parts.entry.isReading() || isUnsettled || isSomethingOpen || isPreparing
   }
 

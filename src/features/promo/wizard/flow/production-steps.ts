@@ -49,7 +49,7 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
       return
     }
     const { workbench } = flow
-    if (workbench && hasOpenOperation()) {
+    if (workbench && parts.facts.isHeldUp) {
       const isChoice = ['select', 'use', 'handoff'].includes(workbench.pending()?.action ?? '')
       if (!isChoice || flow.production) return parts.objects.recover()
       return parts.recovery.enter()

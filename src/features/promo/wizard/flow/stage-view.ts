@@ -67,7 +67,7 @@ export function createStageView(parts: FlowParts, objectStatus: () => string) {
     operationPending: isOperationPending(),
     pending: isOperationPending() || facts.isRestoring,
     usePending: facts.hasOpenOperation && heldAction() === 'use',
-    personPending: persons.pending,
+    personPending: persons.isHoldingUp,
     personGenerationRecovery: isPersonHeld(),
     paused: objects.recoveryPaused || objects.retryUnverifiedUse || isDrawingHeld(),
     ...withLabel(recoverLabel()),
