@@ -327,6 +327,27 @@ it('gives two roles to those who were drawn for them one after the other', async
   expect(staged.value['role-1']?.personId).not.toBe(staged.value['role-2']?.personId)
 })
 
+it('gives a role to whoever was ordered for it last, when several were left to the server', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const before = await app.openReady(productionId, owner)
+  for (const [roleId, wish] of [
+    ['role-1', '短发'],
+    ['role-1', '长发'],
+    ['role-2', '短发'],
+  ] as const) {
+    Object.assign(before.page, { isFormOpen: true, roleId })
+    expect(await before.library.beginIndependentCreation()).toBe(true)
+    expect(await before.library.prepareGenerate(wish, undefined, isWanted, '')).toBe(true)
+  }
+  const [, last] = await generations(productionId)
+  before.close()
+  app.pass(30)
+  const { staged } = await app.openReady(productionId, owner, 'role-2')
+  await app.until(() => expect(Object.keys(staged.value).sort()).toEqual(['role-1', 'role-2']))
+  expect(staged.value['role-1']?.generation?.operationKey).toBe(last?.operation_key)
+})
+
 it('holds up no other asset while somebody is drawn, and shows their face to whoever comes back', async () => {
   const owner = await app.signIn('linwan')
   const { library, page } = await app.openReady(await app.produce('staged'), owner)

@@ -11,7 +11,7 @@ import type { IsCurrent, PersonCurrency } from './person-currency'
 import type { PersonImages } from './person-images'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview } from './person-library-types'
-import { roleOf, type PendingOf } from './person-operations'
+import type { PendingOf } from './person-operations'
 import { looksOfRole, requiredLabels } from './person-periods'
 import { preparationRefOf, type PersonReads } from './person-reads'
 import type { PersonPreparation, PersonUse } from './person-records'
@@ -86,10 +86,8 @@ export function createDrawnPersons(options: DrawnOptions) {
   /** What was ordered for a role, also when its creator has ordered somebody for another role since. */
   function findOrder(key: string): PendingOf<'generate'> | undefined {
     const order = journal.findDrawing(key)
-    const pending = journal.pending.value
-    if (!order?.selectOnCompletion) return undefined
-    const isOvertaken = isRoleTaken(order.role) || (pending !== null && roleOf(pending) === order.role)
-    return order !== pending && isOvertaken ? undefined : order
+    if (!order?.selectOnCompletion || !journal.isNewest(order)) return undefined
+    return order !== journal.pending.value && isRoleTaken(order.role) ? undefined : order
   }
 
   async function finish(use: PersonUse): Promise<boolean> {

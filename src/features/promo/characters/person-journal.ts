@@ -1,7 +1,13 @@
 import { shallowRef } from 'vue'
 import { PromoWorkbenchError } from '../workbench/workbench-error'
 import type { PersonWorkbenchClient } from './person-client'
-import { operationKeyOf, readStoredOperation, type PendingOf, type PendingPersonOperation } from './person-operations'
+import {
+  operationKeyOf,
+  readStoredOperation,
+  roleOf,
+  type PendingOf,
+  type PendingPersonOperation,
+} from './person-operations'
 
 type Storage = Pick<PersonWorkbenchClient, 'restore' | 'remember' | 'restoreArchives' | 'archive'>
 type ArchivedOperation = PendingOf<'generate'> | PendingOf<'confirm'>
@@ -59,6 +65,11 @@ export function createPersonJournal(storage: () => Storage | null) {
       return [pending.value, ...archives.value].find(
         (one): one is PendingOf<'generate'> => one?.kind === 'generate' && one.body.operation_key === operationKey,
       )
+    },
+    /** Nothing else was begun for its role since. */
+    isNewest(order: PendingOf<'generate'>): boolean {
+      const begun = [...archives.value.filter(isArchived), pending.value]
+      return begun.filter((one) => one && roleOf(one) === order.role).at(-1) === order
     },
     findConfirmation(operationKey: string): PendingOf<'confirm'> | undefined {
       const known = [pending.value, ...archives.value]
