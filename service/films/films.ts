@@ -1,4 +1,6 @@
 import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { boxesIn } from './boxes'
 
 /** Drawn by `dev/artwork/videos`. */
@@ -19,11 +21,12 @@ export interface Film {
   pieces: Uint8Array[]
 }
 
+const readHere = (path: string): Uint8Array => readFileSync(join(dirname(fileURLToPath(import.meta.url)), path))
 const known = new Map<string, Film>()
 
 export function readFilm(name: FilmName, quality: Quality): Film {
   const file = `${name}-${quality}.mp4`
-  const film = known.get(file) ?? cutFile(readFileSync(new URL(`./files/${file}`, import.meta.url)))
+  const film = known.get(file) ?? cutFile(readHere(`files/${file}`))
   known.set(file, film)
   return film
 }
@@ -42,7 +45,7 @@ function cutFile(bytes: Uint8Array): Film {
 export function readStill(name: string): Uint8Array<ArrayBuffer> | undefined {
   if (!/^[a-z]+(-cover)?-[12]$/.test(name)) return undefined
   try {
-    return new Uint8Array(readFileSync(new URL(`./stills/${name}.jpg`, import.meta.url)))
+    return new Uint8Array(readHere(`stills/${name}.jpg`))
   } catch {
     return undefined
   }

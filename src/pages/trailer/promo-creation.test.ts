@@ -1,0 +1,150 @@
+import { randomUUID } from 'node:crypto'
+import { mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { ShownPicture } from '@/features/promo/wizard/preparation/test-preparation'
+import { addNavigationInterceptor } from '@/platform/page-host'
+import { pageEvents } from '@/platform/page-host/host'
+import { providePage } from '@/platform/page-host/use-page'
+import { answer } from '../../../service/index'
+import { VIDEO_POINTS } from '../../../service/promo/spending'
+import PromoCreation from './promo-creation.vue'
+
+const options = { workId: 'story-bookshop', novelVersionId: 'story-bookshop-v1', source: 'mine' }
+const WAY_ON =
+  /继续生成|选择该人物|确认使用|使用该|确认全部|确认并继续|下一步|生成宣发视频|生宣发视频|重试|重新(读取|查看|核对)|继续|知道了/
+
+type Chance = ReturnType<typeof createChance>
+/** The same seed gives the same luck. */
+function createChance(seed: number) {
+  let state = seed
+  const next = (): number => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+  return {
+    isIn: (share: number): boolean => next() < share,
+    pick: <One>(all: readonly One[]): One | undefined => all[Math.floor(next() * all.length)],
+  }
+}
+
+interface Production {
+  workId: string
+  spentPoints: number
+}
+
+let world: string
+let chance: Chance
+let lossRate: number
+let hasLeft: boolean
+let closePage: () => void
+let stopWatching: () => void
+const pressed: string[] = []
+
+function carry(path: string, init: RequestInit = {}): Promise<Response> {
+  const { signal: _signal, ...sent } = init
+  const headers = new Headers(init.headers)
+  headers.set('x-service-world', world)
+  return answer(new Request(new URL(path, 'http://localhost'), { ...sent, headers }), { isLocal: true })
+}
+
+/** Some calls never arrive, and the answers to others don't. */
+async function carryOrLose(address: string, init?: RequestInit): Promise<Response> {
+  const lost = chance.isIn(lossRate) ? chance.pick(['call', 'answer', 'answer']) : undefined
+  const reply = lost === 'call' ? undefined : await carry(address, init)
+  if (lost || !reply) throw new TypeError('The connection broke')
+  return reply
+}
+
+async function ask<Data>(path: string, body?: object): Promise<Data> {
+  const sent = body && { method: 'POST', body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
+  return ((await (await carry(path, sent)).json()) as { data: Data }).data
+}
+
+async function readProductions(): Promise<Production[]> {
+  const { productions } = await ask<{ productions: Production[] }>('/dev/promos')
+  return productions.filter(({ workId }) => workId === options.workId)
+}
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+async function openPage(): Promise<void> {
+  const page = { id: 1, route: 'pages/trailer/promo-creation', fullPath: 'pages/trailer/promo-creation', options }
+  const Page = defineComponent(() => {
+    providePage(page)
+    return () => h(PromoCreation)
+  })
+  const view = mount(Page, { attachTo: document.body })
+  for (const event of ['load', 'show', 'ready'] as const) pageEvents.emit(event, page)
+  hasLeft = false
+  closePage = () => {
+    pageEvents.emit('unload', page)
+    view.unmount()
+  }
+  await pass(1000)
+}
+
+/** Mostly the way on, where there is one. */
+function pressSomething(sense: number): void {
+  for (const field of document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('textarea, input')) {
+    if (field.type === 'file' || field.value) continue
+    field.value = '一把旧伞'
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  const layer = [...document.querySelectorAll('[role=dialog], [role=alertdialog]')].at(-1) ?? document
+  const buttons = [...layer.querySelectorAll('button')].filter((one) => !one.disabled && !one.closest('[inert]'))
+  const nameOf = (button?: Element): string => button?.ariaLabel ?? button?.textContent?.trim() ?? ''
+  const wayOn = chance.isIn(sense) ? buttons.find((one) => WAY_ON.test(nameOf(one))) : undefined
+  const button = wayOn ?? chance.pick(buttons)
+  pressed.push(nameOf(button))
+  button?.click()
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  vi.stubGlobal('Image', ShownPicture)
+  world = randomUUID()
+  pressed.length = 0
+  const { refreshToken } = await ask<{ refreshToken: string }>('/dev/sign-in?as=linwan')
+  const renewal = { refreshToken, clientChannel: 'native' }
+  getConsumerSession().setSession(await ask<{ accessToken: string }>('/api/v1/auth/refresh', renewal))
+  vi.stubGlobal('fetch', carryOrLose)
+  stopWatching = addNavigationInterceptor(() => {
+    hasLeft = true
+    return 'refuse'
+  })
+})
+afterEach(async () => {
+  closePage()
+  // What is under way ends.
+  await pass(20_000)
+  stopWatching()
+  getConsumerSession().clearSession({ notify: false })
+  vi.useRealTimers()
+})
+
+it.each([1, 2, 3, 4, 5, 6])(
+  'leads to one film, paid once, whoever presses anything, leaves at any moment and loses calls (%i)',
+  async (seed) => {
+    chance = createChance(seed)
+    await openPage()
+    let productions: Production[] = []
+    for (let step = 0; step < 300 && !productions.some((one) => one.spentPoints >= VIDEO_POINTS); step += 1) {
+      const isWild = step < 40
+      lossRate = isWild ? 0.2 : 0
+      pressSomething(isWild ? 0.8 : 0.95)
+      await pass(chance.pick([200, 1000, 3000, 6000]) ?? 0)
+      if (hasLeft || (isWild && chance.isIn(0.04))) {
+        closePage()
+        await openPage()
+      }
+      productions = await readProductions()
+    }
+    await pass(30_000)
+    const films = (await readProductions()).map(({ spentPoints }) => Math.floor(spentPoints / VIDEO_POINTS))
+    expect(films, `after ${pressed.join(', ')}`).toEqual([1])
+  },
+)
