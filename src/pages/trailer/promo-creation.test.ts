@@ -13,7 +13,7 @@ import PromoCreation from './promo-creation.vue'
 
 const options = { workId: 'story-bookshop', novelVersionId: 'story-bookshop-v1', source: 'mine' }
 const WAY_ON =
-  /继续生成|选择该人物|确认使用|使用该|确认全部|确认并继续|下一步|生成宣发视频|生宣发视频|重试|重新(读取|查看|核对)|继续|知道了/
+  /^(继续(生成)?|选择该人物|确认使用|确认全部资产|确认并继续|下一步|生成?宣发视频|.*重试|重新(读取|查看|核对|准备)|知道了)$/
 
 type Chance = ReturnType<typeof createChance>
 /** The same seed gives the same luck. */
@@ -126,7 +126,7 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
-it.each([1, 2, 3, 4, 5, 6])(
+it.each([6, 24, 29, 45, 82, 137])(
   'leads to one film, paid once, whoever presses anything, leaves at any moment and loses calls (%i)',
   async (seed) => {
     chance = createChance(seed)
@@ -134,7 +134,7 @@ it.each([1, 2, 3, 4, 5, 6])(
     let productions: Production[] = []
     for (let step = 0; step < 300 && !productions.some((one) => one.spentPoints >= VIDEO_POINTS); step += 1) {
       const isWild = step < 40
-      lossRate = isWild ? 0.2 : 0
+      lossRate = isWild ? 0.35 : 0
       pressSomething(isWild ? 0.8 : 0.95)
       await pass(chance.pick([200, 1000, 3000, 6000]) ?? 0)
       if (hasLeft || (isWild && chance.isIn(0.04))) {
