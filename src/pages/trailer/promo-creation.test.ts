@@ -126,7 +126,8 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
-it.each([6, 24, 29, 45, 82, 137])(
+// These once led into dead ends.
+it.each([6, 11, 24, 29, 56, 82])(
   'leads to one film, paid once, whoever presses anything, leaves at any moment and loses calls (%i)',
   async (seed) => {
     chance = createChance(seed)
