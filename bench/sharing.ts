@@ -3,11 +3,17 @@ import { compareHeldAnswers } from './held-answers'
 
 const DRAMA = '/pages/consume/drama-detail?releaseId=drama-umbrella'
 
-/** Gives how long it takes from a tap on "share" to the panel. */
+/** Gives how long it takes from a tap on "share" until the panel stands still: its first frame comes too soon to compare. */
 const SHARE = `(async () => {
   const startedAt = performance.now()
   document.querySelector('.page:not([inert]) [aria-label="分享"]').click()
-  while (!document.querySelector('[role=dialog]')) await new Promise((resolve) => setTimeout(resolve))
+  while (!document.querySelector('[role=dialog] button')) await new Promise((resolve) => setTimeout(resolve))
+  const nextFrame = () => new Promise(requestAnimationFrame)
+  const isMoving = () => document.getAnimations().some(({ effect }) => effect.getComputedTiming().endTime < 1000)
+  // It begins to move after its first frame.
+  await nextFrame()
+  do await nextFrame()
+  while (isMoving())
   return performance.now() - startedAt
 })()`
 
