@@ -65,6 +65,8 @@ it('pauses a landscape episode with a tap on it, also while it offers to turn th
   const { page } = await openFeed()
   await findLandscapeVideo(page)
   await page.locator(CARD).getByRole('button', { name: '观看完整剧情' }).tap()
+  await expect.poll(() => page.url()).toContain('/pages/consume/player')
+  await page.locator('.page-stack:not(.is-changing)').waitFor()
   await page.getByRole('button', { name: '全屏观看' }).waitFor()
   await waitForSecond(page, 0)
   await page.locator(CARD).getByRole('button', { name: '暂停播放' }).tap()
