@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { creation as creationOf } from '@/features/promo/creations/test-creation'
 import { hideToast } from '@/platform/messages'
 import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
@@ -9,22 +10,8 @@ import { signInAs } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useCreatorPromo } from './use-creator-promo'
 
-const creation = (id: string, more: object = {}) => ({
-  id,
-  owner_id: 'linwan',
-  work_id: 'umbrella',
-  version_id: 'v1',
-  origin: 'mine',
-  title: '雨停之前',
-  revision: 1,
-  state: 'accepted',
-  draft: { item_ref: null, comment: '', pending: null },
-  items: [],
-  requirements: null,
-  assembly: null,
-  adoption: { state: 'open', issue_code: null },
-  ...more,
-})
+const creation = (id: string, more: object = {}) =>
+  creationOf({ id, owner_id: 'linwan', work_id: 'umbrella', version_id: 'v1', state: 'accepted', ...more })
 
 let answers: Record<string, object | undefined>
 beforeEach(() => {

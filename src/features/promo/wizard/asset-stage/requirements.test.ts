@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { decodePromoCreation } from '../../creations/creation-record'
+import { creation } from '../../creations/test-creation'
 import { requirement } from '../../workbench/records/test-records'
 import { operation, readWorkspace, stageItem } from '../../workbench/tiles/test-stage'
 import { promoObjectImageNames } from './image-names'
@@ -31,29 +32,19 @@ function story(requirements: Needed[], capabilities: object = {}) {
       })),
     },
   })
-  const production = decodePromoCreation({
-    id: 'creation',
-    owner_id: 'owner',
-    work_id: 'work',
-    version_id: 'version',
-    origin: 'mine',
-    title: '雨停之前',
-    revision: 1,
-    state: 'waiting',
-    draft: { item_ref: null },
-    items: [],
-    assembly: null,
-    adoption: { state: 'open' },
-    requirements: {
-      bindings: requirements.map((one) => ({
-        item_ref: `row-${one.requirement_id}`,
-        requirement_id: one.requirement_id,
-        kind: one.kind,
-        subject_ref: one.entity_ref,
-        definition: '旧物',
-      })),
-    },
-  })
+  const production = decodePromoCreation(
+    creation({
+      requirements: {
+        bindings: requirements.map((one) => ({
+          item_ref: `row-${one.requirement_id}`,
+          requirement_id: one.requirement_id,
+          kind: one.kind,
+          subject_ref: one.entity_ref,
+          definition: '旧物',
+        })),
+      },
+    }),
+  )
   const items = buildPromoStageRequirements(production, workspace)
   return {
     items,
