@@ -91,6 +91,26 @@ it('drops everything that a blocked person wrote, at once', async () => {
   expect(sheet.has('评论 · 1条')).toBe(true)
 })
 
+it.each(['comments', 'replies'])('leaves out of late %s whoever was blocked meanwhile', async (late) => {
+  const theirs = { authorUserId: 'u2' }
+  const page = [sampleComment('mine', { replyCount: 2 }), sampleComment('later', theirs)]
+  const thread = [sampleComment('r', { parentId: 'mine', ...theirs }), sampleComment('s', { parentId: 'mine' })]
+  let answerLate: () => void = () => undefined
+  server.answer = async ({ query }) => {
+    const kind = query.thread_root_id ? 'replies' : 'comments'
+    if (kind === late) await new Promise<void>((resolve) => (answerLate = resolve))
+    return commentsPage(kind === 'replies' ? thread : page)
+  }
+  await open()
+  if (late === 'replies') await sheet.tap('展开2条回复')
+  await flushPromises()
+  tellPersonBlocked({ userId: 'u2' })
+  answerLate()
+  await flushPromises()
+  expect(sheet.shown()).toEqual(late === 'replies' ? ['说mine', '说s'] : ['说mine'])
+  expect(sheet.has('评论 · 1条')).toBe(true)
+})
+
 it('keeps a draft for each person who is answered', async () => {
   await open()
   await sheet.tap('写评论')

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { commentFailure, postingFailure, readingFailure, type CommentFailure } from './comment-failures'
@@ -81,13 +82,26 @@ export async function listComments(releaseId: string, options: ListCommentsOptio
     thread_root_id: options.threadRootId,
     focus_comment_id: options.focusCommentId,
   })
+  const blocked: BlockedPerson[] = []
+  const stopFollowingBlocks = onPersonBlocked((person) => blocked.push(person))
   try {
     const { data } = await getConsumerApiClient().request(path)
     const page = v.safeParse(commentsPageSchema, data, { abortEarly: true })
-    return page.success ? { ok: true, data: page.output } : commentFailure('invalid', page.issues[0].message)
+    if (!page.success) return commentFailure('invalid', page.issues[0].message)
+    return { ok: true, data: withoutBlocked(page.output, blocked, Boolean(options.focusCommentId)) }
   } catch (error) {
     return readingFailure(error)
+  } finally {
+    stopFollowingBlocks()
   }
+}
+
+/** Who was blocked while the server answered may still be in its answer. A comment isn't found without its thread. */
+function withoutBlocked(page: CommentsPage, blocked: readonly BlockedPerson[], isOneThread: boolean): CommentsPage {
+  const left = page.items.filter((comment) => !blocked.some((person) => isWrittenBy(person, comment)))
+  const gone = page.items.length - left.length
+  if (gone === 0) return page
+  return { ...page, items: isOneThread ? [] : left, total: Math.max(0, page.total - gone) }
 }
 
 /** Sends once. Whoever gets a retryable failure can't know whether the comment has arrived. */

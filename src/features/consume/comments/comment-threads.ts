@@ -61,7 +61,7 @@ export function createCommentThreads(owner: ThreadOwner) {
   }
 
   async function load(rootId: string, { more = false, force = false, quiet = false }: ThreadLoad = {}): Promise<void> {
-    const { isLoading, cursor, items, isStale } = threads.value.get(rootId) ?? NEW_THREAD
+    const { isLoading, cursor, isStale } = threads.value.get(rootId) ?? NEW_THREAD
     if ((isLoading && !force) || (more && !cursor)) return
     const own = Symbol(rootId)
     loads.set(rootId, own)
@@ -75,7 +75,7 @@ export function createCommentThreads(owner: ThreadOwner) {
     if (loads.get(rootId) !== own) return
     if (!answer.ok) return fail(rootId, answer.error, quiet)
     change(rootId, {
-      items: mergeComments(more ? items : [], answer.data.items),
+      items: mergeComments((more && threads.value.get(rootId)?.items) || [], answer.data.items),
       cursor: answer.data.nextCursor,
       isLoaded: true,
       isLoading: false,
@@ -99,9 +99,8 @@ export function createCommentThreads(owner: ThreadOwner) {
     threads.value = new Map([...threads.value].filter(([rootId]) => isKept(rootId)))
   }
 
-  /** Takes single replies out, wherever they stand. What is on its way may still bring them back, so it is dropped. */
+  /** Takes single replies out, wherever they stand. */
   function remove(isGone: (reply: CommentItem) => boolean): void {
-    interrupt()
     for (const [rootId, { items }] of threads.value) {
       const left = items.filter((reply) => !isGone(reply))
       if (left.length < items.length) change(rootId, { items: left })
