@@ -22,5 +22,11 @@ export const faultSchema = v.variant('does', [
   v.strictObject({ ...where, does: v.literal('drop-answer') }),
 ])
 
+export const moodOrderSchema = v.variant('mood', [
+  /** As a back end far away: what happens follows from the seed. */
+  v.strictObject({ mood: v.literal('real-life'), seed: v.optional(v.number(), 1) }),
+  v.strictObject({ mood: v.literal('best') }),
+])
+
 export type FaultOrder = v.InferInput<typeof faultSchema>
 export type Fault = v.InferOutput<typeof faultSchema> & { id: string; orderedAtMs: number }

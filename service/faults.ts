@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import * as v from 'valibot'
-import { faultSchema, type Fault } from './fault-orders'
+import { faultSchema, moodOrderSchema, type Fault } from './fault-orders'
 import { givenAtMs } from './media-addresses'
+import { createMood } from './mood'
 import type { Routes } from './router'
 import { Refusal, refused, success } from './replies'
 import type { World } from './world'
@@ -79,6 +80,13 @@ export const faultRoutes: Routes = {
     const fault: Fault = { ...order.output, id: randomUUID(), orderedAtMs: Date.now() }
     world.faults.push(fault)
     return success(fault)
+  },
+  /** `{"mood": "real-life", "seed": 7}` or `{"mood": "best"}`, whatever else is ordered. */
+  'PUT /dev/faults': ({ world, body }) => {
+    const order = v.safeParse(moodOrderSchema, body)
+    if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
+    world.mood = order.output.mood === 'real-life' ? createMood(order.output.seed) : undefined
+    return success(order.output)
   },
   'DELETE /dev/faults': ({ world }) => {
     world.faults.length = 0

@@ -29,6 +29,7 @@ import { devToolRoutes } from './dev-tools'
 import { faultRoutes, strike } from './faults'
 import { legalRoutes, legalToolRoutes } from './legal'
 import { mediaRoutes } from './media'
+import { answerInMood } from './mood'
 import { minorModeRoutes, minorModeTools } from './minor-mode'
 import { chapterRoutes } from './novels/chapters'
 import { listeningRoutes } from './novels/listening'
@@ -129,7 +130,7 @@ export const answers = (path: string): boolean => /^\/(api|media)\/|^\/dev\/[^./
 export async function answer(request: Request, client: { isLocal: boolean }): Promise<Response> {
   const world = worldOf(request.headers.get('x-service-world') ?? 'default')
   const isTool = new URL(request.url).pathname.startsWith('/dev/')
-  if (!isTool) return strike(request, world, () => routeApp(request, world))
+  if (!isTool) return strike(request, world, () => answerInMood(request, world, () => routeApp(request, world)))
   return client.isLocal ? routeTools(request, world) : refused(new Refusal(404, 'not_found'))
 }
 

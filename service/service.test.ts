@@ -140,3 +140,18 @@ it('keeps its switches from other computers', async () => {
   const response = await answer(new Request('http://localhost/dev/sms-codes'), { isLocal: false })
   expect(response.status).toBe(404)
 })
+
+it('answers late, lags behind and loses calls in real life, the same for the same seed', async () => {
+  const live = async (seed: number): Promise<string> => {
+    const { ask, send, signInAs } = openService()
+    const { accessToken } = await signInAs('linwan')
+    const headers = { Authorization: `Bearer ${accessToken}` }
+    await ask('PUT', '/dev/faults', { mood: 'real-life', seed })
+    const calls = Array.from({ length: 120 }, () => send('GET', '/api/v1/minor-mode', undefined, headers))
+    return (await Promise.all(calls)).map(({ status }) => (status === 200 ? '.' : 'x')).join('')
+  }
+  const [first, again, other] = await Promise.all([live(7), live(7), live(8)])
+  expect(first).toMatch(/x/)
+  expect(again).toBe(first)
+  expect(other).not.toBe(first)
+})

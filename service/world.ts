@@ -6,6 +6,7 @@ import { everybody } from './audience'
 import type { PromoVideo, Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
 import type { Fault } from './fault-orders'
+import type { Mood } from './mood'
 import { findSamplePerson, samplePeople, type Person } from './people'
 
 export interface Session {
@@ -144,6 +145,8 @@ export interface World {
   sessions: Map<string, Session>
   challenges: Map<string, Challenge>
   faults: Fault[]
+  /** At its best without one. */
+  mood?: Mood
   accessTokenSeconds: number
   aiConsents: Set<string>
   /** New users, and how often they have asked for their welcome points. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
+import { shownMessages } from '../mood'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
 import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall } from './creation-call'
@@ -56,13 +57,13 @@ function welcomeOf({ chatId, createdAt, state }: Chat) {
   return { ...welcome, sessionId: chatId }
 }
 
-const describeChat = ({ creation }: CreationCall, chat: Chat) => ({
+const describeChat = ({ world, creation }: CreationCall, chat: Chat) => ({
   ...stateOf(chat),
   creationTask: taskBefore(creation, chat) ?? chat.state?.creationTask,
   chatId: chat.chatId,
   conversationId: chat.conversationId,
   createdAt: chat.createdAt,
-  lastSeq: chat.messages.length,
+  lastSeq: shownMessages(world, chat).length,
   rootChatId: chat.rootChatId,
   welcomeMessage: welcomeOf(chat),
   ...(chat.prefix && { historyPrefix: chat.prefix }),
@@ -80,14 +81,15 @@ function describeMessage({ chatId }: Chat, message: ChatMessage, pendingRequest:
 }
 
 /** A page of the history: onwards from a message, back from one, or a message with what answers it. */
-function answerMessages({ creation, chat, url }: ChatCall): Response {
+function answerMessages({ world, creation, chat, url }: ChatCall): Response {
+  const messages = shownMessages(world, chat)
   const query = url.searchParams
   const numberOf = (name: string, usual: number): number => Number(query.get(name) ?? usual)
   const limit = numberOf('limit', 50)
   const eventId = query.get('userMessageEventId')
   const pending = query.get('pendingClientRequestId')
   const isBackward = query.get('direction') === 'backward'
-  const wanted = chat.messages.filter((message) => {
+  const wanted = messages.filter((message) => {
     if (eventId) return [message.userMessageEventId, message.replyToUserMessageEventId].includes(eventId)
     return isBackward ? message.seq < numberOf('beforeSeq', Infinity) : message.seq > numberOf('afterSeq', 0)
   })
@@ -98,7 +100,7 @@ function answerMessages({ creation, chat, url }: ChatCall): Response {
     ...stateOf(chat),
     writingApprovalActions: approvalsOf(creation, chat.chatId),
     items: items.map((message) => describeMessage(chat, message, pending)),
-    lastSeq: chat.messages.length,
+    lastSeq: messages.length,
     hasOlder,
     nextBeforeSeq: hasOlder ? firstSeq : null,
     hasMore: !isBackward && wanted.length > items.length,

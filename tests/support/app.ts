@@ -36,6 +36,11 @@ export interface OpenAppOptions {
   /** The page that the address names at the start, with its query. */
   path?: string
   size?: { width: number; height: number }
+  /**
+   * The back end answers as one far away does: late, now and then not at all. What happens follows from this number.
+   * With `REAL_LIFE=7` in the environment it does so in all tests.
+   */
+  realLife?: number
   /** Another window of the same browser, with the same storage and the same back end. */
   sameAs?: OpenedApp
 }
@@ -61,8 +66,10 @@ let browser: Promise<Browser> | undefined
 
 export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> {
   const { build = 'phone', size, sameAs, origin = sameAs?.origin ?? originOf(build) } = options
+  const seed = options.realLife ?? Number(process.env.REAL_LIFE ?? 0)
   const context = sameAs?.context ?? (await openContext(size))
   const service = sameAs?.service ?? (await connectService(context, origin))
+  if (seed && !sameAs) await service.call('PUT', '/dev/faults', { mood: 'real-life', seed })
   const page = await context.newPage()
   failOnErrors(page)
   await page.goto(addressOf(origin, options))

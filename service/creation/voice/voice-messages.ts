@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import type { VoiceMessageInput } from '@/features/create/chat/voice/delivery/voice-message-records'
 import { waveformSchema } from '@/features/create/chat/voice/waveform'
 import { ADDRESS_MS, checkAddress, signMediaAddress } from '../../media-addresses'
+import { shownMessages } from '../../mood'
 import { Refusal, success } from '../../replies'
 import type { Handler, Routes } from '../../router'
 import { requirePoints, TURN_POINTS } from '../creation-points'
@@ -96,8 +97,9 @@ async function answerWhenDelivered(call: ChatCall, message: SpokenMessage, isKno
   }
   if (message.status.state !== 'delivered') return success({ accepted: true })
   const { userMessageEventId } = message.status
-  const spoken = chat.messages.find((one) => one.userMessageEventId === userMessageEventId)
-  const answer = chat.messages.find((one) => one.replyToUserMessageEventId === userMessageEventId)
+  const messages = shownMessages(world, chat)
+  const spoken = messages.find((one) => one.userMessageEventId === userMessageEventId)
+  const answer = messages.find((one) => one.replyToUserMessageEventId === userMessageEventId)
   return success({
     voiceMessage: message.status,
     chat: {
@@ -105,7 +107,7 @@ async function answerWhenDelivered(call: ChatCall, message: SpokenMessage, isKno
       userMessageEventId,
       messageSeq: spoken?.seq,
       replySeq: answer?.seq,
-      lastSeq: chat.messages.length,
+      lastSeq: messages.length,
       ...(answer && { readAloudRef: { kind: 'message', seq: answer.seq } }),
       ...message.outcome,
     },

@@ -1,0 +1,73 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { createRandom } from './chance'
+import type { Chat, ChatMessage } from './creation/creation-world'
+import type { World } from './world'
+
+/** How the back end behaves: at its best, or as people meet one on their way to work. */
+export interface Mood {
+  seed: number
+  /** How often each call has come. */
+  calls: Map<string, number>
+  /** The newest reply to each read, as it was before later writes. */
+  replies: Map<string, { text: string; status: number; atMs: number }>
+  wroteAtMs: number
+}
+
+export const createMood = (seed: number): Mood => ({ seed, calls: new Map(), replies: new Map(), wroteAtMs: 0 })
+
+const LOST_SHARE = 0.02
+const SLOW_SHARE = 0.08
+const LAGGING_SHARE = 0.4
+/** For so long after a write, a read may not know of it. */
+const LAG_MS = 800
+/** For so long a chat's history doesn't have a reply that was announced. */
+const REPLY_LAG_MS = 1200
+
+/** The messages of a chat that can be read: a reply comes after its receipt. */
+export function shownMessages({ mood }: World, { messages }: Chat): ChatMessage[] {
+  const isHeldBack = ({ replyToUserMessageEventId, createdAt }: ChatMessage): boolean =>
+    replyToUserMessageEventId !== undefined && Date.now() - Date.parse(createdAt) < REPLY_LAG_MS
+  const held = mood ? [...messages].reverse().findIndex((message) => !isHeldBack(message)) : 0
+  return messages.slice(0, messages.length - Math.max(held, 0))
+}
+
+const ID = /[0-9a-f]{8}-[0-9a-f-]{27}/g
+
+/** What becomes of a call follows from the seed and how often it came, whatever else is asked at the same time. */
+function rollFor(mood: Mood, { method, url }: Request): () => number {
+  const call = `${method} ${new URL(url).pathname.replace(ID, '*')}`
+  const count = (mood.calls.get(call) ?? 0) + 1
+  mood.calls.set(call, count)
+  let seed = mood.seed
+  for (const letter of `${call} ${count}`) seed = (Math.imul(seed, 31) + letter.charCodeAt(0)) | 0
+  return createRandom(seed)
+}
+
+/** Answers as a back end far away does: late by chance, now and then not at all, and not always knowing the last write. */
+export async function answerInMood(request: Request, world: World, answer: () => Promise<Response>): Promise<Response> {
+  const { mood } = world
+  if (!mood || !new URL(request.url).pathname.startsWith('/api/')) return answer()
+  const roll = rollFor(mood, request)
+  const fate = roll()
+  if (fate < LOST_SHARE / 2) return Response.error()
+  const isRead = request.method === 'GET'
+  const response = isRead ? await read(mood, request, roll() < LAGGING_SHARE, answer) : await answer()
+  if (!isRead) mood.wroteAtMs = Date.now()
+  await pause(fate > 1 - SLOW_SHARE ? 1000 + roll() * 2000 : 20 + roll() * 280)
+  return fate < LOST_SHARE ? Response.error() : response
+}
+
+async function read(mood: Mood, request: Request, mayLag: boolean, answer: () => Promise<Response>): Promise<Response> {
+  const key = `${request.url} ${request.headers.get('authorization') ?? ''}`
+  const before = mood.replies.get(key)
+  const isOld = before && before.atMs < mood.wroteAtMs && Date.now() - mood.wroteAtMs < LAG_MS
+  if (isOld && mayLag) return replyOf(before)
+  const response = await answer()
+  if (!response.headers.get('content-type')?.includes('json')) return response
+  const reply = { text: await response.text(), status: response.status, atMs: Date.now() }
+  mood.replies.set(key, reply)
+  return replyOf(reply)
+}
+
+const replyOf = ({ text, status }: { text: string; status: number }): Response =>
+  new Response(text, { status, headers: { 'Content-Type': 'application/json' } })
