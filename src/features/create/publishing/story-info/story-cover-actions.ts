@@ -2,6 +2,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { settleWithin } from '@/lib/settle-within'
+import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
 import { fetchModelQuote, modelBillingHeaders, type ModelQuote } from '../../billing/model-quote'
 import type { StoryInboxResult } from '../../stories/inbox/inbox-failure'
@@ -10,9 +11,11 @@ import { newStoryRequestKey } from '../../stories/inbox/story-inbox-api'
 import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
 import { fetchGenerationSource } from '../../stories/novel/novel-client'
 import type { GenerationSource } from '../../stories/novel/novel-records'
+import { awaitPendingCover } from '../covers/await-pending-cover'
 import { clearCoverPending, saveCoverPending, type CoverPendingScope } from '../covers/cover-pending'
 import { checkCoverPending, settlePendingCover } from '../covers/cover-recovery'
 import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
+import { createCoverLock } from './cover-lock'
 import type { StoryInfoCore } from './story-info-core'
 import type { StoryReading } from './story-info-reading'
 import type { StorySaving } from './story-info-saving'
@@ -26,6 +29,13 @@ interface CoverParts {
   points: Pick<ReturnType<typeof usePointsConfirmation>, 'ask'>
 }
 
+interface DrawnFor {
+  own: CoverPendingScope
+  idempotencyKey: string
+  isSameStory: () => boolean
+  isSameVisit: () => boolean
+}
+
 const CHECK_TIMEOUT_MS = 5000
 /** A connection can be dead without saying so. From then on the page can be used while the cover is waited for. */
 const PATIENCE_MS = 30_000
@@ -34,7 +44,10 @@ const NOT_BEGUN = '未开始生成封面，请检查网络和浏览器存储设�
 /** Proposes another cover: the story gets it when it is saved. */
 export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, store, picker, points }: CoverParts) {
   const { state, route } = core
-  let operation = 0
+  const lock = createCoverLock(core)
+  const { hold } = lock
+  /** Grows with every answer about a cover that was being drawn. */
+  let answers = 0
 
   const scope = (): CoverPendingScope => ({
     accountId: getAccountState().getAccountId() ?? '',
@@ -42,21 +55,9 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     assetId: route.assetId,
   })
 
-  /** Locks the page while the work goes on, or until the page ends it. */
-  async function hold<T>(work: () => Promise<T>): Promise<T> {
-    operation += 1
-    const own = operation
-    core.writes += 1
-    state.isCoverBusy = true
-    try {
-      return await work()
-    } finally {
-      if (own === operation) state.isCoverBusy = false
-    }
-  }
-
   function propose(candidate: CoverCandidate, usual: { url: string | null; source: string }): void {
     const { candidateMediaId, coverUrl, coverSource, metadataRevision } = candidate
+    core.writes += 1
     state.candidate = { mediaId: candidateMediaId, url: coverUrl ?? usual.url, source: coverSource ?? usual.source }
     // The story may have been saved while the cover was drawn.
     state.revision = Math.max(state.revision, metadataRevision)
@@ -75,7 +76,9 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   /** An earlier generation whose answer was lost is looked for first. Gives whether the action may go on. */
   async function settle(action?: string): Promise<boolean> {
     const isCurrent = core.capture()
-    const { mayGoOn, recovery } = await hold(() => settlePendingCover(scope(), { forCover: !action, isCurrent }))
+    const { mayGoOn, recovery } = await hold(isCurrent, () =>
+      settlePendingCover(scope(), { forCover: !action, isCurrent }),
+    )
     if (!isCurrent()) return false
     if (recovery.state === 'succeeded') await showResult(action)
     else if (!mayGoOn && !recovery.cancelled) core.notify(recovery.message)
@@ -83,18 +86,18 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   }
 
   async function upload(filePath: string): Promise<void> {
-    const isCurrent = core.capture()
+    const [isSameStory, isSameVisit] = [core.captureStory(), core.capture()]
     const { assetId } = route
     const idempotencyKey = newStoryRequestKey('story-cover-upload')
     const order = { assetId, filePath, expectedRevision: state.revision, idempotencyKey }
-    const result = await hold(() => store.uploadCandidate(order))
-    if (!isCurrent()) return
+    const result = await hold(isSameStory, () => store.uploadCandidate(order))
+    if (!isSameStory()) return
     if (result.ok) {
       propose(result.data, { url: filePath, source: 'upload' })
-      showToast({ text: '候选封面已准备' })
+      if (isSameVisit()) showToast({ text: '候选封面已准备' })
     } else if (result.kind === 'conflict') {
       await reading.catchUp()
-      if (isCurrent()) core.notify('作品资料已更新，你的修改已保留，请再试一次')
+      if (isSameStory()) core.notify('作品资料已更新，你的修改已保留，请再试一次')
     } else core.notify(imageErrorMessage('novel-cover', result.code ?? '', '封面上传未完成，请检查网络后重试'))
   }
 
@@ -114,7 +117,7 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   }
 
   async function generate(quote: ModelQuote, { sourceVersion }: GenerationSource): Promise<void> {
-    const isCurrent = core.capture()
+    const [isSameStory, isSameVisit] = [core.captureStory(), core.capture()]
     const [own, { revision }] = [scope(), state]
     const idempotencyKey = newStoryRequestKey('story-cover-generate')
     const { 'Idempotency-Key': _unused, ...billingHeaders } = modelBillingHeaders(quote)
@@ -134,26 +137,32 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
       idempotencyKey,
       billingHeaders: { ...billingHeaders, 'X-Story-Source-Version': sourceVersion },
     })
-    const isTaken = drawn.then((result) => takeDrawn(result, { own, idempotencyKey, isCurrent }))
-    await settleWithin(isTaken, PATIENCE_MS, () => new Error('The cover takes its time')).catch(() => {
-      if (isCurrent()) core.notify('原请求仍在处理中，请稍后查看')
+    const taken = drawn.then((result) => takeDrawn(result, { own, idempotencyKey, isSameStory, isSameVisit }))
+    const inTime = () => settleWithin(taken, PATIENCE_MS, () => new Error('The cover takes its time'))
+    await hold(isSameStory, inTime).catch(() => {
+      if (!isSameVisit()) return
+      core.notify('原请求仍在处理中，请稍后查看')
+      void findEarlierCover()
     })
   }
 
+  /** It was paid for, so it is shown also when its creator was away for a moment. */
   async function takeDrawn(
     result: StoryInboxResult<CoverCandidate>,
-    { own, idempotencyKey, isCurrent }: { own: CoverPendingScope; idempotencyKey: string; isCurrent: () => boolean },
+    { own, idempotencyKey, isSameStory, isSameVisit }: DrawnFor,
   ): Promise<void> {
+    answers += 1
+    state.isCoverAwaited = false
     const failure = result.ok ? undefined : mapCoverGenerationFailure(result)
     if (!failure?.outcomeUnknown) clearCoverPending(own, idempotencyKey)
-    if (!isCurrent()) return
+    if (!isSameStory()) return
     if (result.ok) {
       propose(result.data, { url: null, source: 'ai' })
-      showToast({ text: '封面候选已准备' })
+      if (isSameVisit()) showToast({ text: '封面候选已准备' })
     } else if (failure?.outcomeUnknown) void follow(own, failure.message)
     else {
       if (result.kind === 'conflict') await reading.catchUp()
-      if (isCurrent()) core.notify(failure?.message ?? result.message)
+      if (isSameStory()) core.notify(failure?.message ?? result.message)
     }
   }
 
@@ -169,6 +178,21 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
       if (recovery.state === 'failed') return core.notify(recovery.message)
     }
     core.notify(message)
+    void findEarlierCover()
+  }
+
+  /** A cover that was asked for earlier may be there by now, or still be on its way. */
+  async function findEarlierCover(): Promise<void> {
+    const isCurrent = whileSame(core.capture(), () => answers)
+    const noteWait = (): void => void (state.isCoverAwaited = true)
+    const { state: outcome, message } = await awaitPendingCover(scope(), isCurrent, noteWait)
+    if (!isCurrent()) return
+    const wasAwaited = state.isCoverAwaited
+    state.isCoverAwaited = false
+    if (outcome === 'succeeded') await showResult()
+    // The answer went to the page that had asked for it, and which was left.
+    if (outcome === 'none' && wasAwaited) await reading.catchUp()
+    if (outcome === 'failed') core.notify(message)
   }
 
   return {
@@ -185,24 +209,17 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     async drawCover(): Promise<void> {
       if (!core.canAct() || !(await reading.isUpToDate()) || !(await settle()) || !core.canAct()) return
       const isCurrent = core.capture()
-      await hold(async () => {
+      await hold(isCurrent, async () => {
         const agreed = await agree(isCurrent)
         if (agreed) await generate(agreed.quote, agreed.source)
       })
     },
     settle,
-    /** A cover that was asked for on an earlier visit may be there by now. */
-    async findEarlierCover(): Promise<void> {
-      const isCurrent = core.capture()
-      const { state: outcome, message } = await checkCoverPending(scope(), CHECK_TIMEOUT_MS)
-      if (!isCurrent()) return
-      if (outcome === 'succeeded') await showResult()
-      if (outcome === 'failed') core.notify(message)
-    },
-    /** The page has ended the work. */
-    release(): void {
-      operation += 1
-      state.isCoverBusy = false
+    findEarlierCover,
+    /** The visit has ended. What is uploaded or drawn goes on. */
+    stopWaiting(): void {
+      lock.update()
+      state.isCoverAwaited = false
     },
   }
 }

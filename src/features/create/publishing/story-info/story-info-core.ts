@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { whileSame } from '@/lib/while-same'
 import type { SaveInfoOrder } from '../../stories/inbox/story-inbox-api'
 import { areSame, NO_VALUES, trimValues, type StoryValues } from './story-values'
 
@@ -26,6 +27,8 @@ export interface StoryInfoState {
   isSaving: boolean
   isSubmitting: boolean
   isCoverBusy: boolean
+  /** A cover is still being drawn. Meanwhile the page can be used. */
+  isCoverAwaited: boolean
 }
 
 export const NO_COVER: StoryCover = { mediaId: null, url: null, source: null }
@@ -46,17 +49,27 @@ export function createStoryInfoCore() {
     isSaving: false,
     isSubmitting: false,
     isCoverBusy: false,
+    isCoverAwaited: false,
   })
   /** The story that the page was opened for. */
   const route = { assetId: '', storyId: '' }
   let isShown = false
-  let epoch = 0
+  let visit = 0
 
-  /** Tells after every wait whether the page still shows the same to the same person. */
-  function capture(): () => boolean {
-    const [own, isSameSession] = [epoch, captureSessionCurrency()]
-    return () => isShown && own === epoch && isSameSession()
-  }
+  /** For what is read, suggested or said: it counts as long as the same person stays on the page. */
+  const capture = (): (() => boolean) =>
+    whileSame(
+      captureSessionCurrency(),
+      () => isShown,
+      () => visit,
+    )
+  /** For what is saved, uploaded or paid: it counts also when its creator was away for a moment. */
+  const captureStory = (): (() => boolean) =>
+    whileSame(
+      captureSessionCurrency(),
+      () => state.saved !== null,
+      () => route.assetId,
+    )
 
   /** Nothing else may be written meanwhile. */
   const isWriting = (): boolean => state.isLoading || state.isSaving || state.isCoverBusy
@@ -65,6 +78,7 @@ export function createStoryInfoCore() {
     state,
     route,
     capture,
+    captureStory,
     isWriting,
     /** The save whose outcome nobody knows. The next one sends it again as it was. */
     unconfirmedSave: null as SaveInfoOrder | null,
@@ -73,15 +87,16 @@ export function createStoryInfoCore() {
     /** The nickname that stands in the field because nobody has written anything there. */
     suggestedAuthor: '',
     setShown: (shown: boolean): void => void (isShown = shown),
-    /** Whatever is under way counts no more. */
-    endWork: (): void => void (epoch += 1),
+    isShown: (): boolean => isShown,
+    /** What is under way counts no more, unless something was written or paid. */
+    endVisit: (): void => void (visit += 1),
     canAct: (): boolean =>
       isShown && state.saved !== null && !isWriting() && !state.isSubmitting && state.reviewState !== 'reviewing',
     edit: (changes: Partial<StoryValues>): void => void (state.form = { ...state.form, ...changes }),
     isDirty: (): boolean => !state.saved || !areSame(state.form, state.saved),
     /** What a suggestion is made for. */
     fingerprint: (): string => JSON.stringify([route.assetId, state.revision, trimValues(state.form)]),
-    /** Says it only as long as the page shows what it is about. */
+    /** Says it only to whoever looks at the page now. */
     notify: (message: string): void => showScopedToast(message, capture()),
   }
 }

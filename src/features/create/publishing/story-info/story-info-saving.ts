@@ -15,12 +15,22 @@ type Purpose = 'creator' | 'ai'
 
 export type StorySaving = ReturnType<typeof createStorySaving>
 
-export function createStorySaving(
-  core: StoryInfoCore,
-  reading: StoryReading,
-  store: Pick<StoryInboxStore, 'saveInfo' | 'refresh'>,
-) {
+interface SavingParts {
+  reading: StoryReading
+  store: Pick<StoryInboxStore, 'saveInfo' | 'refresh'>
+  /** A cover that is still being drawn, or whose answer was lost, is looked for first. Gives whether the action may go on. */
+  settleCover(action: string): Promise<boolean>
+}
+
+/** Both a save and a submission go on when their creator is away for a moment. */
+export function createStorySaving(core: StoryInfoCore, { reading, store, settleCover }: SavingParts) {
   const { state, route } = core
+
+  /** Whoever has come back meanwhile hears it, too: what they wrote isn't saved. */
+  function refuse(message: string): false {
+    if (core.isShown()) showToast({ text: message })
+    return false
+  }
 
   function createOrder(purpose: Purpose): SaveInfoOrder {
     const { mediaId } = state.candidate
@@ -44,12 +54,12 @@ export function createStorySaving(
   }
 
   /** The revision also moves when a cover arrives. Nobody's words are overwritten then, so the save is sent once more. */
-  async function sendPastNewCover(order: SaveInfoOrder, isCurrent: () => boolean) {
+  async function sendPastNewCover(order: SaveInfoOrder, isSameStory: () => boolean) {
     const { saved } = state
     const result = await send(order)
-    if (result.ok || result.kind !== 'conflict' || !isCurrent()) return result
+    if (result.ok || result.kind !== 'conflict' || !isSameStory()) return result
     const isSynced = await reading.catchUp()
-    const isOnlyCover = isSynced && isCurrent() && saved && state.saved && areSame(saved, state.saved)
+    const isOnlyCover = isSynced && isSameStory() && saved && state.saved && areSame(saved, state.saved)
     if (!isOnlyCover) return result
     return send({ ...order, expectedRevision: state.revision, idempotencyKey: newSaveKey() })
   }
@@ -71,11 +81,11 @@ export function createStorySaving(
     const problem = purpose === 'creator' && !earlier && findProblem(trimValues(state.form))
     if (problem) return refuse(problem)
 
-    const isCurrent = core.capture()
+    const isSameStory = core.captureStory()
     const { candidate } = state
     const order = earlier ?? createOrder(purpose)
-    const result = await sendPastNewCover(order, isCurrent)
-    if (!isCurrent()) return false
+    const result = await sendPastNewCover(order, isSameStory)
+    if (!isSameStory()) return false
     if (!result.ok) return refuse(result.outcomeUnknown ? UNCONFIRMED : result.message)
 
     take(order.values, result.data)
@@ -86,28 +96,29 @@ export function createStorySaving(
   }
 
   /** What the server holds must be what the creator sees. */
-  async function sendForReview(isCurrent: () => boolean): Promise<void> {
+  async function sendForReview(isSameStory: () => boolean): Promise<void> {
+    const isSameVisit = core.capture()
     const draft = await fetchNovelDraft(route.assetId)
-    if (!isCurrent()) return
+    if (!isSameStory()) return
     if (!draft.ok) return core.notify('暂时无法同步，请稍后重试')
     if (!areSame({ ...draft.data, intro: '' }, { ...state.form, intro: '' })) return void (await reading.catchUp())
     const { coverCandidateMediaId: proposed } = draft.data
     if (proposed && proposed !== state.cover.mediaId) {
       // A cover that was paid for has come without its answer. In review it could no longer be taken.
       const isShown = await reading.catchUp()
-      if (isCurrent()) core.notify(isShown ? '封面结果已恢复，请核对后再次点击提交审核' : '暂时无法同步，请稍后重试')
+      if (isSameStory()) core.notify(isShown ? '封面结果已恢复，请核对后再次点击提交审核' : '暂时无法同步，请稍后重试')
       return
     }
     try {
       await submitStoryForReview(route.assetId, draft.data.draftSequence)
-      if (!isCurrent()) return
+      if (!isSameStory()) return
       state.reviewState = 'reviewing'
-      showToast({ text: '已提交审核，通过后自动发布' })
+      if (isSameVisit()) showToast({ text: '已提交审核，通过后自动发布' })
       void store.refresh()
     } catch (error) {
-      if (!isCurrent()) return
+      if (!isSameStory()) return
       await reading.sync()
-      if (!isCurrent() || state.reviewState === 'reviewing') return
+      if (!isSameStory() || state.reviewState === 'reviewing') return
       const message = error instanceof Error && !isOutcomeUnknown(error) ? error.message : ''
       core.notify(chineseTextOr(message, '提交暂未确认，请稍后再试'))
     }
@@ -120,9 +131,9 @@ export function createStorySaving(
     ensureSaved: async (): Promise<boolean> => (!core.unconfirmedSave && !core.isDirty()) || save('ai'),
     async submit(): Promise<void> {
       if (!core.canAct()) return
-      const isCurrent = core.capture()
+      const isSameStory = core.captureStory()
       state.isSubmitting = true
-      if ((await save('creator')) && isCurrent()) await sendForReview(isCurrent)
+      if ((await settleCover('提交审核')) && (await save('creator')) && isSameStory()) await sendForReview(isSameStory)
       state.isSubmitting = false
     },
   }
@@ -135,9 +146,4 @@ const newSaveKey = (): string => newStoryRequestKey('story-info-save')
 function findProblem({ title, authorName }: StoryValues): string | undefined {
   if (title.length < 2 || title.length > 14) return '故事名需为 2-14 个字'
   return authorName.length < 1 || authorName.length > 12 ? '作者名需为 1-12 个字' : undefined
-}
-
-function refuse(message: string): false {
-  showToast({ text: message })
-  return false
 }

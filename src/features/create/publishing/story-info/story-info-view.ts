@@ -16,6 +16,8 @@ export interface StoryInfoView {
   coverSource?: string
   /** A cover is being uploaded, drawn or looked for. */
   candidateBusy?: boolean
+  /** A cover is still being drawn, while everything else can be done. */
+  coverAwaited?: boolean
   saving?: boolean
   submitting?: boolean
   titleSuggestions?: readonly SuggestedText[]

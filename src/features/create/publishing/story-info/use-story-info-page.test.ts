@@ -129,25 +129,55 @@ it('finds out whether a submission without an answer has arrived', async () => {
   expect(form().reviewState).toBe('reviewing')
 })
 
-it('shows a paid cover that came while the app was hidden before the story goes to review', async () => {
-  const { page, form, hide, show } = await open()
-  const before = form().coverUrl
-  await phone.call('/dev/interviewer', { pace: 0.1 })
+/** Has a cover drawn. It is under way when this ends. */
+async function beginCover(page: Awaited<ReturnType<typeof open>>['page']) {
   const drawing = page.cover.drawCover()
   await vi.waitFor(() => expect(page.points.message.value).toBeDefined())
   page.points.finish(true)
   await vi.waitFor(() => expect(phone.sent.some(({ path }) => path.endsWith('cover-candidates:generate'))).toBe(true))
+  return { drawing }
+}
+
+it('shows a paid cover also when its creator looked at another app while it was drawn', async () => {
+  const { page, form, hide, show } = await open()
+  const before = form().coverUrl
+  await phone.call('/dev/interviewer', { pace: 0.1 })
+  const { drawing } = await beginCover(page)
   hide()
   show()
+  expect(form().candidateBusy).toBe(true)
   await drawing
-  await page.submit()
-  expect([toast(), form().reviewState]).toEqual(['封面结果已恢复，请核对后再次点击提交审核', 'unsubmitted'])
   const drawn = form().coverUrl
-  expect(drawn).not.toBe(before)
+  expect([drawn === before, form().coverSource, form().candidateBusy]).toEqual([false, 'ai', false])
   await page.submit()
   expect(form()).toMatchObject({ reviewState: 'reviewing', coverUrl: drawn })
   expect(savesSent().at(-1)).toHaveProperty('coverCandidateId')
 })
+
+it('saves again after a save during which its creator was away', async () => {
+  const { page, hide, show } = await open()
+  await phone.call('/dev/faults', { path: INFO, does: 'answer-late', delayMs: 100, times: 1 })
+  page.edit({ title: '车票的另一半' })
+  const saving = page.save()
+  await vi.waitFor(() => expect(savesSent()).toHaveLength(1))
+  hide()
+  show()
+  await saving
+  page.edit({ title: '缝在棉袄里' })
+  await page.save()
+  expect(toast()).toBe('故事信息已保存')
+})
+
+it('says that a cover is still being drawn when the story is opened again, and hands nothing in without it', async () => {
+  await phone.call('/dev/interviewer', { pace: 0.1 })
+  await beginCover((await open()).page)
+  closePageSetups()
+  const { page, form } = await open()
+  await vi.waitFor(() => expect(form()).toMatchObject({ coverAwaited: true, candidateBusy: false }))
+  await page.submit()
+  expect([toast(), form().reviewState]).toEqual(['原请求仍在处理中，请稍后查看', 'unsubmitted'])
+  await vi.waitFor(() => expect(form()).toMatchObject({ coverAwaited: false, coverSource: 'ai' }), { timeout: 8000 })
+}, 15_000)
 
 it('offers the nickname as author only where nobody has written one', async () => {
   const { page, form } = await open('rejected')

@@ -33,10 +33,10 @@ export function useStoryInfoPage() {
   const author = useAuthorSuggestion(core)
   const reading = createStoryReading(core, {
     api: createStoryInboxApi(),
-    onDropped: () => endWork(),
+    onDropped: () => endVisit(),
     onSynced: () => suggestions.forgetTitles(),
   })
-  const saving = createStorySaving(core, reading, store)
+  const saving = createStorySaving(core, { reading, store, settleCover: (action) => cover.settle(action) })
   const cover = createStoryCoverActions(core, { reading, saving, store, picker, points })
   const suggestions = createStorySuggestions(core, { reading, saving, settleCover: cover.settle })
 
@@ -46,13 +46,13 @@ export function useStoryInfoPage() {
   let isPicking = false
   let isSameSession = (): boolean => false
 
-  /** What is under way counts no more, and what is open closes. */
-  function endWork(): void {
-    core.endWork()
+  /** What was asked for this visit counts no more, and what is open closes. */
+  function endVisit(): void {
+    core.endVisit()
     suggestions.abort()
     points.finish(false)
     picker.cancel()
-    cover.release()
+    cover.stopWaiting()
   }
 
   async function load(): Promise<void> {
@@ -70,7 +70,8 @@ export function useStoryInfoPage() {
   }
 
   async function save(): Promise<void> {
-    if (!(await saving.save())) return
+    const isCurrent = core.capture()
+    if (!(await saving.save()) || !isCurrent()) return
     showToast({ text: '故事信息已保存' })
     const { assetId, storyId } = route
     if (!isFirstVisit || !storyId) return
@@ -99,7 +100,7 @@ export function useStoryInfoPage() {
     isPicking = false
     core.setShown(true)
     if (isBackFromPicker) return
-    endWork()
+    endVisit()
     if (!isSameSession()) reading.forget()
     isSameSession = captureSessionCurrency()
     if (isAllowed.value) void (state.saved ? refresh() : load())
@@ -108,11 +109,11 @@ export function useStoryInfoPage() {
     core.setShown(false)
     isPicking = picker.state.value?.phase === 'picking'
     if (isPicking) suggestions.abort()
-    else endWork()
+    else endVisit()
   })
   onUnload(() => {
     core.setShown(false)
-    endWork()
+    endVisit()
   })
   onScopeDispose(subscribeSessionChanges(() => void (isSameSession() || reading.forget())))
   watch(
@@ -132,6 +133,7 @@ export function useStoryInfoPage() {
       coverUrl: shownCover.url ?? '',
       coverSource: shownCover.source ?? '',
       candidateBusy: state.isCoverBusy,
+      coverAwaited: state.isCoverAwaited,
       saving: state.isSaving,
       submitting: state.isSubmitting,
       reviewState: state.reviewState,
