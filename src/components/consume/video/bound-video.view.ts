@@ -202,6 +202,7 @@ export function bindVideo({ surface, root, receipt, taken, call }: BoundVideoOpt
   start()
   return {
     video,
+    root,
     isFor: (other: RenderSurface): boolean =>
       other.surfaceId === surfaceId && other.mediaId === mediaId && other.generation === generation,
     isSurface: (id: string): boolean => id === surfaceId,

@@ -52,7 +52,8 @@ function openBridge(hasOwner = true) {
   closers.push(bridge.destroy)
   const command = (sequence: number, order: Omit<NumberedSurfaceCommand, 'sequence' | 'surfaceId'>, generation = 1) =>
     bridge.change('commandState', { surfaceId: `feed-${generation}`, sequence, ...order })
-  return { told, command, show: (surface: RenderSurface | null) => bridge.change('surfaceState', surface) }
+  const show = (surface: RenderSurface | null) => bridge.change('surfaceState', surface)
+  return { told, command, show, close: bridge.destroy }
 }
 
 it('obeys a command that came before its video, then each newer one, and none of another video', () => {
@@ -80,6 +81,29 @@ it('hears nothing more from a video once another one is shown', () => {
   second?.tell('loadedmetadata', LOADED)
   expect(told).toEqual(['2 size 540x960', '2 ready'])
   expect([first?.isConnected, first?.hasAttribute('src')]).toEqual([false, false])
+})
+
+it('leaves the last picture on its card as long as somebody sees it', () => {
+  let look: (entries: { isIntersecting: boolean }[]) => void = () => undefined
+  class Observer {
+    constructor(callback: typeof look) {
+      look = callback
+    }
+    observe = () => undefined
+    disconnect = () => undefined
+  }
+  vi.stubGlobal('IntersectionObserver', Observer)
+  const { show, command, close } = openBridge()
+  show(surfaceOf(1))
+  command(1, { type: 'play' })
+  view.videos[0]?.tell('loadedmetadata', LOADED)
+  view.videos[0]?.tell('timeupdate', { currentTime: 1 })
+  close()
+  const picture = view.root.querySelector('canvas')
+  look([{ isIntersecting: true }])
+  expect([picture?.style.objectFit, picture?.isConnected]).toEqual(['cover', true])
+  look([{ isIntersecting: false }])
+  expect(picture?.isConnected).toBe(false)
 })
 
 it('waits for the place of a video, and leaves it when the video is no longer wanted', async () => {

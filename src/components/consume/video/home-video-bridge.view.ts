@@ -6,6 +6,7 @@ import { releaseVideo } from '../neighbour/pooled-video'
 import type { NumberedSurfaceCommand } from '../surface-commands'
 import { bindVideo, type BoundVideo, type SurfaceReceipt } from './bound-video.view'
 import { hideControlsIn } from './configure-video.view'
+import { leaveLastPicture } from './last-picture.view'
 import type { HomeVideoCalls, HomeVideoWatched, RenderRate, RenderSurface } from './render-surface'
 
 const MOUNT_RETRY_MS = 16
@@ -80,7 +81,7 @@ export function homeVideoBridge({ call, page }: ViewContext<HomeVideoCalls>): Vi
     bound = own
     if (surface.experimentalPrepare) {
       pool.setForeground(own.video, surface, root, () => {
-        if (bound === own) destroyVideo()
+        if (bound === own) leaveCard()
       })
     }
     if (taken) {
@@ -122,6 +123,11 @@ export function homeVideoBridge({ call, page }: ViewContext<HomeVideoCalls>): Vi
     if (!pool.releaseForeground(old.video)) releaseVideo(old.video)
   }
 
+  function leaveCard(): void {
+    if (bound) leaveLastPicture(bound.video, bound.root)
+    destroyVideo()
+  }
+
   const handlers: { [Name in keyof HomeVideoWatched]: (next: HomeVideoWatched[Name]) => void } = {
     surfaceState: changeSurface,
     commandState(next) {
@@ -139,7 +145,7 @@ export function homeVideoBridge({ call, page }: ViewContext<HomeVideoCalls>): Vi
     destroy() {
       clearTimeout(mountRetry)
       pending = undefined
-      destroyVideo()
+      leaveCard()
     },
   }
 }
