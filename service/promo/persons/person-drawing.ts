@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { Refusal } from '../../replies'
 import { checked } from '../checked'
+import { notAdmitted } from '../asset-sources'
 import { STAGES } from '../casting'
 import type { ProductionCall } from '../productions'
 import { now } from '../promo-world'
@@ -46,7 +47,10 @@ export function drawMissing(call: ProductionCall): Response {
   const again = former ? STAGES[former.stage] : saved?.label
   const wanted = order.period_id ? [again] : missing_periods
   const stages = role.stages.filter((stage) => wanted.includes(STAGES[stage]))
-  return draw(call, order, { ...preparation, preparationRef: preparation.ref, role, stages })
+  if (stages.length === 0) throw notAdmitted()
+  const knownStages = role.stages.filter((stage) => !missing_periods.includes(STAGES[stage]))
+  const { ref: preparationRef, personId, name } = preparation
+  return draw(call, order, { preparationRef, personId, name, role, stages, knownStages })
 }
 
 export function drawSomebody(call: ProductionCall): Response {
@@ -60,23 +64,22 @@ export function drawSomebody(call: ProductionCall): Response {
   const name = order.numbered_name ? `${order.display_name}${number}` : order.display_name
   const personId = `person-drawn-${production.id.slice(-8)}-${number}`
   const preparationRef = `preparation-drawn-${production.id}-${number}`.slice(0, 96)
-  return draw(call, order, { preparationRef, personId, name, role, stages: role.stages })
+  return draw(call, order, { preparationRef, personId, name, role, stages: role.stages, knownStages: [] })
 }
 
 type Order = Pick<v.InferOutput<typeof missingSchema>, 'operation_key' | 'description' | 'source_upload'>
-type Sitter = Pick<Parameters<typeof drawPerson>[2], 'preparationRef' | 'personId' | 'name' | 'role' | 'stages'>
+type Sitter = Pick<
+  Parameters<typeof drawPerson>[2],
+  'preparationRef' | 'personId' | 'name' | 'role' | 'stages' | 'knownStages'
+>
 
-function draw(call: ProductionCall, order: Order, { preparationRef, personId, name, role, stages }: Sitter): Response {
+function draw(call: ProductionCall, order: Order, sitter: Sitter): Response {
   const { promos, production, creation } = call
-  spend(creation, production, PICTURE_POINTS * stages.length)
+  spend(creation, production, PICTURE_POINTS * sitter.stages.length)
   const generation = drawPerson(promos, production, {
+    ...sitter,
     operationKey: order.operation_key,
-    preparationRef,
-    personId,
-    name,
-    role,
-    roleId: role.roleId,
-    stages,
+    roleId: sitter.role.roleId,
     description: order.description,
     creationMode: order.source_upload ? 'photo' : 'ai',
   })

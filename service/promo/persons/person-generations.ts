@@ -10,28 +10,35 @@ const DRAWN_MS = 20_000
 export const isDrawn = ({ startedAtMs, isPaused, isDoomed }: PersonGeneration, atMs: number): boolean =>
   !isPaused && !isDoomed && atMs >= startedAtMs + DRAWN_MS
 
-type Order = Omit<PersonGeneration, 'jobs' | 'startedAtMs' | 'isDoomed' | 'isPaused'>
+type Order = Omit<PersonGeneration, 'jobs' | 'ages' | 'startedAtMs' | 'isDoomed' | 'isPaused'>
 
-/** Draws one face in some ages. "失败" in its description comes to nothing, "暂停" waits until it is resumed. */
+/**
+ * Draws one face in some ages, while there may be pictures of others. "失败" in its description comes to nothing, "暂停" waits
+ * until it is resumed.
+ */
 export function drawPerson(
   promos: PromoWorld,
   production: Production,
-  { role, stages, ...order }: Order & { role: Role; stages: readonly Stage[] },
+  { role, stages, knownStages, ...order }: Order & { role: Role; stages: readonly Stage[]; knownStages: Stage[] },
 ): PersonGeneration {
   const { generations } = production.persons
   const number = generations.length + 1
   const known = FACES.find((face) => order.personId === `person-${face}`)
   const face = known ?? FACES[(FACES.length - (number % FACES.length)) % FACES.length]
+  const ageOf = (stage: Stage) => ({
+    stage,
+    periodId: `${order.personId}-${stage}`,
+    requirementId: lookIdOf(role, stage),
+  })
   const generation: PersonGeneration = {
     ...order,
     startedAtMs: now(promos),
     isDoomed: order.description.includes('失败'),
     isPaused: order.description.includes('暂停'),
+    ages: role.stages.filter((stage) => stages.includes(stage) || knownStages.includes(stage)).map(ageOf),
     jobs: stages.map((stage) => ({
+      ...ageOf(stage),
       operationKey: `portrait-${production.id}-${number}-${stage}`,
-      stage,
-      periodId: `${order.personId}-${stage}`,
-      requirementId: lookIdOf(role, stage),
       picture: `${face}-${stage}.${production.id.slice(-8)}-${number}`,
     })),
   }
@@ -62,7 +69,7 @@ export function describePortraits(generation: PersonGeneration, atMs: number) {
 }
 
 export function describePersonGeneration(generation: PersonGeneration, atMs: number): PersonUse {
-  const { operationKey, preparationRef, roleId, personId, name, jobs, isPaused } = generation
+  const { operationKey, preparationRef, roleId, personId, name, ages, isPaused } = generation
   const portraits = describePortraits(generation, atMs)
   const isBlocked = isPaused || portraits.some(({ state }) => state === 'blocked')
   const pending = isBlocked ? 'blocked' : 'pending'
@@ -78,7 +85,7 @@ export function describePersonGeneration(generation: PersonGeneration, atMs: num
     creation_mode: generation.creationMode,
     receipt: { jobs: portraits },
     issue_code: isPaused ? 'promo_q4_execution_paused' : undefined,
-    periods: jobs.map(({ periodId, stage, requirementId }) => ({
+    periods: ages.map(({ periodId, stage, requirementId }) => ({
       period_id: periodId,
       label: STAGES[stage],
       requirement_ids: [requirementId],

@@ -17,10 +17,12 @@ import {
   findPerson,
   findPreparation,
   periodsFor,
+  portraitsBeyond,
+  portraitsOf,
   requirePreparation,
   sourceOf,
 } from './preparations'
-import { describeRoleUse, keepView, requireRole, startRoleUse } from './role-uses'
+import { describeRoleUse, isStillSo, keepView, requireRole, startRoleUse } from './role-uses'
 
 const text = v.pipe(v.string(), v.nonEmpty())
 const preparationSchema = v.object({
@@ -79,7 +81,7 @@ function prepare(call: ProductionCall): Preparation {
     personId,
     name: order.display_name,
     person,
-    ...(source && { sourceRef: source.ref }),
+    inherited: source ? portraitsOf(promos, production, source) : portraitsBeyond(promos, production, person),
   }
   preparations.push(preparation)
   return preparation
@@ -121,6 +123,10 @@ function requireView({ production, params }: ProductionCall): KeptView {
 
 function confirm({ promos, production, body }: ProductionCall): Response {
   const { operation_key, view_ref, source_view_ref } = checked(useSchema, body)
+  const isKnown = production.persons.uses.some(({ operationKey }) => operationKey === operation_key)
+  if (source_view_ref && !isKnown && !isStillSo(promos, production, source_view_ref)) {
+    throw new Refusal(409, 'promo_review_person_preview_reuse_unavailable')
+  }
   const use = startRoleUse(promos, production, operation_key, view_ref ?? source_view_ref ?? '')
   return Response.json(describeRoleUse(production, use))
 }

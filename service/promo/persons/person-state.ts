@@ -22,6 +22,8 @@ export interface PersonGeneration {
   creationMode: 'ai' | 'photo'
   startedAtMs: number
   jobs: PortraitJob[]
+  /** Every age of the person that the role needs, also those that there were pictures of before. */
+  ages: { periodId: string; stage: Stage; requirementId: string }[]
   isDoomed: boolean
   isPaused: boolean
 }
@@ -35,8 +37,8 @@ export interface Preparation {
   name: string
   /** Whoever is in the library already. */
   person?: PersonRecord
-  /** What it goes on from. */
-  sourceRef?: string
+  /** What had been drawn until then, the newest last. */
+  inherited: PortraitJob[]
 }
 
 /** Somebody who gets a role. */

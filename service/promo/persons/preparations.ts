@@ -9,11 +9,12 @@ import type { PortraitJob, Preparation } from './person-state'
 
 /** By its own name, by the key that it was made under, or by a view of it. */
 export function findPreparation({ persons }: Production, ref: string): Preparation | undefined {
-  const known = persons.preparations.find((one) => one.ref === ref || one.operationKey === ref)
   const generation = persons.generations.find((one) => one.preparationRef === ref || one.operationKey === ref)
+  const names = [ref, generation?.preparationRef]
+  const known = persons.preparations.find((one) => names.includes(one.ref) || one.operationKey === ref)
   if (known || !generation) return known
   const { preparationRef, operationKey, roleId, personId, name } = generation
-  return { ref: preparationRef, operationKey, roleId, personId, name }
+  return { ref: preparationRef, operationKey, roleId, personId, name, inherited: [] }
 }
 
 export function requirePreparation(production: Production, ref = ''): Preparation {
@@ -22,13 +23,24 @@ export function requirePreparation(production: Production, ref = ''): Preparatio
   return preparation
 }
 
-/** What was drawn for it, the newest last. */
-function portraitsOf(promos: PromoWorld, production: Production, { ref, sourceRef }: Preparation): PortraitJob[] {
-  const refs = [sourceRef, ref]
+/** What was drawn for it and before, the newest last. */
+export function portraitsOf(
+  promos: PromoWorld,
+  production: Production,
+  { ref, inherited }: Preparation,
+): PortraitJob[] {
   const drawn = production.persons.generations.filter(
-    (generation) => refs.includes(generation.preparationRef) && isDrawn(generation, now(promos)),
+    (generation) => generation.preparationRef === ref && isDrawn(generation, now(promos)),
   )
-  return drawn.flatMap(({ jobs }) => jobs)
+  return [...inherited, ...drawn.flatMap(({ jobs }) => jobs)]
+}
+
+/** What the library lacks of somebody may have been drawn for them in this production. */
+export function portraitsBeyond(promos: PromoWorld, production: Production, person?: PersonRecord): PortraitJob[] {
+  return production.persons.generations
+    .filter((generation) => generation.personId === person?.person_id && isDrawn(generation, now(promos)))
+    .flatMap(({ jobs }) => jobs)
+    .filter(({ stage }) => !person?.periods.some(({ label }) => label === STAGES[stage]))
 }
 
 const resultOf = (job: PortraitJob) => {

@@ -38,6 +38,13 @@ export function keepView(production: Production, seen: Seen): KeptView {
 const savedVersionOf = (period: PersonViewPeriod): PersonPeriod['library_version'] =>
   period.source_library ?? versionOf(`person-${period.media[0]?.media_version_ref}`)
 
+/** The library still has the person as they were seen then. */
+export function isStillSo(promos: PromoWorld, { ownerId, persons }: Production, viewRef: string): boolean {
+  const view = persons.views.get(viewRef)
+  const saved = findPerson(promos, ownerId, view?.person_id)?.periods.map((period) => period.library_version.ref)
+  return view !== undefined && view.periods.every((period) => saved?.includes(savedVersionOf(period).ref))
+}
+
 /** Somebody gets a role: its identity, and each of its looks. */
 function bindPerson(promos: PromoWorld, production: Production, view: KeptView): Record<string, RoleBinding> {
   const { person_id: personId, periods } = view

@@ -1,6 +1,7 @@
 import { decodePromoSelectedAssets } from '../workbench/records/workspace'
 import { latestCompletedGenerations } from './generated-persons'
 import { buildPersonLibraryItems } from './library-items'
+import { turnsOf } from './operation-turns'
 import type { PersonCovers } from './person-covers'
 import type { IsCurrent, PersonCurrency } from './person-currency'
 import type { PersonEntry } from './person-entry'
@@ -35,15 +36,15 @@ export function createEntryPrefetch(options: PrefetchOptions) {
     await thumbnails.load({ viewRef: use.view_ref, receipt, assets, priority: 'selected', isCurrent: isWanted })
   }
 
-  async function warmFaces(page: PersonPage, { items }: PersonEntrySummary): Promise<void> {
-    const generations = latestCompletedGenerations(items)
-    const first = buildPersonLibraryItems(page.items, items, {}, {}, '').slice(0, STRIP_STEP)
+  async function warmFaces(page: PersonPage, { items, sequence }: PersonEntrySummary): Promise<void> {
+    const generations = latestCompletedGenerations(items, turnsOf(sequence))
+    const first = buildPersonLibraryItems(page.items, generations, {}, {}, '').slice(0, STRIP_STEP)
     await Promise.all(
       first.map((item) =>
         covers.warm(
           item,
           page.items.find((person) => person.person_id === item.person_id),
-          generations.find((use) => use.person_id === item.person_id),
+          generations.get(item.person_id),
         ),
       ),
     )

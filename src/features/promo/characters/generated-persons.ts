@@ -1,5 +1,6 @@
 import type { PromoMediaRef } from '../workbench/records/fields'
 import { isPromoRunStopped } from '../workbench/run-states'
+import { newestFirst, type OperationTurns } from './operation-turns'
 import { mediaRole } from './person-media'
 import type { GenerationCandidate, PersonGenerationJob, PersonPeriod, PersonRecord, PersonUse } from './person-records'
 
@@ -15,15 +16,18 @@ export type GenerationOutcome = 'completed' | 'failed' | 'unknown'
 export const jobsOf = ({ receipt }: PersonUse): PersonGenerationJob[] =>
   receipt && 'jobs' in receipt ? receipt.jobs : []
 
-/** The last one of each person, in the order in which they were completed. */
-export function latestCompletedGenerations(uses: readonly PersonUse[]): PersonUse[] {
+/** By person, their newest drawing. Whoever was ordered last comes first. */
+export type LatestGenerations = ReadonlyMap<string, PersonUse>
+
+/** Decides who is the newest drawing of a person. Only the turns count, never the places of the uses. */
+export function latestCompletedGenerations(uses: Iterable<PersonUse>, turns: OperationTurns): LatestGenerations {
   const latest = new Map<string, PersonUse>()
-  for (const use of uses) {
-    if (use.kind !== 'person-generation' || use.state !== 'completed' || !use.person_id) continue
-    latest.delete(use.person_id)
-    latest.set(use.person_id, use)
+  for (const use of newestFirst(uses, turns)) {
+    const { kind, state, person_id: personId } = use
+    const isDrawn = kind === 'person-generation' && state === 'completed' && personId
+    if (isDrawn && !latest.has(personId)) latest.set(personId, use)
   }
-  return [...latest.values()]
+  return latest
 }
 
 function isPicture(image: PromoMediaRef | undefined): image is PromoMediaRef {

@@ -51,7 +51,7 @@ export function createInitialCandidates(options: CandidateOptions) {
       if (use.operation_key !== key || use.role_id !== roleId) return
       if (isBeingDrawn(use)) waiting.value = key
       if (!firstGeneratedPortrait(use)) return
-      uses.addGenerations([use])
+      uses.learnFirst(use)
       covers.loadDrawn(() => strip.shown.value)
     } catch (failure) {
       if (!isCurrent() || options.revoke(failure)) return

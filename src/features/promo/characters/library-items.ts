@@ -1,6 +1,6 @@
 import type { PromoCreationMode } from '../workbench/records/fields'
-import { latestCompletedGenerations, libraryPersonCoversGeneration } from './generated-persons'
-import type { PersonRecord, PersonUse } from './person-records'
+import { libraryPersonCoversGeneration, type LatestGenerations } from './generated-persons'
+import type { PersonRecord } from './person-records'
 
 /** One person of the row from which a role is given. */
 export interface PersonLibraryItem {
@@ -29,17 +29,12 @@ type Thumbnails = Readonly<Record<string, string>>
 /** Each person once: the latest drawn first, then the library. */
 export function buildPersonLibraryItems(
   persons: readonly PersonRecord[],
-  uses: readonly PersonUse[],
+  generations: LatestGenerations,
   libraryThumbnails: Thumbnails,
   generatedThumbnails: Thumbnails,
   selectedPersonId: string,
   selectedOperationKeys: readonly string[] = [],
 ): PersonLibraryItem[] {
-  const generations = new Map(
-    latestCompletedGenerations(uses)
-      .reverse()
-      .map((use) => [use.person_id ?? '', use]),
-  )
   const items = new Map<string, PersonLibraryItem>()
   for (const [personId, use] of generations) {
     items.set(personId, {

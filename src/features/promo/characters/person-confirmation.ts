@@ -96,7 +96,7 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
       const isSame = receipt?.role_id === roleId && receipt.person_id === person.person_id
       return isSame && receipt.composition_ref === person.composition_ref && options.isViewUsable(use.view_ref)
     }
-    return uses.uses.value.filter(isEarlier).at(-1)
+    return uses.newestFirst(uses.uses.value.filter(isEarlier))[0]
   }
 
   async function confirmAtOnce(shown: PersonPreview, client: PersonWorkbenchClient, action: PersonSheetAction) {

@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { firstGeneratedPortrait, type GeneratedPortrait } from './generated-persons'
+import { firstGeneratedPortrait, type GeneratedPortrait, type LatestGenerations } from './generated-persons'
 import { isInactiveRead } from './inactive-read'
 import type { PersonLibraryItem } from './library-items'
 import type { IsCurrent, PersonScope } from './person-currency'
@@ -211,8 +211,10 @@ export function createPersonCovers(options: CoverOptions) {
       failures.clear()
     },
     /** Whoever was drawn anew gets a new face. */
-    dropOld(generations: readonly PersonUse[]): void {
-      const keys = new Set(generations.flatMap((use) => firstGeneratedPortrait(use) ?? []).map(portraitKey))
+    dropOld(generations: LatestGenerations): void {
+      const keys = new Set(
+        [...generations.values()].flatMap((use) => firstGeneratedPortrait(use) ?? []).map(portraitKey),
+      )
       const isOld = (personId: string): boolean => !keys.has(drawn.get(personId) ?? '')
       const kept = Object.entries(drawnThumbnails.value).filter(([personId]) => !isOld(personId))
       if (kept.length < Object.keys(drawnThumbnails.value).length) drawnThumbnails.value = Object.fromEntries(kept)

@@ -72,7 +72,7 @@ export function createPersonGeneration(options: GenerationOptions) {
       context.workspace()?.capabilities ?? {}
     const stem = cleanAssetName(roleName, 'character')
     if (isDirect && isNumbered) return { display_name: cutPersonName(stem), numbered_name: true }
-    const named = [...options.catalogue.items.value, ...uses.generations.value, ...uses.uses.value]
+    const named = [...options.catalogue.items.value, ...uses.generations.value.values(), ...uses.uses.value]
     const archived = journal.archives.value.flatMap((one) => {
       if (one.kind === 'prepare') return one.body.display_name
       return one.kind === 'generate' && one.start ? one.start.display_name : []

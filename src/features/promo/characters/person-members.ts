@@ -29,19 +29,17 @@ export function createPersonMembers(parts: PersonParts) {
 
   const generatingPeople = computed((): GeneratingPerson[] => {
     const workspace = context.workspace()
-    return uses.uses.value
-      .filter(
-        (use) =>
-          use.kind === 'person-generation' &&
-          use.state === 'pending' &&
-          personGenerationOutcome(use) === null &&
-          isRoleSeen(workspace?.requirements ?? [], use.role_id),
-      )
-      .map((use) => ({
-        key: use.operation_key,
-        name: characterName(use, workspace) ?? (use.display_name.trim() || '人物'),
-      }))
-      .reverse()
+    const running = uses.uses.value.filter(
+      (use) =>
+        use.kind === 'person-generation' &&
+        use.state === 'pending' &&
+        personGenerationOutcome(use) === null &&
+        isRoleSeen(workspace?.requirements ?? [], use.role_id),
+    )
+    return uses.newestFirst(running).map((use) => ({
+      key: use.operation_key,
+      name: characterName(use, workspace) ?? (use.display_name.trim() || '人物'),
+    }))
   })
 
   /** The server is at work on all that is pending, and tells when it has ended. */

@@ -149,7 +149,7 @@ function createDisplay(sources: Sources) {
 
   function applySummary(summary: PersonEntrySummary): void {
     entry.apply(summary, uses.restored.value)
-    if (!uses.restored.value) uses.set(summary.items)
+    if (!uses.restored.value) uses.set(summary.items, summary.sequence)
   }
   const loading = createStripLoading({
     currency,

@@ -111,13 +111,17 @@ const useSchema = record({
 export type PersonUse = v.InferOutput<typeof useSchema>
 export const decodePersonUse = workbenchDecoder(useSchema)
 
-const usesSchema = record({
-  items: readableEntries(useSchema),
-  /** Only newer servers tell it, and send no more than what still matters. */
-  scope_revision: lenient(v.string()),
-  more_generations: lenient(v.boolean()),
-  next_generation_cursor: orNull(v.string()),
-})
+const usesSchema = v.pipe(
+  record({
+    items: readableEntries(useSchema),
+    /** Only newer servers tell it, and send no more than what still matters. */
+    scope_revision: lenient(v.string()),
+    more_generations: lenient(v.boolean()),
+    next_generation_cursor: orNull(v.string()),
+  }),
+  // The server lists things in the order in which they were ordered. That is said here, and their places mean nothing any more.
+  v.transform((list) => ({ ...list, sequence: list.items.map((use) => use.operation_key) })),
+)
 /** What was done with persons in this production. */
 export type PersonEntrySummary = v.InferOutput<typeof usesSchema>
 export const decodePersonUses = workbenchDecoder(usesSchema)

@@ -37,6 +37,8 @@ interface RecoveryOptions {
 
 interface Answer {
   items: PersonUse[]
+  /** Of the list that was read, if there was one. */
+  sequence?: readonly string[]
   /** The operation that was asked for by name. */
   key?: string
 }
@@ -58,17 +60,20 @@ export function createPersonRecovery(options: RecoveryOptions) {
 
   async function readAnswer(client: PersonWorkbenchClient, { isRetry = false }: RecoveryRound): Promise<Answer> {
     const seeded = entry.takeSummary()
-    if (seeded && !isRetry) return { items: seeded.items }
+    if (seeded && !isRetry) return { items: seeded.items, sequence: seeded.sequence }
     const isNewEntry = context.entryPresented() && entry.hasNewForm()
     const key = wantedKey(isRetry, isNewEntry)
-    if (!key) return { items: (await client.api.uses({ activeOnly: isNewEntry })).items }
+    if (!key) {
+      const { items, sequence } = await client.api.uses({ activeOnly: isNewEntry })
+      return { items, sequence }
+    }
     const isDrawing = journal.pending.value?.kind === 'generate'
     const [use, others] = await Promise.all([
       unlessMissing(client.api.use(key), isDrawing ? isUseMissing : undefined),
       isNewEntry && !uses.restored.value ? client.api.uses({ activeOnly: true }) : undefined,
     ])
     const items = others?.items.filter((one) => one.operation_key !== key) ?? []
-    return { items: use ? [...items, use] : items, key }
+    return { items: use ? [...items, use] : items, sequence: others?.sequence, key }
   }
 
   /** What was left behind is followed by name. Where the server never heard of it, it is over. */
@@ -93,7 +98,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
   }
 
   /** Who was confirmed stays so, even when an older answer says less. */
-  function merge({ items, key }: Answer): void {
+  function merge({ items, sequence, key }: Answer): void {
     const isConfirmed = (use: PersonUse | undefined): use is PersonUse =>
       use !== undefined && roleReceiptOf(use) !== undefined
     const next = items.map((use) => {
@@ -102,7 +107,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
       return uses.findGeneration(use.operation_key) ?? withoutBindingState(use)
     })
     const others = uses.uses.value.filter((use) => !next.some((one) => one.operation_key === use.operation_key))
-    uses.set([...next, ...(key ? others : others.filter(isConfirmed))])
+    uses.set([...next, ...(key ? others : others.filter(isConfirmed))], sequence)
     uses.restored.value = true
   }
 

@@ -46,7 +46,7 @@ export function createPersonStrip(options: StripOptions) {
   const selectedGenerations = computed((): string[] => {
     const roleId = role()?.entityRef ?? ''
     const bound = selections.of(roleId)?.use
-    return uses.generations.value
+    return [...uses.generations.value.values()]
       .filter(
         (use) =>
           use.operation_key === stagedGeneration() ||

@@ -149,7 +149,7 @@ export function createStripLoading(options: LoadingOptions) {
     if (!isCurrent()) return
     const next = checkGenerationCursor(older)
     if (next === cursor) throw new Error('更多人物暂未读取')
-    uses.addOlderGenerations(older.items)
+    uses.learn(older.items, older.sequence)
     entry.generationCursor.value = next
   }
 

@@ -37,7 +37,7 @@ export function createUnstartedDrawing(options: RestartOptions) {
     const before = await client.api.uses()
     if (!isCurrent()) return STILL_BUSY
     if (hasStarted(before.items, key, nextKey)) {
-      uses.set(before.items)
+      uses.set(before.items, before.sequence)
       return STILL_BUSY
     }
     const preparation = await unlessMissing(client.api.preparation(key))
@@ -46,7 +46,7 @@ export function createUnstartedDrawing(options: RestartOptions) {
     if (preparation?.jobs?.length || hasStarted(before.items, key, nextKey, ref)) return STILL_BUSY
     const after = await client.api.uses()
     if (!isCurrent()) return STILL_BUSY
-    uses.set(after.items)
+    uses.set(after.items, after.sequence)
     uses.restored.value = true
     return hasStarted(after.items, key, nextKey, ref) ? STILL_BUSY : ''
   }
