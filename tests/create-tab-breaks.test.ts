@@ -16,8 +16,6 @@ interface Breakage {
   after?(chat: OpenedChat): Promise<unknown>
   /** What the person sees at last, if nobody does anything. */
   seen: unknown[]
-  /** What stands in the composer then. */
-  draft?: string
   /** How often the server holds the message then. */
   stored: number
 }
@@ -71,8 +69,7 @@ const BREAKAGES: Record<string, Breakage> = {
   'the app is killed before the reservation': {
     before: ({ service }) => service.fail({ ...RESERVATION, does: 'hang' }),
     after: reload,
-    seen: [],
-    draft: TEXT,
+    seen: [UNSENT],
     stored: 0,
   },
   'the app is killed during the reply': {
@@ -90,8 +87,7 @@ const BREAKAGES: Record<string, Breakage> = {
       await chat.context.setOffline(false)
       await leaveAndReturn(chat)
     },
-    seen: [],
-    draft: TEXT,
+    seen: [UNSENT],
     stored: 0,
   },
   'the app is killed with an unsent text': {
@@ -100,8 +96,7 @@ const BREAKAGES: Record<string, Breakage> = {
       await expect.poll(() => chat.rows(1)).toEqual([UNSENT])
       await reload(chat)
     },
-    seen: [],
-    draft: TEXT,
+    seen: [UNSENT],
     stored: 0,
   },
 }
@@ -120,14 +115,13 @@ it.each(CASES)('loses and doubles nothing on $phone when $name', async (breakage
   await breakage.after?.(chat)
   const isSeen = { timeout: 45_000 }
   await expect.poll(() => rows(breakage.seen.length), isSeen).toEqual(breakage.seen)
-  await expect.poll(() => field.inputValue()).toBe(breakage.draft ?? '')
+  await expect.poll(() => field.inputValue()).toBe('')
   expect(await chat.countOnServer(TEXT)).toBe(breakage.stored)
 
   // The way on that the screen offers.
   await context.setOffline(false)
   await service.clearFaults()
-  if (breakage.draft) await chat.say(breakage.draft)
-  else if (breakage.stored === 0) await page.getByRole('button', { name: /点击重试/ }).tap()
+  if (breakage.stored === 0) await page.getByRole('button', { name: /点击重试/ }).tap()
   await expect.poll(() => rows(2), isSeen).toEqual(ANSWERED)
   expect(await chat.countOnServer(TEXT)).toBe(1)
   expect(await field.inputValue()).toBe('')

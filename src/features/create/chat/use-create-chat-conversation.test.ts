@@ -1,8 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { watch } from 'vue'
-import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './conversation/test-interviewer'
+import { createTestInterviewer, REPLY, type TestInterviewer } from './conversation/test-interviewer'
 import { createTestPhones, look, type TestPhone } from './conversation/test-phone'
-import { readComposerDraft } from './records/composer-draft'
 
 const TEXT = '外婆的信是在阁楼上找到的。'
 let owner = 'user-0'
@@ -40,6 +39,7 @@ it('sends a text and shows its reply while it is written', async () => {
 
 const MINE = `我：${TEXT}`
 const ANSWER = `记者：${REPLY}`
+const UNSENT = `${MINE} [未发送，内容已保留→resend]`
 const RESERVED = '未查到发送记录，内容已保留，可重新发送'
 
 interface World {
@@ -55,8 +55,6 @@ interface Breakage {
   seen: string[]
   /** How often the server holds the message then. */
   stored: number
-  /** What is in the composer. */
-  draft?: string
 }
 
 /** The app is started again with what the phone has kept. */
@@ -77,7 +75,7 @@ const BREAKAGES: Record<string, Breakage> = {
       server.setOnline(false)
       await send(1)
     },
-    seen: [`${MINE} [未发送，内容已保留→resend]`],
+    seen: [UNSENT],
     stored: 0,
   },
   'the reservation is lost': {
@@ -85,7 +83,7 @@ const BREAKAGES: Record<string, Breakage> = {
       server.breaks.reserve = 'lost'
       return send(1)
     },
-    seen: [`${MINE} [未发送，内容已保留→resend]`],
+    seen: [UNSENT],
     stored: 0,
   },
   'the message is lost after its reservation': {
@@ -125,7 +123,7 @@ const BREAKAGES: Record<string, Breakage> = {
       server.breaks.post = 'refused'
       return send(1)
     },
-    seen: [`${MINE} [积分不足，内容已保留]`],
+    seen: [`${MINE} [积分不足，内容已保留→resend]`],
     stored: 0,
   },
   'the reply breaks off': {
@@ -170,16 +168,15 @@ const BREAKAGES: Record<string, Breakage> = {
       world.server.setOnline(true)
       await hideAndShow(world, 1)
     },
-    seen: [],
+    seen: [UNSENT],
     stored: 0,
-    draft: TEXT,
   },
   'the app is killed before the reservation': {
     async happens(world) {
       await world.send(0)
       await restart(world)
     },
-    seen: [`${MINE} [未发送，内容已保留→resend]`],
+    seen: [UNSENT],
     stored: 0,
   },
   'the app is killed before the message has left': {
@@ -209,9 +206,8 @@ const BREAKAGES: Record<string, Breakage> = {
       world.server.setOnline(true)
       await restart(world)
     },
-    seen: [],
+    seen: [UNSENT],
     stored: 0,
-    draft: TEXT,
   },
   'the app is killed before there is a chat to write in': {
     async happens(world) {
@@ -221,9 +217,8 @@ const BREAKAGES: Record<string, Breakage> = {
       await world.send(0.01)
       await restart(world)
     },
-    seen: [],
+    seen: [UNSENT],
     stored: 0,
-    draft: TEXT,
   },
   'the app is killed with an unsent text': {
     async happens(world) {
@@ -232,19 +227,16 @@ const BREAKAGES: Record<string, Breakage> = {
       world.server.setOnline(true)
       await restart(world)
     },
-    seen: [],
+    seen: [UNSENT],
     stored: 0,
-    draft: TEXT,
   },
 }
 
-/** What a patient user does: takes the way on that the row offers, or sends what the composer still holds. */
+/** What a patient user does: takes the way on that the row offers. */
 async function takeWayOn({ chat }: TestPhone): Promise<void> {
   const { status } = chat.messages.value.find((row) => row.role === 'user') ?? {}
-  const draft = readComposerDraft(owner, CHAT_ID)
   if (status?.action === 'resend') void chat.resendPendingTurn(status.requestId)
   else if (status?.action === 'reload') chat.retryPendingTurn(status.requestId)
-  else if (draft) void chat.send(draft)
   await seconds(20)
 }
 
@@ -261,11 +253,9 @@ it.each(Object.entries(BREAKAGES))('when %s, nothing is lost and nothing doubled
   await breakage.happens(world)
   expect(look(world.phone.chat)).toEqual(breakage.seen)
   expect(server.countOf(TEXT)).toBe(breakage.stored)
-  expect(readComposerDraft(owner, CHAT_ID)).toBe(breakage.draft ?? '')
 
   server.setOnline(true)
   Object.assign(server.breaks, { reserve: undefined, post: undefined, stream: undefined })
-  if (breakage.seen.join().includes('积分不足')) await hideAndShow(world, 1)
   await takeWayOn(world.phone)
   expect(look(world.phone.chat)).toEqual([MINE, ANSWER])
   expect(server.countOf(TEXT)).toBe(1)

@@ -36,7 +36,6 @@ import { createTurnEntries } from './conversation/turn-entries'
 import { createTurnIntents } from './conversation/turn-intents'
 import { createTurnRows } from './conversation/turn-rows'
 import { createConversationTurns } from './conversation/turns'
-import { createTextReturn } from './conversation/unsent-texts'
 import { turnMatchesProposal } from './history/proposal-ref'
 import { runDetached } from './requests/detached'
 
@@ -79,12 +78,12 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
   const observeTurn: ObserveTurn = createTurnObservation(core, { entries, rows, turns, history, finishTurn })
   const inputEnds = createInputEnds(core, { entries, rows, turns, observeTurn })
   const intents = createTurnIntents(core, target, turns)
-  const returnUnsentTexts = createTextReturn(core, { entries, intents })
-  const interrupt = createInterruption(core, { entries, rows, turns, input, returnUnsentTexts })
+  const interrupt = createInterruption(core, { entries, rows, turns, input })
   const discover = createInputDiscovery(core, { entries, turns, journal, intents, observeTurn })
   const restoring = createChatRestore(core, {
     input,
     entries,
+    rows,
     target,
     journal,
     history,
@@ -95,7 +94,6 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     observeTurn,
     discover,
     leaveOwner,
-    returnUnsentTexts,
   })
   const sending = createTurnSending(core, {
     entries,
@@ -113,7 +111,6 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
 
   /** The turns of the chat that is left. Their replies find their way into the history by themselves. */
   function leaveTurns(): void {
-    returnUnsentTexts(true)
     input.clearDeadline()
     input.renew()
     state.pendingRequestId = null
@@ -166,9 +163,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     noteInputDispatch: input.noteDispatch,
     noteSent: () => void (state.sendRevision += 1),
     hasUnsentTextForInput: (token) =>
-      entries
-        .all()
-        .some((entry) => entry.sentDuringVisit && entry.inputToken === token && entry.turn.state === 'not_sent'),
+      entries.all().some((entry) => entry.inputToken === token && entry.turn.state === 'not_sent'),
     submissionFor: (clientRequestId) => entries.get(clientRequestId)?.postAttempted ?? false,
     interruptStream: interrupt,
     interruptAutoRead: () => runDetached(() => options.autoRead?.interrupt('voice-start')),

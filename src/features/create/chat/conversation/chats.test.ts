@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { storage } from '@/platform/storage'
 import type { ChatRecord } from '../api/chat-records'
 import { readChatPointer, storeChatPointer } from '../records/chat-pointer'
-import { readComposerDraft } from '../records/composer-draft'
 import { createChatWindowScope } from '../records/chat-window-scope'
 import { createChatHistoryCache } from '../support/chat-history-cache'
 import { createChatRestoreController } from '../support/chat-restore-controller'
@@ -117,10 +116,11 @@ it('keeps what was written for a new conversation apart from the old one', async
   expect(await answered(chat.createIndependentChat())).toBe('applied')
   expect(chat.currentChatId.value).toBe('chat-2')
   expect(chat.messages.value).toEqual([])
-  expect(readComposerDraft(owner, CHAT_ID)).toBe('写给旧的')
   void chat.send('写给新的')
   await seconds(4)
   expect(server.chats.get('chat-2')?.items.map(({ text }) => text)).toContain('写给新的')
+  await answered(chat.resumeChat(CHAT_ID))
+  expect(look(chat)).toEqual(['我：写给旧的 [未发送，内容已保留→resend]'])
 })
 
 it('forgets everything of one user before it shows the chat of the next', async () => {
@@ -261,7 +261,10 @@ it('takes an unsent text along to the chat in which the story is written', async
   Object.assign(record ?? {}, { foregroundChat: { chatId: 'writing', conversationId: null, lastSeq: 0 } })
   await answered(chat.restore())
   expect(chat.currentChatId.value).toBe('writing')
-  expect(readComposerDraft(owner, chat.publicChatId.value ?? '')).toBe('还没说完')
+  const [row] = chat.messages.value
+  void chat.resendPendingTurn(row?.status?.requestId ?? '')
+  await seconds(5)
+  expect(look(chat)).toEqual(['我：还没说完', `记者：${REPLY}`])
 })
 
 it('stays where somebody is speaking when that chat gets ready, and believes no older news of it', async () => {

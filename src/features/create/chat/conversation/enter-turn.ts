@@ -83,7 +83,6 @@ export function createTurnEntry(core: ConversationCore, { entries, turns, target
       observationToken: inputToken,
       autoRead,
       onSettled: sent.onSettled,
-      sentDuringVisit: true,
       postAttempted: false,
       isSettled: false,
       isAcknowledged: false,

@@ -65,7 +65,7 @@ export function createInputDiscovery(core: ConversationCore, parts: DiscoveryPar
     const isReplaced = (turn: PendingTurn): boolean =>
       isGivenUp(turn) &&
       turn.clientRequestId !== attemptId &&
-      (turn.logicalMessageId ?? turn.clientRequestId) === logicalMessageId &&
+      isOfMessage(turn, logicalMessageId) &&
       parts.intents.isHere(turn)
     for (const turn of listPendingTurns(state.owner).filter(isReplaced)) {
       const next = otherAttempt(turn, chatId, attemptId)
@@ -88,9 +88,11 @@ export function createInputDiscovery(core: ConversationCore, parts: DiscoveryPar
   }
 
   async function take(intent: InputIntent, isCurrent: () => boolean): Promise<void> {
-    const { chatId, attemptId, logicalMessageId, medium, executionState } = intent
-    if (medium !== 'text' || isDraftDiscarded(state.owner, chatId, logicalMessageId)) return
-    replaceUnsent(intent)
+    const { chatId, attemptId, logicalMessageId, executionState } = intent
+    if (isDraftDiscarded(state.owner, chatId, logicalMessageId)) return
+    if (isAccepted(intent)) replaceUnsent(intent)
+    // A reservation says nothing about a message that lies here.
+    else if (listPendingTurns(state.owner).some((turn) => isOfMessage(turn, logicalMessageId))) return
     const known = findPendingTurn(state.owner, attemptId)
     const isOurs = entries.get(attemptId) !== undefined || (known && !journal.isUndecided(known))
     if (executionState === 'terminal' || isOurs || isAnswered(intent)) return
@@ -112,31 +114,51 @@ export function createInputDiscovery(core: ConversationCore, parts: DiscoveryPar
     if (isAtWork || (isReserved && !request?.found)) watchIntent(intent)
   }
 
-  return async (chatId) => {
-    if (!fetchInputIntents) return false
-    const isCurrent = core.capture('owner', 'chat', 'restoreVersion')
+  /** Null when the end of the list couldn't be read. What is missing is looked for with the next restore. */
+  async function readIntents(chatId: string, isCurrent: () => boolean): Promise<InputIntent[] | null> {
     const end = Date.now() + LONGEST_SEARCH_MS
-    const seenMessages = new Set<string>()
-    const seenCursors = new Set<number>()
+    const intents: InputIntent[] = []
     let beforeSequence: number | undefined
+    if (!fetchInputIntents) return null
     try {
       while (Date.now() < end) {
         const page = await fetchInputIntents({ chatId, beforeSequence })
-        if (!isCurrent()) return false
-        const fresh = page.items.filter((item) => item.chatId === chatId && !seenMessages.has(item.logicalMessageId))
-        for (const intent of fresh) seenMessages.add(intent.logicalMessageId)
-        await Promise.all(fresh.map((intent) => take(intent, isCurrent)))
-        if (!page.hasMore) return true
+        if (!isCurrent()) return null
+        intents.push(...page.items.filter((item) => item.chatId === chatId && item.medium === 'text'))
+        if (!page.hasMore) return intents
         const next = page.nextBeforeSequence ?? 0
-        if (!Number.isSafeInteger(next) || next < 1 || seenCursors.has(next)) return false
-        seenCursors.add(next)
+        if (!Number.isSafeInteger(next) || next < 1 || next >= (beforeSequence ?? Infinity)) return null
         beforeSequence = next
       }
     } catch {
-      // What couldn't be read is looked for with the next restore.
+      // Said above.
     }
-    return false
+    return null
   }
+
+  return async (chatId) => {
+    const isCurrent = core.capture('owner', 'chat', 'restoreVersion')
+    const intents = await readIntents(chatId, isCurrent)
+    if (!intents) return false
+    await Promise.all(decisiveIntents(intents).map((intent) => take(intent, isCurrent)))
+    return isCurrent()
+  }
+}
+
+const isOfMessage = (turn: PendingTurn, logicalMessageId: string): boolean =>
+  (turn.logicalMessageId ?? turn.clientRequestId) === logicalMessageId
+
+const isAccepted = ({ state, executionState = '' }: InputIntent): boolean =>
+  state === 'accepted' || (state !== 'superseded' && ['pending', 'terminal'].includes(executionState))
+
+/** One attempt of each message, from a list that begins with the newest: the accepted one, or else the newest that is open. */
+function decisiveIntents(intents: readonly InputIntent[]): InputIntent[] {
+  const decisive = new Map<string, InputIntent>()
+  for (const intent of intents.filter(({ state }) => state !== 'superseded')) {
+    const known = decisive.get(intent.logicalMessageId)
+    if (!known || (isAccepted(intent) && !isAccepted(known))) decisive.set(intent.logicalMessageId, intent)
+  }
+  return [...decisive.values()]
 }
 
 const otherAttempt = (turn: PendingTurn, chatId: string, attemptId: string): PendingTurn => ({

@@ -11,7 +11,6 @@ interface InterruptParts {
   rows: TurnRows
   turns: ConversationTurns
   input: ConversationInput
-  returnUnsentTexts(isLeaving: boolean): void
 }
 
 /** The page turns to something else. What can go on by itself does; what can't is left so that nothing is lost. */
@@ -20,7 +19,6 @@ export function createInterruption(core: ConversationCore, parts: InterruptParts
   const { entries, rows, turns, input } = parts
 
   return (reason = 'stream-interrupt') => {
-    const isLeaving = reason !== 'stream-interrupt'
     if (reason === 'page-hide') for (const { handle } of entries.all()) handle?.suspendReconnect?.()
     state.interruptEpoch += 1
     for (const scope of ['chat-history', 'chat-resend', 'chat-observers']) requests.cancelScope(scope)
@@ -37,7 +35,6 @@ export function createInterruption(core: ConversationCore, parts: InterruptParts
         turns.clearAwaited()
       }
     }
-    if (isLeaving) parts.returnUnsentTexts(true)
     runDetached(() => options.autoRead?.interrupt(reason))
   }
 }

@@ -1,11 +1,21 @@
 import type { MessagePage } from '../api/chat-records'
-import { findPendingTurn, listPendingTurns, savePendingTurn, type PendingTurn } from '../records/pending-turns'
+import type { ChatPointer } from '../records/chat-pointer'
+import {
+  findPendingTurn,
+  listPendingTurns,
+  removePendingTurn,
+  savePendingTurn,
+  type PendingTurn,
+} from '../records/pending-turns'
+import { runDetached } from '../requests/detached'
 import type { ChatTarget } from './chat-target'
 import { isDiscoveredTurn, mergePendingTurns, type PlacedTurn } from './pending-rows'
 import type { Rows } from './rows'
 import type { ConversationCore } from './state'
 import type { TurnEntries, TurnEntry } from './turn-entries'
 import type { TurnRows } from './turn-rows'
+
+const FORGOTTEN_AFTER_MS = 7 * 86_400_000
 
 export type TurnJournal = ReturnType<typeof createTurnJournal>
 
@@ -30,18 +40,19 @@ export function createTurnJournal(
   const openTurns = (): PendingTurn[] =>
     listPendingTurns(state.owner).filter((turn) => turn.state !== 'not_sent' && !isUndecided(turn))
 
+  /** Texts that only this phone has. Earlier versions gave some of them back to the composer: those aren't shown. */
+  const unsentTurns = (): PendingTurn[] =>
+    listPendingTurns(state.owner).filter((turn) => turn.state === 'not_sent' && !turn.isReturned)
+
   function placedTurns(chatId: string, pointer = state.pointer): PlacedTurn[] {
     const known = entries
       .all()
       .map(({ turn }) => turn)
-      .filter((turn) => isHere(turn, chatId, pointer) && !isPutAway(turn))
-    const journalled = openTurns().filter((turn) => turn.chatId === chatId)
+      .filter((turn) => isHere(turn, chatId, pointer) && !turn.isReturned)
+    const journalled = [...openTurns(), ...unsentTurns()].filter((turn) => isHere(turn, chatId, pointer))
     const ids = new Set(known.map(({ clientRequestId }) => clientRequestId))
     return [...known, ...journalled.filter(({ clientRequestId }) => !ids.has(clientRequestId))].map(placed)
   }
-
-  const isPutAway = ({ state: progress, clientRequestId }: PendingTurn): boolean =>
-    progress === 'not_sent' && !entries.get(clientRequestId)?.sentDuringVisit
 
   function placed(turn: PendingTurn): PlacedTurn {
     const entry = entries.get(turn.clientRequestId)
@@ -72,7 +83,6 @@ export function createTurnJournal(
       inputToken: null,
       observationToken: state.inputToken,
       autoRead: { autoRead: false, generation: 0 },
-      sentDuringVisit: false,
       postAttempted: turn.streamPostAttempted === true,
       isSettled: false,
       isAcknowledged: false,
@@ -112,5 +122,46 @@ export function createTurnJournal(
     return !isKnown && savePendingTurn(state.owner, turn) ? turn : null
   }
 
-  return { adoptPendingRequest, openTurns, isUndecided, withPendingTurns, enter }
+  /** The talk has gone on in another chat. What was never sent goes along, as a word to whoever speaks there. */
+  function moveUnsent(fromChatId: string, { chatId, lastSeq }: ChatPointer): void {
+    for (const turn of unsentTurns().filter((one) => one.chatId === fromChatId)) {
+      const { clientRequestId: attemptId } = turn
+      removePendingTurn(state.owner, attemptId)
+      const moved: PendingTurn = {
+        ...turn,
+        chatId,
+        afterSeq: lastSeq,
+        loopAnswer: undefined,
+        creationDiscussion: undefined,
+        creationDeliveryRef: undefined,
+        architectInvitationId: undefined,
+        streamPath: undefined,
+      }
+      savePendingTurn(state.owner, moved)
+      const entry = entries.get(attemptId)
+      if (entry) entry.turn = moved
+      // Nobody shall send it from where it was.
+      runDetached(() => options.delivery.cancelReservedInput?.({ chatId: fromChatId, attemptId }))
+    }
+  }
+
+  /** What earlier versions gave back to the composer only keeps the server's list from bringing it once more. */
+  function forgetReturned(): void {
+    for (const turn of listPendingTurns(state.owner)) {
+      const isOld = Date.now() - turn.createdAt > FORGOTTEN_AFTER_MS
+      if (turn.isReturned && isOld) removePendingTurn(state.owner, turn.clientRequestId)
+    }
+  }
+
+  return {
+    adoptPendingRequest,
+    openTurns,
+    unsentTurns,
+    isUndecided,
+    isHere,
+    withPendingTurns,
+    enter,
+    moveUnsent,
+    forgetReturned,
+  }
 }

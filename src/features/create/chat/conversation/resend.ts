@@ -53,7 +53,7 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
   function mayResend(turn: PendingTurn, reserved: TurnEntry | undefined, reference?: ResendReference): boolean {
     const { clientRequestId, chatId } = turn
     if (isBlocked(turn) || !intents.isHere(turn) || (turn.state !== 'not_sent' && !reserved)) return false
-    if (!reference) return Boolean(reserved ?? entries.get(clientRequestId)?.sentDuringVisit)
+    if (!reference) return true
     const { kind, ownerId, requestId } = reference
     return kind === 'turn' && ownerId === state.owner && reference.chatId === chatId && requestId === clientRequestId
   }
@@ -131,7 +131,6 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
       const status = entry && rows.rowOf(userRowId(entry.turn))?.status
       if (!entry || !status?.unconfirmedSend || status.busy || status.action !== 'reload') return
       const isUnchanged = core.capture('owner', 'chat', 'inputToken', 'interruptEpoch')
-      entry.sentDuringVisit = true
       await parts.observeTurn(entry, { isInteractive: true })
       const isUnsent = entry.turn.state === 'not_sent' || entry.isOnlyReserved
       if (isUnchanged() && isUnsent && !isBlocked(entry.turn)) await resend(clientRequestId)

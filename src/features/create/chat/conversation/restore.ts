@@ -20,10 +20,12 @@ import type { ObserveTurn } from './observe'
 import { dedupeDeliveryEntries } from './rows'
 import type { ConversationCore } from './state'
 import type { TurnEntries } from './turn-entries'
+import type { TurnRows } from './turn-rows'
 
 interface RestoreParts {
   input: ConversationInput
   entries: TurnEntries
+  rows: TurnRows
   target: ChatTarget
   journal: TurnJournal
   history: ChatHistory
@@ -35,7 +37,6 @@ interface RestoreParts {
   discover: InputDiscovery
   /** Another user has signed in. */
   leaveOwner(): void
-  returnUnsentTexts(): void
 }
 
 /** One attempt to open the chat. */
@@ -78,7 +79,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
       } catch (error) {
         if (run.isCurrent()) {
           state.restoreState = 'failed'
-          observeOpenTurns()
+          takeUpTurns()
           throw error
         }
       }
@@ -149,6 +150,8 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     if (state.pointer && state.pointer.chatId !== chat.chatId) core.resetChat()
     journal.adoptPendingRequest(page, chat.chatId)
     const pointer = pointerTo(chat, page.lastSeq)
+    const passed = new Set([chat.rootChatId ?? chat.chatId, ...run.cache.keys()])
+    for (const chatId of passed) if (chatId !== chat.chatId) journal.moveUnsent(chatId, pointer)
     target.commitPointer(pointer, shown)
     if (!shown) target.resolveDefaultDraft()
     // The window now names this chat, which is no reason to stop.
@@ -168,16 +171,19 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     state.isRestoredOnce = true
     state.readable = chatId ? { chatId, isCurrent: core.capture('session', 'restoreVersion') } : null
     state.restoreState = 'ready'
-    observeOpenTurns()
+    takeUpTurns()
     if (chatId) runDetached(() => parts.discover(chatId))
-    parts.returnUnsentTexts()
     return 'applied'
   }
 
-  function observeOpenTurns(): void {
+  function takeUpTurns(): void {
     for (const turn of journal.openTurns()) {
       const entry = journal.enter(turn)
       if (!entry.isSettled && !entry.handle && !entry.observation) void parts.observeTurn(entry)
+    }
+    journal.forgetReturned()
+    for (const turn of journal.unsentTurns()) {
+      if (journal.isHere(turn, core.chatId())) parts.rows.showStatus(journal.enter(turn))
     }
   }
 

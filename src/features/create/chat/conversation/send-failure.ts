@@ -44,7 +44,7 @@ export function createSendFailure(
       return true
     }
     if (turns.settleNotSent(entry)) return false
-    if (turnFailureCode(error) || code === 'creation_input_superseded') turns.fail(entry, code)
+    if (turnFailureCode(error)) turns.fail(entry, code)
     else turns.refuse(entry, finalSendCode(error) ?? 'creation_chat_not_submitted')
     return false
   }

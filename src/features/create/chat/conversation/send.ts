@@ -100,7 +100,7 @@ export function createTurnSending(
     }
     entries.keep(entry, { state: 'ready' })
     parts.intents.keep(entry)
-    if (retiredRequestId) parts.intents.retire(entry, retiredRequestId)
+    if (retiredRequestId) parts.intents.retire(entry)
     const request = requestOf(entry)
     const [requestSnapshot, inputTicket] = await Promise.all([
       delivery.prepareStream?.(request),

@@ -25,8 +25,6 @@ export interface TurnEntry {
   observationToken: number
   readonly autoRead: AutoReadRequest
   onSettled?: () => unknown
-  /** Until the page is hidden; then its text has returned to the composer. */
-  sentDuringVisit: boolean
   postAttempted: boolean
   isSettled: boolean
   /** What the turn has come to. */
@@ -101,11 +99,6 @@ export function createTurnEntries({ state, chatId }: ConversationCore) {
       if (entry.turn.chatId === chatId && entry.turn.afterSeq === afterSeq) return
       removePendingTurn(entry.owner, entry.turn.clientRequestId)
       entry.turn = { ...entry.turn, chatId, afterSeq }
-    },
-    /** Its text is in the composer again. */
-    putAway(entry: TurnEntry, returned: PendingTurn): void {
-      entry.turn = returned
-      entry.sentDuringVisit = false
     },
     /** Takes the turn over from whoever held it. The function tells whether it is still held. */
     connect(entry: TurnEntry): () => boolean {

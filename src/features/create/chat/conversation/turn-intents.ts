@@ -10,7 +10,7 @@ import {
   savePendingLoopAnswer,
   type PendingLoopAnswer,
 } from '../records/pending-loop-answers'
-import { findPendingTurn, type PendingTurn } from '../records/pending-turns'
+import { findPendingTurn, listPendingTurns, type PendingTurn } from '../records/pending-turns'
 import type { ChatTarget } from './chat-target'
 import type { ConversationCore } from './state'
 import type { TurnEntry } from './turn-entries'
@@ -41,16 +41,26 @@ export function createTurnIntents(core: ConversationCore, target: ChatTarget, tu
         throw new Error('creation_intent_invalid')
       }
     },
-    /** The new attempt is written down, so the old one can go, and what it was for with it. */
-    retire({ owner, turn }: TurnEntry, retiredRequestId: string): void {
-      const answer = findPendingLoopAnswer(owner, retiredRequestId)
-      const discussion = findPendingDiscussion(owner, retiredRequestId)
-      turns.forget(owner, retiredRequestId)
-      if (answer && isSameAnswer(answer, turn)) removePendingLoopAnswer(owner, answer.clientRequestId)
-      if (discussion && isSameDiscussion(discussion, turn)) removePendingDiscussion(owner, discussion.commandRequestId)
+    /** The new attempt is written down, so all older ones can go, and what they were for with them. */
+    retire({ owner, turn }: TurnEntry): void {
+      const isOlder = (one: PendingTurn): boolean =>
+        one.state === 'not_sent' &&
+        one.clientRequestId !== turn.clientRequestId &&
+        messageIdOf(one) === messageIdOf(turn)
+      for (const { clientRequestId } of listPendingTurns(owner).filter(isOlder)) {
+        const answer = findPendingLoopAnswer(owner, clientRequestId)
+        const discussion = findPendingDiscussion(owner, clientRequestId)
+        turns.forget(owner, clientRequestId)
+        if (answer && isSameAnswer(answer, turn)) removePendingLoopAnswer(owner, answer.clientRequestId)
+        if (discussion && isSameDiscussion(discussion, turn)) {
+          removePendingDiscussion(owner, discussion.commandRequestId)
+        }
+      }
     },
   }
 }
+
+const messageIdOf = ({ logicalMessageId, clientRequestId }: PendingTurn): string => logicalMessageId ?? clientRequestId
 
 export const isBlocked = ({ retryBlockedReason, inputScopeChanged }: PendingTurn): boolean =>
   Boolean(retryBlockedReason || inputScopeChanged)

@@ -40,8 +40,7 @@ export function createTurnRows(core: ConversationCore, entries: TurnEntries, tar
   function showStatus(entry: TurnEntry, progress: TurnProgress = {}): void {
     const { turn } = entry
     if (turn.chatId !== null && !entries.isInOpenChat(entry)) return
-    const isPutAway = turn.state === 'not_sent' && !entry.sentDuringVisit
-    if (isPutAway || (turn.chatId === null && !target.belongsToWindow(turn))) return removeRows(entry)
+    if (turn.isReturned || (turn.chatId === null && !target.belongsToWindow(turn))) return removeRows(entry)
     const reply = replyRowOf(entry)
     const hasReply = Boolean(reply?.content.trim())
     const facts = {

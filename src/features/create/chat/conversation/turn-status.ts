@@ -40,16 +40,17 @@ const REPLY_FAILURES = ['creation_chat_turn_failed', 'creation_chat_empty_reply'
 
 /** What the user's row says about a turn that isn't answered yet. */
 export function turnStatusOf(facts: TurnFacts, progress: TurnProgress): TurnStatus {
-  const status = facts.turn.state === 'not_sent' ? unsentStatus(facts.turn) : openStatus(facts, progress)
+  const status = facts.turn.state === 'not_sent' ? unsentStatus(facts.turn, progress) : openStatus(facts, progress)
   return { requestId: facts.turn.clientRequestId, busy: progress.isChecking === true, ...status }
 }
 
-function unsentStatus(turn: PendingTurn): Omit<TurnStatus, 'requestId'> {
+function unsentStatus(turn: PendingTurn, { errorCode }: TurnProgress): Omit<TurnStatus, 'requestId'> {
   if (turn.inputScopeChanged) {
     return { kind: 'not-sent', label: '当前问题已变化，原文已保留，请按当前问题重新输入' }
   }
   if (turn.retryBlockedReason) return { kind: 'not-sent', label: '这条内容尚未发送，原文已保留，请重新输入' }
-  return { kind: 'not-sent', label: '未发送，内容已保留', action: 'resend' }
+  const label = FAILURE_LABELS[errorCode ?? ''] ?? '未发送，内容已保留'
+  return { kind: 'not-sent', label, ...(errorCode && { errorCode }), action: 'resend' }
 }
 
 function openStatus(facts: TurnFacts, progress: TurnProgress): Omit<TurnStatus, 'requestId'> {

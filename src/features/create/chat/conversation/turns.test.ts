@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
 import type { InputIntent, TurnResult } from '../api/chat-records'
-import { readComposerDraft } from '../records/composer-draft'
 import { createChatWindowScope } from '../records/chat-window-scope'
-import { listPendingTurns } from '../records/pending-turns'
+import { listPendingTurns, savePendingTurn } from '../records/pending-turns'
 import type { ChatStreamHandlers } from '../stream/reply-stream-types'
 import type { CreateChatConversationOptions } from './conversation-types'
 import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
@@ -11,6 +10,7 @@ import { createTestPhones, look } from './test-phone'
 
 const TEXT = '那年冬天特别冷。'
 const MINE = `我：${TEXT}`
+const UNSENT = `${MINE} [未发送，内容已保留→resend]`
 const ANSWER = `记者：${REPLY}`
 
 let owner = 'writer-0'
@@ -183,7 +183,6 @@ it('keeps a text that points are missing for, and sends it when they are there',
 
   buying.add(requestId)
   chat.interruptStream('page-hide')
-  expect(readComposerDraft(owner, CHAT_ID)).toBe('')
   hasPoints = true
   await answered(chat.restore())
   const reference = { kind: 'turn', ownerId: owner, chatId: CHAT_ID, requestId }
@@ -193,7 +192,7 @@ it('keeps a text that points are missing for, and sends it when they are there',
   expect(server.countOf(TEXT)).toBe(1)
 })
 
-it('finds the unsent text of a window that was closed, and forgets it once it has been given back', async () => {
+it('finds the unsent text of a window that was closed', async () => {
   const server = createTestInterviewer()
   const windowOf = (): ReturnType<typeof createChatWindowScope> => {
     localStorage.removeItem('lumo.createChat.windowId.v1')
@@ -204,16 +203,17 @@ it('finds the unsent text of a window that was closed, and forgets it once it ha
   await answered(phone.chat.send(TEXT))
   phone.kill()
   server.setOnline(true)
-  const reopen = async (): Promise<string> => {
-    const chat = await open(server, { windowScope: windowOf() })
-    chat.dispose()
-    return readComposerDraft(owner, CHAT_ID)
-  }
-  expect(await reopen()).toBe('')
-  vi.setSystemTime(Date.now() + 25 * 3_600_000)
-  expect(await reopen()).toBe(TEXT)
-  vi.setSystemTime(Date.now() + 7 * 24 * 3_600_000)
-  expect(await reopen()).toBe(TEXT)
+  expect(look(await open(server, { windowScope: windowOf() }))).toEqual([UNSENT])
+})
+
+it('never shows what an earlier version gave back to the composer, and forgets it after a week', async () => {
+  const createdAt = Date.now()
+  const turn = { chatId: CHAT_ID, clientRequestId: 'r', text: TEXT, afterSeq: 0, createdAt, streamPostAttempted: false }
+  savePendingTurn(owner, { ...turn, state: 'not_sent', isReturned: true })
+  expect(look(await open(createTestInterviewer()))).toEqual([])
+  expect(listPendingTurns(owner)).toHaveLength(1)
+  vi.setSystemTime(createdAt + 8 * 24 * 3_600_000)
+  await open(createTestInterviewer())
   expect(listPendingTurns(owner)).toEqual([])
 })
 

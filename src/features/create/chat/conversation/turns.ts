@@ -1,6 +1,6 @@
 import type { MessageRequest, TurnResult } from '../api/chat-records'
 import type { TurnStatus } from '../messages/display-message'
-import { removePendingTurn, savePendingTurn, type PendingTurn } from '../records/pending-turns'
+import { removePendingTurn, type PendingTurn } from '../records/pending-turns'
 import type { ChatTarget } from './chat-target'
 import type { ConversationInput } from './input'
 import { replyRowId, userRowId } from './pending-rows'
@@ -117,18 +117,16 @@ export function createConversationTurns(core: ConversationCore, { entries, rows,
       state.isAIThinking = false
       state.pendingRequestId = entry.turn.clientRequestId
     },
-    /** The server has refused the message. It stays on the phone, so that its text can be given back. */
+    /** The server has refused the message. It stays on the phone, and can be sent again. */
     refuse(entry: TurnEntry, code: string): void {
       if (!entries.isOpen(entry)) return
-      entry.hasFailed = true
-      rows.showStatus(entry, { errorCode: code })
-      savePendingTurn(entry.owner, { ...entry.turn, state: 'not_sent', serverUnexecuted: true })
+      entries.change(entry, { state: 'not_sent', serverUnexecuted: true })
       settle(entry)
+      rows.showStatus(entry, { errorCode: code })
     },
     /** The server has given the reservation up: what was posted under it can't arrive any more. */
     markFenced(entry: TurnEntry): void {
       entries.keep(entry, { state: 'not_sent', serverUnexecuted: true })
-      entry.sentDuringVisit = true
       entry.isOnlyReserved = false
       settleNotSent(entry)
     },
@@ -137,7 +135,6 @@ export function createConversationTurns(core: ConversationCore, { entries, rows,
       const isStillHere = !entry.postAttempted && entry.turn.streamPostAttempted === false
       if (!isStillHere) return fail(entry)
       entry.turn = { ...entry.turn, state: 'not_sent' }
-      entry.sentDuringVisit = true
       settleNotSent(entry)
     },
     /** The server goes on; the page has looked long enough. */

@@ -30,22 +30,3 @@ export function writeComposerDraft(owner: string, key: string, text: string): vo
     // The composer still shows the text.
   }
 }
-
-/** Takes the text when the composer of this owner and key is open. */
-type OpenComposer = (owner: string, key: string, text: string) => boolean
-const openComposers = new Set<OpenComposer>()
-
-/** Gives the call that ends it. */
-export function offerComposer(composer: OpenComposer): () => void {
-  openComposers.add(composer)
-  return () => void openComposers.delete(composer)
-}
-
-/** Puts texts that couldn't be sent before whatever has been written since. */
-export function returnToComposer(owner: string, key: string, texts: readonly string[]): void {
-  const text = texts.join('\n')
-  if ([...openComposers].some((take) => take(owner, key, text))) return
-  writeComposerDraft(owner, key, withReturnedText(text, readComposerDraft(owner, key)))
-}
-
-export const withReturnedText = (text: string, draft: string): string => (draft ? `${text}\n${draft}` : text)

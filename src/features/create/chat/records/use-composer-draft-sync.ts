@@ -3,10 +3,8 @@ import { isChatLocalId } from './chat-local-id'
 import {
   DEFAULT_DRAFT_PREFIX,
   FIRST_DRAFT_KEY,
-  offerComposer,
   pendingDraftKey,
   readComposerDraft,
-  withReturnedText,
   writeComposerDraft,
 } from './composer-draft'
 import { hasCreationIntent } from './creation-intent'
@@ -71,11 +69,6 @@ export function useComposerDraftSync(readContext: () => DraftContext, composer: 
       { flush: 'sync', immediate: true },
     ),
     watch(composer.draft, keepTyped, { flush: 'sync' }),
-    offerComposer((owner, key, text) => {
-      const isMeant = owner === context?.ownerId && key === context.key
-      if (isMeant) composer.replaceDraft(withReturnedText(text, composer.draft.value))
-      return isMeant
-    }),
   ]
   return () => stops.forEach((stop) => stop())
 }

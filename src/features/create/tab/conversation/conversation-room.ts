@@ -188,7 +188,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     switchChat,
     beginAnew,
     fail,
-    /** The page is covered: what can go on without it does, and unsent texts go back into the composer. */
+    /** The page is covered: what can go on without it does. */
     rest: (): void => conversation.interruptStream('page-hide'),
     /** Nobody who comes next may see anything of this. */
     forget(): void {
