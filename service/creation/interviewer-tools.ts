@@ -41,14 +41,16 @@ function writeFromOtherPhone(creation: CreationWorld, chat: Chat, text: string):
 
 export const interviewerTools: Routes = {
   'GET /dev/interviewer': ({ world }) => {
-    const { chats, pace, points, faults } = creationOf(world, addSampleChats)
+    const creation = creationOf(world, addSampleChats)
+    const { chats, pace, points, faults } = creation
     const told = [...chats.values()].map(({ chatId, title, messages, intents }) => ({
       chatId,
       title,
       messages,
       intents,
     }))
-    return success({ pace, points, faults, chats: told })
+    const writings = storiesOf(creation).writings.map(({ story, taskId }) => ({ storyId: story.storyId, taskId }))
+    return success({ pace, points, faults, chats: told, writings })
   },
   'POST /dev/interviewer': ({ world, body }) => {
     const order = v.safeParse(orderSchema, body)

@@ -6,7 +6,7 @@ import { promiseOf, writeChapters, type Chapter } from './asset-contents'
 import type { Manuscript } from './manuscript'
 import { manuscriptsOf } from './manuscripts'
 import { storiesOf } from './story-world'
-import { settledWritings } from './writings'
+import { settledWritings, statusOf } from './writings'
 
 /** A story whose direction is settled. */
 interface Outlined {
@@ -73,11 +73,11 @@ function answerStoryMeta(call: CreationCall): Response {
     storyCardDecision: null,
     storyCreateQuota: null,
     generationJobs: [
-      ...settledWritings(creation, account.userId).map(({ story, taskId, manuscript }) => ({
-        storyId: story.storyId,
-        taskId,
-        novelId: manuscript?.assetId ?? null,
-        status: manuscript ? 'done' : 'running',
+      ...settledWritings(creation, account.userId).map((writing) => ({
+        storyId: writing.story.storyId,
+        taskId: writing.taskId,
+        novelId: writing.manuscript?.assetId ?? null,
+        status: statusOf(writing),
       })),
       ...earlier.map(({ storyId, manuscript }) => ({ storyId, novelId: manuscript?.assetId, status: 'done' })),
     ],

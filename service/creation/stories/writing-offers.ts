@@ -8,7 +8,7 @@ import { requireOwnStory } from './creation-commands'
 import { handoffsOf, newestHandoff, offerWriting, proposalOf, type Handoff } from './handoffs'
 import { settledProject } from './projects'
 import { hashOf } from './story-world'
-import { hasFailed, isReadyToWrite, settledWritings, startWriting } from './writings'
+import { hasFailed, isReadyToWrite, settledWritings, startWriting, statusOf, writingOf } from './writings'
 
 /** The same confirmed assets are the same offer. */
 function offerContract(call: CreationCall): Response {
@@ -71,10 +71,11 @@ function approve(call: CreationCall): Response {
   if (handoff.approvedBy && handoff.approvedBy !== clientRequestId) {
     throw new Refusal(409, 'creation_writing_already_approved')
   }
-  if (!handoff.writing && settledProject(handoff.story)?.version !== handoff.projectVersion) {
+  const isBegun = handoff.writing ?? writingOf(call.creation, handoff.story)
+  if (!isBegun && settledProject(handoff.story)?.version !== handoff.projectVersion) {
     throw new Refusal(409, 'creation_writing_offer_stale')
   }
-  if (!handoff.writing) requireWritingPoints(call)
+  if (!isBegun) requireWritingPoints(call)
   handoff.approvedBy = clientRequestId
   handoff.writing ??= startWriting(call.creation, handoff.story)
   const { taskId } = handoff.writing
@@ -142,8 +143,11 @@ export const writingRoutes: Routes = {
 
   [`POST ${ROOT}/stories/:storyId/generate`]: inCreation((call) => {
     const story = requireOwnStory(call)
-    if (!settledProject(story)?.readiness.ready) throw new Refusal(422, 'creation_not_ready', '素材还没有核对好')
-    requireWritingPoints(call)
+    const isReady = settledProject(story)?.readiness.ready
+    if (!writingOf(call.creation, story)) {
+      if (!isReady) throw new Refusal(422, 'creation_not_ready', '素材还没有核对好')
+      requireWritingPoints(call)
+    }
     const { taskId } = startWriting(call.creation, story)
     return success({ taskId, status: 'queued' })
   }),
@@ -151,6 +155,6 @@ export const writingRoutes: Routes = {
     const storyId = call.url.searchParams.get('sourceId')
     const writing = settledWritings(call.creation, call.account.userId).find(({ story }) => story.storyId === storyId)
     if (!writing) throw new Refusal(404, 'creation_novel_generation_not_found')
-    return success({ status: writing.manuscript ? 'done' : 'running', taskId: writing.taskId })
+    return success({ status: statusOf(writing), taskId: writing.taskId })
   }),
 }

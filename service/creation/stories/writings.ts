@@ -9,11 +9,16 @@ import { summaryOf } from './telling'
 const WRITING_TAKES_MS = 12_000
 const STEPS = ['planning', 'writing', 'writing', 'reviewing', 'revising', 'importing'] as const
 
+/** The one writing of a story. Only what has failed can be begun again. */
+export const writingOf = (creation: CreationWorld, story: Story): Writing | undefined =>
+  storiesOf(creation).writings.find((writing) => writing.story === story && !hasFailed(writing))
+
+/** A second order finds what the first has begun. */
 export function startWriting(creation: CreationWorld, story: Story, creationTask?: Writing['creationTask']): Writing {
   const world = storiesOf(creation)
   const { writings, nextWritingFails: isDoomed } = world
-  const running = writings.find((writing) => writing.story === story && !writing.manuscript && !hasFailed(writing))
-  if (running) return running
+  const first = writingOf(creation, story)
+  if (first) return first
   const startedAtMs = Date.now()
   const writing: Writing = {
     taskId: randomUUID(),
@@ -54,6 +59,11 @@ export function settledWritings(creation: CreationWorld, ownerId: string): Writi
 }
 
 export const hasFailed = ({ isDoomed, dueAtMs }: Writing): boolean => isDoomed === true && dueAtMs <= Date.now()
+
+export function statusOf(writing: Writing): 'running' | 'done' | 'failed' {
+  if (writing.manuscript) return 'done'
+  return hasFailed(writing) ? 'failed' : 'running'
+}
 
 /** From the first plan to the last check. The revision grows with it. */
 export function progressOf(writing: Writing) {

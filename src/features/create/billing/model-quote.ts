@@ -52,6 +52,12 @@ export function modelBillingHeaders(quote: ModelQuote | null): Record<string, st
   return headers
 }
 
+/** Empty when nobody knows. */
+export function costHintOf(quote: ModelQuote | null): string {
+  const points = quote?.executable ? (quote.reservedPoints ?? 0) : 0
+  return points > 0 ? `本次最高应付 ${points} 积分` : ''
+}
+
 export function toastReservedPoints(quote: ModelQuote | null): void {
   if (!quote?.executable || quote.reservedPoints === null) return
   showToast({ text: `本次最高应付 ${quote.reservedPoints} 积分` })

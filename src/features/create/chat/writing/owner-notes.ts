@@ -43,6 +43,20 @@ export function forgetContractDismissed(ownerId: string, fingerprint: string): v
   )
 }
 
+const ordersKey = (ownerId: string): string => `lumo.createChat.storyOrders.v1:${ownerId}`
+
+/** The stories that an owner has ordered without hearing what became of it. */
+export function readStoryOrders(ownerId: string): string[] {
+  const stored = ownerId ? ignoringFailure(() => storage.get(ordersKey(ownerId)), undefined) : undefined
+  return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string' && entry !== '') : []
+}
+
+export function changeStoryOrders(ownerId: string, storyId: string, isOrdered: boolean): void {
+  if (!ownerId || !storyId) return
+  const others = readStoryOrders(ownerId).filter((known) => known !== storyId)
+  ignoringFailure(() => storage.set(ordersKey(ownerId), isOrdered ? [...others, storyId] : others), undefined)
+}
+
 const storyKey = (ownerId: string): string => `lumo.createChat.creationStory.v1:${ownerId}`
 
 /** The story that an owner is making just now. */

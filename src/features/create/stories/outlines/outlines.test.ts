@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { decode } from '@/lib/decode'
+import { messages } from '@/platform/messages/message-state'
+import { takeStoryOrder } from '../story-order'
 import { decodeOutlineRecord } from './fetch-outline'
 import { resolveOutlinePrimaryAction } from './outline-action'
 import { outlineGenerationView, reduceOutlineGeneration, type OutlineGenerationEvent } from './outline-generation'
@@ -103,12 +105,30 @@ it('opens the card when a link names both, and leads an adopted story to its det
     data: { assetId: 'n1', state: 'confirmed', metadataRevision: 1 },
   })
   const details = 'navigate /pages/create/story-info-editor?assetId=n1&storyId=s1'
-  page.goOn()
+  void page.goOn()
   await vi.waitFor(() => expect(app.opened).toEqual([details]))
   await settle()
   answers['/api/v1/novels/n1/confirmation'] = () => ({ status: 500, error: 'boom' })
-  page.goOn()
+  void page.goOn()
   await vi.waitFor(() => expect(app.opened).toEqual([details, 'navigate /pages/create/my-stories?assetId=n1']))
+})
+
+it('asks before it orders a story, and leaves the yes to the page that follows it', async () => {
+  answers['/api/v1/creation/story-meta'] = () => ({ data: metaOf({}) })
+  answers['/api/v1/points/model-quote'] = () => ({ data: { executable: true, reservedPoints: 1200 } })
+  const page = await openOutline({ storyId: 's1' })
+  messages.setDrawn(true)
+  for (const [answer, isOrdered] of [
+    ['cancelled', false],
+    ['confirmed', true],
+  ] as const) {
+    void page.goOn()
+    await vi.waitFor(() => expect(messages.state.modals[0]?.content).toContain('1200 积分'))
+    messages.state.modals[0]?.answer(answer)
+    await settle()
+    expect([app.opened.length, takeStoryOrder('s1')]).toEqual([Number(isOrdered), isOrdered])
+  }
+  messages.setDrawn(false)
 })
 
 it.each([

@@ -5,8 +5,10 @@ import { createLatestRequestRunner } from '@/lib/latest-request'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, openPage, switchTab } from '@/platform/page-host'
+import { costHintOf, fetchModelQuote } from '../../billing/model-quote'
 import { createCreationChatApi } from '../../chat/api/create-creation-chat-api'
 import { createStoryInboxApi } from '../inbox/story-inbox-api'
+import { giveStoryOrder, wantsStoryWritten } from '../story-order'
 import { fetchOutline } from './fetch-outline'
 import { resolveOutlinePrimaryAction } from './outline-action'
 import type { OutlineRecord } from './outline-record'
@@ -64,19 +66,33 @@ export function useOutlinePage() {
 
   const back = (): void => void goBackOrSwitchTab(CREATE_TAB)
 
-  let isOpening = false
+  /** The next step waits for an answer. */
+  const isBusy = shallowRef(false)
+
+  /** What is asked counts as long as the page is open, for the same person. Nothing else can be asked meanwhile. */
+  async function ask<Answer>(question: () => Promise<Answer>): Promise<{ answer: Answer } | null> {
+    if (isBusy.value) return null
+    isBusy.value = true
+    const isSameSession = captureSessionCurrency()
+    const answer = await question().finally(() => (isBusy.value = false))
+    return isOver || !isSameSession() ? null : { answer }
+  }
 
   /** An adopted story goes on with its details; any other is found among all of them. */
   async function openStory(assetId: string, storyId: string): Promise<void> {
-    if (isOpening) return
-    isOpening = true
-    const isSameSession = captureSessionCurrency()
-    const confirmation = await createStoryInboxApi().getConfirmation(assetId)
-    isOpening = false
-    if (isOver || !isSameSession()) return
-    const isAdopted = confirmation.ok && confirmation.data.state === 'confirmed'
+    const asked = await ask(() => createStoryInboxApi().getConfirmation(assetId))
+    if (!asked) return
+    const isAdopted = asked.answer.ok && asked.answer.data.state === 'confirmed'
     if (isAdopted) void openPage('/pages/create/story-info-editor', { assetId, storyId })
     else void openPage('/pages/create/my-stories', { assetId })
+  }
+
+  async function order(storyId: string): Promise<boolean> {
+    const quote = await ask(() => fetchModelQuote('creation.novel.generate'))
+    const isWanted = quote && (await ask(() => wantsStoryWritten(costHintOf(quote.answer))))
+    if (!isWanted?.answer) return false
+    giveStoryOrder(storyId)
+    return true
   }
 
   return {
@@ -91,13 +107,15 @@ export function useOutlinePage() {
       back()
     },
     returnToCreation: (): void => void switchTab(CREATE_TAB),
+    isBusy,
     /** The one next step. */
-    goOn(): void {
+    async goOn(): Promise<void> {
       const { outline, legacyOutline } = view.value
       if (legacyOutline) return void openPage(resolveOutlinePrimaryAction(legacyOutline).url)
       if (!outline) return
-      const { storyId, title, generatedAssetId, tab } = outline
-      if (tab === 'ready' && generatedAssetId) return void openStory(generatedAssetId, storyId)
+      const { storyId, title, generatedAssetId, tab, generateAction } = outline
+      if (tab === 'ready' && generatedAssetId) return openStory(generatedAssetId, storyId)
+      if (generateAction === 'generate' && !(await order(storyId))) return
       void openPage(withQuery('/pages/create/novel-generating', { storyId, title: title.trim() }))
     },
   }

@@ -18,7 +18,7 @@ export function writingForStory(room: Readonly<Ref<WritingRoom | undefined>>): S
     writing: {
       isGenerated,
       openGenerated: (storyId) => room.value?.written.openGenerated(storyId),
-      start: (storyId) => void room.value?.write(storyId),
+      start: (storyId) => void room.value?.askToWrite(storyId),
     },
     outlook: {
       isGenerated,

@@ -4,6 +4,7 @@ import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { decodeCreationProject } from '../../project/creation-project'
 import { readStoryInboxConversation, saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
+import { giveStoryOrder } from '../../stories/story-order'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
 import { createMaterialRoom, type MaterialRoom } from '../materials/material-room'
 import { createStoryRoom, type StoryRoom } from '../story/story-room'
@@ -311,6 +312,57 @@ it('offers no story twice, although the inbox does not list it', async () => {
   phone = await openPage()
   await until(() => phone.view.notice, expect.objectContaining({ state: 'done', canPreview: true }))
   expect(phone.view.contract).toBeNull()
+})
+
+it.each([
+  ['drop-answer', 1],
+  ['drop-request', 2],
+])('asks what became of a yes before it can be given again (%s)', async (does, yeses) => {
+  const phone = await openConfirmedStory('buttons')
+  await call('/dev/interviewer', { pace: 60 })
+  await call('/dev/faults', { path: `${ROOT}/novel-generations`, does: 'answer-late', delayMs: 300, times: 1 })
+  await call('/dev/faults', { path: `${ROOT}/stories/${phone.story.focusedStoryId.value}/generate`, does, times: 1 })
+  phone.act.confirmContract()
+  await until(
+    () => phone.view.contract,
+    expect.objectContaining({ confirmDisabled: true, confirmLabel: '正在核对本次写作' }),
+  )
+  expect(messages.state.toast?.text).not.toContain('失败')
+  phone.act.confirmContract()
+  await vi.waitFor(() => expect(phone.view.contract?.confirmDisabled).toBeUndefined(), { timeout: 15_000 })
+  phone.act.confirmContract()
+  await until(() => phone.view.window.visible, true)
+  expect([countOf('/generate'), phone.view.contract]).toEqual([yeses, null])
+})
+
+it.each(['talk', 'buttons'] as const)('finds the story that another phone has begun meanwhile (%s)', async (road) => {
+  const phone = await openConfirmedStory(road)
+  await call('/dev/interviewer', { pace: 60 })
+  const nativeHandoffId = phone.writing.contract.offer.value?.nativeHandoffId
+  const { offerId } = phone.writing.contract.offer.value ?? {}
+  if (road === 'buttons') await call(`${ROOT}/stories/${phone.story.focusedStoryId.value}/generate`, {})
+  else await call(`${ROOT}/novel-generations/approve`, { nativeHandoffId, offerId, clientRequestId: 'other phone' })
+  phone.act.confirmContract()
+  await until(() => phone.view.window.visible, true)
+  expect(phone.view.contract?.confirmDisabled ?? true).toBe(true)
+  expect((await call('/dev/interviewer')).writings).toHaveLength(1)
+})
+
+it('lets only a yes order a story, and never an address', async () => {
+  let phone = await openConfirmedStory()
+  const storyId = phone.story.focusedStoryId.value ?? ''
+  await call('/dev/interviewer', { pace: 60 })
+  saveStoryInboxConversation({ storyId, reason: 'generation-progress' })
+  phone = await openPage()
+  await until(() => phone.view.contract?.confirmLabel, CONFIRM)
+  expect([countOf('/generate'), readStoryInboxConversation()]).toEqual([0, null])
+  for (let visit = 0; visit < 2; visit += 1) {
+    if (visit === 0) giveStoryOrder(storyId)
+    saveStoryInboxConversation({ storyId, reason: 'generation-progress' })
+    phone = await openPage()
+    await until(() => phone.view.window.visible, true)
+    expect([countOf('/generate'), phone.view.contract]).toEqual([1, null])
+  }
 })
 
 it('follows the story that another page has sent its teller here for', async () => {

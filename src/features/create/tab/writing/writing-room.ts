@@ -1,5 +1,6 @@
 import { computed, watch } from 'vue'
 import { storyTitleCandidates } from '../../chat/writing/story-title'
+import { wantsStoryWritten } from '../../stories/story-order'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import { isStructuredInterview } from '../interview/structured-interview'
@@ -8,6 +9,7 @@ import type { Visit } from '../visit/visit'
 import { createWritingContract, type WritingContract } from './contract/writing-contract'
 import { createApprovalMessages } from './generation/approval-messages'
 import { createInboxView } from './generation/inbox-view'
+import { createOpenOrders } from './generation/open-orders'
 import { createWritingStart } from './generation/start-writing'
 import { createStoryGeneration, UNTITLED } from './generation/story-generation'
 import { createWrittenStories } from './generation/written-stories'
@@ -54,14 +56,19 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   const showShortfall = (requiredPoints?: number): void => shortage.show({ requiredPoints }, contract.noteRefusedYes())
   const generation = createStoryGeneration(scope, room, { inbox, titleOf })
   const written = createWrittenStories(inbox, generation, () => completed.story.value)
+  function showBegun(storyId: string, taskId: string): void {
+    generation.follow({ storyId, taskId, chatId: scope.chatId(), title: titleOf(storyId) || UNTITLED })
+    generation.float.show()
+    void readInbox()
+  }
+  const orders = createOpenOrders(scope, { work, onBegun: showBegun })
   const write = createWritingStart(scope, {
     api: pageChatApi,
     work,
+    orders,
     written,
-    generation,
-    titleOf,
+    onBegun: showBegun,
     showShortfall,
-    refreshInbox: () => void readInbox(),
     reassess: (): Promise<void> => contract.reassess(),
   })
   const contract: WritingContract = createWritingContract(scope, room, {
@@ -69,6 +76,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     story,
     work,
     isOnlyReading,
+    isUnheard: orders.isUnheard,
     showShortfall,
     isAllowed: () => !isLedByPreset(room),
     write,
@@ -90,6 +98,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     generation,
     write,
     focusStory: story.focusStory,
+    project: () => story.project.value,
     isOpenChat: (chatId) => [conversation.publicChatId.value, scope.chatId()].includes(chatId),
     openChat: options.openChat,
   })
@@ -106,13 +115,14 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     retryVoice: options.voices?.retryVoice,
   })
 
-  watch(story.project, (project) => project && pointer.noteRead(project))
+  watch(story.project, pointer.noteRead)
 
-  /** The story of this chat was led by buttons, and its writing begun in an earlier visit. */
+  /** The writing of this chat's story was begun in an earlier visit or elsewhere, and not by its offer. */
   function findBegunStory(): string | null {
     const { storyId = '', sessionId } = story.project.value ?? {}
-    const isFree = !generation.followed.value && !conversation.creationTask.value && !story.isNativeStory(storyId)
-    const isBegun = inbox.tasks.value.some((task) => task.storyId === storyId) || written.isGenerated(storyId)
+    const isFree = !generation.followed.value && !conversation.creationTask.value
+    const isListed = inbox.tasks.value.some((task) => task.storyId === storyId) || written.isGenerated(storyId)
+    const isBegun = story.isNativeStory(storyId) ? contract.isTaken.value : isListed
     return isFree && isBegun && sessionId === scope.chatId() ? storyId : null
   }
   watch(findBegunStory, (storyId) => {
@@ -141,7 +151,11 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     completed,
     isUnread: inbox.isUnread,
     written,
-    write,
+    /** Somebody wants the story who hasn't seen its contract. */
+    async askToWrite(storyId: string): Promise<void> {
+      const isCurrent = scope.capture(storyId)
+      if ((await wantsStoryWritten(contract.costHint.value)) && isCurrent()) await write(storyId)
+    },
     listeners: { onCreationTask: generation.hearTask, waitsForPoints: shortage.isAwaited },
     /** Somebody is here, and may hear how their stories get along. */
     begin(): void {

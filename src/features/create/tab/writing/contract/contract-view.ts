@@ -19,6 +19,13 @@ const STARTED_LABELS = {
   unknown: '正在确认写作状态',
 } as const
 
+/** A contract whose yes nobody has heard back from. */
+export const UNVERIFIED = {
+  subtitle: '批准结果尚未核实，请先核对原请求或“我的故事”，不要重复确认。',
+  confirmDisabled: true,
+  confirmLabel: '正在核对本次写作',
+} as const satisfies Partial<ContractCard>
+
 /** Names an offer for whoever puts it away: another one for the same story is shown again. */
 export const contractDismissKey = ({ nativeHandoffId, offerId, assetSnapshotDigest }: WritingOffer): string =>
   `native-writing:${nativeHandoffId}:${offerId}:${assetSnapshotDigest}`
@@ -59,10 +66,7 @@ function wordingOf(project: CreationProject, standing: OfferStanding): Partial<C
     ? { title: '重写故事契约', subtitle: '沿用之前确认的故事要点和大纲，生成新的一版，原稿保留。' }
     : {}
   if (standing === 'offered') return { ...rewrite, declaration }
-  if (standing === 'unverified') {
-    const subtitle = '批准结果尚未核实，请先核对原请求或“我的故事”，不要重复确认。'
-    return { ...rewrite, declaration, subtitle, confirmDisabled: true, confirmLabel: '正在核对本次写作' }
-  }
+  if (standing === 'unverified') return { ...rewrite, declaration, ...UNVERIFIED }
   return {
     title: '故事契约已确认',
     subtitle: '可在下方查看本次故事的进度和结果。',

@@ -50,30 +50,31 @@ export function createOfferApproval(scope: WritingScope, parts: ApprovalParts) {
     if (!decodeAttempt(started.handoff?.attempt)?.dshTaskId) parts.showApproval()
   }
 
-  /** Looks what became of the yes. False when that can't be told yet. */
-  async function verify(offer: WritingOffer): Promise<boolean> {
+  /** Looks what became of the yes. "gone": nobody waits for that any more. */
+  async function look(offer: WritingOffer): Promise<'begun' | 'open' | 'unknown' | 'gone'> {
     const isCurrent = captureOffer(offer)
     const read = await fetchNativeHandoff(offer.nativeHandoffId, { timeoutMs: CHECK_TIMEOUT_MS })
-    if (!isCurrent()) return true
-    if (!read.ok || read.data.offerId !== offer.offerId) return false
+    if (!isCurrent()) return 'gone'
+    if (!read.ok || read.data.offerId !== offer.offerId) return 'unknown'
     const taskId = startedTaskOf(read.data, offer.storyId)
-    if (taskId) {
-      begin(offer, { taskId, handoff: read.data })
-      return true
-    }
-    if (read.data.status !== 'awaiting_approval' || read.data.attempt) return false
-    unheard.value = null
-    showToast({ text: STILL_OPEN })
-    return true
+    if (taskId) begin(offer, { taskId, handoff: read.data })
+    if (taskId) return 'begun'
+    return read.data.status === 'awaiting_approval' && !read.data.attempt ? 'open' : 'unknown'
   }
 
   const mayCheck = (): boolean =>
     scope.isFollowing() && isUnverified.value && unheard.value?.storyId === scope.storyId() && !work.isBusy.value
   async function check(): Promise<void> {
     const offer = unheard.value
-    if (!offer || !mayCheck() || (await verify(offer)) || told === offer) return
-    told = offer
-    showToast({ text: NOT_KNOWN })
+    if (!offer || !mayCheck()) return
+    const found = await look(offer)
+    if (found === 'open') {
+      unheard.value = null
+      showToast({ text: STILL_OPEN })
+    } else if (found === 'unknown' && told !== offer) {
+      told = offer
+      showToast({ text: NOT_KNOWN })
+    }
   }
   usePolling({ pauseMs: CHECK_PAUSE_MS, isNeeded: mayCheck, read: check })
   watch(mayCheck, (isNeeded) => void (isNeeded && check()))
@@ -89,7 +90,8 @@ export function createOfferApproval(scope: WritingScope, parts: ApprovalParts) {
       begin(offer, { taskId, handoff: { nativeHandoffId, storyId, offerId, status, attempt } })
     } else if (outcome.kind === 'points') parts.showShortfall(offer.maximumPoints)
     else if (outcome.kind === 'outdated') await offers.renew()
-    else showToast({ text: REFUSED })
+    // Whoever says yes a second time, as on another phone, finds the story that the first yes has begun.
+    else if (['open', 'unknown'].includes(await look(offer))) showToast({ text: REFUSED })
   }
 
   return {

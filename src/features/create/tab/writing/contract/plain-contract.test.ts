@@ -29,6 +29,7 @@ it('waits a minute and a half for an assessment, and anew once something else ha
       story: { project, refresh } as never,
       isGenerated: () => false,
       isBeingWritten: () => false,
+      isUnheard: () => false,
     }),
   )!
   await vi.advanceTimersByTimeAsync(89_000)

@@ -1,5 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
-import { fetchModelQuote } from '../../../billing/model-quote'
+import { costHintOf, fetchModelQuote } from '../../../billing/model-quote'
 import { buildContractCard, projectFingerprint } from '../../../chat/writing/contract-card'
 import {
   forgetContractDismissed,
@@ -12,6 +12,7 @@ import { isReadinessAwaitingAssessment } from '../../../project/asset-reading'
 import { creationContractAvailability } from '../../../project/writing-availability'
 import { testScenarioState } from '../../../test-scenarios/test-scenario-state'
 import { usePolling } from '../../story/use-polling'
+import { UNVERIFIED } from './contract-view'
 import type { WritingScope } from '../writing-scope'
 import type { WritingStory } from '../writing-scope'
 
@@ -22,10 +23,13 @@ interface PlainParts {
   story: WritingStory
   isGenerated(storyId: string): boolean
   isBeingWritten(storyId: string): boolean
+  /** Nobody knows yet whether the yes to it has arrived. */
+  isUnheard(storyId: string): boolean
 }
 
 /** The contract of a story that is led by buttons: the page makes it out of the project alone. */
-export function createPlainContract(scope: WritingScope, { story, isGenerated, isBeingWritten }: PlainParts) {
+export function createPlainContract(scope: WritingScope, parts: PlainParts) {
+  const { story, isGenerated, isBeingWritten, isUnheard } = parts
   const costHint = shallowRef('')
   /** Somebody was refused, and the material is being looked at again. */
   const isReassessing = shallowRef(false)
@@ -60,10 +64,12 @@ export function createPlainContract(scope: WritingScope, { story, isGenerated, i
   watch(own, () => (isAssessed() || isStalled.value) && waitAnew(), { flush: 'sync' })
 
   return {
+    costHint,
     isOffered: computed(() => availability.value.visible),
     card: computed(() => {
       if (!availability.value.visible || isDismissed.value || isReassessing.value) return null
-      return buildContractCard(own.value, { costHint: costHint.value, reserveCostHint: true })
+      const card = buildContractCard(own.value, { costHint: costHint.value, reserveCostHint: true })
+      return card && isUnheard(card.storyId) ? { ...card, ...UNVERIFIED } : card
     }),
     hint: computed(() =>
       availability.value.reason === 'not_ready'
@@ -90,8 +96,7 @@ export function createPlainContract(scope: WritingScope, { story, isGenerated, i
       const visit = visitOf(scope.context())
       const quote = await fetchModelQuote('creation.novel.generate')
       if (visitOf(scope.context()) !== visit) return
-      const points = quote?.executable ? (quote.reservedPoints ?? 0) : 0
-      costHint.value = points > 0 ? `本次最高应付 ${points} 积分` : ''
+      costHint.value = costHintOf(quote)
     },
     /** The next visit may wait for the assessment anew. */
     rest: waitAnew,

@@ -16,6 +16,7 @@ interface RefusedYesParts {
   mayAnswer(): boolean
   /** Finds out whether the story is being written already. */
   readInbox(): Promise<unknown>
+  isWritten(): boolean
   /** What the yes was sent under; a plain contract has none. */
   requestId(): string | undefined
   sayYes(requestId: string | undefined): Promise<unknown>
@@ -59,7 +60,8 @@ export function createRefusedYes(scope: WritingScope, parts: RefusedYesParts) {
       const { pageEpoch } = scope.context()
       if (!find()) return
       await parts.readInbox()
-      dueIn.value = pageEpoch
+      if (parts.isWritten()) withdraw()
+      else dueIn.value = pageEpoch
     },
     /** Somebody has answered the contract anew. */
     withdraw,

@@ -23,6 +23,8 @@ interface ContractParts {
   isOnlyReading(): boolean
   isGenerated(storyId: string): boolean
   isBeingWritten(storyId: string): boolean
+  /** Nobody knows yet whether the story is being written that was ordered on another page. */
+  isUnheard(storyId: string): boolean
   /** Writes the story of the plain contract. */
   write(storyId: string): Promise<unknown>
   readInbox(): Promise<unknown>
@@ -55,13 +57,16 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
   function standingOf({ storyId, nativeHandoffId, status }: WritingOffer): OfferStanding {
     const followed = parts.standingOf(storyId, nativeHandoffId)
     if (followed || status !== 'awaiting_approval') return followed ?? 'running'
-    return approval.isUnverified.value ? 'unverified' : 'offered'
+    return approval.isUnverified.value || parts.isUnheard(storyId) ? 'unverified' : 'offered'
   }
   const standing = computed(() => offer.value && standingOf(offer.value))
+  const isWritten = computed(() => parts.isBeingWritten(scope.storyId()) || parts.isGenerated(scope.storyId()))
+  /** Somebody has ordered the story without this offer, as on another page. One yes is enough. */
+  const isTaken = computed(() => standing.value === 'offered' && isWritten.value && !work.isBusy.value)
 
   const offeredCard = computed(() => {
     const place = { ownerId: scope.ownerId(), chatId: scope.chatId(), storyId: scope.storyId() }
-    if (noteRevision.value < 0 || !standing.value) return null
+    if (noteRevision.value < 0 || !standing.value || isTaken.value) return null
     return offeredContractCard(offer.value, story.project.value, place, standing.value)
   })
   const card = computed(() => {
@@ -84,6 +89,7 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     card: () => card.value,
     mayAnswer: () => !card.value?.confirmDisabled && !work.isBusy.value && !parts.isOnlyReading(),
     readInbox: parts.readInbox,
+    isWritten: () => isWritten.value,
     requestId: () => (isNative.value ? offers.approvalId() : undefined),
     async sayYes(requestId) {
       if (requestId) offers.keepApprovalId(requestId)
@@ -104,6 +110,9 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     /** A story that is led by the talk has got new assets. */
     ask: requests.ask,
     offer,
+    isTaken,
+    /** What a story may cost; empty while that isn't known. */
+    costHint: plain.costHint,
     prepare: offers.prepare,
     reassess: plain.reassess,
     confirm(): void {

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
 import { isChinese } from '@/lib/chinese-text'
 import { isObjectRecord } from '@/lib/object-record'
 import { showModal, showToast } from '@/platform/messages'
@@ -13,16 +13,17 @@ import {
 } from '../../../chat/story-card-status'
 import type { OneAtATime } from '../../story/one-at-a-time'
 import type { WritingScope } from '../writing-scope'
-import { UNTITLED, type StoryGeneration } from './story-generation'
+import { fetchGenerationBySource } from './generation-by-source'
+import { NOT_KNOWN, type OpenOrders } from './open-orders'
 import type { WrittenStories } from './written-stories'
 
 interface StartParts {
   api: Pick<CreationChatApi, 'generateStory'>
   work: OneAtATime
+  orders: OpenOrders
   written: Pick<WrittenStories, 'isGenerated' | 'openGenerated'>
-  generation: Pick<StoryGeneration, 'follow' | 'float'>
-  titleOf(storyId: string): string
-  refreshInbox(): void
+  /** The story is on its way. */
+  onBegun(storyId: string, taskId: string): void
   showShortfall(): void
   reassess(): Promise<void>
 }
@@ -30,42 +31,55 @@ interface StartParts {
 type Refusal =
   | { kind: 'points' | 'not-ready' | 'failed' }
   | { kind: 'selection'; code: StoryCardStatus; blockers: string[] }
+/** "unheard": the story may be on its way. */
+type Outcome = { kind: 'begun'; taskId: string } | { kind: 'unheard' } | Refusal
 
 /** Begins to write a story that was led by buttons. True when it is on its way. */
 export function createWritingStart(scope: WritingScope, parts: StartParts) {
-  const { api, work, written, generation } = parts
+  const { api, work, orders, written } = parts
 
-  async function request(storyId: string, isConfirmed: boolean): Promise<Refusal | string | null> {
-    const isCurrent = scope.capture()
+  async function order(storyId: string, isConfirmed: boolean): Promise<Outcome> {
     try {
       const reply = await api.generateStory({ storyId, ...(isConfirmed && { confirmLegacy: true }) })
       const taskId = isObjectRecord(reply) && typeof reply.taskId === 'string' ? reply.taskId : ''
-      return isCurrent() ? taskId : null
+      return taskId ? { kind: 'begun', taskId } : { kind: 'unheard' }
     } catch (error) {
-      return isCurrent() ? refusalOf(error) : null
+      if (isOutcomeUnknown(error)) return { kind: 'unheard' }
+      const refusal = refusalOf(error)
+      return refusal.kind === 'points' ? refusal : ((await findFirst(storyId)) ?? refusal)
     }
+  }
+
+  /** Whoever says yes a second time, as on another phone, finds the story that the first yes has begun. */
+  async function findFirst(storyId: string): Promise<Outcome | null> {
+    const found = await fetchGenerationBySource('story', storyId)
+    return found.kind === 'running' ? { kind: 'begun', taskId: found.taskId } : null
   }
 
   async function start(storyId: string, { isConfirmed = false } = {}): Promise<boolean> {
     if (work.isBusy.value || !scope.isFollowing()) return false
+    if (orders.isUnheard(storyId)) {
+      showToast({ text: NOT_KNOWN })
+      return false
+    }
     if (written.isGenerated(storyId)) {
       written.openGenerated(storyId)
       return false
     }
     const isCurrent = scope.capture()
+    orders.note(storyId)
     const end = work.begin()
-    const outcome = await request(storyId, isConfirmed).finally(end)
-    if (outcome === null) return false
-    if (typeof outcome !== 'string') {
-      if (outcome.kind !== 'selection') await explain(outcome.kind)
-      else if (await wantsItAnyway(outcome)) return isCurrent() && start(storyId, { isConfirmed: true })
-      return false
+    const outcome = await order(storyId, isConfirmed).finally(end)
+    // What nobody was there to hear is looked up at the next visit.
+    if (outcome.kind === 'unheard' || !isCurrent()) return false
+    orders.settle(storyId)
+    if (outcome.kind === 'begun') {
+      parts.onBegun(storyId, outcome.taskId)
+      return true
     }
-    const title = parts.titleOf(storyId) || UNTITLED
-    generation.follow({ storyId, taskId: outcome, chatId: scope.chatId(), title })
-    generation.float.show()
-    parts.refreshInbox()
-    return outcome !== ''
+    if (outcome.kind !== 'selection') await explain(outcome.kind)
+    else if (await wantsItAnyway(outcome)) return isCurrent() && start(storyId, { isConfirmed: true })
+    return false
   }
 
   async function explain(kind: 'points' | 'not-ready' | 'failed'): Promise<void> {

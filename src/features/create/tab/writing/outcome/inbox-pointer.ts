@@ -1,11 +1,7 @@
-import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
 import { getAccountState } from '@/features/account/account-state'
-import { decode } from '@/lib/decode'
-import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
-import { requestCreation } from '../../../chat/api/creation-request'
 import type { CreationProject } from '../../../project/creation-project'
+import { takeStoryOrder } from '../../../stories/story-order'
 import { createStoryInboxApi } from '../../../stories/inbox/story-inbox-api'
 import {
   clearStoryInboxConversation,
@@ -13,28 +9,20 @@ import {
   readStoryInboxPointerFor,
   type StoryInboxPointer,
 } from '../../../stories/inbox/story-inbox-pointer'
+import { fetchGenerationBySource } from '../generation/generation-by-source'
 import type { InboxView } from '../generation/inbox-view'
 import { UNTITLED, type StoryGeneration } from '../generation/story-generation'
 import type { WritingScope } from '../writing-scope'
 
-const generationSchema = v.object({ status: v.string(), taskId: v.string() })
-type FoundGeneration = v.InferOutput<typeof generationSchema>
-
-/** Null when the story has never been written; nothing when nobody can say. */
-async function findGeneration(storyId: string): Promise<FoundGeneration | null | undefined> {
-  try {
-    const path = withQuery('/novel-generations', { sourceKind: 'story', sourceId: storyId })
-    return decode(generationSchema, await requestCreation(path))
-  } catch (error) {
-    const isMissing = error instanceof ApiClientError && error.serverCode === 'creation_novel_generation_not_found'
-    return isMissing ? null : undefined
-  }
-}
+const HAS_FAILED = '本次生成已结束，请在故事对话中重新确认后再试'
+const NOT_ORDERED = '故事还没有开始写，确认故事契约后就会开始'
 
 interface PointerParts {
   inbox: InboxView
   generation: StoryGeneration
   focusStory(storyId: string): void
+  /** The story in the making, as far as it was read. */
+  project(): CreationProject | null
   write(storyId: string): Promise<unknown>
   isOpenChat(chatId: string): boolean
   openChat(chatId: string): Promise<unknown>
@@ -45,6 +33,8 @@ export function createInboxPointer(scope: WritingScope, parts: PointerParts) {
   const { inbox, generation, focusStory, write } = parts
   /** The pointer that has already led to another chat. */
   let followedAt: number | undefined
+  /** It has led to a story that nobody has ordered. */
+  let unordered: StoryInboxPointer | undefined
 
   /** The pointer that this chat shows. */
   function read(): StoryInboxPointer | null {
@@ -88,17 +78,31 @@ export function createInboxPointer(scope: WritingScope, parts: PointerParts) {
 
   async function showGeneration(pointer: StoryInboxPointer, isCurrent: () => boolean): Promise<void> {
     const { storyId, title } = pointer
-    const found = await findGeneration(storyId)
+    const found = await fetchGenerationBySource('story', storyId)
     if (!isCurrent() || !isStillMeant(pointer)) return
-    if (found === undefined) return void showToast({ text: '暂时无法读取生成状态，可稍后按原任务查看' })
+    if (found.kind === 'unknown') return void showToast({ text: '暂时无法读取生成状态，可稍后按原任务查看' })
     clearStoryInboxConversation(pointer)
-    if (found === null) await write(storyId)
-    else if (found.status === 'failed') showToast({ text: '本次生成已结束，请在故事对话中重新确认后再试' })
-    else {
+    const isOrdered = takeStoryOrder(storyId)
+    if (found.kind === 'running') {
       generation.follow({ storyId, taskId: found.taskId, chatId: scope.chatId(), title: title || UNTITLED })
       generation.float.show({ staysOpen: true })
       void inbox.store.refresh({ preserveHistory: true })
+    } else if (isOrdered) await write(storyId)
+    else {
+      showToast({ text: found.kind === 'failed' ? HAS_FAILED : NOT_ORDERED })
+      unordered = pointer
+      noteRead(parts.project())
     }
+  }
+
+  /** What has failed, or was never ordered, is said yes to where it was told. */
+  function noteRead(project: Pick<CreationProject, 'storyId' | 'sessionId'> | null): void {
+    const stored = readStoryInboxConversation()
+    const pointer = stored?.reason === 'generation-failed' ? stored : unordered
+    if (!pointer || pointer.storyId !== project?.storyId) return
+    unordered = undefined
+    clearStoryInboxConversation(pointer)
+    leadTo(project.sessionId, pointer)
   }
 
   return {
@@ -115,12 +119,6 @@ export function createInboxPointer(scope: WritingScope, parts: PointerParts) {
         clearStoryInboxConversation(pointer)
       } else await showGeneration(pointer, isCurrent)
     },
-    /** The story has been read that had failed. */
-    noteRead({ storyId, sessionId }: Pick<CreationProject, 'storyId' | 'sessionId'>): void {
-      const pointer = readStoryInboxConversation()
-      if (pointer?.reason !== 'generation-failed' || pointer.storyId !== storyId) return
-      clearStoryInboxConversation(pointer)
-      leadTo(sessionId, pointer)
-    },
+    noteRead,
   }
 }
