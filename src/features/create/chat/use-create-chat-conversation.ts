@@ -32,6 +32,7 @@ import { createTurnSending } from './conversation/send'
 import { createSendFailure } from './conversation/send-failure'
 import { createConversationCore, isPreparingForeground, type ConversationCore } from './conversation/state'
 import { createChatSwitch } from './conversation/switch-chat'
+import { createTurnEnds } from './conversation/turn-ends'
 import { createTurnEntries } from './conversation/turn-entries'
 import { createTurnIntents } from './conversation/turn-intents'
 import { createTurnRows } from './conversation/turn-rows'
@@ -65,6 +66,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
   const task = createConversationTask(core, { input, entries, restore: () => restoring.restore(), leaveTurns })
   const identities = createMessageIdentities(core, input)
   const reportRecovery = createRecoveryReport(core, entries, history)
+  const tellTurnEnd = createTurnEnds(core)
   const finishTurn = createTurnFinish(core, {
     entries,
     rows,
@@ -74,6 +76,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     task,
     identities,
     reportRecovery,
+    tellTurnEnd,
   })
   const observeTurn: ObserveTurn = createTurnObservation(core, { entries, rows, turns, history, finishTurn })
   const inputEnds = createInputEnds(core, { entries, rows, turns, observeTurn })
@@ -166,6 +169,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
       entries.all().some((entry) => entry.inputToken === token && entry.turn.state === 'not_sent'),
     submissionFor: (clientRequestId) => entries.get(clientRequestId)?.postAttempted ?? false,
     interruptStream: interrupt,
+    tellTurnEnd,
     interruptAutoRead: () => runDetached(() => options.autoRead?.interrupt('voice-start')),
 
     isForegroundWritingProposal: (proposal) =>

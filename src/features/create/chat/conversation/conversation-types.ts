@@ -15,6 +15,7 @@ import type { PendingLoopAnswer } from '../records/pending-loop-answers'
 import type { PendingTurn } from '../records/pending-turns'
 import type { RequestRunner } from '../requests/request-runner'
 import type { SpeechEvent } from '../stream/reply-stream-types'
+import type { TellTurnEnd, TurnEnd } from './turn-ends'
 
 /** What the conversation asks of the server. Previews and tests bring their own; what is optional there may be missing. */
 export type ConversationApi = Pick<
@@ -53,6 +54,7 @@ export interface CreateChatConversationOptions {
   onAssessment?: (assessment: unknown) => void
   onCreationAnswer?: (answer: CreationAnswerState) => void
   onRecoverySettled?: (turn: RecoveredTurn) => void
+  onTurnEnd?: (end: TurnEnd) => void
   onLoopAnswerIdentity?: (answer: IdentifiedLoopAnswer) => void
   onCreationMessageIdentity?: (discussion: IdentifiedDiscussion) => void
   /** Whether a purchase of points is under way that will send this text by itself. */
@@ -274,6 +276,8 @@ export interface ConversationOperations {
   submissionFor(clientRequestId: string): boolean
   interruptStream(reason?: InterruptReason): void
   interruptAutoRead(): void
+  /** Typed messages tell it themselves. */
+  tellTurnEnd: TellTurnEnd
 
   isForegroundWritingProposal(proposal: WritingProposalRef): boolean
   /** Gives the call that ends the subscription. */

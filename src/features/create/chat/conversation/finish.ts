@@ -21,6 +21,8 @@ import { decideStoryCards } from './story-cards'
 import { finishedSteps } from './tool-steps'
 import type { TurnEntries, TurnEntry } from './turn-entries'
 import type { TurnRows } from './turn-rows'
+import type { TellTurnEnd } from './turn-ends'
+import { messageIdOf } from './pending-rows'
 import type { ConversationTurns } from './turns'
 
 interface FinishParts {
@@ -32,6 +34,7 @@ interface FinishParts {
   task: ConversationTask
   identities: MessageIdentities
   reportRecovery(entry: TurnEntry, result: TurnResult): void
+  tellTurnEnd: TellTurnEnd
 }
 
 export type FinishTurn = ReturnType<typeof createTurnFinish>
@@ -63,6 +66,7 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
       if (hasWords(result)) showReply(entry, result, identity, isForeground)
       else rows.removeReply(entry)
     }
+    parts.tellTurnEnd({ messageId: messageIdOf(entry.turn), medium: 'text', chatId, outcome: 'answered', result })
     if (isForeground) tellForeground(entry, result, isLive)
     if (!isForeground || wasObserved) parts.reportRecovery(entry, result)
     entries.detach(entry)
@@ -128,10 +132,6 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
 
   function tellForeground(entry: TurnEntry, result: TurnResult, isLive: boolean): void {
     turns.clearAwaited(entry)
-    const { storyCreateQuota, materialAssessment, creationAnswerState } = result
-    if (storyCreateQuota !== undefined) state.storyCreateQuota = storyCreateQuota
-    if (materialAssessment) runDetached(() => options.onAssessment?.(materialAssessment))
-    if (creationAnswerState) runDetached(() => options.onCreationAnswer?.(creationAnswerState))
     if (entry.autoRead.autoRead) runDetached(() => expectSound(result, entry.autoRead.generation))
     if (isLive && entry.onSettled) runDetached(entry.onSettled)
   }

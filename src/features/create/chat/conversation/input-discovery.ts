@@ -9,6 +9,7 @@ import {
 } from '../records/pending-turns'
 import type { TurnJournal } from './journal'
 import type { ObserveTurn } from './observe'
+import { messageIdOf } from './pending-rows'
 import { patchRow } from './rows'
 import type { ConversationCore } from './state'
 import type { TurnEntries } from './turn-entries'
@@ -65,7 +66,7 @@ export function createInputDiscovery(core: ConversationCore, parts: DiscoveryPar
     const isReplaced = (turn: PendingTurn): boolean =>
       isGivenUp(turn) &&
       turn.clientRequestId !== attemptId &&
-      isOfMessage(turn, logicalMessageId) &&
+      messageIdOf(turn) === logicalMessageId &&
       parts.intents.isHere(turn)
     for (const turn of listPendingTurns(state.owner).filter(isReplaced)) {
       const next = otherAttempt(turn, chatId, attemptId)
@@ -92,7 +93,7 @@ export function createInputDiscovery(core: ConversationCore, parts: DiscoveryPar
     if (isDraftDiscarded(state.owner, chatId, logicalMessageId)) return
     if (isAccepted(intent)) replaceUnsent(intent)
     // A reservation says nothing about a message that lies here.
-    else if (listPendingTurns(state.owner).some((turn) => isOfMessage(turn, logicalMessageId))) return
+    else if (listPendingTurns(state.owner).some((turn) => messageIdOf(turn) === logicalMessageId)) return
     const known = findPendingTurn(state.owner, attemptId)
     const isOurs = entries.get(attemptId) !== undefined || (known && !journal.isUndecided(known))
     if (executionState === 'terminal' || isOurs || isAnswered(intent)) return
@@ -144,9 +145,6 @@ export function createInputDiscovery(core: ConversationCore, parts: DiscoveryPar
     return isCurrent()
   }
 }
-
-const isOfMessage = (turn: PendingTurn, logicalMessageId: string): boolean =>
-  (turn.logicalMessageId ?? turn.clientRequestId) === logicalMessageId
 
 const isAccepted = ({ state, executionState = '' }: InputIntent): boolean =>
   state === 'accepted' || (state !== 'superseded' && ['pending', 'terminal'].includes(executionState))

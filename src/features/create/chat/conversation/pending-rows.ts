@@ -21,8 +21,10 @@ export interface TurnInHistory {
   replySeq?: number
 }
 
-export const userRowId = ({ logicalMessageId, clientRequestId }: PendingTurn): string =>
-  `u-${logicalMessageId ?? clientRequestId}`
+/** Names the message over all attempts to send it. */
+export const messageIdOf = ({ logicalMessageId, clientRequestId }: PendingTurn): string =>
+  logicalMessageId ?? clientRequestId
+export const userRowId = (turn: PendingTurn): string => `u-${messageIdOf(turn)}`
 export const replyRowId = ({ clientRequestId }: PendingTurn): string => `ai-${clientRequestId}`
 /** Names the attempt, as the server does. */
 export const attemptIdOf = ({ inputTicket, clientRequestId }: PendingTurn): string =>

@@ -10,7 +10,7 @@ import type { TurnEntries, TurnEntry } from './turn-entries'
 export function createRecoveryReport(core: ConversationCore, entries: TurnEntries, history: ChatHistory) {
   const { state, options } = core
 
-  return (entry: TurnEntry, { creationDeliveryState, materialAssessment }: TurnResult): void => {
+  return (entry: TurnEntry, { creationDeliveryState }: TurnResult): void => {
     const { chatId, clientRequestId: chatClientRequestId } = entry.turn
     if (entry.isReported || chatId === null) return
     entry.isReported = true
@@ -21,9 +21,6 @@ export function createRecoveryReport(core: ConversationCore, entries: TurnEntrie
     if (entries.isInOpenChat(entry)) {
       if (creationDeliveryState) history.noteDeliveries(chatId, creationDeliveryState)
       else runDetached(() => bindDeliveries(chatId, isCurrent))
-      if (materialAssessment && !entries.isForeground(entry)) {
-        runDetached(() => options.onAssessment?.(materialAssessment))
-      }
     }
     runDetached(() => options.onRecoverySettled?.({ chatClientRequestId, chatId, creationStoryId, isCurrent }))
   }

@@ -12,6 +12,7 @@ import {
 } from '../records/pending-loop-answers'
 import { findPendingTurn, listPendingTurns, type PendingTurn } from '../records/pending-turns'
 import type { ChatTarget } from './chat-target'
+import { messageIdOf } from './pending-rows'
 import type { ConversationCore } from './state'
 import type { TurnEntry } from './turn-entries'
 import type { ConversationTurns } from './turns'
@@ -59,8 +60,6 @@ export function createTurnIntents(core: ConversationCore, target: ChatTarget, tu
     },
   }
 }
-
-const messageIdOf = ({ logicalMessageId, clientRequestId }: PendingTurn): string => logicalMessageId ?? clientRequestId
 
 export const isBlocked = ({ retryBlockedReason, inputScopeChanged }: PendingTurn): boolean =>
   Boolean(retryBlockedReason || inputScopeChanged)

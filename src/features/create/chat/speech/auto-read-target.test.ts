@@ -67,6 +67,14 @@ it('keeps waiting while a message may still arrive, and not for one that never w
   expect(read).toHaveLength(1)
 })
 
+it('finds the reply also when only the history tells that the message has arrived', () => {
+  const { tracker, read } = openTracker()
+  tracker.accept({ ok: false, clientRequestId: 'r1', pending: true }, [])
+  tracker.acceptHistory([{ ...spoken, clientRequestId: 'r1' }])
+  tracker.acceptHistory([{ ...spoken, clientRequestId: 'r1' }, row(5)])
+  expect(read).toEqual(message(5))
+})
+
 it('reads nothing when nobody wants it read', () => {
   const { tracker, read } = openTracker(false)
   tracker.accept(sent({ reply: '好', replySeq: 5 }), [])

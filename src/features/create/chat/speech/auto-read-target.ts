@@ -53,9 +53,13 @@ export function createAutoReadTargetTracker(host: Pick<ConversationAutoRead, 'ca
     if (own && sent.ok && sent.result) own.userMessageEventId = eventIdOf(sent.result)
   }
 
+  /** Call it whenever the rows change: a reply can come later than the receipt of its message. */
   function acceptHistory(messages: Messages): void {
-    if (!pending?.userMessageEventId) return
-    const target = findReplyTarget(messages, pending.userMessageEventId)
+    if (!pending) return
+    const { requestId } = pending
+    const eventId =
+      pending.userMessageEventId ?? messages.find((row) => row.clientRequestId === requestId)?.userMessageEventId
+    const target = eventId && findReplyTarget(messages, eventId)
     if (target) expect(target, pending)
   }
 

@@ -28,6 +28,7 @@ export type ConversationListeners = Pick<
   | 'onCreationTask'
   | 'onLoopAnswerIdentity'
   | 'onRecoverySettled'
+  | 'onTurnEnd'
   | 'waitsForPoints'
 >
 

@@ -92,7 +92,6 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     state,
     focus,
     gate,
-    onNativeChange: options.onNativeChange,
     loop: () => direction.loop.value,
     directedStoryId: () => directedStoryId.value,
     waitingStep: () => guard.waitingStep.value,
@@ -106,6 +105,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
 
   const reading = createStoryReading(core, conversation, {
     loopAnswers,
+    onNativeChange: options.onNativeChange,
     onFoundDone(record) {
       steps.noteConfirmed(record)
       return steps.endDiscussion()

@@ -2,6 +2,8 @@ import { watch } from 'vue'
 import type { CreateChatConversation, IdentifiedDiscussion } from '../../chat/conversation/conversation-types'
 import type { PendingCreationCommand } from '../../chat/records/creation-commands'
 import type { PendingDiscussion } from '../../chat/records/pending-discussions'
+import { isNativeDirectionProject } from '../../project/asset-reading'
+import type { CreationProject } from '../../project/creation-project'
 import type { ConversationListeners } from '../conversation/conversation-room'
 import type { createLoopAnswers } from './loop-answers'
 import type { StoryCore } from './story-core'
@@ -10,11 +12,18 @@ interface ReadingParts {
   loopAnswers: ReturnType<typeof createLoopAnswers>
   /** A command that was left open has turned out to be done. */
   onFoundDone(record: PendingCreationCommand): Promise<void>
+  /** A story that is led by the talk has been changed by it. */
+  onNativeChange?(project: CreationProject): void
 }
 type Listeners = Required<
   Pick<
     ConversationListeners,
-    'onAssessment' | 'onCreationAnswer' | 'onCreationMessageIdentity' | 'onLoopAnswerIdentity' | 'onRecoverySettled'
+    | 'onAssessment'
+    | 'onCreationAnswer'
+    | 'onCreationMessageIdentity'
+    | 'onLoopAnswerIdentity'
+    | 'onRecoverySettled'
+    | 'onTurnEnd'
   >
 >
 
@@ -44,6 +53,14 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
     void queue.drain()
   }
 
+  /** A story that is led by the talk may have grown by the reply. */
+  async function readNative({ storyId, ownerUserId, sessionId }: CreationProject, isCurrent: () => boolean) {
+    const isSame = (next: CreationProject | null): boolean =>
+      isNativeDirectionProject(next) && next?.ownerUserId === ownerUserId && next.sessionId === sessionId
+    const isRead = await state.refresh(storyId, { isCurrent, accepts: isSame })
+    if (isRead && state.project.value) parts.onNativeChange?.(state.project.value)
+  }
+
   const listeners: Listeners = {
     onAssessment(assessment) {
       if (!assessment || conversation.restoreState.value !== 'ready') return
@@ -55,6 +72,16 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
     },
     onRecoverySettled({ creationStoryId, isCurrent }) {
       if (creationStoryId) void state.refresh(creationStoryId, { keepsError: true, isCurrent })
+    },
+    onTurnEnd({ outcome, result, isCurrent }) {
+      if (outcome === 'failed' || conversation.restoreState.value !== 'ready') return
+      const { value: project } = state.project
+      const isOwn = project?.ownerUserId === talk.ownerId() && project.sessionId === talk.chatId()
+      if (isOwn && isNativeDirectionProject(project)) return void readNative(project, isCurrent)
+      // A receipt says what the turn has changed, and that is read already.
+      if (result) return
+      void direction.read()
+      void state.refresh()
     },
     onCreationMessageIdentity: hearDiscussion,
     onLoopAnswerIdentity: (answer) => void loopAnswers.bring(answer),

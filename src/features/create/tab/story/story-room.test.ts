@@ -161,6 +161,16 @@ async function act(phone: Phone, kind: string, stage: AssetStage): Promise<void>
   await until(() => !phone.story.isBusy.value && !phone.story.guard.isBusy.value)
 }
 
+it('finds the direction that has come of what was spoken, without leaving the page', async () => {
+  const { room, story } = await openPage()
+  await room.switchChat()
+  const chatId = room.conversation.currentChatId.value ?? ''
+  await tell(chatId)
+  expect(story.loop.value).toBeNull()
+  room.conversation.tellTurnEnd({ messageId: 'voice', medium: 'voice', chatId, outcome: 'answered' })
+  await until(() => story.view.loop?.display.state === 'ready-to-confirm')
+})
+
 it('leads by buttons from a talk to a confirmed outline, with a reload after each step', async () => {
   let phone = await openToldStory()
   phone.story.operations.loop.confirm()

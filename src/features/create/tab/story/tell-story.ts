@@ -8,4 +8,5 @@ export const tellStory = (story: () => Pick<StoryRoom, 'listeners'>): Conversati
   onCreationMessageIdentity: (discussion) => story().listeners.onCreationMessageIdentity(discussion),
   onLoopAnswerIdentity: (answer) => story().listeners.onLoopAnswerIdentity(answer),
   onRecoverySettled: (turn) => story().listeners.onRecoverySettled(turn),
+  onTurnEnd: (end) => story().listeners.onTurnEnd(end),
 })

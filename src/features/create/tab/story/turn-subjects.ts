@@ -4,7 +4,6 @@ import { newClientRequestId } from '../../chat/history/chat-rules'
 import { awaitsFreeTextAnswer, type CreationLoop } from '../../chat/loop/creation-loop'
 import { listPendingDiscussions } from '../../chat/records/pending-discussions'
 import { creationMetrics } from '../../chat/requests/creation-metrics'
-import { isNativeDirectionProject } from '../../project/asset-reading'
 import type { CreationProject } from '../../project/creation-project'
 import { activeReviewItem, isConfirmItemText, reviewConfirmSnapshot } from '../../project/review-items'
 import { isStructuredInterview } from '../interview/structured-interview'
@@ -29,8 +28,6 @@ interface SubjectParts {
   waitingStep(): GuardedStep | null
   /** What an earlier input was busy with no longer holds anything. */
   releaseStale(): void
-  /** A story that is led by the talk has been changed by it. */
-  onNativeChange?(project: CreationProject): void
 }
 type ChatStanding = Pick<CreateChatConversation, 'activePreset' | 'interviewPresetVersion' | 'assetCuratorAvailable'>
 type Discussion = NonNullable<SendOptions['creationDiscussion']>
@@ -73,18 +70,6 @@ export function createTurnSubjects(talk: StoryTalk, chat: ChatStanding, parts: S
     return { loopId: loop.id, questionId: loop.pendingQuestion.id, clientRequestId: newClientRequestId() }
   }
 
-  /** A story that is led by the talk may have grown by the reply. */
-  function followNative(project: CreationProject, turn: TextTurn): () => Promise<void> {
-    const { storyId, ownerUserId, sessionId } = project
-    const isCurrent = focus.captureStory(storyId)
-    const isSame = (next: CreationProject | null): boolean =>
-      isNativeDirectionProject(next) && next?.ownerUserId === ownerUserId && next.sessionId === sessionId
-    return async () => {
-      const isRead = await state.refresh(storyId, { isCurrent: () => isCurrent() && turn.isCurrent(), accepts: isSame })
-      if (isRead && state.project.value) parts.onNativeChange?.(state.project.value)
-    }
-  }
-
   return {
     isLedHere,
     /** What the text carries. Null when it can't be sent. A reply to a question of the server carries that instead. */
@@ -94,11 +79,6 @@ export function createTurnSubjects(talk: StoryTalk, chat: ChatStanding, parts: S
       const shown = state.project.value
       const project = shown?.storyId === storyId ? shown : null
       const { mode, stage } = project?.focus ?? {}
-      const isOwnNative =
-        isNativeDirectionProject(project) &&
-        project?.ownerUserId === talk.ownerId() &&
-        project.sessionId === talk.chatId()
-      const followed: SendOptions = project && isOwnNative ? { onSettled: followNative(project, turn) } : {}
       const isFree = !isReply && isLedHere(storyId, project)
       const creationDiscussion = isFree ? confirmedBy(turn.text, project) : undefined
       if (creationDiscussion === null) {
@@ -116,7 +96,6 @@ export function createTurnSubjects(talk: StoryTalk, chat: ChatStanding, parts: S
         creationMetrics.report(event, { immediate: true })
       }
       return {
-        ...followed,
         ...(loopAnswer && { loopAnswer }),
         ...(creationDiscussion && { creationDiscussion, creationStage: creationDiscussion.stage }),
       }

@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import type { ConversationAutoRead } from '../../chat/conversation/conversation-types'
 import { createAutoReadTargetTracker } from '../../chat/speech/auto-read-target'
 import type { VoiceOutboxEntry } from '../../chat/voice/outbox/voice-outbox-entry'
@@ -9,6 +10,7 @@ import { createRecording } from './recording'
 import { createVoiceRecovery } from './recovery'
 import { createVoiceContexts } from './send-contexts'
 import { createVoiceSending } from './sending'
+import { watchSpokenEnds } from './spoken-ends'
 import { createSpokenInput } from './spoken-input'
 import { watchSpokenStates } from './spoken-states'
 import type { SpokenTurns } from './spoken-turns'
@@ -87,6 +89,8 @@ export function createVoiceRoom(visit: Visit, room: ConversationRoom, options: V
   })
   const states = watchSpokenStates({ visit, room, spoken, onChange: recovery.pending.sync })
   const preset = watchSpokenPreset({ visit, room, spoken })
+  watchSpokenEnds(room, spoken)
+  watch(conversation.messages, replyTarget.acceptHistory)
 
   /** The message that was told last is still on its way, and nobody has said anything since. */
   function isAwaited(): boolean {
