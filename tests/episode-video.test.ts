@@ -51,7 +51,7 @@ it('keeps picture and place while the network is away, and goes on when asked to
   const second = await waitForFailure(page)
   expect(await showsPicture(page)).toBe(true)
   await setNetwork('free')
-  await page.getByText('暂不可播放').waitFor()
+  await page.getByText('网络不太稳定，请重试').waitFor()
   await retry.tap()
   expect(await waitForSecond(page, 0)).toBeCloseTo(second, 0)
 })

@@ -62,6 +62,36 @@ it.each<[string, FeedReply, FeedReply | null, [string, boolean]]>([
   expect(page.player.playback.surface.value).toBeNull()
 })
 
+it.each([
+  ['its video was loading', 'e3'],
+  ['its address was asked for', 'e5'],
+])('loads an episode again that was lost with the network while %s', async (_name, episodeId) => {
+  const page = await open()
+  app.setNetwork('none')
+  if (episodeId !== 'e3') page.player.pickEpisode(episodeId)
+  await pass()
+  expect(page.told()[0]).toBe('网络已断开，无法继续播放')
+  app.setNetwork('wifi')
+  await pass()
+  expect([page.shown(), page.told()]).toEqual([`雨夜归人 ${episodeId} available`, [null, false]])
+  page.player.playback.surface.value?.handlers.ready()
+  expect(lastOrder(page.player.playback)).toBe(`${episodeId}-540p-1: play`)
+})
+
+it('leaves an episode alone that was seen, or stopped, before the network went', async () => {
+  const page = await open()
+  const count = () => asked('/api/v1/releases/rain').length
+  page.player.playback.togglePlayback()
+  app.setNetwork('none')
+  app.setNetwork('wifi')
+  expect(count()).toBe(1)
+  page.player.playback.togglePlayback()
+  await page.watch(3)
+  app.setNetwork('none')
+  app.setNetwork('wifi')
+  expect(count()).toBe(1)
+})
+
 it('tells the server the end of an episode before anything of the next one', async () => {
   const page = await open()
   await page.watch(58)

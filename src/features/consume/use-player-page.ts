@@ -19,6 +19,7 @@ import { createEpisodeSwitching } from './player/page/episode-switching'
 import { useFollowedPlayback } from './player/page/follow-playback'
 import { useMinorModePause } from './player/page/minor-mode-pause'
 import { followPhone } from './player/page/page-listeners'
+import { useNetworkReturn } from './player/page/network-return'
 import { readPlayerPageQuery } from './player/page/page-query'
 import { feedPictureOf, startPlayerPage } from './player/page/page-start'
 import { createPlayerBack } from './player/page/player-back'
@@ -95,6 +96,7 @@ export function usePlayerPage() {
   useEdgeBack(() => memory.isEnteredFromHome || presentation.fullscreen.value, back.goBack)
   const minorModePause = useMinorModePause(core, { neighbours, heartbeat: viewing })
   useFollowedPlayback(core, { viewing, analytics, progress, neighbours, switching })
+  useNetworkReturn(core)
   useEpisodeInAddress(view)
   let stopPhone: (() => void) | undefined
   let wantsLandscape = false

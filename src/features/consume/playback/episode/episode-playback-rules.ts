@@ -6,6 +6,9 @@ import { selectEpisodeSource } from './episode-source'
 
 const SEEKABLE_STATES = ['ready', 'playing', 'paused', 'buffering', 'ended']
 
+/** Reasons that say nothing against the episode: neither the server nor the video's address could be reached. */
+export const LOST_CONNECTION: readonly string[] = ['network_error', 'timeout', 'video_error_html5_media_2']
+
 export const canSeekEpisode = ({ state }: PlayerSnapshot): boolean => SEEKABLE_STATES.includes(state)
 
 /** What the network allows now, in the quality that plays already where it can. */
@@ -65,10 +68,16 @@ export function describeEpisodePlayback(
 
 /** A weak network is nothing to tell: the player steps down by itself. */
 function messageOf({ eligibility, descriptorState }: EpisodePlaybackState): string | null {
-  if (descriptorState.status === 'unavailable' && descriptorState.reasonCode === 'forbidden') return '当前剧集无法观看'
+  const reasonCode = descriptorState.status === 'unavailable' ? descriptorState.reasonCode : ''
+  if (reasonCode === 'forbidden') return '当前剧集无法观看'
   const network = eligibility.network === 'weak' ? 'online' : eligibility.network
-  const isUnderWay = ['loading', 'refreshing'].includes(descriptorState.status)
-  return eligibilityMessage({ ...eligibility, network }, isUnderWay ? undefined : descriptorState)
+  const isConnectionLost = LOST_CONNECTION.includes(reasonCode)
+  // Then nobody has said yet that the episode can't be played.
+  if (isConnectionLost || ['loading', 'refreshing'].includes(descriptorState.status)) {
+    const message = eligibilityMessage({ ...eligibility, network, resourceAvailability: 'available' })
+    return message ?? (isConnectionLost ? '网络不太稳定，请重试' : null)
+  }
+  return eligibilityMessage({ ...eligibility, network }, descriptorState)
 }
 
 function isWaitingForEpisode({ descriptorState, player, playbackRequested }: EpisodePlaybackState): boolean {

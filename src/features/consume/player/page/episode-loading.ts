@@ -12,6 +12,7 @@ import {
   type EpisodeAccessResult,
   type EpisodeDescriptorResult,
 } from '../../playback/episode/episode-descriptor-source'
+import { LOST_CONNECTION } from '../../playback/episode/episode-playback-rules'
 import type { EpisodeAnalytics } from './episode-analytics'
 import type { EpisodeNeighbours } from './episode-neighbours'
 import { dropEntryVideo, UNKNOWN_ENGAGEMENT, type LoadOptions, type PlayerPageCore } from './player-page-core'
@@ -150,7 +151,7 @@ export function createEpisodeLoading(core: PlayerPageCore, { analytics, neighbou
     const isSame = model.value?.releaseId === releaseId && model.value.episodeId === episodeId
     // The work was open to this viewer a moment ago: its title stays while the network is away.
     if (isRetryablePlaybackError(failure) && memory.accessLease?.isCurrent() && isSame) {
-      return playback.markUnavailable('release_unavailable')
+      return playback.markUnavailable(reasonOf(failure))
     }
     memory.accessLease = null
     view.card.value = null
@@ -158,7 +159,7 @@ export function createEpisodeLoading(core: PlayerPageCore, { analytics, neighbou
     const availability = isDelisted(failure) ? 'deleted' : 'unavailable'
     const { message } = failure
     model.value = core.buildModel({ releaseId, episodeId, resourceAvailability: 'unavailable', message })
-    playback.markUnavailable(failure.kind === 'forbidden' ? 'forbidden' : 'release_unavailable', availability)
+    playback.markUnavailable(reasonOf(failure), availability)
   }
 
   function refuseDescriptor(work: ReleaseConsumption, failure: ContentFailure): void {
@@ -209,5 +210,10 @@ export function createEpisodeLoading(core: PlayerPageCore, { analytics, neighbou
 
   return { load }
 }
+
+const TOLD_REASONS = ['forbidden', ...LOST_CONNECTION]
+
+/** What the viewer is told of a work that can't be read. */
+const reasonOf = ({ kind }: ContentFailure): string => (TOLD_REASONS.includes(kind) ? kind : 'release_unavailable')
 
 const isDelisted = ({ kind }: ContentFailure): boolean => kind === 'release_delisted'
