@@ -162,6 +162,10 @@ it('starts anew for the next viewer', async () => {
   await pass(5000)
   expect(page.shown()).toBe('雨夜归人 e3 available')
   expect(page.player.isSignedIn.value).toBe(false)
+  const before = reports()
+  await page.watch(9)
+  await pass(10_000)
+  expect(reports()).toEqual(before)
 })
 
 it('stops when the viewing time is used up, and goes on at the same place', async () => {

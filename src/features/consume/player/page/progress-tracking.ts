@@ -1,5 +1,6 @@
 import type { PlayerSnapshot } from '@/components/consume/player-types'
 import { captureSessionCurrency } from '@/features/account/session-currency'
+import { hasConsumerSession } from '@/features/account/session-guard'
 import {
   createQualificationTracker,
   submitConsumptionQualification,
@@ -15,11 +16,26 @@ export type ProgressTracking = ReturnType<typeof createProgressTracking>
 
 /** Tells the server how far the viewer is, and when an episode was watched for long enough to count. */
 export function createProgressTracking() {
+  /** The server keeps no places for guests. */
   let reporter: PlaybackProgressReporter | undefined
   let tracker: QualificationTracker | undefined
   let watched: ReturnType<typeof createWatchedTimeAccumulator> | undefined
   /** The last words on the episode before. Nothing about the next one may overtake them. */
   let lastFlush: Promise<unknown> | undefined
+
+  function createReporter(releaseId: string, componentId: string, mediaGeneration: number): PlaybackProgressReporter {
+    const before = lastFlush
+    const isCurrent = captureSessionCurrency()
+    return createPlaybackProgressReporter({
+      releaseId,
+      componentId,
+      mediaGeneration,
+      async submit(report) {
+        await before
+        return isCurrent() && submitPlaybackProgress(report)
+      },
+    })
+  }
 
   function startCounting(releaseId: string, componentId: string): void {
     if (tracker?.releaseId === releaseId && tracker.componentId === componentId) return
@@ -39,23 +55,13 @@ export function createProgressTracking() {
     /** Called with every binding of an episode. */
     start(releaseId: string, componentId: string, mediaGeneration: number): void {
       reporter?.dispose()
-      const before = lastFlush
-      const isCurrent = captureSessionCurrency()
-      reporter = createPlaybackProgressReporter({
-        releaseId,
-        componentId,
-        mediaGeneration,
-        async submit(report) {
-          await before
-          return isCurrent() && submitPlaybackProgress(report)
-        },
-      })
+      reporter = hasConsumerSession() ? createReporter(releaseId, componentId, mediaGeneration) : undefined
       startCounting(releaseId, componentId)
     },
 
     observe(player: PlayerSnapshot, hasJustEnded: boolean): void {
-      if (!reporter) return
       watched?.observe(player)
+      if (!reporter) return
       if (player.state === 'ended' && !hasJustEnded) return
       if (player.positionSeconds > 0) reporter.trackPosition(player.positionSeconds)
       if (player.state === 'paused') void reporter.flush('pause')
