@@ -13,7 +13,7 @@ const Sheet = defineComponent({
 afterEach(messages.hideToast)
 
 function open(load: () => Promise<{ default: typeof Sheet }>) {
-  const view = mount(lazySheet(load), { props: { visible: false, 'shown-title': '分享', backRequest: 0 } as object })
+  const view = mount(lazySheet(load), { props: { visible: false, 'shown-title': '分享' } as object })
   return { view, set: (props: object) => view.setProps(props as never) }
 }
 
@@ -31,7 +31,7 @@ it('does not hold the page while it is on its way, or when it can not come', asy
   const closed: string[] = []
   const waiting = open(() => new Promise(() => {}))
   await waiting.set({ visible: true, onClose: () => closed.push('by the way back') })
-  await waiting.set({ backRequest: 1 })
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
   const lost = open(() => Promise.reject(new TypeError('Failed to fetch dynamically imported module')))
   await lost.set({ visible: true, onClose: () => closed.push('by a lost connection') })
   await flushPromises()

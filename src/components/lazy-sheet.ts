@@ -1,5 +1,6 @@
 import { defineComponent, h, markRaw, onBeforeUnmount, onMounted, shallowRef, watch, type Component } from 'vue'
 import { showToast } from '@/platform/messages'
+import { useLayer } from '@/platform/layers'
 import { readNetworkType } from '@/platform/network'
 
 /** The page has done by then what it was opened for. */
@@ -13,7 +14,7 @@ const FETCH_AHEAD_MS = 2000
 export function lazySheet<Part extends Component>(load: () => Promise<{ default: Part }>): Part {
   const sheet = defineComponent({
     inheritAttrs: false,
-    props: { visible: Boolean, backRequest: { type: Number, default: undefined } },
+    props: { visible: Boolean },
     setup(props, { attrs }) {
       const part = shallowRef<Part>()
       const wasOpened = shallowRef(false)
@@ -48,10 +49,8 @@ export function lazySheet<Part extends Component>(load: () => Promise<{ default:
         (isVisible) => void (isVisible && open()),
         { immediate: true },
       )
-      watch(
-        () => props.backRequest,
-        () => !part.value && props.visible && close(),
-      )
+      // From the tap on there is something that a way back closes.
+      useLayer({ back: close, isShown: () => props.visible && !part.value })
       onMounted(() => {
         timer = setTimeout(() => void fetchAhead(), FETCH_AHEAD_MS)
       })

@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue'
-import { isDialogOpen } from './dialog-focus'
+import { isLayerOpen } from './layers'
 
 /**
  * Hears the keys that nothing else has use for, wherever the focus is, while the element can be seen and touched. Ends with
@@ -9,7 +9,7 @@ export function onSpareKey(element: () => Element | null, listener: (event: Keyb
   const onKeydown = (event: KeyboardEvent): void => {
     const owner = element()
     const isField = event.target instanceof Element && event.target.matches('input, textarea, select')
-    if (event.defaultPrevented || isField || isDialogOpen() || !owner || owner.closest('[inert]')) return
+    if (event.defaultPrevented || isField || isLayerOpen() || !owner || owner.closest('[inert]')) return
     listener(event)
   }
   document.addEventListener('keydown', onKeydown)

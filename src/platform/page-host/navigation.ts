@@ -37,6 +37,11 @@ export function expectPage(path: string): void {
   loadPageCode(path.slice(1)).catch(() => undefined)
 }
 
+/** As if the phone's button had been pressed: what lies on top closes first. */
+export function pressBack(): Promise<NavigationOutcome> {
+  return pageNavigator.run({ kind: 'back', count: 1, origin: 'user' })
+}
+
 export function goBack(count = 1): Promise<NavigationOutcome> {
   return pageNavigator.run({ kind: 'back', count, origin: 'code' })
 }

@@ -1,0 +1,126 @@
+import { nextTick, onScopeDispose, readonly, ref, watch, type Ref } from 'vue'
+import { trapFocus } from './focus-trap'
+import { topPage, tryUsePage, type PageRecord } from './page-host'
+import { pageEvents } from './page-host/host'
+
+/** Up to here the numbers are a page's own, for what stands out on it. */
+const HIGHEST_ON_PAGE = 10
+
+export interface LayerOptions {
+  /** One step back, whoever asks: the phone's button, a swipe, the browser or Escape. */
+  back(): void
+  /** Holds the focus. */
+  panel?(): HTMLElement | null
+  /** Gets the focus first; the panel itself when nothing is said. */
+  first?(panel: HTMLElement): HTMLElement | null
+  /** For what is drawn before it is shown. */
+  isShown?(): boolean
+}
+
+interface OpenLayer extends LayerOptions {
+  readonly page: PageRecord | undefined
+  focusBefore: Element | null
+}
+
+/** Of all pages, in order of opening. */
+const openLayers: OpenLayer[] = []
+let lastNumber = HIGHEST_ON_PAGE
+
+/**
+ * Something that lies over the page. While it is shown it stands above all older layers, which can't be reached meanwhile,
+ * and a way back leads to it first. The result is the z-index of its outermost element. Draw it beside older layers: one that
+ * stands in another can't rise above what that one lies under.
+ */
+export function useLayer(options: LayerOptions): Readonly<Ref<number>> {
+  const page = tryUsePage()
+  const number = ref(0)
+  let close: (() => void) | undefined
+
+  function follow(isShown: boolean): void {
+    close?.()
+    close = undefined
+    if (!isShown) return
+    number.value = lastNumber += 1
+    close = openLayer({ ...options, page, focusBefore: document.activeElement })
+  }
+
+  watch(() => options.isShown?.() ?? true, follow, { immediate: true })
+  onScopeDispose(() => follow(false))
+  return readonly(number)
+}
+
+/** Whether something lies over the page that is seen. */
+export const isLayerOpen = (): boolean => topLayer() !== undefined
+
+function openLayer(layer: OpenLayer): () => void {
+  const onKeydown = (event: KeyboardEvent): void => {
+    // A field may have used the key already, or needs it for a word that is still being put together.
+    if (event.defaultPrevented || event.isComposing || topLayer() !== layer) return
+    if (event.key === 'Escape') {
+      event.preventDefault()
+      layer.back()
+    }
+    trapFocus(event, panelOf(layer))
+  }
+  document.addEventListener('keydown', onKeydown)
+  const stopListening =
+    layer.page &&
+    pageEvents.onBack(layer.page, (origin) => {
+      // The app's own code closes the page, whatever lies over it.
+      if (origin === 'user') layer.back()
+      return origin === 'user'
+    })
+  openLayers.push(layer)
+  void nextTick(() => openLayers.includes(layer) && takeFocus(layer))
+  return () => {
+    document.removeEventListener('keydown', onKeydown)
+    stopListening?.()
+    giveFocusBack(layer)
+  }
+}
+
+const panelOf = (layer: OpenLayer): HTMLElement | null => layer.panel?.() ?? null
+
+function topLayer(): OpenLayer | undefined {
+  const isReachable = (layer: OpenLayer): boolean =>
+    (!layer.page || layer.page === topPage()) && !panelOf(layer)?.closest('[inert]')
+  return openLayers.filter(isReachable).at(-1)
+}
+
+function takeFocus(layer: OpenLayer): void {
+  const panel = panelOf(layer)
+  coverOlderLayers()
+  // What still rises is out of sight, and the browser would move the page to show it.
+  if (panel && topLayer() === layer) (layer.first?.(panel) ?? panel).focus({ preventScroll: true })
+}
+
+function giveFocusBack(layer: OpenLayer): void {
+  const panel = panelOf(layer)
+  const focused = document.activeElement
+  const wasOnTop = topLayer() === layer
+  const hadFocus = !focused || focused === document.body || panel?.contains(focused)
+  openLayers.splice(openLayers.indexOf(layer), 1)
+  coverOlderLayers()
+  // What was opened from here leads to where this one was opened from.
+  for (const other of openLayers) if (panel?.contains(other.focusBefore)) other.focusBefore = layer.focusBefore
+  if (!wasOnTop || !hadFocus) return
+  const below = topLayer()
+  const isFocused = focusOn(layer.focusBefore)
+  if (!isFocused && below) focusOn(panelOf(below))
+}
+
+function focusOn(element: Element | null): boolean {
+  if (element instanceof HTMLElement && element.isConnected) element.focus({ preventScroll: true })
+  return element !== document.body && element === document.activeElement
+}
+
+/** Nobody gets below the newest layer of a page, not even with a screen reader. */
+function coverOlderLayers(): void {
+  const newest = new Map<PageRecord | undefined, HTMLElement>()
+  for (const layer of [...openLayers].reverse()) {
+    const panel = panelOf(layer)
+    const above = newest.get(layer.page)
+    panel?.toggleAttribute('inert', above !== undefined && !panel.contains(above))
+    if (panel && !above) newest.set(layer.page, panel)
+  }
+}
