@@ -95,7 +95,7 @@ it('publishes a drama, takes it down and brings it back, also when answers are l
   await tap('正式发布')
   await tap('确认发布安排')
   await page.getByText('发布状态待确认，请刷新详情核对后再继续。').waitFor()
-  expect(await readActions(screen)).toEqual(['刷新详情'])
+  await expect.poll(() => readActions(screen)).toEqual(['刷新详情'])
 
   // Three minutes later the request can't be on its way any more.
   await page.clock.install()

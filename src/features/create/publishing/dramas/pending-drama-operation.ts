@@ -97,7 +97,7 @@ export function isPendingDramaOperationSettled(scope: PendingScope, drama: Drama
 }
 
 /** A drama says that it is to be published, or was. */
-const showsPublication = ({ releaseMode, publishedReleaseId, workStatus }: DramaWorkDetail): boolean =>
+export const showsPublication = ({ releaseMode, publishedReleaseId, workStatus }: DramaWorkDetail): boolean =>
   Boolean(releaseMode || publishedReleaseId) || workStatus === 'delisted'
 
 function isPublishLost(scope: PendingScope, canPublish: boolean): boolean {

@@ -1,6 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { readUntil } from '@/lib/read-until'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { readPromoVideo } from '../video-reading'
 
@@ -16,7 +17,10 @@ export const isSubmitted = ({ reviewStatus }: PromoVideoMeta): boolean =>
 export async function submitPromoVideo(video: PromoVideoMeta): Promise<Submission> {
   const refusal = await send(video)
   if (refusal === undefined) return noteSubmitted({ ...video, reviewStatus: 'pending', reviewReason: null })
-  const after = await readPromoVideo(video.assetId)
+  const after = await readUntil(
+    () => readPromoVideo(video.assetId),
+    (answer) => !answer.ok || isSubmitted(answer.data),
+  )
   if (after.ok && isSubmitted(after.data)) return noteSubmitted(after.data)
   return { ok: false, message: refusal, isOpen: !after.ok }
 }

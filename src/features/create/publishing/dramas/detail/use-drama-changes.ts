@@ -2,6 +2,7 @@ import { readonly, ref } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { showModal, showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
+import type { DramaWorkDetail } from '../../../works/work-lists'
 import { delistDramaRelease, restoreDramaRelease, type PublishedDrama } from '../drama-service'
 import { dramaPublishStatus } from '../drama-publish-status'
 import type { PageVisit } from '../../../stories/page-visit'
@@ -9,6 +10,7 @@ import {
   clearPendingDramaOperation,
   hasPendingDramaOperation,
   savePendingDramaOperation,
+  showsPublication,
 } from '../pending-drama-operation'
 import { publishDrama } from '../publish-drama'
 import type { OwnedDrama } from './use-owned-drama'
@@ -75,7 +77,7 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
       const done = publishAt ? '已设置定时发布' : '已正式发布'
       if (result.ok) showToast({ text: done })
       // Whatever was refused, the page may show what has long changed.
-      await owned.load()
+      await owned.load(result.ok || result.outcomeUnknown ? { shows: showsPublication } : {})
       if (result.ok || result.outcomeUnknown || !isCurrent()) return
       // Phones send a request again by themselves when its connection breaks. The second one is refused because of the first.
       const isDone = result.kind === 'conflict' && owned.drama.value?.releaseMode === 'scheduled'
@@ -104,10 +106,11 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
       const result = await send(drama)
       if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
       if (!isCurrent()) return
-      await owned.load()
+      const shows = (now: DramaWorkDetail): boolean => hasPublication(now) && hasHappened(now, releaseId)
+      await owned.load(result.ok || result.outcomeUnknown ? { shows } : {})
       if (!isCurrent()) return
       const now = owned.drama.value
-      const isDone = hasPublication(now) && hasHappened(now, releaseId)
+      const isDone = now !== null && shows(now)
       showScopedToast(isDone ? done : result.ok ? TO_BE_CONFIRMED : result.message, isCurrent)
     })
   }

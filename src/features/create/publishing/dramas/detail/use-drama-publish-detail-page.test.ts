@@ -80,7 +80,7 @@ it('locks the drama while nobody knows whether it was published, and not for goo
   loseAnswer(`${DRAMA}/release-mode`)
   const page = await open()
   void page.changes.publish(null)
-  await pass(3000)
+  await pass(5000)
   expect(page.seen()).toEqual(['approved', true, false])
   const posts = () => app.server.calls.filter(({ method }) => method === 'POST').length
   const sentBefore = posts()
@@ -149,7 +149,8 @@ it.each<[string, object, FeedReply, unknown[], string]>([
   void page.changes.delist()
   messages.state.modals[0]?.answer('confirmed')
   messages.setDrawn(false)
-  await pass()
+  // A server that doesn't show it is asked again for a while.
+  for (let passes = 0; !app.toast() && passes < 20; passes += 1) await pass(200)
   expect([page.seen(), app.toast()]).toEqual([seen, toast])
   void page.refresh()
   await pass()

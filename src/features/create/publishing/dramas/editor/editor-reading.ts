@@ -1,5 +1,6 @@
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { checkCoverPending } from '../../covers/cover-recovery'
+import { readUntil } from '@/lib/read-until'
 import { resolveReleasePreset } from '../../release-presets'
 import { fetchOwnedDrama } from '../drama-service'
 import {
@@ -14,6 +15,9 @@ import { takeUnsavedTexts } from './unsaved-texts'
 export type EditorReading = ReturnType<typeof createEditorReading>
 
 const DETAILS = ['draftTitle', 'draftDescription', 'visibility', 'releasePreset'] as const
+
+type Shows = (drama: DramaWorkDetail) => boolean
+const anything: Shows = () => true
 
 /** Reads the drama, and knows whether what is typed still fits it. */
 export function createEditorReading(core: EditorCore) {
@@ -32,9 +36,13 @@ export function createEditorReading(core: EditorCore) {
     state.isUnconfirmed = hasPendingDramaOperation(scope)
   }
 
-  async function read(): Promise<DramaWorkDetail | null> {
+  /** `shows`: whether it has what was just done to it. */
+  async function read(shows: Shows): Promise<DramaWorkDetail | null> {
     const isCurrent = core.capture()
-    const result = await fetchOwnedDrama(core.assetId)
+    const result = await readUntil(
+      () => fetchOwnedDrama(core.assetId),
+      (answer) => !answer.ok || !isCurrent() || shows(answer.data),
+    )
     if (!isCurrent()) return null
     if (result.ok) return result.data
     if ([401, 403, 404].includes(result.status ?? 0)) state.drama = null
@@ -50,8 +58,8 @@ export function createEditorReading(core: EditorCore) {
   }
 
   /** With the names that the server has. False when it can't be read. */
-  async function adoptLatest(): Promise<boolean> {
-    const drama = await read()
+  async function adoptLatest(shows: Shows = anything): Promise<boolean> {
+    const drama = await read(shows)
     if (!drama) return false
     adopt(drama)
     settle(drama)
@@ -59,8 +67,8 @@ export function createEditorReading(core: EditorCore) {
   }
 
   /** Leaves alone what is typed. False when the drama can't be read. */
-  async function refresh(): Promise<boolean> {
-    const drama = await read()
+  async function refresh(shows: Shows = anything): Promise<boolean> {
+    const drama = await read(shows)
     if (!drama) return false
     const known = state.drama
     const hasChanged = known !== null && DETAILS.some((name) => known[name] !== drama[name])

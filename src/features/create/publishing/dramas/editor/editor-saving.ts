@@ -66,7 +66,8 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
   /** Reads the drama again, and gives whether the change is there. */
   async function look(isSeenIn: Change<unknown>['isSeenIn']): Promise<boolean> {
     state.isUnconfirmed = true
-    const isRead = await reading.refresh()
+    const revision = state.drama?.metadataRevision
+    const isRead = await reading.refresh((now) => isSeenIn(now) || now.metadataRevision !== revision)
     return isRead && !state.isUnconfirmed && !state.hasConflict && state.drama !== null && isSeenIn(state.drama)
   }
 
@@ -78,15 +79,12 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
     const wasPublished = hasPublicationHistory(drama)
     const audience = { visibility: releasePresetVisibility(releasePreset), releasePreset }
     const order = { assetId, expectedRevision: metadataRevision, title, description, ...(!wasPublished && audience) }
-    const sent = await send({
-      operation: 'metadata',
-      fields: { metadataRevision },
-      request: () => saveDramaMetadata(order),
-      isSeenIn: (now) =>
-        now.draftTitle === title &&
-        now.draftDescription === description &&
-        (wasPublished || resolveReleasePreset(now) === releasePreset),
-    })
+    const isSeenIn = (now: DramaWorkDetail): boolean =>
+      now.draftTitle === title &&
+      now.draftDescription === description &&
+      (wasPublished || resolveReleasePreset(now) === releasePreset)
+    const request = () => saveDramaMetadata(order)
+    const sent = await send({ operation: 'metadata', fields: { metadataRevision }, request, isSeenIn })
     if (sent.outcome !== 'done') return sent.outcome === 'found'
     state.drama = {
       ...drama,
@@ -99,7 +97,7 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
       metadataRevision: sent.data,
     }
     // What may be done with a published drama depends on what was changed.
-    if (!wasPublished || (await reading.refresh())) return true
+    if (!wasPublished || (await reading.refresh(isSeenIn))) return true
     state.isUnconfirmed = true
     core.notify('资料已保存，但状态待确认，请刷新详情核对')
     return false
@@ -119,14 +117,15 @@ export function createEditorSaving(core: EditorCore, { reading, settleCover }: S
     const { assetId, draftSequence } = drama
     const lastId = submissionIdOf(drama)
     const isCurrent = core.capture()
+    const isSeenIn = (now: DramaWorkDetail): boolean => ![null, lastId].includes(submissionIdOf(now))
     const sent = await send({
       operation: 'submit',
       fields: { draftSequence, submissionId: lastId },
       request: () => submitDramaForReview({ assetId, expectedDraftSequence: draftSequence }),
-      isSeenIn: (now) => ![null, lastId].includes(submissionIdOf(now)),
+      isSeenIn,
     })
     if (sent.outcome === 'failed') return
-    const isRead = await reading.adoptLatest()
+    const isRead = await reading.adoptLatest(isSeenIn)
     if (!isCurrent()) return
     state.isUnconfirmed ||= !isRead
     const submissionId = sent.outcome === 'done' ? sent.data.submissionId : null

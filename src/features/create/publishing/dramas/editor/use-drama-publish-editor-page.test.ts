@@ -118,7 +118,10 @@ it.each<[string, () => FeedReply, object, string | undefined]>([
   ],
   [
     'stops when the drama was changed elsewhere',
-    () => ({ status: 409, error: 'version_conflict' }),
+    () => {
+      change({})
+      return { status: 409, error: 'version_conflict' }
+    },
     ...([{ conflict: true, resultUnconfirmed: false, saveDisabled: true }, undefined] as const),
   ],
   ['goes on after a refusal', () => ({ status: 422, error: 'odd' }), FREE, '保存失败，请稍后重试'],

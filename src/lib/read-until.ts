@@ -1,0 +1,18 @@
+const PAUSES_MS = [400, 800, 1600]
+
+/**
+ * A server may not know at once of a write that it has taken. Reads again, at growing distances, until the answer shows it;
+ * what still doesn't after three seconds is given as it is.
+ */
+export async function readUntil<Reading>(
+  read: () => Promise<Reading>,
+  isShown: (reading: Reading) => boolean,
+): Promise<Reading> {
+  let reading = await read()
+  for (const pauseMs of PAUSES_MS) {
+    if (isShown(reading)) break
+    await new Promise((resolve) => setTimeout(resolve, pauseMs))
+    reading = await read()
+  }
+  return reading
+}
