@@ -22,7 +22,15 @@ const recordSchema = v.variant('kind', [
     taskId: anyText,
     voiceMessageId: anyText,
   }),
-  v.object({ ...step, kind: v.literal('background-resume'), requestId: id, taskId: id, voiceMessageId: anyText }),
+  v.object({
+    ...step,
+    kind: v.literal('background-resume'),
+    requestId: id,
+    taskId: id,
+    voiceMessageId: anyText,
+    /** Of the task, when it was refused. If it halts again later, that is another step. */
+    revision: lenient(v.number()),
+  }),
   /** The yes to a contract, which names what was said yes to. */
   v.object({
     ...step,

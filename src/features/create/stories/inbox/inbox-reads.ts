@@ -4,7 +4,7 @@ import type { StoryInboxFailure, StoryInboxResult } from './inbox-failure'
 import { inboxFailureKeys } from './inbox-items'
 import { EMPTY_INBOX, mergeInboxSnapshots, mergeKeepingHistory } from './inbox-merge'
 import type { StoryInboxSnapshot } from './inbox-records'
-import type { InboxSession, InboxStateHolder, InboxVisit } from './inbox-state'
+import type { InboxStateHolder, InboxVisit } from './inbox-state'
 import type { StoryInboxApi } from './story-inbox-api'
 
 export const staleAnswer = (message: string, code = 'stale_session'): StoryInboxFailure => ({
@@ -20,14 +20,16 @@ export const signInFirst = (message: string): StoryInboxFailure => ({
   message,
 })
 
+type InboxAnswer = StoryInboxResult<StoryInboxSnapshot>
+
 export type InboxReads = ReturnType<typeof createInboxReads>
 
 /** Keeps the snapshot in step with the server. */
 export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxApi, 'getInbox'>, cache: InboxCache) {
   /** Whoever asks for a page while somebody else does gets the same answer. */
   const pages = createQueryCache<StoryInboxResult<StoryInboxSnapshot>>({ unusedMs: 0 })
-  const fetchPage = ({ accountId, generation }: InboxSession, cursor: string | null = null) =>
-    pages.fetch(JSON.stringify([accountId, generation, cursor]), () => api.getInbox({ cursor }), 0)
+  const fetchPage = ({ accountId, generation, writes }: InboxVisit, cursor: string | null = null) =>
+    pages.fetch(JSON.stringify([accountId, generation, writes, cursor]), () => api.getInbox({ cursor }), 0)
 
   const isCurrent = (visit: InboxVisit, epoch: number): boolean =>
     inbox.syncSession() === visit && visit.epoch === epoch
@@ -35,35 +37,49 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
   function beginRefresh(visit: InboxVisit, preserveHistory: boolean): () => boolean {
     const { epoch } = visit
     const revision = ++visit.revision
-    visit.isAcknowledgeable = false
     if (!preserveHistory) {
       visit.listing += 1
       visit.hasLaterPages = false
     }
-    inbox.change({ ...(!preserveHistory && { status: 'loading' }), error: null })
+    inbox.change({ ...(!preserveHistory && { status: 'loading' }), isFresh: false, error: null })
     return () => isCurrent(visit, epoch) && visit.revision === revision
   }
 
-  /** With `preserveHistory` the list stays as long as it has grown; without it, it begins anew. */
-  async function refresh({ preserveHistory = false } = {}): Promise<StoryInboxResult<StoryInboxSnapshot>> {
+  let newest: Promise<InboxAnswer>
+
+  /**
+   * With `preserveHistory` the list stays as long as it has grown; without it, it begins anew. Of several refreshes under way
+   * everybody gets the newest one's answer.
+   */
+  function refresh(options: { preserveHistory?: boolean } = {}): Promise<InboxAnswer> {
+    const own: Promise<InboxAnswer> = read(options).then((answer) => {
+      if (answer !== 'overtaken') return answer
+      return newest === own ? refresh({ preserveHistory: true }) : newest
+    })
+    newest = own
+    return own
+  }
+
+  /** "overtaken": the same person's page knows better by now. */
+  async function read({ preserveHistory = false }): Promise<InboxAnswer | 'overtaken'> {
     const visit = inbox.syncSession()
-    const { accountId } = visit
+    const { accountId, epoch } = visit
     if (!accountId) return signInFirst('请先登录后查看我的故事')
     const known = inbox.getState().snapshot
     const isWanted = beginRefresh(visit, preserveHistory)
-    const stale = staleAnswer('账号已切换，忽略旧请求')
+    const giveUp = () => (isCurrent(visit, epoch) ? 'overtaken' : staleAnswer('账号已切换，忽略旧请求'))
 
     const [readMark, cached] = await Promise.all([
       cache.readMark(accountId),
       preserveHistory ? null : cache.readSnapshot(accountId),
     ])
-    if (!isWanted()) return stale
+    if (!isWanted()) return giveUp()
     // A phone that can't keep the mark still knows it until the app ends.
     if (readMark) visit.readMark = readMark
     if (cached) inbox.showSnapshot(known ? mergeInboxSnapshots(known, cached) : cached)
 
     const page = await fetchPage(visit)
-    if (!isWanted()) return stale
+    if (!isWanted()) return giveUp()
     if (!page.ok) {
       inbox.showFailure(page, page.kind === 'unauthenticated' ? 'unauthenticated' : 'unknown')
       return page
@@ -72,8 +88,7 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
     const base = (preserveHistory ? null : known) ?? inbox.getState().snapshot ?? EMPTY_INBOX
     const merge = preserveHistory && visit.hasLaterPages ? mergeKeepingHistory : mergeInboxSnapshots
     const snapshot = merge(base, page.data)
-    inbox.showSnapshot(snapshot)
-    visit.isAcknowledgeable = true
+    inbox.showSnapshot(snapshot, true)
     void cache.writeSnapshot(accountId, snapshot)
     return { ok: true, data: snapshot }
   }
@@ -103,9 +118,9 @@ export function createInboxReads(inbox: InboxStateHolder, api: Pick<StoryInboxAp
   /** The user has seen what is listed. False when that isn't up to date, or when there is nothing to see. */
   async function acknowledge(): Promise<boolean> {
     const visit = inbox.syncSession()
-    const { accountId, epoch, revision, isAcknowledgeable } = visit
-    const { snapshot } = inbox.getState()
-    if (!accountId || !snapshot || !isAcknowledgeable) return false
+    const { accountId, epoch, revision } = visit
+    const { snapshot, isFresh } = inbox.getState()
+    if (!accountId || !snapshot || !isFresh) return false
     const failures = inboxFailureKeys(snapshot)
     if (!snapshot.completionCursor && failures.length === 0) return false
     const readMark: ReadMark = {

@@ -9,6 +9,8 @@ export interface StoryInboxState {
   readonly accountId: string | null
   readonly sessionGeneration: number
   readonly snapshot: StoryInboxSnapshot | null
+  /** The list is the server's newest, not the phone's copy or the one from before the last refresh. */
+  readonly isFresh: boolean
   readonly error: { kind: 'conflict' | 'unknown'; message: string; code?: string } | null
   /** A story was finished, or has failed, since the user looked last. */
   readonly unread: boolean
@@ -31,8 +33,8 @@ export interface InboxVisit extends Readonly<InboxSession> {
   listing: number
   hasLaterPages: boolean
   readMark: ReadMark
-  /** What is shown comes from the server, so it can count as seen. */
-  isAcknowledgeable: boolean
+  /** Grows with every change of a story: what was asked before doesn't know of it. */
+  writes: number
 }
 
 const NOTHING_READ: ReadMark = { cursor: null, failures: [] }
@@ -47,6 +49,7 @@ export function createInboxState(readSession: () => InboxSession) {
     accountId: visit.accountId,
     sessionGeneration: visit.generation,
     snapshot: null,
+    isFresh: false,
     error: null,
     unread: false,
     confirmationByAsset: {},
@@ -67,6 +70,7 @@ export function createInboxState(readSession: () => InboxSession) {
       accountId,
       sessionGeneration: generation,
       snapshot: null,
+      isFresh: false,
       error: null,
       unread: false,
       confirmationByAsset: {},
@@ -83,8 +87,8 @@ export function createInboxState(readSession: () => InboxSession) {
       listener(state)
       return () => void listeners.delete(listener)
     },
-    showSnapshot(snapshot: StoryInboxSnapshot): void {
-      change({ status: 'ready', snapshot, unread: isUnread(snapshot, visit.readMark), error: null })
+    showSnapshot(snapshot: StoryInboxSnapshot, isFresh = state.isFresh): void {
+      change({ status: 'ready', snapshot, isFresh, unread: isUnread(snapshot, visit.readMark), error: null })
     },
     showFailure({ kind, message, code }: StoryInboxFailure, status = state.status): void {
       change({ status, error: { kind: kind === 'conflict' ? kind : 'unknown', message, code } })
@@ -92,7 +96,7 @@ export function createInboxState(readSession: () => InboxSession) {
     /** Forgets what is on its way. */
     endEpoch(): void {
       visit.epoch += 1
-      visit.isAcknowledgeable = false
+      change({ isFresh: false })
     },
   }
 }
@@ -103,7 +107,7 @@ const visitOf = (session: InboxSession): InboxVisit => ({
   revision: 0,
   listing: 0,
   hasLaterPages: false,
-  isAcknowledgeable: false,
+  writes: 0,
   readMark: NOTHING_READ,
 })
 

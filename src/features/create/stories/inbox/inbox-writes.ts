@@ -49,6 +49,7 @@ export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now
 
   /** Other pages show the story, too. */
   function reload({ releaseId }: StoryConfirmation): void {
+    inbox.syncSession().writes += 1
     resetWorksLoaders()
     void invalidateWorksCache(['novels'], pageCache)
     if (releaseId) {

@@ -10,6 +10,7 @@ import { createStoryInboxStore } from './story-inbox-store'
 type Answer = object | Promise<object>
 
 const INBOX = 'GET /creation/story-inbox'
+const confirmation = { assetId: 'a1', state: 'confirmed', metadataRevision: 2, releaseId: 'r1' }
 const lost = new ApiClientError('network_error', 'lost')
 const refusal = (serverCode: string) => new ApiClientError('validation_error', serverCode, { serverCode, status: 422 })
 
@@ -109,13 +110,31 @@ it.each(['before', 'while'])('keeps a later page that comes %s the first one is 
   expect(keys()).toEqual(['story:a2'])
 })
 
+it('gives the newest list to everybody who waits, and asks anew after a story was renamed', async () => {
+  const [first, second] = [later(), later()]
+  const { store, count } = openInbox({
+    [INBOX]: [first.answer, second.answer],
+    'PATCH /novels/a1/story-info': [confirmation],
+  })
+  const waiting = [store.refresh(), store.refresh({ preserveHistory: true })]
+  await vi.waitFor(() => expect(count(INBOX)).toBe(1))
+  const values = { title: '红伞', authorName: '', tags: [], intro: '' }
+  await store.saveInfo({ assetId: 'a1', expectedRevision: 1, values })
+  first.give(inboxOf({ items: [storyOf('a1', { title: '旧名' })] }))
+  second.give(inboxOf({ items: [storyOf('a1', values)] }))
+  for (const result of await Promise.all(waiting)) {
+    expect(result).toMatchObject({ ok: true, data: { items: [{ title: '红伞' }] } })
+  }
+  expect(count(INBOX)).toBe(2)
+})
+
 it('holds on to a task that was just begun, until its story is there', async () => {
   const { answer, give } = later()
   const { store, keys, answers } = openInbox({ [INBOX]: [answer] })
   const refreshing = store.refresh()
   expect(await store.acceptCreationTask(taskOf('t1', { revision: 2 }), { accountId: 'lin', generation: 1 })).toBe(true)
   give(inboxOf())
-  expect(await refreshing).toMatchObject({ ok: false })
+  expect(await refreshing).toMatchObject({ data: { activeTasks: [{ creationTaskId: 't1' }] } })
   answers[INBOX] = [inboxOf()]
   await store.refresh()
   expect(keys()).toEqual(['creation:t1'])
@@ -154,7 +173,6 @@ it('does not take for seen what the server has not told yet', async () => {
   expect(await store.acknowledge()).toBe(false)
 })
 
-const confirmation = { assetId: 'a1', state: 'confirmed', metadataRevision: 2, releaseId: 'r1' }
 const CONFIRMATION = '/novels/a1/confirmation'
 
 it('finds out whether an adoption has arrived whose answer was lost', async () => {

@@ -43,20 +43,29 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
   const accountId = (): string => store.getState().accountId ?? ''
   const findPaid = (taskId?: string) => findPointsContinuation(storage, accountId(), { kind: KIND, taskId })
 
+  /** The refused step goes on with its own request, a later one with another. */
+  function requestIdOf({ creationTaskId, revision }: CreationTask): string {
+    const paid = findPaid(creationTaskId)
+    if (paid?.kind === KIND && (paid.revision ?? revision) === revision) return paid.requestId
+    const key = JSON.stringify([creationTaskId, revision])
+    const requestId = requestIds.get(key) ?? `resume-${createUuid()}`
+    requestIds.set(key, requestId)
+    return requestId
+  }
+
   async function resume(task: InboxGeneration): Promise<void> {
     if (resumingId.value || !task.creationTaskId || !task.canResume || !accountId()) return
-    const { creationTaskId, revision } = task
+    const { creationTaskId } = task
     const isCurrent = captureVisit()
     const paid = findPaid(creationTaskId)
-    const key = JSON.stringify([creationTaskId, revision])
-    const requestId = paid?.requestId ?? requestIds.get(key) ?? `resume-${createUuid()}`
-    requestIds.set(key, requestId)
+    const requestId = requestIdOf(task)
     resumingId.value = creationTaskId
     const result = await store.resumeCreationTask(task, requestId)
     resumingId.value = undefined
+    // Also when its teller was away for a moment: else it would be asked for again.
+    if (result.ok && paid) removePointsContinuation(storage, paid.ownerId, paid)
     if (!isCurrent()) return
     if (result.ok) {
-      if (paid) removePointsContinuation(storage, accountId(), paid)
       showToast({ text: '已受理继续创作，请查看最新进度' })
     } else if (result.billingRequired) missing.value = { task, requestId, shortfall: result.billingRequired }
     else showToast({ text: result.message })
@@ -99,8 +108,8 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
     buyPoints(): void {
       if (!missing.value) return
       const { task, requestId } = missing.value
-      const { publicChatId, storyId, creationTaskId: taskId } = task
-      const step = { ownerId: accountId(), chatId: publicChatId ?? storyId, taskId, requestId }
+      const { publicChatId, storyId, creationTaskId: taskId, revision } = task
+      const step = { ownerId: accountId(), chatId: publicChatId ?? storyId, taskId, requestId, revision }
       continuationId = savePointsContinuation(storage, { ...step, kind: KIND })
       dismiss()
       void openPage('/pages/me/points-buy', { continuationId })

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
@@ -75,6 +75,20 @@ it('does so, too, when the list can be read only later', async () => {
   const page = openPageSetup(useMyStoriesPage)
   await vi.waitFor(() => expect(page.result.phase.value).toBe('failed'))
   await getStoryInboxStore().refresh({ preserveHistory: true })
+  await vi.waitFor(() => expect(haltedTask(page)).toBeUndefined())
+})
+
+it('does so, too, when the list takes longer than the next question for it', async () => {
+  await buyPoints(await open())
+  closePageSetups()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const path = '/api/v1/creation/story-inbox'
+  await teller.call('/dev/faults', { path, does: 'answer-late', delayMs: 200, times: 1 })
+  const page = openPageSetup(useMyStoriesPage)
+  await vi.waitFor(() => expect(teller.sent.at(-1)?.path).toBe(path))
+  await vi.advanceTimersByTimeAsync(6000)
+  await vi.waitFor(() => expect(page.result.items.value.length).toBeGreaterThan(3))
   await vi.waitFor(() => expect(haltedTask(page)).toBeUndefined())
 })
 

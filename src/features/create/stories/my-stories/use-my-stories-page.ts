@@ -56,19 +56,15 @@ export function useMyStoriesPage() {
   function startVisit(): void {
     visits += 1
     isResumeDue = true
-    void read()
+    read()
   }
 
   /** A list that is there already stays as long as it has grown. */
-  async function read(): Promise<void> {
-    const isCurrent = captureVisit()
-    const result = await store.refresh({ preserveHistory: inbox.value.snapshot !== null })
-    if (result.ok && isCurrent()) resumePaid()
-  }
+  const read = (): void => void store.refresh({ preserveHistory: inbox.value.snapshot !== null })
 
   /** Work that waits for points is tried once in each visit, as soon as the list is up to date. */
   function resumePaid(): void {
-    if (!isShown || !isResumeDue) return
+    if (!isShown || !isResumeDue || !inbox.value.isFresh) return
     isResumeDue = false
     void resume.resumePaid()
   }
@@ -115,13 +111,7 @@ export function useMyStoriesPage() {
       if (isShown) startVisit()
     },
   )
-  watch(
-    () => inbox.value.status,
-    (now, before) => {
-      // The first answer of this visit was lost, and a later one came.
-      if (now === 'ready' && before === 'unknown') resumePaid()
-    },
-  )
+  watch(inbox, resumePaid)
   // What is on the screen has been seen. The list may have come from the phone's memory: then it is still to be seen.
   watch(inbox, ({ unread }) => void (unread && isShown && store.acknowledge()), { flush: 'post' })
 

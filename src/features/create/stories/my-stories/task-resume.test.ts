@@ -1,0 +1,56 @@
+import { beforeEach, expect, it } from 'vitest'
+import { storage } from '@/platform/storage'
+import { failed, inboxOf, taskOf } from '../../../../../tests/support/story-inbox'
+import { findPointsContinuation } from '../../billing/points-continuation'
+import type { CreationTask } from '../inbox/inbox-records'
+import type { StoryInboxStore } from '../inbox/story-inbox-store'
+import { createTaskResume } from './task-resume'
+
+beforeEach(() => window.localStorage.clear())
+
+const shortfall = { availablePoints: 0, requiredPoints: 300, comparison: 'gte', mode: 'resume' } as const
+const refusal = { ok: false, kind: 'unknown', message: '积分不足', billingRequired: shortfall } as const
+
+/** A task that halts for lack of points; the answers to its resumes are given by the test. */
+function openTask() {
+  const inbox = { accountId: 'lin', snapshot: inboxOf() } as ReturnType<StoryInboxStore['getState']>
+  const sent: string[] = []
+  const page = { visit: 1, isRich: false }
+  const resume = createTaskResume({
+    captureVisit: () => {
+      const { visit } = page
+      return () => visit === page.visit
+    },
+    store: {
+      getState: () => inbox,
+      async resumeCreationTask(task, requestId) {
+        sent.push(requestId)
+        if (!page.isRich) return refusal
+        // The teller looks at something else until the answer is there.
+        page.visit += 1
+        return { ok: true, data: task as CreationTask }
+      },
+    },
+  })
+  const halted = (revision: number) => taskOf('t1', { ...failed, revision })
+  return { ...resume, page, sent, halted }
+}
+
+it('asks with a new id when the task halts again later, and with the same one as long as it is the same step', async () => {
+  const { resume, buyPoints, sent, halted } = openTask()
+  await resume(halted(4))
+  buyPoints()
+  await resume(halted(4))
+  await resume(halted(7))
+  expect([sent[0] === sent[1], sent[1] === sent[2]]).toEqual([true, false])
+})
+
+it('forgets what points were bought for once it goes on, also when its teller was away then', async () => {
+  const { resume, buyPoints, page, halted } = openTask()
+  await resume(halted(4))
+  buyPoints()
+  expect(findPointsContinuation(storage, 'lin')).not.toBeNull()
+  page.isRich = true
+  await resume(halted(4))
+  expect(findPointsContinuation(storage, 'lin')).toBeNull()
+})
