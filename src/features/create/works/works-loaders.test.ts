@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
 import type { RequestClient } from '@/api/request-client'
 import { getPageCache } from '@/platform/page-cache'
+import { invalidateWorksCache } from './invalidate-works-cache'
 import type { WorkItem } from './work-item'
 import { loadWorksList, resetWorksLoaders, type WorksLoad, type WorksResult } from './works-loaders'
 
@@ -62,6 +63,21 @@ it('shows and keeps nothing for somebody who has gone', async () => {
   request.mockResolvedValue({ data: novels('b') })
   await load()
   expect(shown).toEqual(['b'])
+})
+
+it('asks again for a list that has changed while it was read, and shows and keeps only the newest', async () => {
+  const answers: ((reply: object) => void)[] = []
+  request.mockImplementation(() => new Promise((resolve) => answers.push(resolve)))
+  const loading = load()
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await invalidateWorksCache(['novels'])
+  answers[0]?.({ data: novels('a') })
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  answers[1]?.({ data: novels('a', 'b') })
+  await loading
+  expect(shown).toEqual(['a,b'])
+  void load()
+  await vi.waitFor(() => expect(shown).toEqual(['a,b', 'a,b']))
 })
 
 it('says in Chinese what went wrong', async () => {

@@ -1,6 +1,7 @@
 import { ApiClientError } from '@/api/api-client-error'
 import type { RequestClient } from '@/api/request-client'
 import { hashAccountKey } from '@/lib/account-key'
+import { whileSame } from '@/lib/while-same'
 import { PAGE_CACHE_DOMAIN_WORKS, PAGE_CACHE_TTL_MS, type PageCache } from '@/platform/page-cache'
 import { projectDramaPublication, type WorkItem, type WorkKind } from './work-item'
 import {
@@ -65,7 +66,7 @@ function share<T>(key: string, load: () => Promise<T>): Promise<T> {
   return started
 }
 
-/** The account has changed, or a list has: nothing that is under way may be shown or kept any more. */
+/** A list has changed: what is under way is asked for again, and nobody is shown or keeps what was there before. */
 export function resetWorksLoaders(): void {
   generation += 1
   running.clear()
@@ -73,11 +74,9 @@ export function resetWorksLoaders(): void {
 
 const accountOf = ({ getAccountId }: Pick<WorksLoad<unknown>, 'getAccountId'>): string => getAccountId()?.trim() ?? ''
 
-function captureScope(load: Pick<WorksLoad<unknown>, 'getAccountId' | 'getSessionScope'>) {
-  const scope = (): string => [generation, accountOf(load), load.getSessionScope?.() ?? ''].join(' ')
-  const captured = scope()
-  return { key: captured, isCurrent: (): boolean => scope() === captured }
-}
+const personOf = (load: Pick<WorksLoad<unknown>, 'getAccountId' | 'getSessionScope'>): string =>
+  [accountOf(load), load.getSessionScope?.() ?? ''].join(' ')
+const isNewestSinceNow = (): (() => boolean) => whileSame(() => generation)
 
 /** Paints the copy that is kept, if there is one, and then what the server says. Gives the first of them. */
 async function load<T>(
@@ -88,37 +87,42 @@ async function load<T>(
 ): Promise<WorksResult<T[]>> {
   const { pageCache, paint, onRefreshError, forceRefresh } = options
   const account = accountOf(options)
-  const { key, isCurrent } = captureScope(options)
+  const isSamePerson = whileSame(() => personOf(options))
   const cacheKey = account && `${name}.${hashAccountKey(account)}`
 
-  const fetchAndKeep = (): Promise<WorksResult<T[]>> =>
-    share(`${name} ${key}`, async () => {
+  /** Asks again when the list has changed meanwhile. */
+  async function fetchAndKeep(): Promise<WorksResult<T[]>> {
+    const isNewest = isNewestSinceNow()
+    const isToKeep = whileSame(isSamePerson, isNewest)
+    const newest = await share(`${name} ${generation} ${personOf(options)}`, async () => {
       const result = await fetch()
-      if (result.ok && cacheKey && isCurrent()) {
+      if (result.ok && cacheKey && isToKeep()) {
         await pageCache.write(PAGE_CACHE_DOMAIN_WORKS, cacheKey, VERSION, result.data, PAGE_CACHE_TTL_MS)
-        if (!isCurrent()) await pageCache.drop(PAGE_CACHE_DOMAIN_WORKS, cacheKey, VERSION)
+        if (!isToKeep()) await pageCache.drop(PAGE_CACHE_DOMAIN_WORKS, cacheKey, VERSION)
       }
       return result
     })
+    return isNewest() || !isSamePerson() ? newest : fetchAndKeep()
+  }
 
+  const isNewest = isNewestSinceNow()
   const kept = cacheKey && !forceRefresh ? await pageCache.read(PAGE_CACHE_DOMAIN_WORKS, cacheKey, VERSION) : null
-  const copy = kept && isCurrent() ? readCopy(kept.data) : null
+  const copy = kept && isSamePerson() && isNewest() ? readCopy(kept.data) : null
   if (copy) {
     const shown: WorksResult<T[]> = { ok: true, data: copy }
     paint(shown)
     void fetchAndKeep().then((fresh) => {
-      if (isCurrent()) (fresh.ok ? paint : onRefreshError)?.(fresh)
+      if (isSamePerson()) (fresh.ok ? paint : onRefreshError)?.(fresh)
     })
     return shown
   }
   const result = await fetchAndKeep()
-  if (isCurrent()) paint(result)
+  if (isSamePerson()) paint(result)
   return result
 }
 
 export function loadWorksList(path: string, kind: WorkKind, options: WorksLoad<WorkItem[]>) {
   const { client } = options
-  const scope = captureScope(options).key
 
   async function fetchReleases(): Promise<WorksResult<ReleaseListEntry[]>> {
     const releases = decodeReleasesList((await client.request('/api/v1/releases')).data)
@@ -133,7 +137,7 @@ export function loadWorksList(path: string, kind: WorkKind, options: WorksLoad<W
       if (works.data.every(({ publication }) => publication)) {
         return { ok: true, data: works.data.map(projectDramaPublication) }
       }
-      const releases = await share(`releases ${scope}`, fetchReleases)
+      const releases = await share(`releases ${generation} ${personOf(options)}`, fetchReleases)
       return releases.ok ? { ok: true, data: mergeReleasesIntoWorks(works.data, releases.data) } : releases
     } catch (error) {
       return worksFailure(error, UNAVAILABLE)

@@ -1,6 +1,5 @@
 import { PAGE_CACHE_DOMAIN_NOVEL_DETAIL, PAGE_CACHE_DOMAIN_RELEASE_CARD, type PageCache } from '@/platform/page-cache'
 import { invalidateWorksCache } from '../../works/invalidate-works-cache'
-import { resetWorksLoaders } from '../../works/works-loaders'
 import type { StoryInboxResult } from './inbox-failure'
 import { signInFirst, staleAnswer, type InboxReads } from './inbox-reads'
 import type { CoverCandidate, StoryConfirmation } from './inbox-records'
@@ -50,7 +49,6 @@ export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now
   /** Other pages show the story, too. */
   function reload({ releaseId }: StoryConfirmation): void {
     inbox.syncSession().writes += 1
-    resetWorksLoaders()
     void invalidateWorksCache(['novels'], pageCache)
     if (releaseId) {
       void pageCache.drop(PAGE_CACHE_DOMAIN_NOVEL_DETAIL, releaseId, 2)
