@@ -136,8 +136,9 @@ export function createMineResourceCache(options: MineResourceStoreOptions) {
     /** Something of these has changed. */
     invalidate(kinds: readonly MineResourceKind[]): void {
       for (const kind of kinds) {
+        const isAwaited = store.stateOf(kind).isFetching
         store.expire(kind)
-        if (isShown && (kind === 'profile' || kind === tab)) void ensure(kind, true)
+        if (isAwaited || (isShown && (kind === 'profile' || kind === tab))) void ensure(kind, true)
       }
     },
     dispose(): void {

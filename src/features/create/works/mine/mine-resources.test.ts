@@ -139,17 +139,15 @@ it('reads a list again at once when something of it has changed', async () => {
   expect(asked).toEqual(['profile', 'novels first', 'novels first'])
 })
 
-it('keeps no list that was being read when something of it changed', async () => {
+it('reads a list again that was being read when something of it changed, and keeps only what came then', async () => {
   const resources = open()
   void resources.ensure('novels')
-  await pass(1)
+  await pass(5)
   resources.invalidate(['novels'])
-  await pass(20)
-  server.hasFailed = true
-  const next = open()
-  void next.ensure('novels')
-  await pass(20)
-  expect(titles(next)).toBeUndefined()
+  await pass(7)
+  expect(titles(resources)).toBeUndefined()
+  await pass(10)
+  expect(titles(resources)).toEqual(['a1', 'a2'])
 })
 
 it('gives up a tab that is left, without calling it a failure', async () => {
