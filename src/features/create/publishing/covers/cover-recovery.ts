@@ -25,6 +25,8 @@ export interface CoverRecoveryResult {
   canRetry: boolean
   /** The creator doesn't want that. */
   cancelled?: boolean
+  /** The server won't take it again; the message says why. */
+  refused?: boolean
 }
 
 const result = (state: CoverRecoveryResult['state'], message = '', canRetry = false): CoverRecoveryResult => {
@@ -157,7 +159,7 @@ function retryHeaders(idempotencyKey: string, request: RetryableCoverRequest): R
 function refusalOf(error: unknown): CoverRecoveryResult | null {
   if (!(error instanceof ApiClientError)) return null
   const { message, outcomeUnknown } = mapCoverGenerationFailure({ code: error.serverCode, status: error.status })
-  return outcomeUnknown ? null : result('not_found', message)
+  return outcomeUnknown ? null : { ...result('not_found', message), refused: true }
 }
 
 /**

@@ -1,11 +1,12 @@
 import { readonly, ref } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { showModal, showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
-import type { DramaWorkDetail } from '../../../works/work-lists'
 import { delistDramaRelease, restoreDramaRelease, type PublishedDrama } from '../drama-service'
 import { dramaPublishStatus } from '../drama-publish-status'
 import type { PageVisit } from '../../../stories/page-visit'
+import type { DramaWorkDetail } from '../../../works/work-lists'
 import {
   clearPendingDramaOperation,
   hasPendingDramaOperation,
@@ -45,16 +46,16 @@ const RELEASE_CHANGES = {
 /** Publishing, taking down and bringing back. Each is noted before it is sent, since its answer may be lost. */
 export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
   const isPublishing = ref(false)
-  // What was begun goes on, but nobody waits for it here: the note tells whoever comes back.
+  // What was begun goes on. Whoever comes back finds its note, which locks the drama, and then what became of it.
   onHide(() => void (isPublishing.value = false))
 
   const isReady = (): boolean => !isPublishing.value && !owned.isPending.value
 
-  async function alone(work: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
+  async function alone(work: (isCurrent: () => boolean, isSamePerson: () => boolean) => Promise<void>): Promise<void> {
     const isCurrent = visit.capture()
     isPublishing.value = true
     try {
-      await work(isCurrent)
+      await work(isCurrent, captureSessionCurrency())
     } finally {
       if (isCurrent()) isPublishing.value = false
     }
@@ -66,21 +67,24 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
     const scope = owned.pendingScope()
     if (!drama || !scope || !isReady() || !dramaPublishStatus(drama).canPublish) return
     if (hasPendingDramaOperation(scope)) return owned.load()
-    await alone(async (isCurrent) => {
+    await alone(async (isCurrent, isSamePerson) => {
       if (!savePendingDramaOperation(scope, 'publish', { savedAtMs: Date.now() })) {
         return showScopedToast('暂不能确认发布状态，请稍后重试', isCurrent)
       }
       const result = await publishDrama(drama.assetId, publishAt)
       if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
-      if (!isCurrent()) return
+      if (!isSamePerson()) return
       owned.lookForPending()
       const done = publishAt ? '已设置定时发布' : '已正式发布'
-      if (result.ok) showToast({ text: done })
+      if (result.ok && isCurrent()) showToast({ text: done })
       // Whatever was refused, the page may show what has long changed.
       await owned.load(result.ok || result.outcomeUnknown ? { shows: showsPublication } : {})
       if (result.ok || result.outcomeUnknown || !isCurrent()) return
       // Phones send a request again by themselves when its connection breaks. The second one is refused because of the first.
-      const isDone = result.kind === 'conflict' && owned.drama.value?.releaseMode === 'scheduled'
+      // Unless another phone has planned for tomorrow what was to be published now.
+      const now = owned.drama.value
+      const isWhatWasWanted = now?.releaseMode === 'scheduled' && isOnline(now) === (publishAt === null)
+      const isDone = result.kind === 'conflict' && isWhatWasWanted
       showScopedToast(isDone ? done : result.message, isCurrent)
     })
   }
@@ -91,7 +95,7 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
     const { canRestore, canDelist } = drama.publication.capabilities
     if (!(operation === 'restore' ? canRestore : canDelist)) return
     const { question, done, send, releaseOf, hasHappened } = RELEASE_CHANGES[operation]
-    await alone(async (isCurrent) => {
+    await alone(async (isCurrent, isSamePerson) => {
       const answer = await showModal(question)
       const scope = owned.pendingScope()
       const isSame = owned.drama.value?.assetId === drama.assetId
@@ -105,7 +109,7 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
       owned.lookForPending()
       const result = await send(drama)
       if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
-      if (!isCurrent()) return
+      if (!isSamePerson()) return
       const shows = (now: DramaWorkDetail): boolean => hasPublication(now) && hasHappened(now, releaseId)
       await owned.load(result.ok || result.outcomeUnknown ? { shows } : {})
       if (!isCurrent()) return
@@ -123,6 +127,9 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
     stop: () => void (isPublishing.value = false),
   }
 }
+
+const isOnline = ({ publication, publishedReleaseId }: DramaWorkDetail): boolean =>
+  Boolean(publication?.online ?? publishedReleaseId)
 
 const hasPublication = (drama: object | null): drama is PublishedDrama =>
   drama !== null && 'publication' in drama && drama.publication !== undefined

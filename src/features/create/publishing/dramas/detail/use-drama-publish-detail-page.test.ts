@@ -76,6 +76,31 @@ it('knows its own publication again when the phone has sent it twice', async () 
   expect([page.seen(), app.toast()]).toEqual([['published', false, false], '已正式发布'])
 })
 
+it('does not call a drama published that another phone has only scheduled', async () => {
+  app.server.answers[`POST ${DRAMA}/release-mode`] = () => {
+    drama = sampleOwnedDrama({ releaseMode: 'scheduled', publication: samplePublication('scheduled') })
+    return { status: 409, error: 'release_mode_locked' }
+  }
+  const page = await open()
+  void page.changes.publish(null)
+  await pass()
+  expect([page.seen(), app.toast()]).toEqual([['scheduled', false, false], '已设置发布方式，不能再正式发布'])
+})
+
+it('shows what became of a publication during which its owner looked at another app', async () => {
+  app.server.answers[`POST ${DRAMA}/release-mode`] = () => {
+    drama = publishedDrama()
+    return { data: { assetId: 'd1', releaseMode: 'scheduled', publishAt: null } }
+  }
+  const page = await open()
+  void page.changes.publish(null)
+  await pass(150)
+  page.hide()
+  page.show()
+  await pass(3000)
+  expect([page.seen(), app.toast()]).toEqual([['published', false, false], undefined])
+})
+
 it('locks the drama while nobody knows whether it was published, and not for good', async () => {
   loseAnswer(`${DRAMA}/release-mode`)
   const page = await open()

@@ -25,6 +25,8 @@ export interface DramaEditorView {
   message: string | null
   reviewLocked: boolean
   coverBusy: boolean
+  /** A cover is still being drawn, while everything else can be done. */
+  coverAwaited: boolean
   /** A cover by AI that waits for its owner's yes. */
   coverCandidateUrl: string | null
   aiSynopsisBusy: boolean
@@ -72,6 +74,7 @@ export function useDramaEditor(assetId: string) {
       message,
       reviewLocked,
       coverBusy,
+      coverAwaited: state.isCoverAwaited,
       loading: state.isLoading,
       busy: state.isSaving || reviewLocked,
       conflict: state.hasConflict,
@@ -90,7 +93,10 @@ export function useDramaEditor(assetId: string) {
     cover,
     saving,
     synopsis,
-    open: reading.open,
+    async open(): Promise<void> {
+      await reading.open()
+      if (state.drama) await cover.findEarlierCover()
+    },
     notify: core.notify,
     type(changes: Partial<Pick<DramaEditorView, 'title' | 'description' | 'releasePreset'>>): void {
       Object.assign(state, changes)

@@ -22,6 +22,8 @@ export interface EditorState {
   isLoading: boolean
   isSaving: boolean
   isCoverBusy: boolean
+  /** A cover is still being drawn that was asked for on an earlier visit. */
+  isCoverAwaited: boolean
   /** The drama has changed elsewhere, so what is typed can't be saved any more. */
   hasConflict: boolean
   /** Nobody knows what became of the last change. */
@@ -39,6 +41,7 @@ const EMPTY: EditorState = {
   isLoading: false,
   isSaving: false,
   isCoverBusy: false,
+  isCoverAwaited: false,
   hasConflict: false,
   isUnconfirmed: false,
 }

@@ -1,5 +1,6 @@
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { randomBase36 } from '@/platform/random'
+import { awaitPendingCover } from '../../covers/await-pending-cover'
 import { clearCoverPending, readCoverPending, saveCoverPending } from '../../covers/cover-pending'
 import type { CoverOperationFailure, CoverOperationResult } from '../../covers/cover-records'
 import { settlePendingCover, type CoverRecoveryResult } from '../../covers/cover-recovery'
@@ -37,7 +38,7 @@ const NOT_SENT: Readonly<Record<string, string>> = {
 }
 
 /** `action` is what was tapped; nothing for another cover by AI. */
-function describeRecovery({ state, message, canRetry }: CoverRecoveryResult, action?: string): string {
+function describeRecovery({ state, message, canRetry, refused }: CoverRecoveryResult, action?: string): string {
   const again = `请核对后再次点击${action ?? AI_COVER}`
   switch (state) {
     case 'succeeded':
@@ -47,7 +48,8 @@ function describeRecovery({ state, message, canRetry }: CoverRecoveryResult, act
     case 'failed':
       return `${message || '服务端确认本次未交付封面'}；请再次点击 AI 封面重新生成`
     case 'not_found':
-      return canRetry ? '原请求暂未查到，请再次点击 AI 封面核对并选择是否重试原请求' : message
+      if (canRetry) return '原请求暂未查到，请再次点击 AI 封面核对并选择是否重试原请求'
+      return refused ? message : '原请求参数不完整，暂时无法安全重试，请稍后再次点击 AI 封面核对'
     case 'processing':
     case 'unknown': {
       const finding = state === 'processing' ? '原请求仍在处理中' : '暂时无法核对原请求'
@@ -146,7 +148,8 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
     if (!failure?.outcomeUnknown) clearCoverPending(scope, idempotencyKey)
     if (!isCurrent()) return
     if (result.ok) await showLatest()
-    else core.notify(NOT_SENT[result.serverCode ?? ''] ?? (failure?.outcomeUnknown ? GENERATION_OPEN : result.message))
+    else if (failure)
+      core.notify(NOT_SENT[result.serverCode ?? ''] ?? (failure.outcomeUnknown ? GENERATION_OPEN : failure.message))
   }
 
   const canBegin = async (action?: string): Promise<boolean> =>
@@ -189,5 +192,16 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
     },
     confirm: () => decide('confirm'),
     discard: () => decide('discard'),
+    /** A cover that was asked for on an earlier visit may be there by now, or still be on its way. */
+    async findEarlierCover(): Promise<void> {
+      if (state.isCoverAwaited || !hasOpenGeneration()) return
+      const isCurrent = core.capture()
+      const noteWait = (): void => void (state.isCoverAwaited = true)
+      const { state: outcome, message } = await awaitPendingCover(core.coverScope(), isCurrent, noteWait)
+      if (!isCurrent()) return
+      state.isCoverAwaited = false
+      if (outcome === 'failed') core.notify(message)
+      else if (['succeeded', 'none'].includes(outcome)) await showLatest()
+    },
   }
 }

@@ -1,5 +1,4 @@
 import type { DramaWorkDetail } from '../../../works/work-lists'
-import { checkCoverPending } from '../../covers/cover-recovery'
 import { readUntil } from '@/lib/read-until'
 import { resolveReleasePreset } from '../../release-presets'
 import { fetchOwnedDrama } from '../drama-service'
@@ -85,10 +84,6 @@ export function createEditorReading(core: EditorCore) {
     const isCurrent = core.capture()
     state.isLoading = true
     state.message = null
-    // A cover that was asked for on an earlier visit may have come.
-    const cover = await checkCoverPending(core.coverScope())
-    if (!isCurrent()) return
-    if (cover.state === 'failed') core.notify(cover.message)
     await adoptLatest()
     if (!isCurrent()) return
     const scope = core.pendingScope()

@@ -3,6 +3,7 @@ import { approvedVersion, sampleOwnedDrama, samplePublication } from '../../../.
 import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../../../tests/support/page-setup'
 import { parseQuery } from '@/lib/query'
+import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import { coverPendingKey, saveCoverPending } from '../../covers/cover-pending'
 import { clearPendingDramaOperation } from '../pending-drama-operation'
@@ -216,6 +217,46 @@ it.each<[string, string[], string]>([
   void editor.saving.save()
   await pass(700)
   expect([sent(), app.toast()]).toEqual([requests, toast])
+})
+
+it('says that a cover is still being drawn when the editor is opened again, and shows it when it is there', async () => {
+  let cover = 'processing'
+  app.server.answers[`GET ${DRAMA}/cover-generation-status`] = () => ({ data: { requestKey: 'k1', state: cover } })
+  saveCoverPending(coverScope, note)
+  const { editor } = await open()
+  expect(editor.view.value).toMatchObject({ coverAwaited: true, saveDisabled: false })
+  cover = 'succeeded'
+  Object.assign(drama, { coverCandidateMediaId: 'm2', coverCandidateUrl: 'https://media.test/m2.jpg' })
+  await pass(5000)
+  expect(editor.view.value).toMatchObject({ coverAwaited: false, coverCandidateUrl: 'https://media.test/m2.jpg' })
+})
+
+/** What the server says to a cover by AI that the owner has agreed to. */
+async function drawCover(reply: () => FeedReply) {
+  const acknowledgement = { policyVersion: 3, reservedPoints: 30, generationScene: 'drama.cover' }
+  const quote = { executable: true, reservedPoints: 30, acknowledgement }
+  app.server.answers['POST /api/v1/points/model-quote'] = () => ({ data: quote })
+  app.server.answers[`POST ${DRAMA}/cover:generate`] = reply
+  const { editor } = await open()
+  messages.setDrawn(true)
+  void editor.cover.draw()
+  await pass(300)
+  messages.state.modals[0]?.answer('confirmed')
+  messages.setDrawn(false)
+  await pass(300)
+}
+
+it('says why a cover was refused, and that a lost request can not be repeated', async () => {
+  await drawCover(() => ({ status: 422, error: 'insufficient_available' }))
+  expect(app.toast()).toBe('可用积分不足，本次未生成封面，请补充积分后重试')
+  saveCoverPending(coverScope, note)
+  app.server.answers[`GET ${DRAMA}/cover-generation-status`] = () => ({
+    data: { requestKey: 'k1', state: 'not_found' },
+  })
+  const { editor } = await open()
+  void editor.cover.draw()
+  await pass(700)
+  expect(app.toast()).toBe('原请求参数不完整，暂时无法安全重试，请稍后再次点击 AI 封面核对')
 })
 
 it('saves also when the note about a cover can not be read', async () => {
