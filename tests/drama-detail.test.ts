@@ -28,6 +28,7 @@ it('leads from a drama to another one of its author, and back to where the viewe
 it('leaves the tabs where they are when another one is chosen', async () => {
   const { page } = await openApp({ as: 'linwan', path: DRAMA })
   await page.getByRole('button', { name: '开始播放' }).waitFor()
+  await page.waitForFunction(() => document.querySelector('.page:not([inert]) main')?.getAnimations().length === 0)
   const tabs = page.getByRole('tablist', { name: '视频详情分类' })
   await page.locator('.drama-detail__body').evaluate((body) => body.scrollTo(0, body.scrollHeight))
   const before = await tabs.boundingBox()
