@@ -8,28 +8,13 @@ import { addNavigationInterceptor } from '@/platform/page-host'
 import { pageEvents } from '@/platform/page-host/host'
 import { providePage } from '@/platform/page-host/use-page'
 import { answer } from '../../../service/index'
+import { createChance, type Chance } from '../../../tests/support/chance'
 import { VIDEO_POINTS } from '../../../service/promo/spending'
 import PromoCreation from './promo-creation.vue'
 
 const options = { workId: 'story-bookshop', novelVersionId: 'story-bookshop-v1', source: 'mine' }
 const WAY_ON =
   /^(继续(生成)?|选择该人物|确认使用|确认全部资产|确认并继续|下一步|生成?宣发视频|.*重试|重新(读取|查看|核对|准备)|知道了)$/
-
-type Chance = ReturnType<typeof createChance>
-/** The same seed gives the same luck. */
-function createChance(seed: number) {
-  let state = seed
-  const next = (): number => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-  return {
-    isIn: (share: number): boolean => next() < share,
-    pick: <One>(all: readonly One[]): One | undefined => all[Math.floor(next() * all.length)],
-  }
-}
 
 interface Production {
   workId: string

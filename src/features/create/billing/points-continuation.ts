@@ -124,6 +124,16 @@ export function removePointsContinuation(
   for (const { key } of removed) store.remove(key)
 }
 
+/** Somebody has said something newer in the chat: a text that waits for points there doesn't leave by itself any more. */
+export function dropWaitingTurns(ownerId: string, chatId: string): void {
+  const isDropped = ({ record }: { record: PointsContinuationRecord }): boolean =>
+    record.kind === 'turn' && record.chatId === chatId
+  for (const { key } of ownContinuations(storage, ownerId).filter(isDropped)) {
+    storage.remove(key)
+    clearContinuationReturn(ownerId, key)
+  }
+}
+
 /** On the web each window comes back from its own purchase. */
 const returnStorage = (): KeyValueStorage => (__PHONE__ ? storage : windowStorage)
 

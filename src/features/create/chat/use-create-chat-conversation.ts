@@ -136,7 +136,14 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     restore: restoring.restore,
     takeInitialAutoReadTarget: restoring.takeInitialAutoReadTarget,
     currentRestoreVersion: () => state.restoreVersion,
-    ...createChatSwitch(core, { target, task, interrupt, leaveTurns, restore: () => restoring.restore() }),
+    ...createChatSwitch(core, {
+      target,
+      task,
+      findUnsentConversation: journal.findUnsentConversation,
+      interrupt,
+      leaveTurns,
+      restore: () => restoring.restore(),
+    }),
     seed: history.seed,
     leaveOwner() {
       leaveOwner()

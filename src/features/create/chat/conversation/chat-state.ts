@@ -17,8 +17,10 @@ export function applyChatState(state: State, record: ChatState): void {
 
 function applyPoints(state: State, billingRequired: unknown): void {
   const requirement = decodePointsShortfall(billingRequired)
-  if (requirement) state.pointsRequirement = { requirement }
-  else if (billingRequired === null) state.pointsRequirement = null
+  const isKnown = JSON.stringify(requirement) === JSON.stringify(state.pointsRequirement?.requirement)
+  // Every message says it again, and whoever has read it once has closed it.
+  if (requirement && !isKnown) state.pointsRequirement = { requirement }
+  if (billingRequired === null) state.pointsRequirement = null
 }
 
 function applyPreset(state: State, { activePreset, assetProgress, planProgress }: ChatState): void {

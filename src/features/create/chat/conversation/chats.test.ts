@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { ApiClientError } from '@/api/api-client-error'
 import { storage } from '@/platform/storage'
 import type { ChatRecord } from '../api/chat-records'
 import { readChatPointer, storeChatPointer } from '../records/chat-pointer'
@@ -248,6 +249,19 @@ it('moves on to the chat in which the story is written, as soon as it is ready',
   expect(chat.publicChatId.value).toBe(CHAT_ID)
   expect([chat.foregroundPreparing.value, chat.foregroundAdopting.value]).toEqual([false, false])
   expect(chat.activePreset.value).toBe('novel-architect')
+})
+
+it('keeps the old chat on the screen while the network is away, and moves on when it is back', async () => {
+  const { server, chat, getReady } = await openWithTask()
+  const before = look(chat)
+  const { fetchChat } = server.api
+  server.api.fetchChat = () => Promise.reject(new ApiClientError('network_error', ''))
+  getReady()
+  await seconds(5)
+  expect(look(chat)).toEqual(before)
+  server.api.fetchChat = fetchChat
+  await seconds(3)
+  expect(chat.currentChatId.value).toBe('writing')
 })
 
 it('takes an unsent text along to the chat in which the story is written', async () => {

@@ -57,8 +57,6 @@ export interface CreateChatConversationOptions {
   onTurnEnd?: (end: TurnEnd) => void
   onLoopAnswerIdentity?: (answer: IdentifiedLoopAnswer) => void
   onCreationMessageIdentity?: (discussion: IdentifiedDiscussion) => void
-  /** Whether a purchase of points is under way that will send this text by itself. */
-  waitsForPoints?: (clientRequestId: string) => boolean
   /** The creation chat can't be reached at all. */
   onUnavailable?: () => void
 }

@@ -1,6 +1,5 @@
 import type { ForegroundChat, MessageRequest, TurnResult } from '../api/chat-records'
 import { decodeCreationTask, type ChatCreationTask } from '../history/creation-task'
-import { storeChatPointer } from '../records/chat-pointer'
 import { runDetached } from '../requests/detached'
 import { applyChatState } from './chat-state'
 import type { CreationTaskContext } from './conversation-types'
@@ -109,20 +108,21 @@ export function createConversationTask(core: ConversationCore, { input, entries,
   async function adopt(foregroundChat: ForegroundChat): Promise<void> {
     stopPoll()
     const adoption = ++adoptions
-    const rootChatId = core.publicChatId() ?? undefined
+    const { creationTask: task } = state
+    const isSameChat = core.capture('owner', 'chat')
     state.foregroundAdopting = true
+    state.adoptedChatId = foregroundChat.chatId
     state.historyRevision += 1
     leaveTurns()
-    core.resetChat()
-    applyChatState(state, { ...foregroundChat, assetCuratorAvailable: true })
-    const { chatId, conversationId, lastSeq } = foregroundChat
-    // The window goes on naming the chat that the user knows. That is how the restore finds the way here again.
-    state.pointer = { chatId, conversationId, lastSeq, rootChatId, updatedAt: Date.now() }
-    storeChatPointer(state.owner, state.pointer)
     try {
       await restore()
     } finally {
-      if (adoption === adoptions) state.foregroundAdopting = false
+      if (adoption === adoptions) {
+        state.foregroundAdopting = false
+        state.adoptedChatId = null
+        // The network has gone. The old chat is still there, and the way to the new one is looked for again.
+        if (task && isSameChat()) startPoll(task)
+      }
     }
   }
 
@@ -135,6 +135,7 @@ export function createConversationTask(core: ConversationCore, { input, entries,
       stopPoll()
       adoptions += 1
       state.foregroundAdopting = false
+      state.adoptedChatId = null
       state.creationTask = null
       state.creationTaskChatId = null
     },

@@ -61,11 +61,11 @@ export function createChatSearch(core: ConversationCore, { target, history, jour
   }
 
   return async function findChat(shown: ChatWindowTarget | null, search: ChatSearch): Promise<FoundChat | null> {
-    const { pointer } = state
-    const isAdopted = state.foregroundAdopting && shown?.kind === 'chat' && shown.chatId === pointer?.rootChatId
-    if (isAdopted && pointer) {
-      const chat = await openKnown(pointer.chatId, search)
-      return { chat: { ...chat, rootChatId: chat.rootChatId ?? pointer.rootChatId }, isNew: false }
+    const { adoptedChatId } = state
+    const rootChatId = core.publicChatId() ?? undefined
+    if (adoptedChatId !== null && (shown?.kind !== 'chat' || shown.chatId === rootChatId)) {
+      const chat = await openKnown(adoptedChatId, search)
+      return { chat: { ...chat, rootChatId: chat.rootChatId ?? rootChatId }, isNew: false }
     }
     const last = shown ? undefined : await openLast(search)
     if (last === null) return null

@@ -84,13 +84,14 @@ export function createChatHistory(core: ConversationCore, journal: TurnJournal) 
   /** Shows the newest page. Older rows stay as long as no message is missing between them and the page. */
   function showLatest(chatId: string, { page, deliveries }: HistoryRead, sources: readonly WelcomeSource[]): void {
     const newest = dedupeDeliveryEntries(toRows(page.items, state.messages))
-    const merged = state.isRestoredOnce ? mergeLatestPage(state.messages, page, newest) : newest
+    const merged = state.isRestoredOnce ? mergeLatestPage(state.messages, page, newest, state.readThrough) : newest
     const first = page.items[0]?.seq ?? 0
     const keepsOlder = merged.some(({ seq }) => seq !== undefined && seq < first)
     if (!keepsOlder) {
       state.olderCursor = nextOlderCursor(page)
       state.isWelcomeHidden = page.hasOlder === true
     }
+    state.readThrough = page.items.at(-1)?.seq ?? state.readThrough
     state.olderError = null
     state.welcome = resolveWelcome(chatId, sources)
     show(chatId, bindDeliveries(journal.withPendingTurns(merged, chatId), chatId, deliveries), page)

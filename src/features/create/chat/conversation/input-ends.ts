@@ -1,3 +1,4 @@
+import { dropWaitingTurns } from '../../billing/points-continuation'
 import { runDetached } from '../requests/detached'
 import type { ObserveTurn } from './observe'
 import type { ConversationCore } from './state'
@@ -24,6 +25,9 @@ export function createInputEnds(core: ConversationCore, { entries, rows, turns, 
       if (awaited) turns.settleNotSent(awaited)
       turns.clearAwaited()
       state.pendingRequestId = null
+      // What waits for points would leave after something newer.
+      const chatId = core.chatId()
+      if (chatId) dropWaitingTurns(state.owner, chatId)
       runDetached(() => options.autoRead?.interrupt('send'))
     },
     /** The composer is free again. The text is either unsent, or its state is looked for. */

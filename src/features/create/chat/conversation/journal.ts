@@ -122,13 +122,35 @@ export function createTurnJournal(
     return !isKnown && savePendingTurn(state.owner, turn) ? turn : null
   }
 
+  function rewrite(turn: PendingTurn, changes: Partial<PendingTurn>): void {
+    const { clientRequestId } = turn
+    const rewritten = { ...turn, ...changes }
+    // The records let nobody move a message, so it is written anew.
+    removePendingTurn(state.owner, clientRequestId)
+    savePendingTurn(state.owner, rewritten)
+    const entry = entries.get(clientRequestId)
+    if (entry) entry.turn = rewritten
+  }
+
+  /** What was written before there was a chat belongs to it from now on. */
+  function bindUnsent(pointer: ChatPointer): void {
+    const { chatId, lastSeq: afterSeq } = pointer
+    for (const turn of unsentTurns()) {
+      if (turn.chatId === null && isHere(turn, chatId, pointer)) rewrite(turn, { chatId, afterSeq })
+    }
+  }
+
+  /** A new conversation that never got a chat, and in which words of this window wait. */
+  const findUnsentConversation = (): string | undefined =>
+    unsentTurns()
+      .filter(({ chatId, windowId }) => chatId === null && windowId === options.windowScope?.windowId)
+      .flatMap(({ inputTarget }) => (inputTarget?.kind === 'new' ? inputTarget.conversationId : []))[0]
+
   /** The talk has gone on in another chat. What was never sent goes along, as a word to whoever speaks there. */
   function moveUnsent(fromChatId: string, { chatId, lastSeq }: ChatPointer): void {
     for (const turn of unsentTurns().filter((one) => one.chatId === fromChatId)) {
       const { clientRequestId: attemptId } = turn
-      removePendingTurn(state.owner, attemptId)
-      const moved: PendingTurn = {
-        ...turn,
+      rewrite(turn, {
         chatId,
         afterSeq: lastSeq,
         loopAnswer: undefined,
@@ -136,10 +158,7 @@ export function createTurnJournal(
         creationDeliveryRef: undefined,
         architectInvitationId: undefined,
         streamPath: undefined,
-      }
-      savePendingTurn(state.owner, moved)
-      const entry = entries.get(attemptId)
-      if (entry) entry.turn = moved
+      })
       // Nobody shall send it from where it was.
       runDetached(() => options.delivery.cancelReservedInput?.({ chatId: fromChatId, attemptId }))
     }
@@ -162,6 +181,8 @@ export function createTurnJournal(
     withPendingTurns,
     enter,
     moveUnsent,
+    bindUnsent,
+    findUnsentConversation,
     forgetReturned,
   }
 }

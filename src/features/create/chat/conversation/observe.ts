@@ -153,7 +153,10 @@ export function createTurnObservation(core: ConversationCore, parts: ObservePart
   async function judge(entry: TurnEntry, request: MessageRequest, isFirst: boolean): Promise<Outcome | null> {
     const { found, accepted, status, outcome, turnComplete, executionStarted } = request
     const isUnknown = !found && !accepted && status === 'not_found'
-    entry.isOnlyReserved = isUnknown && request.inputState === 'reserved'
+    // Without an answer to a cancellation nobody knows whether the reservation still stands; it can be cancelled again.
+    const isAnnounced =
+      request.inputState === 'reserved' || (entry.postAttempted && entry.turn.inputTicket !== undefined)
+    entry.isOnlyReserved = isUnknown && isAnnounced
     if (isUnknown) return entry.isOnlyReserved && options.delivery.cancelReservedInput ? 'reserved' : 'missing'
     if (!found) return null
     if (accepted || executionStarted) entry.isAcknowledged = true

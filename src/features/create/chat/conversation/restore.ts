@@ -150,6 +150,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     if (state.pointer && state.pointer.chatId !== chat.chatId) core.resetChat()
     journal.adoptPendingRequest(page, chat.chatId)
     const pointer = pointerTo(chat, page.lastSeq)
+    journal.bindUnsent(pointer)
     const passed = new Set([chat.rootChatId ?? chat.chatId, ...run.cache.keys()])
     for (const chatId of passed) if (chatId !== chat.chatId) journal.moveUnsent(chatId, pointer)
     target.commitPointer(pointer, shown)
@@ -160,6 +161,8 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
 
     history.showLatest(chat.chatId, read, [chat, page])
     runDetached(() => settings.onAssessment?.(page.materialAssessment ?? null))
+    // Whoever has moved here from an interview finds its curator.
+    if (state.adoptedChatId === chat.chatId) applyChatState(state, { assetCuratorAvailable: true })
     for (const record of [chat, page]) {
       applyChatState(state, record)
       task.apply(record, { chatId: chat.chatId, live: false })

@@ -92,19 +92,19 @@ export function keepAnswerNotices(rows: Rows, previous: Rows): ChatDisplayMessag
 }
 
 /**
- * Whether messages are missing between the list and the newest page, because more of them have come from another phone
- * than a page holds. Then only the page can be shown.
+ * The newest page takes the place of all that it covers. `newest` are its items as rows. When messages are missing between
+ * it and the list, because more of them have come from another phone than a page holds, only the page can be shown.
  */
-export function leavesGap(rows: Rows, { items, hasOlder }: MessagePage): boolean {
-  const known = new Set(rows.flatMap(({ seq }) => seq ?? []))
-  return Boolean(hasOlder) && known.size > 0 && !items.some(({ seq }) => known.has(seq))
-}
-
-/** The newest page takes the place of all that it covers. `newest` are its items as rows. */
-export function mergeLatestPage(rows: Rows, page: MessagePage, newest: Rows): ChatDisplayMessage[] {
-  const first = page.items[0]?.seq
+export function mergeLatestPage(
+  rows: Rows,
+  { items, hasOlder }: MessagePage,
+  newest: Rows,
+  readThrough: number,
+): ChatDisplayMessage[] {
+  const first = items[0]?.seq
   if (first === undefined) return [...rows]
-  const older = leavesGap(rows, page) ? [] : rows.filter(({ seq }) => seq !== undefined && seq < first)
+  const leavesGap = hasOlder === true && first > readThrough + 1
+  const older = leavesGap ? [] : rows.filter(({ seq }) => seq !== undefined && seq < first)
   return keepAnswerNotices(dedupeDeliveryEntries([...older, ...newest]), rows)
 }
 

@@ -26,6 +26,8 @@ const freshChat = () => ({
   isWelcomeHidden: false,
   /** The next older page ends before this message. */
   olderCursor: null as number | null,
+  /** Up to here the list has no gap. Only pages move it: what was said on this phone may come after something unread. */
+  readThrough: 0,
   olderError: null as string | null,
 
   // Written by the chats that this one continues.
@@ -68,6 +70,8 @@ const freshConversation = () => ({
   pointer: null as ChatPointer | null,
   /** The chat that the window names itself; nothing leads away from it. */
   pinnedChatId: null as string | null,
+  /** The chat that the page is moving to. Until it has been read, the old one stays on the screen. */
+  adoptedChatId: null as string | null,
   defaultDraftResolution: null as { ownerId: string; key: string; chatId: string } | null,
 
   // Written by the input.

@@ -9,6 +9,8 @@ import type { ConversationCore } from './state'
 interface SwitchParts {
   target: ChatTarget
   task: ConversationTask
+  /** A new conversation in which words wait that were never sent. */
+  findUnsentConversation(): string | undefined
   interrupt(reason: InterruptReason): void
   leaveTurns(): void
   restore(): Promise<RestoreOutcome>
@@ -17,7 +19,7 @@ interface SwitchParts {
 /** Lets the user open another chat in this window, or begin a new one. */
 export function createChatSwitch(
   core: ConversationCore,
-  { target, task, interrupt, leaveTurns, restore }: SwitchParts,
+  { target, task, findUnsentConversation, interrupt, leaveTurns, restore }: SwitchParts,
 ): Pick<ConversationOperations, 'resumeChat' | 'createIndependentChat'> {
   const { state, options } = core
 
@@ -54,7 +56,11 @@ export function createChatSwitch(
       const next: ChatWindowTarget =
         stored?.kind === 'new'
           ? stored
-          : { kind: 'new', conversationId: newChatLocalId(), ...(previousChatId && { previousChatId }) }
+          : {
+              kind: 'new',
+              conversationId: findUnsentConversation() ?? newChatLocalId(),
+              ...(previousChatId && { previousChatId }),
+            }
       if (next.kind === 'new') saveCreationIntent(state.owner, next.conversationId)
       return switchTo(next)
     },

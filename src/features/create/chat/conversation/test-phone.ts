@@ -33,9 +33,9 @@ export function createTestPhones(clock: TestClock) {
       options: Partial<CreateChatConversationOptions> & Pick<CreateChatConversationOptions, 'principalKeyResolver'>,
     ): Promise<TestPhone> {
       let isAlive = true
-      const calls = Object.entries(server.api).map(([name, call]) => {
+      const calls = Object.keys(server.api).map((name) => {
         const carried = (...args: never[]): unknown =>
-          isAlive ? Reflect.apply(call, undefined, args) : new Promise(() => undefined)
+          isAlive ? Reflect.apply(Reflect.get(server.api, name), undefined, args) : new Promise(() => undefined)
         return [name, carried]
       })
       const delivery: ConversationApi = { ...server.api, ...Object.fromEntries(calls) }

@@ -1,5 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
+import { storage } from '@/platform/storage'
+import {
+  findPointsContinuation,
+  readContinuationReturn,
+  savePointsContinuation,
+  setContinuationReturn,
+} from '../../billing/points-continuation'
 import type { InputIntent, TurnResult } from '../api/chat-records'
 import { createChatWindowScope } from '../records/chat-window-scope'
 import { listPendingTurns, savePendingTurn } from '../records/pending-turns'
@@ -174,14 +181,12 @@ it('keeps a text that points are missing for, and sends it when they are there',
     if (!hasPoints) throw new ApiClientError('validation_error', '积分不足', details)
     return startStream(request)
   }
-  const buying = new Set<string>()
-  const chat = await open(server, { waitsForPoints: (requestId) => buying.has(requestId) })
+  const chat = await open(server)
   expect(await answered(chat.send(TEXT))).toBe(false)
   expect(look(chat)).toEqual([`${MINE} [未发送，内容已保留→resend]`])
   const { requestId = '', requirement } = chat.pointsRequirement.value ?? {}
   expect(requirement).toMatchObject({ requiredPoints: 9, mode: 'turn' })
 
-  buying.add(requestId)
   chat.interruptStream('page-hide')
   hasPoints = true
   await answered(chat.restore())
@@ -190,6 +195,35 @@ it('keeps a text that points are missing for, and sends it when they are there',
   await seconds(5)
   expect(look(chat)).toEqual([MINE, ANSWER])
   expect(server.countOf(TEXT)).toBe(1)
+})
+
+it('keeps a text that waits for points as unsent once something newer has been said', async () => {
+  const chat = await open(createTestInterviewer())
+  const record = { kind: 'turn', ownerId: owner, chatId: CHAT_ID, requestId: 'r' } as const
+  setContinuationReturn(owner, savePointsContinuation(storage, record))
+  void chat.send(TEXT)
+  expect(findPointsContinuation(storage, owner)).toBeNull()
+  expect(readContinuationReturn(owner)).toBe('')
+})
+
+it('asks for the same points once, however often the server says so', async () => {
+  const server = createTestInterviewer()
+  const missing = {
+    field: 'points',
+    message: '',
+    requiredPoints: 9,
+    availablePoints: 2,
+    comparison: 'gte',
+    mode: 'turn',
+  }
+  const billingRequired = { ...missing, mode: 'background', startIntentId: 'start' }
+  answerWith(server, ({ onDone }) => onDone({ reply: '好', lastSeq: 2, replySeq: 2, billingRequired }))
+  const chat = await open(server)
+  await answered(chat.send(TEXT))
+  const asked = chat.pointsRequirement.value
+  expect(asked?.requirement).toMatchObject({ requiredPoints: 9 })
+  await answered(chat.send('还有'))
+  expect(chat.pointsRequirement.value).toBe(asked)
 })
 
 it('finds the unsent text of a window that was closed', async () => {

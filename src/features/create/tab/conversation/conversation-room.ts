@@ -29,7 +29,6 @@ export type ConversationListeners = Pick<
   | 'onLoopAnswerIdentity'
   | 'onRecoverySettled'
   | 'onTurnEnd'
-  | 'waitsForPoints'
 >
 
 export interface ConversationRoomOptions {

@@ -6,7 +6,6 @@ import type { WritingRoom } from './writing-room'
 /** Lets the conversation tell the writing's room, which is built after it. */
 export const tellWriting = (writing: () => Pick<WritingRoom, 'listeners'>): ConversationListeners => ({
   onCreationTask: (task, context) => writing().listeners.onCreationTask(task, context),
-  waitsForPoints: (clientRequestId) => writing().listeners.waitsForPoints(clientRequestId),
 })
 
 type StoryQuestions = Pick<StoryRoomOptions, 'writing' | 'outlook' | 'hasContract' | 'onNativeChange'>

@@ -156,7 +156,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
       const isCurrent = scope.capture(storyId)
       if ((await wantsStoryWritten(contract.costHint.value)) && isCurrent()) await write(storyId)
     },
-    listeners: { onCreationTask: generation.hearTask, waitsForPoints: shortage.isAwaited },
+    listeners: { onCreationTask: generation.hearTask },
     /** Somebody is here, and may hear how their stories get along. */
     begin(): void {
       inbox.begin()

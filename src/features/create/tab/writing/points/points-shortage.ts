@@ -3,7 +3,6 @@ import { withQuery } from '@/lib/query'
 import { openPage } from '@/platform/page-host'
 import { storage } from '@/platform/storage'
 import {
-  findPointsContinuation,
   savePointsContinuation,
   setContinuationReturn,
   type PointsContinuationRecord,
@@ -94,9 +93,6 @@ export function createPointsShortage(
       close()
       void openPage(withQuery('/pages/me/points-buy', { continuationId: key }))
     },
-    /** Whether this text is sent by itself once there are points. */
-    isAwaited: (requestId: string): boolean =>
-      findPointsContinuation(storage, scope.ownerId(), { kind: 'turn', requestId }) !== null,
     forget(): void {
       close()
       seenVoices.clear()

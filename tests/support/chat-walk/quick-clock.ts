@@ -1,0 +1,99 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { vi } from 'vitest'
+
+/** The time between the start of an app and its end. What has ended does nothing more, and hears of nothing. */
+export interface Life {
+  readonly owner: string
+  /** What its phone has stored. */
+  readonly stored: Map<string, string>
+  isOver: boolean
+}
+
+/** Tells whose code is running, however often it has waited. */
+export const lives = new AsyncLocalStorage<Life>()
+
+interface Timer {
+  at: number
+  order: number
+  everyMs?: number
+  life?: Life
+  call(): void
+}
+
+const nextTurn = setImmediate
+
+/** A clock that moves only when it is told to, and takes no time for it. Its timers end with the app that has set them. */
+export function startQuickClock() {
+  const timers = new Map<number, Timer>()
+  let now = Date.parse('2026-05-01T08:00:00Z')
+  let orders = 0
+
+  function set(call: (...args: unknown[]) => void, delayMs = 0, everyMs?: number, args: unknown[] = []): number {
+    orders += 1
+    const at = now + Math.max(0, Number(delayMs) || 0)
+    timers.set(orders, { at, order: orders, everyMs, life: lives.getStore(), call: () => call(...args) })
+    return orders
+  }
+  const clear = (id?: number): void => void (id !== undefined && timers.delete(id))
+  const settled = (): Promise<void> => new Promise((resolve) => void nextTurn(resolve))
+
+  vi.stubGlobal('setTimeout', (call: () => void, delayMs?: number, ...args: unknown[]) =>
+    set(call, delayMs, undefined, args),
+  )
+  vi.stubGlobal('setInterval', (call: () => void, everyMs = 0) => set(call, everyMs, everyMs))
+  vi.stubGlobal('clearTimeout', clear)
+  vi.stubGlobal('clearInterval', clear)
+  vi.spyOn(Date, 'now').mockImplementation(() => now)
+
+  function takeNext(until: number): [number, Timer] | undefined {
+    let next: [number, Timer] | undefined
+    for (const one of timers) {
+      const [, { at, order }] = one
+      if (at <= until && (!next || at < next[1].at || (at === next[1].at && order < next[1].order))) next = one
+    }
+    return next
+  }
+
+  return {
+    settled,
+    async pass(durationMs: number): Promise<void> {
+      const until = now + durationMs
+      await settled()
+      for (let next = takeNext(until); next; next = takeNext(until)) {
+        const [id, timer] = next
+        now = Math.max(now, timer.at)
+        if (timer.everyMs) timer.at += Math.max(1, timer.everyMs)
+        else timers.delete(id)
+        if (timer.life?.isOver) timers.delete(id)
+        else if (timer.life) lives.run(timer.life, timer.call)
+        else lives.exit(timer.call)
+        await settled()
+      }
+      now = until
+    },
+  }
+}
+
+const TAG = /~\d+~/g
+
+/**
+ * All lives of a phone share what it has stored, though not what they remember: each knows its owner by a name of its own.
+ */
+export function shareStorage(): void {
+  const own = (text: string): string => text.replaceAll('~~', lives.getStore()?.owner.match(TAG)?.[0] ?? '~~')
+  const shared = (text: string): string => text.replace(TAG, '~~')
+  const stored = (): Map<string, string> => lives.getStore()?.stored ?? new Map()
+  vi.stubGlobal('localStorage', {
+    get length() {
+      return stored().size
+    },
+    key: (index: number) => own([...stored().keys()][index] ?? ''),
+    getItem(key: string) {
+      const text = stored().get(shared(key))
+      return text === undefined ? null : own(text)
+    },
+    setItem: (key: string, text: string) => void (lives.getStore()?.isOver || stored().set(shared(key), shared(text))),
+    removeItem: (key: string) => void (lives.getStore()?.isOver || stored().delete(shared(key))),
+    clear: () => stored().clear(),
+  })
+}

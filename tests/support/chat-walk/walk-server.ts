@@ -1,0 +1,265 @@
+import { ApiClientError, type FieldError } from '@/api/api-client-error'
+import type {
+  ChatRecord,
+  HistoryItem,
+  MessagePage,
+  MessageRequest,
+  TurnResult,
+} from '@/features/create/chat/api/chat-records'
+import type { MessageQuery } from '@/features/create/chat/api/creation-chat-api'
+import type { ConversationApi } from '@/features/create/chat/conversation/conversation-types'
+import type { StreamVoiceSending } from '@/features/create/chat/voice/delivery/voice-message-api'
+import type { VoiceMessageInput } from '@/features/create/chat/voice/delivery/voice-message-records'
+
+interface Attempt {
+  attemptId: string
+  logicalMessageId: string
+  medium: 'text' | 'voice'
+  draftText: string
+  state: 'reserved' | 'accepted' | 'superseded'
+}
+
+interface Message {
+  chatId: string
+  attemptId: string
+  /** What was typed; of a spoken message its length, which no other has. */
+  words: string
+  /** Taken, and never begun: it costs nothing and may be sent once more. */
+  isUnbegun: boolean
+  eventId: string
+  seq: number
+  replySeq?: number
+}
+
+interface Chat {
+  record: ChatRecord
+  items: HistoryItem[]
+  attempts: Attempt[]
+}
+
+type VoiceStatus = VoiceMessageInput & { clientRequestId: string }
+type Answers = {
+  [Name in keyof ConversationApi]?: (...args: Parameters<NonNullable<ConversationApi[Name]>>) => unknown
+}
+
+const REPLY = '后来她说了什么？'
+const THINKING_MS = 2000
+/** So few that talks have several pages. */
+const PAGE_OF_MESSAGES = 6
+const PAGE_OF_ATTEMPTS = 5
+const NO_POINTS = {
+  field: 'points',
+  message: '',
+  requiredPoints: 1,
+  availablePoints: 0,
+  comparison: 'gte',
+  mode: 'turn',
+}
+/** The sound of a message comes later, and never in these tests. */
+const NO_SOUND = {
+  mediaId: null,
+  archiveState: 'pending',
+  waveform: null,
+  waveformState: 'absent',
+  transcript: '',
+} as const
+
+function refuse(serverCode: string, status: number, fieldErrors?: FieldError[]): never {
+  throw new ApiClientError('unknown_error', '', { serverCode, status, fieldErrors })
+}
+
+export type WalkServer = ReturnType<typeof createWalkServer>
+
+/** A server that lists every attempt to tell it something. It answers at once; the way to it takes the time. */
+export function createWalkServer(isUnlucky: () => boolean) {
+  const chats = new Map<string, Chat>()
+  const messages: Message[] = []
+  const voices = new Map<string, VoiceStatus>()
+  const listeners = new Set<() => void>()
+  /** The story grows with every answer. */
+  const state = { points: 8, story: 0 }
+
+  function addChat(conversationId: string | null): Chat {
+    const chatId = `chat-${chats.size + 1}`
+    const chat: Chat = { record: { chatId, conversationId, lastSeq: 0 }, items: [], attempts: [] }
+    chats.set(chatId, chat)
+    return chat
+  }
+  addChat('first')
+
+  const chatOf = (chatId = ''): Chat => chats.get(chatId) ?? refuse('creation_chat_not_found', 404)
+  const recordOf = ({ record, items }: Chat): ChatRecord => ({ ...record, lastSeq: items.length })
+  const findAttempt = (chatId: string, attemptId: string): Attempt | undefined =>
+    chatOf(chatId).attempts.find((one) => one.attemptId === attemptId)
+  const findMessage = (attemptId: string): Message | undefined => messages.find((one) => one.attemptId === attemptId)
+
+  function addItem({ items }: Chat, item: Partial<HistoryItem>): number {
+    const seq = items.length + 1
+    items.push({ role: 'user', text: '', seq, createdAt: new Date(Date.now()).toISOString(), ...item })
+    return seq
+  }
+
+  function requirePoints(): void {
+    if (state.points < 1) refuse('creation_points_required', 422, [NO_POINTS])
+  }
+
+  function accept(chatId: string, attemptId: string, words: string, item: Partial<HistoryItem>): Message {
+    const attempt = findAttempt(chatId, attemptId)
+    if (attempt?.state === 'superseded') refuse('creation_input_superseded', 409)
+    if (attempt) attempt.state = 'accepted'
+    const eventId = `event-${messages.length}`
+    const message: Message = { chatId, attemptId, words, isUnbegun: !item.voice && isUnlucky(), eventId, seq: 0 }
+    messages.push(message)
+    if (message.isUnbegun) return message
+    state.points -= 1
+    message.seq = addItem(chatOf(chatId), { ...item, userMessageEventId: eventId, inputAttemptId: attemptId })
+    setTimeout(() => reply(message), THINKING_MS)
+    return message
+  }
+
+  function reply(message: Message): void {
+    const answer = { role: 'assistant', text: REPLY, replyToUserMessageEventId: message.eventId } as const
+    message.replySeq = addItem(chatOf(message.chatId), answer)
+    state.story += 1
+    for (const listener of [...listeners]) listener()
+  }
+
+  const resultOf = ({ eventId, seq, replySeq }: Message): TurnResult => ({
+    reply: REPLY,
+    replySeq,
+    lastSeq: replySeq,
+    userMessageEventId: eventId,
+    messageSeq: seq,
+  })
+
+  function requestOf(chatId: string, clientRequestId: string): MessageRequest {
+    const message = findMessage(clientRequestId)
+    if (!message) {
+      const isReserved = findAttempt(chatId, clientRequestId)?.state === 'reserved'
+      return { found: false, accepted: false, status: 'not_found', inputState: isReserved ? 'reserved' : undefined }
+    }
+    if (message.isUnbegun) {
+      return { found: true, outcome: 'failed', turnComplete: true, executionStarted: false, retryAllowed: true }
+    }
+    const accepted = { found: true, accepted: true, executionStarted: true }
+    if (!message.replySeq) return { ...accepted, outcome: 'pending' }
+    const { eventId: userMessageEventId, seq: messageSeq } = message
+    const receipt = { reply: '', userMessageEventId, messageSeq }
+    return { ...accepted, outcome: 'succeeded', turnComplete: true, receipt }
+  }
+
+  function pageOf({ chatId, userMessageEventId, beforeSeq = Infinity }: MessageQuery): MessagePage {
+    const { items } = chatOf(chatId)
+    const lastSeq = items.length
+    if (userMessageEventId) {
+      const ofTurn = items.filter((item) =>
+        [item.userMessageEventId, item.replyToUserMessageEventId].includes(userMessageEventId),
+      )
+      return { items: ofTurn, lastSeq, hasOlder: false, hasMore: false }
+    }
+    const before = items.filter(({ seq }) => seq < beforeSeq)
+    const page = before.slice(-PAGE_OF_MESSAGES)
+    const hasOlder = before.length > page.length
+    return { items: page, lastSeq, hasOlder, nextBeforeSeq: hasOlder ? page[0]?.seq : null, hasMore: false }
+  }
+
+  function executionStateOf({ attemptId, state: standing }: Attempt): string {
+    if (standing === 'reserved') return 'reserved'
+    const message = findMessage(attemptId)
+    return message && !message.replySeq && !message.isUnbegun ? 'pending' : 'terminal'
+  }
+
+  const api = {
+    ensureChat({ operation, chatId, conversationId = null }) {
+      if (operation === 'resume') return recordOf(chatOf(chatId))
+      const known = [...chats.values()].find(({ record }) => record.conversationId === conversationId)
+      return recordOf(known ?? (operation === 'new' ? addChat(conversationId) : chatOf('chat-1')))
+    },
+    fetchChat: (chatId) => recordOf(chatOf(chatId)),
+    fetchMessages: pageOf,
+    fetchMessageRequest: ({ chatId, clientRequestId }) => requestOf(chatId, clientRequestId),
+    fetchInputIntents({ chatId, beforeSequence = Infinity }) {
+      const listed = chatOf(chatId).attempts.map((attempt, index) => ({ ...attempt, chatId, sequence: index + 1 }))
+      const older = listed.filter(({ sequence }) => sequence < beforeSequence).reverse()
+      const page = older.slice(0, PAGE_OF_ATTEMPTS)
+      const hasMore = older.length > page.length
+      const items = page.map((attempt) => ({ ...attempt, executionState: executionStateOf(attempt) }))
+      return { items, hasMore, nextBeforeSequence: hasMore ? page.at(-1)?.sequence : null }
+    },
+    reserveInputIntent({ chatId, ...attempt }) {
+      const { attemptId, logicalMessageId } = attempt
+      if (!findAttempt(chatId, attemptId)) chatOf(chatId).attempts.push({ ...attempt, state: 'reserved' })
+      return { chatId, attemptId, logicalMessageId }
+    },
+    cancelReservedInput({ chatId, attemptId }) {
+      const attempt = findAttempt(chatId, attemptId) ?? refuse('creation_input_not_found', 404)
+      if (attempt.state === 'accepted') refuse('creation_input_already_accepted', 409)
+      attempt.state = 'superseded'
+      return { chatId, attemptId, state: 'superseded' }
+    },
+    startStream({ chatId, clientRequestId, text }) {
+      if (!findMessage(clientRequestId)) {
+        requirePoints()
+        accept(chatId, clientRequestId, text, { text, clientRequestId })
+      }
+      const query = `afterSeq=0&clientRequestId=${clientRequestId}&autoRead=0`
+      return { afterSeq: 0, streamPath: `/api/v1/creation/chats/${chatId}/messages/stream?${query}` }
+    },
+  } satisfies Answers
+
+  /** What is spoken is understood a little later. */
+  function hear({ chatId, voiceMessageId, clientRequestId, inputTicket, durationMs }: StreamVoiceSending): void {
+    if (voices.has(voiceMessageId)) return
+    requirePoints()
+    const attemptId = inputTicket?.attemptId ?? clientRequestId
+    const ids = { voiceMessageId, chatId, clientRequestId, deliveryRequestId: attemptId }
+    const progress = {
+      deliveryRevision: 1,
+      state: 'received',
+      deliveryOutcome: 'pending',
+      deliveryAttempted: true,
+    } as const
+    const status: VoiceStatus = { ...NO_SOUND, ...ids, ...progress, durationMs }
+    voices.set(voiceMessageId, status)
+    setTimeout(() => understand(status, attemptId), THINKING_MS)
+  }
+
+  function understand(status: VoiceStatus, attemptId: string): void {
+    const { chatId, clientRequestId, voiceMessageId, durationMs } = status
+    const voice = { ...NO_SOUND, voiceMessageId, durationMs, state: 'delivered' }
+    const { eventId } = accept(chatId, attemptId, String(durationMs), { kind: 'voice', clientRequestId, voice })
+    const outcome = { state: 'delivered', deliveryOutcome: 'succeeded', userMessageEventId: eventId } as const
+    Object.assign(status, outcome, { transcript: '好', deliveryRevision: 2 })
+  }
+
+  return {
+    state,
+    api,
+    chats,
+    messages,
+    /** Answers what the voice messages ask for by its path. */
+    answerVoice(method: string, path: string, body: object): object {
+      if (path.endsWith('/voice-stream-commands')) {
+        hear(body as StreamVoiceSending)
+        return { accepted: true }
+      }
+      const [, chatId = '', rest = ''] = /\/chats\/([^/]+)\/(.+)$/.exec(path) ?? []
+      if (rest === 'input-intents') return api.reserveInputIntent({ ...(body as Attempt), chatId } as never)
+      const status = voices.get(rest.split('/')[1] ?? '') ?? refuse('creation_voice_not_found', 404)
+      return method === 'GET' ? { voiceMessage: status } : { accepted: true }
+    },
+    /** Tells the end of a reply. Gives the call that ends the listening. */
+    listenTo(clientRequestId: string, onEnd: (result: TurnResult) => void, onFailure: () => void): () => void {
+      const message = findMessage(clientRequestId)
+      const stop = (): void => void listeners.delete(check)
+      function check(): void {
+        if (!message?.replySeq) return
+        stop()
+        onEnd(resultOf(message))
+      }
+      listeners.add(check)
+      setTimeout(message && !message.isUnbegun ? check : onFailure)
+      return stop
+    },
+  }
+}
