@@ -87,8 +87,10 @@ function readPhone(body: Call['body']): string {
   return phone
 }
 
-const checkCode = (world: World, body: Call['body'], phone: string, purpose: string): void =>
-  useCode(world, { id: readText(body, 'challengeId'), code: readText(body, 'code'), phone, purpose })
+function checkCode(world: World, body: Call['body'], phone: string, purpose: string): void {
+  const deviceId = typeof body.deviceId === 'string' ? body.deviceId : undefined
+  useCode(world, { id: readText(body, 'challengeId'), code: readText(body, 'code'), phone, purpose, deviceId })
+}
 
 const findByPhone = (world: World, phone: string): Person | undefined =>
   [...world.accounts.values()].find((account) => account.phone === phone)

@@ -17,7 +17,7 @@ export function sendCode(world: World, phone: string, purpose: string, clientReq
     throw new Refusal(429, 'cooldown_active', '验证码获取过于频繁', { 'Retry-After': retryAfter })
   }
   const code = String(randomInt(1_000_000)).padStart(6, '0')
-  const sent = { sentAt: Date.now(), wrongTries: 0, isUsed: false }
+  const sent = { sentAt: Date.now(), wrongTries: 0 }
   const challenge: Challenge = { id: randomUUID(), phone, purpose, clientRequestId, code, ...sent }
   world.challenges.set(challenge.id, challenge)
   world.announce(`  SMS to ${phone}: ${code} (${purpose})`)
@@ -31,18 +31,28 @@ export const describeChallenge = (challenge: Challenge): Reply<typeof smsChallen
   expiresAt: new Date(challenge.sentAt + LIFETIME_MS).toISOString(),
 })
 
-/** Refuses with the reason, or marks the code as used. */
-export function useCode(world: World, expected: { id: string; phone: string; purpose: string; code: string }): void {
+interface CodeUse {
+  id: string
+  phone: string
+  purpose: string
+  code: string
+  /** Only those who sign in name it. */
+  deviceId?: string
+}
+
+/** Refuses with the reason, or notes who has used the code. */
+export function useCode(world: World, expected: CodeUse): void {
   const challenge = world.challenges.get(expected.id)
   if (!challenge) throw new Refusal(400, 'challenge_missing')
   if (challenge.phone !== expected.phone) throw new Refusal(400, 'phone_mismatch')
   if (challenge.purpose !== expected.purpose) throw new Refusal(400, 'purpose_mismatch')
-  if (challenge.isUsed) throw new Refusal(400, 'challenge_consumed')
+  const isSameDevice = Boolean(expected.deviceId) && challenge.usedBy === expected.deviceId
+  if (challenge.usedBy !== undefined && !isSameDevice) throw new Refusal(400, 'challenge_consumed')
   if (challenge.sentAt + LIFETIME_MS < Date.now()) throw new Refusal(400, 'challenge_expired')
   if (challenge.wrongTries >= MAX_WRONG_TRIES) throw new Refusal(400, 'challenge_locked')
   if (challenge.code !== expected.code) {
     challenge.wrongTries += 1
     throw new Refusal(400, 'invalid_code')
   }
-  challenge.isUsed = true
+  challenge.usedBy = expected.deviceId ?? ''
 }

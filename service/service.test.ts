@@ -67,21 +67,23 @@ async function requestCode({ ask }: ReturnType<typeof openService>, clientReques
   return { phoneE164, challengeId, code: codes.find((one) => one.phone === phone)?.code ?? '' }
 }
 
-it('signs a new phone in with the code that was sent to it, once', async () => {
+it('signs a new number in with the code that was sent to it, on one phone', async () => {
   const service = openService()
   const right = await requestCode(service)
   const signIn = (changes: object) => service.ask('POST', '/api/v1/auth/login/code', { ...right, ...changes })
 
   expect(await signIn({ code: right.code === '000000' ? '000001' : '000000' })).toBe('invalid_code')
   expect(await signIn({ phoneE164: '+8613900000001' })).toBe('phone_mismatch')
-  const { session, subject } = decode(authReplySchema, await signIn({}))
+  const { session, subject } = decode(authReplySchema, await signIn({ deviceId: 'own' }))
   const [claims = '', signature, ...others] = session.accessToken.split('.')
   expect(JSON.parse(Buffer.from(claims, 'base64url').toString())).toMatchObject({
     sub: subject?.userId,
     realm: 'consumer',
   })
   expect([signature, others]).toEqual([expect.stringMatching(/^[\w-]+$/), []])
-  expect(await signIn({})).toBe('challenge_consumed')
+  // The answer may have been lost on the way.
+  expect(decode(authReplySchema, await signIn({ deviceId: 'own' })).subject).toEqual(subject)
+  for (const deviceId of ['other', undefined]) expect(await signIn({ deviceId })).toBe('challenge_consumed')
 })
 
 it('sends one code for a repeated request and makes the next one wait', async () => {

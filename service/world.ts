@@ -26,7 +26,8 @@ export interface Challenge {
   code: string
   sentAt: number
   wrongTries: number
-  isUsed: boolean
+  /** The phone that has signed in with it: should the answer be lost on the way, it may do so again. */
+  usedBy?: string
 }
 
 /** What minor mode knows of one account. Nobody can read the guardian's PIN here. */

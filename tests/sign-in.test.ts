@@ -93,6 +93,17 @@ it('says at the field what went wrong, and keeps what was typed', async () => {
   expect([await phoneField(page).inputValue(), await codeField(page).inputValue()]).toEqual([PHONE, '000000'])
 })
 
+it('finishes with the same code when the answer was lost', async () => {
+  const app = await openLogin()
+  await app.service.fail({ path: '/api/v1/auth/login/code', does: 'drop-answer' })
+  await signIn(app)
+  await message(app).toBe('网络异常，请检查网络连接后重试')
+  await app.service.clearFaults()
+  await submitButton(app.page).tap()
+  await expect.poll(() => app.page.url()).toContain(`#${ABOUT}`)
+  await app.page.getByRole('dialog', { name: '欢迎积分' }).waitFor()
+})
+
 it('does not tear anybody away from the agreement that they are reading', async () => {
   const app = await openLogin()
   const { page, service } = app
