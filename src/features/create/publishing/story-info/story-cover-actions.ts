@@ -12,7 +12,12 @@ import type { StoryInboxStore } from '../../stories/inbox/story-inbox-store'
 import { fetchGenerationSource } from '../../stories/novel/novel-client'
 import type { GenerationSource } from '../../stories/novel/novel-records'
 import { awaitPendingCover } from '../covers/await-pending-cover'
-import { clearCoverPending, saveCoverPending, type CoverPendingScope } from '../covers/cover-pending'
+import {
+  capturePendingCover,
+  clearCoverPending,
+  saveCoverPending,
+  type CoverPendingScope,
+} from '../covers/cover-pending'
 import { checkCoverPending, settlePendingCover } from '../covers/cover-recovery'
 import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
 import { createCoverLock } from './cover-lock'
@@ -63,10 +68,10 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
     state.revision = Math.max(state.revision, metadataRevision)
   }
 
-  /** Shows a cover that has come without its answer. */
-  async function showResult(action?: string): Promise<void> {
+  /** Shows a cover that has come without its answer. `isThere`: whether the story, as it is read, has it. */
+  async function showResult(isThere: ReturnType<typeof capturePendingCover>, action?: string): Promise<void> {
     const isCurrent = core.capture()
-    const isShown = await reading.catchUp()
+    const isShown = await reading.catchUp(isThere)
     if (!isCurrent()) return
     if (!isShown) core.notify('暂时无法查看生成结果，请检查网络后再查看')
     else if (action) core.notify(`封面结果已恢复，请核对后再次点击${action}`)
@@ -76,11 +81,12 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   /** An earlier generation whose answer was lost is looked for first. Gives whether the action may go on. */
   async function settle(action?: string): Promise<boolean> {
     const isCurrent = core.capture()
+    const isThere = capturePendingCover(scope())
     const { mayGoOn, recovery } = await hold(isCurrent, () =>
       settlePendingCover(scope(), { forCover: !action, isCurrent }),
     )
     if (!isCurrent()) return false
-    if (recovery.state === 'succeeded') await showResult(action)
+    if (recovery.state === 'succeeded') await showResult(isThere, action)
     else if (!mayGoOn && !recovery.cancelled) core.notify(recovery.message)
     return mayGoOn
   }
@@ -169,12 +175,13 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   /** The answer was lost, but the server may be about to finish. Meanwhile the page can be used. */
   async function follow(own: CoverPendingScope, message: string): Promise<void> {
     const isCurrent = core.capture()
+    const isThere = capturePendingCover(own)
     for (const waitMs of [0, 1000, 1000]) {
       await new Promise((resolve) => setTimeout(resolve, waitMs))
       if (!isCurrent()) return
       const recovery = await checkCoverPending(own, CHECK_TIMEOUT_MS)
       if (!isCurrent()) return
-      if (recovery.state === 'succeeded') return showResult()
+      if (recovery.state === 'succeeded') return showResult(isThere)
       if (recovery.state === 'failed') return core.notify(recovery.message)
     }
     core.notify(message)
@@ -184,14 +191,15 @@ export function createStoryCoverActions(core: StoryInfoCore, { reading, saving, 
   /** A cover that was asked for earlier may be there by now, or still be on its way. */
   async function findEarlierCover(): Promise<void> {
     const isCurrent = whileSame(core.capture(), () => answers)
+    const isThere = capturePendingCover(scope())
     const noteWait = (): void => void (state.isCoverAwaited = true)
     const { state: outcome, message } = await awaitPendingCover(scope(), isCurrent, noteWait)
     if (!isCurrent()) return
     const wasAwaited = state.isCoverAwaited
     state.isCoverAwaited = false
-    if (outcome === 'succeeded') await showResult()
+    if (outcome === 'succeeded') await showResult(isThere)
     // The answer went to the page that had asked for it, and which was left.
-    if (outcome === 'none' && wasAwaited) await reading.catchUp()
+    if (outcome === 'none' && wasAwaited) await reading.catchUp(isThere)
     if (outcome === 'failed') core.notify(message)
   }
 

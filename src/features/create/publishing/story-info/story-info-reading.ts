@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { readUntil } from '@/lib/read-until'
 import { settleWithin } from '@/lib/settle-within'
 import { resolveCachedCoverSrc } from '@/platform/cover-file-cache'
 import type { StoryConfirmation } from '../../stories/inbox/inbox-records'
@@ -21,6 +22,13 @@ interface ReadingParts {
   onSynced(): void
 }
 
+type Shows = (draft: NovelDraft) => boolean
+const anything: Shows = () => true
+interface SyncOptions {
+  keepsUnconfirmedSave?: boolean
+  shows?: Shows
+}
+
 const GONE_STATUSES = [401, 403, 404, 410]
 const GONE_CODES = ['unauthenticated', 'unauthorized', 'forbidden', 'not_found', 'asset_not_found', 'asset_mismatch']
 
@@ -37,9 +45,13 @@ export function createStoryReading(core: StoryInfoCore, { api, onDropped, onSync
   /** A write has met a newer revision, which has to be here before the next one. */
   let isBehind = false
 
-  async function read() {
+  async function read(shows = anything) {
     const { assetId } = route
-    const [confirmation, draft] = await Promise.all([api.getConfirmation(assetId), fetchNovelDraft(assetId)])
+    const isNews = (answer: Awaited<ReturnType<typeof fetchNovelDraft>>): boolean => !answer.ok || shows(answer.data)
+    const [confirmation, draft] = await Promise.all([
+      api.getConfirmation(assetId),
+      readUntil(() => fetchNovelDraft(assetId), isNews),
+    ])
     const isDelisted = !confirmation.ok && confirmation.code === 'release_delisted'
     const isOpen = confirmation.ok ? confirmation.data.state === 'confirmed' : !isDelisted && !isGone(confirmation)
     return {
@@ -102,13 +114,13 @@ export function createStoryReading(core: StoryInfoCore, { api, onDropped, onSync
 
   /**
    * Takes over what was changed elsewhere. Where the creator has changed the same field, theirs stays, and they are told.
-   * Gives whether the page now starts from the server's newest revision.
+   * Gives whether the page now starts from the server's newest revision. `shows`: whether the story has what was done to it.
    */
-  async function sync({ keepsUnconfirmedSave = false } = {}): Promise<boolean> {
+  async function sync({ keepsUnconfirmedSave = false, shows = anything }: SyncOptions = {}): Promise<boolean> {
     const isCurrent = core.capture()
     const { writes, unconfirmedSave } = core
     const { saved, revision } = state
-    const story = await read()
+    const story = await read((now) => !isCurrent() || (now.metadataRevision >= revision && shows(now)))
     if (!isCurrent() || !saved) return false
     const { confirmation, draft, coverUrl } = story
     if (!story.isEditable) {
@@ -142,9 +154,9 @@ export function createStoryReading(core: StoryInfoCore, { api, onDropped, onSync
     sync,
     takeReview,
     /** After a write that has met a newer revision. */
-    catchUp(): Promise<boolean> {
+    catchUp(shows?: Shows): Promise<boolean> {
       isBehind = true
-      return sync()
+      return sync({ shows })
     },
     /** Every write asks this first. */
     async isUpToDate(): Promise<boolean> {

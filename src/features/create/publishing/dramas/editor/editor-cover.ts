@@ -1,12 +1,13 @@
 import type { useImagePicker } from '@/features/images/use-image-picker'
 import { randomBase36 } from '@/platform/random'
 import { awaitPendingCover } from '../../covers/await-pending-cover'
-import { clearCoverPending, readCoverPending, saveCoverPending } from '../../covers/cover-pending'
+import { capturePendingCover, clearCoverPending, readCoverPending, saveCoverPending } from '../../covers/cover-pending'
 import type { CoverOperationFailure, CoverOperationResult } from '../../covers/cover-records'
 import { settlePendingCover, type CoverRecoveryResult } from '../../covers/cover-recovery'
 import { generateWorkCover } from '../../covers/generate-work-cover'
 import { mapCoverGenerationFailure } from '../../covers/map-cover-generation-failure'
 import { confirmWorkCover, discardWorkCover, uploadWorkCover } from '../../covers/work-cover'
+import type { DramaWorkDetail } from '../../../works/work-lists'
 import type { EditorCore } from './editor-core'
 import type { EditorReading } from './editor-reading'
 
@@ -87,11 +88,12 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
   async function settle(action?: string): Promise<boolean> {
     if (!isChangeOpen && !hasOpenGeneration()) return true
     const isCurrent = core.capture()
+    const isThere = capturePendingCover(core.coverScope())
     return hold(async () => {
       const { mayGoOn, recovery } = await settlePendingCover(core.coverScope(), { forCover: !action, isCurrent })
       if (!isCurrent() || recovery.cancelled) return false
       if (mayGoOn && !isChangeOpen) return true
-      const isRead = await reading.refresh()
+      const isRead = await reading.refresh(recovery.state === 'succeeded' ? isThere : undefined)
       if (!isCurrent()) return false
       isChangeOpen &&= !isRead
       if (!isRead) core.notify('封面资料暂时无法刷新，请稍后再次点击操作按钮核对')
@@ -103,12 +105,13 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
   async function change(
     kind: keyof typeof CHANGES,
     send: () => Promise<CoverOperationResult<unknown> | { ok: true }>,
+    isThere: (drama: DramaWorkDetail) => boolean,
   ): Promise<void> {
     const isCurrent = core.capture()
     await hold(async () => {
       const result = await send()
       if (!isCurrent()) return
-      if (result.ok) await showLatest()
+      if (result.ok) await showLatest(isThere)
       else core.notify(explain(kind, result))
     })
   }
@@ -121,9 +124,10 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
     return action === 'upload' ? CHANGES[kind].refused : message
   }
 
-  async function showLatest(): Promise<void> {
+  /** `isThere`: whether the drama, as it is read, shows what was done to its cover. */
+  async function showLatest(isThere: (drama: DramaWorkDetail) => boolean): Promise<void> {
     const isCurrent = core.capture()
-    if ((await reading.refresh()) || !isCurrent()) return
+    if ((await reading.refresh(isThere)) || !isCurrent()) return
     isChangeOpen = true
     core.notify('封面资料暂时无法刷新，请稍后再次点击操作按钮核对')
   }
@@ -145,9 +149,10 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
     const failure = result.ok
       ? undefined
       : mapCoverGenerationFailure({ code: result.serverCode, status: result.status })
+    const isThere = capturePendingCover(scope)
     if (!failure?.outcomeUnknown) clearCoverPending(scope, idempotencyKey)
     if (!isCurrent()) return
-    if (result.ok) await showLatest()
+    if (result.ok) await showLatest(isThere)
     else if (failure)
       core.notify(NOT_SENT[result.serverCode ?? ''] ?? (failure.outcomeUnknown ? GENERATION_OPEN : failure.message))
   }
@@ -160,7 +165,11 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
     const candidateMediaId = state.drama?.coverCandidateMediaId
     if (!candidateMediaId) return
     const order = { ...drama, candidateMediaId }
-    await change(kind, () => (kind === 'confirm' ? confirmWorkCover(order) : discardWorkCover(order)))
+    await change(
+      kind,
+      () => (kind === 'confirm' ? confirmWorkCover(order) : discardWorkCover(order)),
+      (now) => now.coverCandidateMediaId !== candidateMediaId,
+    )
   }
 
   return {
@@ -173,7 +182,11 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
         success(filePath) {
           const previousCoverMediaId = state.drama?.coverMediaId
           if (isCurrent() && core.canChange()) {
-            void change('upload', () => uploadWorkCover({ ...drama, filePath, previousCoverMediaId }))
+            void change(
+              'upload',
+              () => uploadWorkCover({ ...drama, filePath, previousCoverMediaId }),
+              (now) => now.coverMediaId !== previousCoverMediaId,
+            )
           }
         },
         fail({ errMsg, userMessage }) {
@@ -196,12 +209,13 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
     async findEarlierCover(): Promise<void> {
       if (state.isCoverAwaited || !hasOpenGeneration()) return
       const isCurrent = core.capture()
+      const isThere = capturePendingCover(core.coverScope())
       const noteWait = (): void => void (state.isCoverAwaited = true)
       const { state: outcome, message } = await awaitPendingCover(core.coverScope(), isCurrent, noteWait)
       if (!isCurrent()) return
       state.isCoverAwaited = false
       if (outcome === 'failed') core.notify(message)
-      else if (['succeeded', 'none'].includes(outcome)) await showLatest()
+      else if (['succeeded', 'none'].includes(outcome)) await showLatest(isThere)
     },
   }
 }

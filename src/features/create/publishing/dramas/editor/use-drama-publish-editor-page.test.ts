@@ -213,6 +213,7 @@ it.each<[string, string[], string]>([
   app.server.answers[`GET ${DRAMA}/cover-generation-status`] = () => ({ data: { requestKey: 'k1', state } })
   const { editor } = await open()
   saveCoverPending(coverScope, note)
+  if (state === 'succeeded') Object.assign(drama, { coverCandidateMediaId: 'm2' })
   editor.type({ title })
   void editor.saving.save()
   await pass(700)
