@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url'
-import type { Page } from 'playwright-core'
+import type { Page, Request } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, originOf, type OpenedApp } from './support/app'
 
@@ -85,6 +85,22 @@ it('casts a friend without an account, who sends another photo when the author a
     expect.stringContaining('「摆渡人」收到了新的参演素材'),
     '贺青山通过了你的参演资料',
   ])
+})
+
+it('gives the right that a link holds to no other request', async () => {
+  const { author, link } = await invite()
+  const right = link.searchParams.get('capability') ?? ''
+  expect(right).not.toBe('')
+  const { page, context, origin } = await openApp({ sameAs: author, build: 'web', origin: originOf('web') })
+  const asked: Request[] = []
+  context.on('request', (request) => asked.push(request))
+  await page.goto(origin + link.pathname + link.search)
+  await tap(page, '接受邀请')
+  await tap(page, '上传参演素材')
+  await page.getByRole('button', { name: '提交参演申请' }).waitFor()
+  const referers = await Promise.all(asked.map(async (request) => (await request.allHeaders()).referer ?? ''))
+  expect(referers).toContain(`${origin}/`)
+  expect(referers.filter((referer) => referer.includes(right))).toEqual([])
 })
 
 // A browser sends a request again by itself when its connection breaks once. The server refuses the second answer to an
