@@ -113,7 +113,6 @@ export function createStageNavigation(parts: NavigationParts) {
     const { isCurrent = captureTap(), visit = 'record', waitMessage, takesEarlier = false } = options
     const item = find(target.itemRef)
     if (!item || !isCurrent()) return false
-    const origin = currentPlace(parts.items(), selection)
     const tell = waitMessage && setTimeout(() => isCurrent() && showToast({ text: waitMessage }), TELL_AFTER_MS)
     if (waitMessage) isMoving = true
     try {
@@ -121,6 +120,8 @@ export function createStageNavigation(parts: NavigationParts) {
         ? preparePerson(item, isCurrent)
         : prepareObject(item, isCurrent, takesEarlier))
       if (!isPrepared || !isCurrent() || !find(target.itemRef)) return false
+      // Not where it was tapped on: an earlier tap may have led here meanwhile.
+      const origin = currentPlace(parts.items(), selection)
       select(target)
       if (visit === 'return') visited = visited.slice(0, -1)
       else if (visit === 'record' && origin && origin.itemRef !== target.itemRef) visited = [...visited, origin]

@@ -70,6 +70,17 @@ describe('walking through the assets', () => {
     expect(navigation.returnToVisited()).toBeNull()
   })
 
+  it('leads back in one step after two quick swipes', async () => {
+    const { selection, navigation, finish } = walk()
+    const swipes = [1, 2].map(() => navigation.move({ tab: 2, itemRef: 'row-station' }))
+    finish()
+    await Promise.all(swipes)
+    void navigation.returnToVisited()
+    await Promise.resolve()
+    await Promise.resolve()
+    expect([selection.itemRef, navigation.returnToVisited()]).toEqual(['row-lin-young', null])
+  })
+
   it('stays where it is when an asset has no pictures, or something was opened meanwhile', async () => {
     const failing = walk({ canPrepare: false })
     const refused = failing.navigation.move({ tab: 2, itemRef: 'row-station' })
