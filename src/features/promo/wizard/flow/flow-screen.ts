@@ -134,7 +134,7 @@ export function createFlowScreen(parts: FlowParts) {
       if (language) flow.language = language
     },
     video: computed(() => videoFactsOf(flow)),
-    pointsStatus: computed(() => billingStatusText(flow.production)),
+    pointsStatus: computed(() => (parts.steps.isCostKnown() ? billingStatusText(flow.production) : '')),
     confirmation: computed(() => points.shown.confirmation && describeStart(points.shown.confirmation)),
   })
 }

@@ -1,6 +1,8 @@
+import { shallowRef } from 'vue'
 import { showToast } from '@/platform/messages'
 import { drawnFirstAssetKey } from '../asset-stage/first-asset'
 import { areFirstAssetsPending } from './first-assets'
+import type { PromoCreationRecord } from '../../creations/creation-record'
 import { promoPreparationStatus } from '../../creations/preparation'
 import type { FlowBase } from './flow-base'
 import type { AssetFacts } from './asset-facts'
@@ -16,6 +18,8 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
   const { run } = production
 
   const hasOpenOperation = (): boolean => parts.facts.hasOpenOperation
+  /** It was read before the video began, and doesn't tell what that costs. */
+  const beforeVideo = shallowRef<PromoCreationRecord | null>(null)
 
   async function refresh({ isSilent = false } = {}): Promise<void> {
     if (!isSilent) flow.workbenchError = ''
@@ -90,6 +94,11 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
     if (flow.hasFailed) showToast({ text: '暂时无法读取制作状态' })
   }
 
+  async function noteVideoStart(): Promise<void> {
+    beforeVideo.value = flow.production
+    await refresh({ isSilent: true })
+  }
+
   /** Somebody looks after what is shown. */
   async function lookAgain(): Promise<void> {
     if (flow.handoffPhase === 'checking') return
@@ -117,6 +126,8 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
     resumePoints,
     reload,
     checkVideo,
+    noteVideoStart,
+    isCostKnown: (): boolean => flow.production !== beforeVideo.value,
     lookAgain,
     hasOpenOperation,
     act: (action: keyof typeof ACTIONS): Promise<void> => ACTIONS[action](),

@@ -90,6 +90,12 @@ export function followFlow(parts: FlowParts): void {
     },
   )
   watch(
+    () => flow.stage,
+    (stage, former) => {
+      if (stage === 'generation' && former !== 'unplaced') void parts.steps.noteVideoStart()
+    },
+  )
+  watch(
     () => facts.isInteractive,
     (isInteractive) => isInteractive || parts.navigation.dropTaps(),
     { flush: 'sync' },
