@@ -97,6 +97,20 @@ it('draws a character after a photo that somebody has agreed to', async () => {
   await page.getByText('角色资产1/2 已确认').waitFor({ timeout: 30_000 })
 })
 
+it('holds up nothing with the photo of a prop that got stuck, once its form was left', async () => {
+  const { page, begin, service, createFromPhoto } = await openWizard()
+  await service.call('POST', '/dev/promos', { pace: 0.05, hasRoles: false })
+  await begin()
+  const path = '/api/v2/promo-creations/*/asset-workbench/photos'
+  await service.fail({ path, method: 'POST', does: 'hang', times: 1 })
+  const sent = page.waitForRequest((request) => request.url().endsWith('/photos'))
+  await createFromPhoto('service/promo/pictures/files/suyun-young.webp')
+  await sent
+  await page.goBack()
+  await createFromPhoto('service/promo/pictures/files/qinghe-young.webp')
+  await expect.poll(() => page.getByText('本项已确认').isVisible(), { timeout: 30_000 }).toBe(true)
+})
+
 /** Looks at another app for a moment. */
 const leaveApp = ({ page }: OpenedWizard): Promise<void> =>
   page.evaluate(() => {

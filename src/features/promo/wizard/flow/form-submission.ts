@@ -64,22 +64,18 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
 
   const describePerson = () => composePersonDescription(facts.current?.description ?? '', form.draft)
 
-  /** What was on its way when the app was left, before anybody was ordered. */
+  /** What was on its way when the app was left, before anything was ordered. */
   let cutOff: PromoAssetDraft | undefined
 
-  async function submitPerson(requirementId: string): Promise<void> {
-    if (persons.busy || persons.resuming || persons.restarting || persons.formGenerating) return
-    if (persons.generationReadback) {
-      form.error = ''
-      return void (await persons.recoverGeneration())
-    }
-    form.error = findProblem(describePerson().description)
-    if (form.error) return
+  /** Sends the form. Whoever leaves it waits for nothing, and a photo on a dead line must not hold up the next one. */
+  async function send(
+    act: (isCurrent: () => boolean, givenUp: AbortSignal) => Promise<void>,
+    hasOrdered: () => boolean,
+  ): Promise<void> {
     const { draft } = form
     const isCurrent = captureDraft()
     const end = sending.begin()
     const upload = new AbortController()
-    // Whoever leaves the form waits for nothing, and a photo on a dead line must not hold up the next one.
     const stop = watch(
       isCurrent,
       () => {
@@ -89,13 +85,27 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
       { flush: 'sync' },
     )
     try {
-      await drawPerson(requirementId, isCurrent, upload.signal)
-    } catch (error) {
-      if (isCurrent()) fail(error)
+      await act(isCurrent, upload.signal)
+    } finally {
+      stop()
+      end()
     }
-    stop()
-    end()
-    cutOff = isCurrent() || persons.pending ? undefined : draft
+    cutOff = isCurrent() || hasOrdered() ? undefined : draft
+  }
+
+  async function submitPerson(requirementId: string): Promise<void> {
+    if (persons.busy || persons.resuming || persons.restarting || persons.formGenerating) return
+    if (persons.generationReadback) {
+      form.error = ''
+      return void (await persons.recoverGeneration())
+    }
+    form.error = findProblem(describePerson().description)
+    if (form.error) return
+    await send(
+      (isCurrent, givenUp) =>
+        drawPerson(requirementId, isCurrent, givenUp).catch((error: unknown) => void (isCurrent() && fail(error))),
+      () => persons.pending,
+    )
   }
 
   function fail(error: unknown): void {
@@ -107,15 +117,13 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
 
   async function submitObject(): Promise<void> {
     const { draft } = form
-    const isCurrent = captureDraft()
-    const input = { draft, current: isCurrent, useOnSuccess: objects.useOnCreate }
     const isRetry = objects.generationPhase(draft) === 'retry'
     const base = facts.current?.description.trim() ?? ''
     const text = facts.current?.kind === 'scene' ? base : composePersonDescription(base, draft).description
     form.error = isRetry ? '' : findProblem(text)
     if (form.error) return
-    const end = sending.begin()
-    try {
+    const drawObject = async (isCurrent: () => boolean): Promise<void> => {
+      const input = { draft, current: isCurrent, useOnSuccess: objects.useOnCreate }
       const hasPhoto = !isRetry && draft.origin === 'photo'
       const photo = hasPhoto ? await preparePhoto(draft.references.face ?? '') : undefined
       if (!isCurrent()) return
@@ -123,11 +131,14 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
         ? await objects.resumeGeneration(input)
         : await objects.generate(text, { input, ...(photo && { photo }) })
       if (isDone && isCurrent()) sheets.isFormOpen = false
-    } catch (error) {
-      if (isCurrent()) form.error = toPromoWorkbenchError(error).message || '照片上传未完成，请重试'
-    } finally {
-      end()
     }
+    await send(
+      (isCurrent) =>
+        drawObject(isCurrent).catch((error: unknown) => {
+          if (isCurrent()) form.error = toPromoWorkbenchError(error).message || '照片上传未完成，请重试'
+        }),
+      () => objects.pending || objects.generationPhase(draft) !== 'idle',
+    )
   }
 
   return {
@@ -140,7 +151,9 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
     async readAgain(): Promise<void> {
       const { draft } = form
       const { current } = facts
-      if (sheets.isFormOpen && current && draft === cutOff && !sending.isOn()) return submitPerson(current.id)
+      if (sheets.isFormOpen && current && draft === cutOff && !sending.isOn()) {
+        return current.kind === 'character' ? submitPerson(current.id) : submitObject()
+      }
       if (!sheets.isFormOpen || objects.generationPhase(draft) !== 'retry') return
       const isCurrent = captureDraft()
       if ((await objects.resumeGeneration({ draft, current: isCurrent }, 'read')) && isCurrent()) {

@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import { showToast } from '@/platform/messages'
 import type { PromoAssetUse } from '../../workbench/records/asset-use'
 import type { PromoAssetUseEntry } from '../../workbench/controller/recovery-record'
@@ -48,6 +48,12 @@ export interface AssetsRecord {
 
 /** The record as one part sees it: it writes the fields that it names, and reads all others. */
 export type AssetsOf<Own extends keyof AssetsRecord> = Readonly<AssetsRecord> & Pick<AssetsRecord, Own>
+
+interface BusyOptions {
+  /** What it is for is still there. Given up otherwise: whatever else somebody wants may begin at once. */
+  isWanted?: () => boolean
+  onFailure?: (failure: unknown) => void
+}
 
 export type AssetsCore = ReturnType<typeof createAssetsCore>
 
@@ -127,23 +133,31 @@ export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
 
     /** Runs one thing at a time. Gives nothing when it can't begin, fails, or ends on another screen. */
     async runBusy<T>(
-      action: (isCurrent: () => boolean) => Promise<T>,
-      onFailure: (failure: unknown) => void = report,
+      action: (isCurrent: () => boolean, givenUp: AbortSignal) => Promise<T>,
+      { isWanted = () => true, onFailure = report }: BusyOptions = {},
     ): Promise<T | undefined> {
       if (!isMounted || assets.isBusy || !options.active() || options.characterPending()) return undefined
       const isCurrent = capture()
       const own = {}
+      const releaseOwn = (): void => void (holder === own && release())
+      const givenUp = new AbortController()
+      const giveUp = (): void => {
+        givenUp.abort()
+        releaseOwn()
+      }
+      const stopWatching = watch(isWanted, (is) => void (is || giveUp()), { flush: 'sync' })
       holder = own
       assets.isBusy = true
       assets.error = ''
       try {
-        const result = await action(isCurrent)
+        const result = await action(isCurrent, givenUp.signal)
         return isCurrent() ? result : undefined
       } catch (failure) {
         if (isCurrent()) onFailure(failure)
         return undefined
       } finally {
-        if (holder === own) release()
+        stopWatching()
+        releaseOwn()
         if (isCurrent()) warnOfInputs()
       }
     },

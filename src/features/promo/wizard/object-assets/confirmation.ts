@@ -79,7 +79,7 @@ export function createAssetConfirmation(
           if (isShown()) showState(newest, tile)
         }
       },
-      (failure) => core.reportQuietly(failure, true),
+      { onFailure: (failure) => core.reportQuietly(failure, true) },
     )
   }
 

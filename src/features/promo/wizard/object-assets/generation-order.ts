@@ -4,7 +4,7 @@ import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-wo
 import type { PromoOperation } from '../../workbench/records/operation'
 import type { PromoWorkspace } from '../../workbench/records/workspace'
 import { tileLibraryVersion, type PromoAssetTile } from '../../workbench/tiles/asset-tile'
-import { activeGeneration, latestTaskGeneration } from '../../workbench/tiles/generations'
+import { activeGeneration, haltedGeneration, latestTaskGeneration } from '../../workbench/tiles/generations'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import { PromoWorkbenchError } from '../../workbench/workbench-error'
 
@@ -20,6 +20,8 @@ export interface PromoGenerationPhoto {
 interface EarlierWork {
   task: PromoOperation | null
   active: PromoOperation | null
+  /** The newest one, which has failed and can be taken up again. */
+  halted: PromoOperation | null
 }
 
 interface Ordering {
@@ -32,6 +34,7 @@ interface Ordering {
 const workOf = (operations: readonly PromoOperation[], id: string): EarlierWork => ({
   task: latestTaskGeneration(operations, id),
   active: activeGeneration(operations, id),
+  halted: haltedGeneration(operations, id),
 })
 
 /** The server knows best: somebody may have begun on another phone. */
@@ -46,7 +49,7 @@ export async function readEarlierWork(
       throw new PromoWorkbenchError('当前生成任务已变化，请刷新生成进度后重试')
     }
     const active = activeGeneration([operation], id)
-    if (active) return { task: operation, active }
+    if (active) return { task: operation, active, halted: null }
   }
   return workOf((await workbench.workspace(true)).operations, id)
 }
@@ -93,11 +96,9 @@ export function uploadGenerationPhoto(
   workbench: PromoAssetWorkbenchApi,
   requirementId: string,
   { portrait_authorized: isAuthorized, ...photo }: PromoGenerationPhoto,
+  givenUp: AbortSignal,
 ): Promise<string> {
-  return workbench.uploadPhoto({
-    operation_key: `photo-${sha256Hex(encodeUtf8(`${requirementId}|${photo.sha256}`))}`,
-    requirement_id: requirementId,
-    ...photo,
-    ...(isAuthorized && { portrait_authorized: true }),
-  })
+  const operation_key = `photo-${sha256Hex(encodeUtf8(`${requirementId}|${photo.sha256}`))}`
+  const order = { operation_key, requirement_id: requirementId, ...photo }
+  return workbench.uploadPhoto({ ...order, ...(isAuthorized && { portrait_authorized: true }) }, givenUp)
 }

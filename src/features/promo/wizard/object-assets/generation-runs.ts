@@ -22,7 +22,7 @@ export type GenerationRuns = ReturnType<typeof createGenerationRuns>
 
 /** Follows one generation at a time, until its results are there or nobody waits for them. */
 export function createGenerationRuns(
-  options: Pick<PromoAssetWorkbenchOptions, 'publishGeneration'>,
+  options: Pick<PromoAssetWorkbenchOptions, 'publishGeneration' | 'controller' | 'active'>,
   core: AssetsCore,
   candidates: Pick<GeneratedCandidates, 'take'>,
 ) {
@@ -95,7 +95,9 @@ export function createGenerationRuns(
         stopWatching()
         if (isCurrent()) run.phase = 'retry'
         // The form was closed meanwhile: the asset itself now shows that it is being drawn.
-        else if (newest && !run.tileKey && !input.current() && isOnScreen()) options.publishGeneration(newest, true)
+        else if (newest && !run.tileKey && !input.current() && options.active() && options.controller() === workbench) {
+          options.publishGeneration(newest, true)
+        }
       }
     },
   }

@@ -1,4 +1,4 @@
-import { computed } from 'vue'
+import { computed, shallowRef } from 'vue'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { PromoOperation } from '../../workbench/records/operation'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
@@ -66,12 +66,19 @@ export function createAssetGeneration(
     return isOpen && item?.binding_revision === 0
   })
 
-  async function send(scene: GenerationScene, order: object, tile: PromoAssetTile | null): Promise<boolean> {
+  /** An order is on its way: it counts also when its form is closed by now. */
+  const isOrdering = shallowRef(false)
+  /** What was ordered last in this visit, by its wish. */
+  const ordered = new Map<string, string>()
+
+  async function send(scene: GenerationScene, wish: string, order: object, tile: PromoAssetTile | null) {
     const { workbench, input } = scene
     const key = workbench.key()
+    ordered.set(wish, key)
     const run = runs.begin(scene, key, tile, 'submitting')
     const isSame = () => options.controller() === workbench
     let answer: PromoOperation | null = null
+    isOrdering.value = true
     try {
       answer = await workbench.generate({ operation_key: key, ...order })
     } catch (failure) {
@@ -79,6 +86,8 @@ export function createAssetGeneration(
       if (!isLost && isSame() && assets.run === run) runs.set(null)
       // Whether it has begun must be found out.
       if (!isLost) throw failure
+    } finally {
+      isOrdering.value = false
     }
     const isSeen = answer?.state === 'awaiting_confirmation' && input.current()
     if (answer?.use_on_success && isSame() && options.active() && !isSeen) options.publishGeneration(answer, false)
@@ -89,17 +98,19 @@ export function createAssetGeneration(
     scene: GenerationScene,
     text: string,
     tile: PromoAssetTile | null,
-    photo?: PromoGenerationPhoto,
+    photo: PromoGenerationPhoto | undefined,
+    givenUp: AbortSignal,
   ) {
     const { workbench, requirement, input } = scene
     const isWanted = () => scene.isCurrent() && input.current()
-    const { task, active: running } = await readEarlierWork({ workbench, requirement, tile }, options.workspace())
+    const { task, active, halted } = await readEarlierWork({ workbench, requirement, tile }, options.workspace())
     if (!isWanted()) return false
-    if (running) {
-      const isOther = tile !== null && running.description !== text
-      if (input.useOnSuccess || isOther) throw new PromoWorkbenchError('该项已有生成任务，请先查看生成进度')
-      return runs.follow(scene, runs.begin(scene, running.operation_key, tile, 'checking'), null, 'replay')
-    }
+    const isOther = tile !== null && active?.description !== text
+    if (active && (input.useOnSuccess || isOther)) throw new PromoWorkbenchError('该项已有生成任务，请先查看生成进度')
+    const wish = JSON.stringify([requirement.id, tile?.key, text, input.redraw === true, photo?.sha256])
+    // The same again is the drawing that has failed, which was paid for.
+    const earlier = active ?? (halted?.operation_key === ordered.get(wish) ? halted : null)
+    if (earlier) return runs.follow(scene, runs.begin(scene, earlier.operation_key, tile, 'checking'), null, 'replay')
     const order = buildGenerationOrder({
       workbench,
       requirement,
@@ -109,8 +120,8 @@ export function createAssetGeneration(
       isRedraw: input.redraw === true,
       isUsed: input.useOnSuccess === true,
     })
-    const upload = photo && (await uploadGenerationPhoto(workbench, requirement.id, photo))
-    return isWanted() && send(scene, { ...order, ...(upload && { source_upload: upload }) }, tile)
+    const upload = photo && (await uploadGenerationPhoto(workbench, requirement.id, photo, givenUp))
+    return isWanted() && send(scene, wish, { ...order, ...(upload && { source_upload: upload }) }, tile)
   }
 
   function refusal(
@@ -132,13 +143,25 @@ export function createAssetGeneration(
     }
   }
 
+  /** The reason stays where somebody can go on from it. */
+  function explain(failure: unknown, isShown: boolean, isSaid = isShown): void {
+    core.reportQuietly(failure, isSaid)
+    const { kind, message } = toPromoWorkbenchError(failure)
+    if (isShown && kind !== 'forbidden') assets.error = message
+  }
+
+  const isWantedFor = (input: PromoGenerationInput) => (): boolean => isOrdering.value || input.current()
+
   async function resume(input: PromoGenerationInput, mode: FollowMode = 'replay'): Promise<boolean> {
     const [workbench, requirement, { run }] = [options.controller(), options.requirement(), assets]
     if (!workbench || !requirement || run?.draft !== input.draft) return false
     if (run.targetId !== requirement.id || run.phase !== 'retry') return false
     const isFollowed = await core.runBusy(
       (isCurrent) => runs.follow({ workbench, requirement, input, isCurrent }, run, null, mode),
-      (failure) => core.reportQuietly(failure, mode === 'replay' && input.current()),
+      {
+        isWanted: isWantedFor(input),
+        onFailure: (failure) => explain(failure, input.current(), mode === 'replay' && input.current()),
+      },
     )
     return isFollowed === true
   }
@@ -168,8 +191,8 @@ export function createAssetGeneration(
         return false
       }
       const isDone = await core.runBusy(
-        (isCurrent) => create({ workbench, requirement, input, isCurrent }, text, tile, photo),
-        (failure) => core.reportQuietly(failure, input.current()),
+        (isCurrent, givenUp) => create({ workbench, requirement, input, isCurrent }, text, tile, photo, givenUp),
+        { isWanted: isWantedFor(input), onFailure: (failure) => explain(failure, input.current()) },
       )
       return isDone === true
     },
@@ -177,6 +200,7 @@ export function createAssetGeneration(
       assets.run?.draft === draft ? assets.run.phase : 'idle',
     dismiss(draft: object): void {
       if (assets.run?.draft === draft) runs.set(null)
+      assets.error = ''
     },
     async openActive(): Promise<void> {
       const requirement = options.requirement()

@@ -188,6 +188,25 @@ it('makes the first picture the choice, though the page reads of it while it loa
   expect(page.stagedTile).toMatchObject({ key: 'result-key-1-set-key-1-front' })
 })
 
+it('keeps saying why a drawing has failed, and takes it up again when the same is asked for once more', async () => {
+  const failed = inState('blocked', 'image_provider_failed')
+  const { assets, page, server, observe, sentTo } = await open({ generate: failed, generation: failed, resume: drawn })
+  const order = async () => {
+    const form = input()
+    const made = assets.generate('一把旧伞', { input: form })
+    await vi.advanceTimersByTimeAsync(100)
+    return { form, made }
+  }
+  const { form } = await order()
+  expect(assets.error).toBe('生成未完成，请检查后重试')
+  assets.dismissGeneration(form.draft)
+  expect(assets.error).toBe('')
+  observe({ ...page.workspace, operations: [failed] })
+  server.workspace = () => page.workspace
+  expect(await (await order()).made).toBe(true)
+  expect([sentTo('generate').length, sentTo('resume')]).toMatchObject([1, [{ operation_key: 'key-1' }]])
+})
+
 it('draws what is asked for after something else has failed', async () => {
   const failed = inState('blocked', 'image_provider_failed')
   const { assets, page, observe, sentTo } = await open({ generate: failed, generation: failed })

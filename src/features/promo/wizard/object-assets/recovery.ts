@@ -80,10 +80,9 @@ export function createAssetRecovery(
       const intent = workbench?.pending()
       if (!workbench || !intent) return
       const isCurrent = core.capture()
-      const answer = await core.runBusy(
-        (isWanted) => workbench.recover(false, isWanted),
-        (failure) => (isGeneration(intent) ? core.reportQuietly(failure, true) : core.report(failure)),
-      )
+      const answer = await core.runBusy((isWanted) => workbench.recover(false, isWanted), {
+        onFailure: (failure) => (isGeneration(intent) ? core.reportQuietly(failure, true) : core.report(failure)),
+      })
       // The page reads nothing while the controller is busy, so this comes after it.
       if (answer && options.controller() === workbench && options.active()) await apply(intent, answer, true, isCurrent)
     },

@@ -1,5 +1,5 @@
 import type { PromoOperation } from '../records/operation'
-import { isPromoRunStopped } from '../run-states'
+import { isPromoRunResumable, isPromoRunStopped } from '../run-states'
 
 const STATE_TEXTS: Readonly<Record<string, string>> = {
   preparing: '正在准备生成',
@@ -29,6 +29,12 @@ export const latestGeneration = (operations: readonly PromoOperation[], requirem
 export function activeGeneration(operations: readonly PromoOperation[], requirementId: string): PromoOperation | null {
   const latest = latestGeneration(operations, requirementId)
   return !latest || latest.state === 'awaiting_confirmation' || isPromoRunStopped(latest) ? null : latest
+}
+
+/** The newest generation, where it has failed and can be resumed. */
+export function haltedGeneration(operations: readonly PromoOperation[], requirementId: string): PromoOperation | null {
+  const latest = latestGeneration(operations, requirementId)
+  return latest && isPromoRunStopped(latest) && isPromoRunResumable(latest) ? latest : null
 }
 
 /** The newest task, as its highest revision tells it. */
