@@ -35,7 +35,7 @@ const MARKDOWN = new RegExp(
 // The colon of an address or of a time ends no title.
 const TITLE_END = /：|(^|\D):(?!\/\/)|:(?!\/\/|\d)/
 
-const PRE_STYLE = 'white-space: pre-wrap; overflow-wrap: anywhere'
+const PRE_STYLE = 'white-space: pre-wrap'
 const IMAGE_STYLE =
   'display: block; width: 240px; max-width: 100%; aspect-ratio: 4 / 3; object-fit: contain; border-radius: 12px; margin: 8px 0'
 
