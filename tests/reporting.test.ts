@@ -46,14 +46,15 @@ it('files a report with a picture from the album', async () => {
 
 const buffer = Buffer.from('Nobody can see this.')
 const TEXT = { name: 'notes.txt', mimeType: 'text/plain', buffer }
-const BROKEN = { name: 'broken.png', mimeType: 'image/png', buffer }
+const beginning = Buffer.from('89504e470d0a1a0a0000000d494844520000006400000064', 'hex')
+const BROKEN = { name: 'broken.png', mimeType: 'image/png', buffer: Buffer.concat([beginning, buffer]) }
 const LARGE = { name: 'large.png', mimeType: 'image/png', buffer: Buffer.alloc(11 * 1024 * 1024) }
 
 it.each([
   {
     picker: 'host',
     large: '故事照文件过大：当前 11MB，最大支持 10MB。请压缩后重新选择。',
-    text: '请选择 1 至 3 张图片。',
+    text: '故事照格式不支持：请选择 JPG、PNG 或 WebP 图片。',
   },
   { picker: 'system-document', large: '图片文件过大，请压缩后重新选择。', text: '请选择图片文件。' },
 ])(

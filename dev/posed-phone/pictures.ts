@@ -1,5 +1,10 @@
 import { chooseAnyFileInBrowser } from '@/platform/choose-file'
-import { choosePicturesInBrowser, type ChosenPicture, type PictureChoice } from '@/platform/pictures'
+import {
+  choosePicturesInBrowser,
+  readPictureFileHead,
+  type ChosenPicture,
+  type PictureChoice,
+} from '@/platform/pictures'
 import type { DocumentModule, PictureModule } from '@/platform/shell'
 import { coverApp } from './cover-app'
 import type { Pose } from './pose'
@@ -26,9 +31,10 @@ const openDocuments: PictureModule['openDocuments'] = ({ count, maxBytes }, onRe
   let files: ChosenPicture[] = []
   const answer = async (): Promise<object> => {
     files = await coverApp(() => choosePicturesInBrowser({ count, sources: ['album'], quality: 'original' }))
-    if (files.length === 0) return { error: 'type' }
     if (files.length > count) return { error: 'count' }
     if (files.some(({ size = 0 }) => size > maxBytes)) return { error: 'size' }
+    const heads = await Promise.all(files.map(({ path }) => readPictureFileHead(path)))
+    if (heads.some(({ format }) => format === 'other')) return { error: 'type' }
     return { files: files.map(({ path, size }) => ({ tempFilePath: path, size })) }
   }
   void answer()

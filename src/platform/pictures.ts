@@ -1,4 +1,6 @@
+import { readPictureHead, type PictureHead } from '@/lib/picture-head'
 import { openFileInput, pathOfFile } from './choose-file'
+import { readLocalFileBytes } from './local-file-bytes'
 import { shellModule, type ChosenPicture, type PictureChoice, type PictureDocuments } from './shell'
 
 export type { ChosenPicture, PictureChoice, PictureDocuments }
@@ -32,6 +34,31 @@ export async function readPictureInfo(path: string): Promise<{ width: number; he
   return { width: picture.naturalWidth, height: picture.naturalHeight }
 }
 
+/** A camera's notes and small picture come first in a photo. */
+const HEAD_BYTES = 262_144
+
+/** Reads only how the file begins, where the phone lets it. */
+export async function readPictureFileHead(path: string): Promise<PictureHead> {
+  return readPictureHead(await readBeginning(path).catch(() => readLocalFileBytes(path)))
+}
+
+async function readBeginning(path: string): Promise<Uint8Array> {
+  const { body, ok } = await fetch(path)
+  if (!ok || !body) throw new Error('The file could not be read')
+  const reader = body.getReader()
+  let bytes = new Uint8Array()
+  while (bytes.length < HEAD_BYTES) {
+    const { value } = await reader.read()
+    if (!value) break
+    const longer = new Uint8Array(bytes.length + value.length)
+    longer.set(bytes)
+    longer.set(value, bytes.length)
+    bytes = longer
+  }
+  void reader.cancel()
+  return bytes
+}
+
 /** Fails when the picture can't be shown. Nothing of it stays in memory. */
 export async function checkPicture(path: string): Promise<void> {
   const picture = new Image()
@@ -43,16 +70,13 @@ export async function checkPicture(path: string): Promise<void> {
   }
 }
 
-/** A browser's picker takes any file, whatever it is asked for. What is no picture is left out. */
+/** A browser's picker may hand over any file, whatever it is asked for. Phones turn their own formats into these. */
 export async function choosePicturesInBrowser({ count, sources }: PictureChoice): Promise<ChosenPicture[]> {
   const isForCamera = sources.length === 1 && sources[0] === 'camera'
   const files = await openFileInput({
-    accept: 'image/*',
+    accept: 'image/jpeg,image/png,image/webp',
     multiple: count > 1,
     ...(isForCamera && { capture: 'environment' }),
   })
-  return files.filter(isPicture).map((file) => ({ path: pathOfFile(file), size: file.size }))
+  return files.map((file) => ({ path: pathOfFile(file), size: file.size }))
 }
-
-/** Some systems don't know the type of newer kinds of pictures. */
-const isPicture = ({ type }: File): boolean => !type || type.startsWith('image/')

@@ -8,6 +8,7 @@ import {
   chooseMediaPictures,
   choosePictures,
   openPictureDocuments,
+  readPictureFileHead,
   readPictureInfo,
   type ChosenPicture,
   type PictureChoice,
@@ -22,15 +23,27 @@ import {
   type PickerMode,
   type PictureSource,
 } from './picker-modes'
-import { validatePickedImages, type ImagePickFailure, type ImagePickRequest } from './validate-picked-images'
+import {
+  validatePickedImages,
+  type ImagePickFailure,
+  type ImagePickRequest,
+  type ReadImageHead,
+  type ReadImageInfo,
+} from './validate-picked-images'
 
 export interface ImageChoosers {
   choose(choice: PictureChoice): Promise<ChosenPicture[]>
   chooseMedia(choice: PictureChoice): Promise<ChosenPicture[]>
-  readInfo?: (path: string) => Promise<{ width: number; height: number }>
+  readInfo?: ReadImageInfo
+  readHead?: ReadImageHead
 }
 
-const PHONE: ImageChoosers = { choose: choosePictures, chooseMedia: chooseMediaPictures, readInfo: readPictureInfo }
+const PHONE: ImageChoosers = {
+  choose: choosePictures,
+  chooseMedia: chooseMediaPictures,
+  readInfo: readPictureInfo,
+  readHead: readPictureFileHead,
+}
 const CANCELLED: ImagePickFailure = { errMsg: 'chooseImage:fail cancel' }
 const UNAVAILABLE = '暂时无法打开图片选择，请稍后重试或拍照。'
 
@@ -59,7 +72,7 @@ export async function chooseImages(
     const mayBeBlocked = mode === 'legacy-image' && onlySource === 'album'
     return request.fail((mayBeBlocked && explainPhotoBlock(failure)) || failure)
   }
-  await validatePickedImages(files, choosers.readInfo, request)
+  await validatePickedImages(files, choosers.readInfo, request, choosers.readHead)
 }
 
 function failureOf(error: unknown): ImagePickFailure {

@@ -1,17 +1,30 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { imageErrorMessage, imageRequirementHint, type ImagePurpose } from './image-purposes'
-import { validatePickedImages, type PickedFile, type ReadImageInfo } from './validate-picked-images'
+import type { PictureHead } from '@/lib/picture-head'
+import {
+  validatePickedImages,
+  type ImagePickRequest,
+  type PickedFile,
+  type ReadImageHead,
+  type ReadImageInfo,
+} from './validate-picked-images'
 
 const MEGABYTE = 1_048_576
 
-async function check(purpose: ImagePurpose | undefined, files: PickedFile[], readInfo?: ReadImageInfo) {
+async function check(
+  purpose: ImagePurpose | undefined,
+  files: PickedFile[],
+  readInfo?: ReadImageInfo,
+  readHead?: ReadImageHead,
+) {
   const answers: unknown[] = []
-  await validatePickedImages(files, readInfo, {
+  const request: ImagePickRequest = {
     purpose,
     count: 1,
     success: (paths) => answers.push(paths),
     fail: ({ code, userMessage }) => answers.push(code ?? userMessage, userMessage),
-  })
+  }
+  await validatePickedImages(files, readInfo, request, readHead)
   return answers
 }
 
@@ -38,6 +51,20 @@ it.each<[string, ImagePurpose, number, ReadImageInfo | undefined, string]>([
 ])('refuses a picture of %s', async (_what, purpose, megabytes, readInfo, message) => {
   const [, userMessage] = await check(purpose, [{ path: 'a.jpg', size: megabytes * MEGABYTE }], readInfo)
   expect(userMessage).toBe(message)
+})
+
+it.each<[string, PictureHead, string]>([
+  ['a HEIC photo', { format: 'other' }, '故事照格式不支持：请选择 JPG、PNG 或 WebP 图片。'],
+  [
+    'a picture that would take down the app',
+    { format: 'png', size: { width: 30_000, height: 30_000 } },
+    '故事照分辨率过高：当前 30000×30000px，总像素不能超过 4000 万。请缩小后重新选择。',
+  ],
+])('refuses %s by its first bytes, whichever of the pictures it is, and draws none', async (_what, bad, message) => {
+  const draw = vi.fn()
+  const readHead = async (path: string): Promise<PictureHead> => (path === 'bad' ? bad : { format: 'jpeg' })
+  const [, userMessage] = await check('story-photo', [{ path: 'good' }, { path: 'bad' }], draw, readHead)
+  expect([userMessage, draw.mock.calls]).toEqual([message, []])
 })
 
 it('takes what it cannot or need not check', async () => {
