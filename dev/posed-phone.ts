@@ -19,6 +19,7 @@ import { poseShare } from './posed-phone/share'
 import { defineSampleAd } from './posed-phone/sample-ad'
 import { drawStage } from './posed-phone/stage'
 import { poseStatusBar } from './posed-phone/status-bar'
+import { poseSwipeBack } from './posed-phone/swipe-back'
 import { describeSystem } from './posed-phone/system'
 import { findGivenShell, poseWindows } from './posed-phone/windows'
 
@@ -71,6 +72,7 @@ function posePhone(): void {
     ]),
     modules: {
       system: { read: () => describeSystem(pose) },
+      swipeBack: pose.system === 'ios' ? poseSwipeBack() : undefined,
       splash: { close: stage.closeSplash },
       links: links.module,
       statusBar: poseStatusBar(stage),

@@ -94,12 +94,6 @@ it('opens a shared path in the browser without showing another page first', asyn
 it('closes the comments of an episode with a swipe from the edge, and then the player', async () => {
   const { page } = await openApp({ phone: 'ios', as: 'suye', path: PREMIERES })
   await page.getByRole('button', { name: '同意并继续' }).tap()
-  // The gesture of an iPhone's own pages, which the player switches off because it has more to close.
-  await page.evaluate(() => {
-    let style = 'close'
-    const swipeBack = { read: () => style, set: (next: string) => (style = next) }
-    Object.assign((window as { tavloShell?: { modules: object } }).tavloShell?.modules ?? {}, { swipeBack })
-  })
   await page.getByRole('button', { name: '首页' }).tap()
   await page
     .getByRole('button', { name: /^观看完整剧情/ })

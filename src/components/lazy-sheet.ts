@@ -7,18 +7,20 @@ import { readNetworkType } from '@/platform/network'
 const FETCH_AHEAD_MS = 2000
 
 /**
- * A sheet that its page opens with `visible` and that asks to be closed by its event "close". It is fetched ahead, so that it
- * opens at once, and kept after its first opening, so that it leaves as it came. The page is never held by a sheet that
- * isn't there: a way back, or a connection that is lost, closes it.
+ * A sheet or dialog that a tap opens, and that asks to be closed by "close", "cancel" or "back". One that its page opens with `visible`
+ * or `open` is fetched ahead, so that it opens at once, and kept after its first opening, so that it leaves as it came. The
+ * page is never held by a sheet that isn't there: a way back, or a connection that is lost, closes it.
  */
 export function lazySheet<Part extends Component>(load: () => Promise<{ default: Part }>): Part {
   const sheet = defineComponent({
     inheritAttrs: false,
-    props: { visible: Boolean },
+    // Whatever stands in the page only while it is open has neither.
+    props: { visible: { type: Boolean, default: undefined }, open: { type: Boolean, default: undefined } },
     setup(props, { attrs }) {
       const part = shallowRef<Part>()
       const wasOpened = shallowRef(false)
       let timer: ReturnType<typeof setTimeout> | undefined
+      const isOpen = (): boolean => props.visible ?? props.open ?? true
 
       async function fetchPart(): Promise<void> {
         part.value ??= markRaw((await load()).default)
@@ -30,7 +32,8 @@ export function lazySheet<Part extends Component>(load: () => Promise<{ default:
       }
 
       function close(): void {
-        if (typeof attrs.onClose === 'function') attrs.onClose()
+        const listener = attrs.onClose ?? attrs.onCancel ?? attrs.onBack
+        if (typeof listener === 'function') listener()
       }
 
       async function open(): Promise<void> {
@@ -38,25 +41,25 @@ export function lazySheet<Part extends Component>(load: () => Promise<{ default:
         try {
           await fetchPart()
         } catch {
-          if (!props.visible) return
+          if (!isOpen()) return
           close()
           showToast({ text: '网络异常，请稍后重试' })
         }
       }
 
-      watch(
-        () => props.visible,
-        (isVisible) => void (isVisible && open()),
-        { immediate: true },
-      )
+      watch(isOpen, (isWanted) => void (isWanted && open()), { immediate: true })
       // From the tap on there is something that a way back closes.
-      useLayer({ back: close, isShown: () => props.visible && !part.value })
+      useLayer({ back: close, isShown: () => isOpen() && !part.value })
       onMounted(() => {
         timer = setTimeout(() => void fetchAhead(), FETCH_AHEAD_MS)
       })
       onBeforeUnmount(() => clearTimeout(timer))
 
-      return () => (part.value && wasOpened.value ? h(part.value, { ...attrs, ...props }) : null)
+      return () => {
+        if (!part.value || !wasOpened.value) return null
+        const given = Object.entries(props).filter(([, value]) => value !== undefined)
+        return h(part.value, { ...attrs, ...Object.fromEntries(given) })
+      }
     },
   })
   // It takes what the part takes and hands it on.

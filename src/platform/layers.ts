@@ -1,7 +1,8 @@
-import { nextTick, onScopeDispose, readonly, ref, watch, type Ref } from 'vue'
+import { nextTick, onScopeDispose, readonly, ref, shallowReactive, watch, type Ref } from 'vue'
 import { trapFocus } from './focus-trap'
 import { topPage, tryUsePage, type PageRecord } from './page-host'
 import { pageEvents } from './page-host/host'
+import { usePagePopGestureLock } from './page-pop-gesture'
 
 /** Up to here the numbers are a page's own, for what stands out on it. */
 const HIGHEST_ON_PAGE = 10
@@ -9,6 +10,8 @@ const HIGHEST_ON_PAGE = 10
 export interface LayerOptions {
   /** One step back, whoever asks: the phone's button, a swipe, the browser or Escape. */
   back(): void
+  /** False for what can't be closed: the way back then leads on to the page, which may be left. */
+  keepsPage?(): boolean
   /** Holds the focus. */
   panel?(): HTMLElement | null
   /** Gets the focus first; the panel itself when nothing is said. */
@@ -19,11 +22,12 @@ export interface LayerOptions {
 
 interface OpenLayer extends LayerOptions {
   readonly page: PageRecord | undefined
+  readonly number: number
   focusBefore: Element | null
 }
 
 /** Of all pages, in order of opening. */
-const openLayers: OpenLayer[] = []
+const openLayers = shallowReactive<OpenLayer[]>([])
 let lastNumber = HIGHEST_ON_PAGE
 
 /**
@@ -36,21 +40,33 @@ export function useLayer(options: LayerOptions): Readonly<Ref<number>> {
   const number = ref(0)
   let close: (() => void) | undefined
 
-  function follow(isShown: boolean): void {
+  function follow(isOpen: boolean): void {
     close?.()
     close = undefined
-    if (!isShown) return
+    if (!isOpen) return
     number.value = lastNumber += 1
-    close = openLayer({ ...options, page, focusBefore: document.activeElement })
+    close = openLayer({ ...options, page, number: number.value, focusBefore: document.activeElement })
   }
 
-  watch(() => options.isShown?.() ?? true, follow, { immediate: true })
+  const isShown = (): boolean => options.isShown?.() ?? true
+  watch(isShown, follow, { immediate: true })
   onScopeDispose(() => follow(false))
+  // It would take the page away, and everything that lies over it.
+  usePagePopGestureLock(isShown)
   return readonly(number)
 }
 
 /** Whether something lies over the page that is seen. */
 export const isLayerOpen = (): boolean => topLayer() !== undefined
+
+/** Whether a newer layer lies over the one with this z-index. */
+export function hasLayerAbove(zIndex: number): boolean {
+  const own = openLayers.find(({ number }) => number === zIndex)
+  return own !== undefined && openLayers.some(({ page, number }) => page === own.page && number > zIndex)
+}
+
+/** What a way back does to the newest layer, for whoever has taken the way back already. */
+export const stepBack = (): void => topLayer()?.back()
 
 function openLayer(layer: OpenLayer): () => void {
   const onKeydown = (event: KeyboardEvent): void => {
@@ -67,8 +83,9 @@ function openLayer(layer: OpenLayer): () => void {
     layer.page &&
     pageEvents.onBack(layer.page, (origin) => {
       // The app's own code closes the page, whatever lies over it.
-      if (origin === 'user') layer.back()
-      return origin === 'user'
+      if (origin === 'code' || layer.keepsPage?.() === false) return false
+      layer.back()
+      return true
     })
   openLayers.push(layer)
   void nextTick(() => openLayers.includes(layer) && takeFocus(layer))

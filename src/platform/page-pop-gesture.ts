@@ -1,6 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
+import { followEdgeSwipe } from './edge-back'
 import { writeLog } from './log'
-import { onHide, onReady, onShow, onUnload } from './page-host'
+import { isPageReady, onHide, onReady, onShow, onUnload, topPage, tryUsePage } from './page-host'
 import { shellModule, type SwipeBackModule } from './shell'
 
 const OFF = 'none'
@@ -10,11 +11,15 @@ const RETRY_MS = 100
 interface Suspension {
   holders: number
   previous: string
+  stopFollowing?(): void
 }
 
 const suspensions = new WeakMap<SwipeBackModule, Suspension>()
 
-/** Switches iOS' swipe back off until every holder has let go. Nothing when the phone has no such gesture. */
+/**
+ * Switches iOS' swipe back off until every holder has let go: it would take the page away before anybody was asked. The app
+ * answers to the same swipe meanwhile. Nothing when the phone has no such gesture.
+ */
 export function suspendPagePopGesture(gesture = shellModule('swipeBack')): (() => void) | undefined {
   if (!gesture) return undefined
   try {
@@ -38,6 +43,7 @@ function hold(gesture: SwipeBackModule): (() => void) | undefined {
     }
   }
   suspension.holders += 1
+  suspension.stopFollowing ??= followEdgeSwipe()
   return releaseOnce(gesture, suspension)
 }
 
@@ -47,7 +53,10 @@ function releaseOnce(gesture: SwipeBackModule, suspension: Suspension): () => vo
     if (!isHeld) return
     isHeld = false
     suspension.holders -= 1
-    if (suspension.holders === 0) restore(gesture, suspension)
+    if (suspension.holders > 0) return
+    suspension.stopFollowing?.()
+    suspension.stopFollowing = undefined
+    restore(gesture, suspension)
   }
 }
 
@@ -71,12 +80,10 @@ function warn(message: string): void {
   writeLog({ level: 'warning', source: 'platform/page-pop-gesture', message })
 }
 
-/**
- * Keeps the swipe off while the condition holds and the page is shown: a sheet is open, say. `isHeld` tells whether there
- * was a swipe to switch off.
- */
-export function usePagePopGestureLock(isLocked: () => boolean): { isHeld(): boolean } {
-  let isShown = false
+/** Keeps the swipe off while the condition holds and the page is shown. */
+export function usePagePopGestureLock(isLocked: () => boolean): void {
+  const page = tryUsePage()
+  let isShown = page !== undefined && page === topPage() && isPageReady(page)
   let release: (() => void) | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
 
@@ -101,6 +108,5 @@ export function usePagePopGestureLock(isLocked: () => boolean): { isHeld(): bool
   onHide(() => setShown(false))
   onUnload(() => setShown(false))
   onScopeDispose(() => setShown(false))
-  watch(isLocked, () => synchronise(), { flush: 'sync' })
-  return { isHeld: () => release !== undefined }
+  watch(isLocked, () => synchronise(), { flush: 'sync', immediate: true })
 }

@@ -272,15 +272,8 @@ it('prepares nothing for a minute after the phone has run out of memory', async 
   expect(warn).toBeUndefined()
 })
 
-it('closes one thing with each way back, and the player last', async () => {
+it('leaves the clean view before the player', async () => {
   const page = await open({ clean: '1' })
-  page.player.openComments()
-  page.player.goBack()
-  expect([page.player.commentsBackRequest.value, page.player.isCleanMode.value]).toEqual([1, true])
-  page.player.closeComments()
-  page.player.openSelector()
-  page.player.goBack()
-  expect([page.player.isSelectorOpen.value, page.player.isCleanMode.value]).toEqual([false, true])
   page.player.goBack()
   expect([page.player.isCleanMode.value, app.opened]).toEqual([false, []])
   page.player.goBack()

@@ -6,11 +6,11 @@ import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
+import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
 import { fetchPlaybackDescriptor } from './content/fetch-playback-descriptor'
 import type { PlaybackDescriptor } from './content/playback-descriptor'
 import { cancelEntryWarmup } from './playback/entry-video/entry-warmup'
 import { buildEpisodePlayerModel } from './player/episode-player-model'
-import { useEdgeBack } from './player/page/edge-back'
 import { createEpisodeAnalytics } from './player/page/episode-analytics'
 import { useEpisodeInAddress } from './player/page/episode-in-address'
 import { createEpisodeLoading } from './player/page/episode-loading'
@@ -93,7 +93,8 @@ export function usePlayerPage() {
   const session = createPlayerSession(core, { neighbours, progress })
   const engagement = createPlayerEngagement(core, askForLogin)
   const back = createPlayerBack(core, presentation.exitLandscape)
-  useEdgeBack(() => memory.isEnteredFromHome || presentation.fullscreen.value, back.goBack)
+  // There is more to close than the page.
+  usePagePopGestureLock(() => memory.isEnteredFromHome || presentation.fullscreen.value)
   const minorModePause = useMinorModePause(core, { neighbours, heartbeat: viewing })
   useFollowedPlayback(core, { viewing, analytics, progress, neighbours, switching })
   useNetworkReturn(core)

@@ -1,8 +1,6 @@
 import { onScopeDispose, readonly, shallowRef, type Ref } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
-import { onBackRequest } from '@/platform/page-host'
-import { consumePermissionBackPress } from '@/platform/permission-notice'
 import type { PictureDocuments } from '@/platform/pictures'
 import { pickFrom } from './choose-images'
 import type { ImagePurpose } from './image-purposes'
@@ -164,7 +162,7 @@ export function createImagePicker(pick: typeof pickFrom = pickFrom) {
 }
 
 /** A picker that lives as long as the calling component. Its sheet is `UploadImageConsent`. */
-export function useImagePicker({ handleBack = true } = {}) {
+export function useImagePicker() {
   const picker = createImagePicker()
   const stopListening = getConsumerSession().subscribe(({ type }) => {
     if (type === 'session_invalidated') picker.cancel()
@@ -173,14 +171,6 @@ export function useImagePicker({ handleBack = true } = {}) {
     stopListening()
     picker.dispose()
   })
-  if (handleBack) {
-    onBackRequest(() => {
-      if (consumePermissionBackPress()) return true
-      const isShown = picker.state.value !== undefined
-      picker.cancel()
-      return isShown
-    })
-  }
   return {
     ...picker,
     chooseUploadImages: picker.open,

@@ -43,7 +43,7 @@ const goBack = async (): Promise<boolean> => {
   return isTaken
 }
 
-/** The page around a screen and sheets that show nothing. */
+/** The page with all that may lie over it, around a screen that shows nothing. */
 async function openHome(changes: Partial<FeedContentItem> = {}) {
   const videoDanmaku = { releaseId: 'a', mediaId: 'a' }
   app.server.pages = { '': feedPage([sampleEntry('a', { nextEpisodeId: 'e2', videoDanmaku, ...changes }), 'b']) }
@@ -51,10 +51,7 @@ async function openHome(changes: Partial<FeedContentItem> = {}) {
     providePage(page)
     return () => h(Home)
   })
-  view = mount(Page, {
-    shallow: true,
-    global: { renderStubDefaultSlot: true, stubs: { Home: false, CommentsSheet: false, WorkSharing: false } },
-  })
+  view = mount(Page, { attachTo: document.body, global: { stubs: { HomeScreen: true, HomeProgressBar: true } } })
   for (const event of ['load', 'show', 'ready'] as const) pageEvents.emit(event, page)
   await pass()
   return view.getComponent(HomeScreen)
@@ -77,17 +74,13 @@ async function askForPin(screen: Screen): Promise<void> {
   screen.vm.$emit('close-minor-mode')
 }
 
-const isComposing = (): boolean | undefined => view.getComponent(HomeScreen).props('danmaku')?.composerOpen
 const isShown = (sheet: Component) => (): boolean => view.findComponent(sheet).exists()
-/** These close by themselves when they are asked to. */
-const isLeftAlone = (sheet: Component) => (): boolean =>
-  Reflect.get(view.getComponent(sheet).props(), 'backRequest') === 0
+const isOpened = (sheet: Component) => (): boolean => Reflect.get(view.getComponent(sheet).props(), 'visible') === true
 
 it.each<[string, string, (screen: Screen) => unknown, () => boolean | undefined]>([
   ['the sign-in prompt', '', (screen) => screen.vm.$emit('like', card), isShown(HomeLoginSheet)],
-  ['the comments', 'ana', (screen) => screen.vm.$emit('comment', card), isLeftAlone(CommentsSheet)],
-  ['the ways to share', 'ana', (screen) => screen.vm.$emit('share', card), isLeftAlone(WorkSharing)],
-  ['a danmaku', 'ana', (screen) => screen.vm.$emit('danmaku-compose', 'feed-a'), isComposing],
+  ['the comments', 'ana', (screen) => screen.vm.$emit('comment', card), isOpened(CommentsSheet)],
+  ['the ways to share', 'ana', (screen) => screen.vm.$emit('share', card), isOpened(WorkSharing)],
   ['the question for the PIN', 'ana', askForPin, isShown(MinorPinDialog)],
 ])('stays with %s when the preview ends, and the way back closes it', async (_name, viewer, open, isOpen) => {
   if (viewer) app.signIn(viewer)
@@ -98,6 +91,15 @@ it.each<[string, string, (screen: Screen) => unknown, () => boolean | undefined]
   await endPreview(screen)
   expect([app.opened, isOpen()]).toEqual([[], true])
   expect([await goBack(), isOpen()]).toEqual([true, false])
+})
+
+it('lets a danmaku be finished when the preview ends', async () => {
+  app.signIn('ana')
+  const screen = await openHome()
+  screen.vm.$emit('danmaku-compose', 'feed-a')
+  await pass()
+  await endPreview(screen)
+  expect([app.opened, screen.props('danmaku')?.composerOpen]).toEqual([[], true])
 })
 
 it('opens the next episode when nothing lies over the preview, and lets the viewer leave', async () => {
@@ -113,11 +115,12 @@ it('keeps the question for the PIN while the answer is on its way', async () => 
   await askForPin(screen)
   await pass()
   app.server.latencyMs = 5000
-  const { submit } = view.getComponent(MinorPinDialog).vm.$attrs as { submit: (pin: string) => Promise<void> }
-  const answer = submit('1234').catch(() => 'refused')
+  const dialog = view.getComponent(MinorPinDialog)
+  await dialog.get('input').setValue('1234')
+  await dialog.get('input').trigger('keydown', { key: 'Enter' })
   expect([await goBack(), isShown(MinorPinDialog)()]).toEqual([true, true])
   await pass(5000)
-  expect([await answer, await goBack(), isShown(MinorPinDialog)()]).toEqual(['refused', true, false])
+  expect([await goBack(), isShown(MinorPinDialog)()]).toEqual([true, false])
 })
 
 /** A phone whose screen can be turned. */

@@ -11,8 +11,8 @@ export interface CommentsShellProps {
   visible: boolean
   /** Drafts are kept as long as it is true; as long as the sheet is visible when nothing is said. */
   draftOpen?: boolean
-  /** Grows with every press on back while the sheet is open. */
-  backRequest: number
+  /** Grows with every press on back that its owner has taken. */
+  backRequest?: number
   title: string
   /** Each comment is followed by the replies that are shown. */
   rows: readonly CommentRow[]

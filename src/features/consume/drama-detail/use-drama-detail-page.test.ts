@@ -172,7 +172,7 @@ it('keeps a review that the server refused, and sends it once', async () => {
   page.reviews.isWriting.value = true
   page.submitReview(review)
   page.submitReview(review)
-  expect(page.onBack('user')).toBe(true)
+  page.closeReviewPanel()
   await pass()
   expect([timesAsked(post), page.reviews.isWriting.value, app.toast()]).toEqual([1, true, '看满5分钟才能写剧评'])
 
@@ -224,7 +224,7 @@ it('asks for the episode when there are several', async () => {
   messages.setDrawn(false)
 })
 
-it('leaves one thing at a time, and opens another drama in its own place', async () => {
+it("leaves the author's videos before itself, and opens another drama in its own place", async () => {
   app.server.answers['GET /api/v1/profiles/u1'] = () => ({
     data: {
       userId: 'u1',
@@ -237,13 +237,6 @@ it('leaves one thing at a time, and opens another drama in its own place', async
   await pass()
   page.openVideoBrowser()
   await pass()
-  page.shareAuthorVideo('snow')
-  expect([page.onBack('user'), page.sharing.backRequest.value, page.authorVideos.value.visible]).toEqual([
-    true,
-    1,
-    true,
-  ])
-  page.sharing.isOpen.value = false
   expect([page.onBack('user'), page.authorVideos.value.visible, page.onBack('user')]).toEqual([true, false, false])
 
   page.openVideoBrowser()

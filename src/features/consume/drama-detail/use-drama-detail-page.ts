@@ -21,7 +21,7 @@ export function useDramaDetailPage() {
   const releaseId = ref('')
   const isSample = ref(false)
   const rememberedCover = shallowRef<CoverSource | null>(null)
-  const sharing = { isOpen: ref(false), target: shallowRef<PublicContentCard | null>(null), backRequest: ref(0) }
+  const sharing = { isOpen: ref(false), target: shallowRef<PublicContentCard | null>(null) }
   const authorVideos = shallowRef(CLOSED_BROWSER)
   let scope = dramaDetailScopeKey()
 
@@ -128,14 +128,11 @@ export function useDramaDetailPage() {
     if (!reviews.isSubmitting.value) reviews.isWriting.value = false
   }
 
-  /** The way back closes one thing at a time, and at last the page. */
+  /** The author's other videos take the page's place. */
   function onBack(origin: BackOrigin): boolean {
-    if (origin !== 'user') return false
-    if (sharing.isOpen.value) sharing.backRequest.value += 1
-    else if (reviews.isWriting.value) closeReviewPanel()
-    else if (authorVideos.value.visible) browser.close()
-    else return false
-    return true
+    const isBrowsing = origin === 'user' && authorVideos.value.visible
+    if (isBrowsing) browser.close()
+    return isBrowsing
   }
 
   return {

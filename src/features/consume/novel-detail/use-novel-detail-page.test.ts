@@ -161,7 +161,7 @@ it('opens the comment of a notice once the story is there, and not again', async
   hide()
   show()
   await pass()
-  expect([result.isCommentsOpen.value, result.takeBack()]).toEqual([false, false])
+  expect(result.isCommentsOpen.value).toBe(false)
 })
 
 it('asks nobody for sample data, nor without a story', async () => {

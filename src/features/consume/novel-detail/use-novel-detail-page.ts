@@ -21,8 +21,6 @@ export function useNovelDetailPage() {
   const focusCommentId = ref('')
   const rememberedCover = shallowRef<CoverSource | null>(null)
   const isShareOpen = ref(false)
-  const shareBackRequest = ref(0)
-  const commentsBackRequest = ref(0)
   const isShown = ref(false)
   let isRefreshOwed = false
 
@@ -92,14 +90,6 @@ export function useNovelDetailPage() {
     isRefreshOwed ||= outcome.ok
   }
 
-  /** Closes one thing at a time. */
-  function takeBack(): boolean {
-    if (isCommentsOpen.value) commentsBackRequest.value += 1
-    else if (isShareOpen.value) shareBackRequest.value += 1
-    else return false
-    return true
-  }
-
   return {
     source,
     story,
@@ -111,14 +101,11 @@ export function useNovelDetailPage() {
     focusCommentId,
     isShareOpen,
     isCommentsOpen,
-    shareBackRequest,
-    commentsBackRequest,
     isLoading: detail.isLoading,
     creatorEdition: detail.creatorEdition,
     creatorStory,
     read,
     edit,
-    takeBack,
     goBack: () => void goBackOrSwitchTab(HOME),
     retry: () => void (isSample.value || detail.load()),
     share: () => void (isShareOpen.value = Boolean(story.value.card?.releaseId.trim())),

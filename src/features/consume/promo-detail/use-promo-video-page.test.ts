@@ -117,12 +117,12 @@ it('shows nothing of the old session to whoever signs in, and loads once', async
   expect(app.server.calls.filter(({ path }) => path.endsWith('/p1'))).toHaveLength(1)
 })
 
-it('closes the player with the way back, but leaves the page that only plays', async () => {
+it('closes its player, but leaves the page that only plays', async () => {
   const detail = await open()
   detail.result.play()
-  expect([detail.result.takeBack('user'), detail.result.isOverlayShown.value]).toEqual([true, false])
+  detail.result.closePlayer()
+  expect(detail.result.isOverlayShown.value).toBe(false)
   const player = await open({ play: '1' })
-  expect(player.result.takeBack('user')).toBe(false)
   player.result.closePlayer()
   player.result.openDetail()
   expect(app.opened).toEqual(['back', '/pages/consume/promo-video-detail?releaseId=p1'])

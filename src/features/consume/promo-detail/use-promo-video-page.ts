@@ -1,7 +1,7 @@
 import { computed, ref } from 'vue'
 import { navigateToLogin } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
-import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage, type BackOrigin } from '@/platform/page-host'
+import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
 import { usePromoVideo } from './promo-video'
 
 const HOME = '/pages/consume/home'
@@ -17,8 +17,6 @@ export function usePromoVideoPage() {
   const isPlayerOpen = ref(false)
   const isShareOpen = ref(false)
   const isShown = ref(false)
-  const shareBackRequest = ref(0)
-  const commentsBackRequest = ref(0)
 
   const promo = usePromoVideo({
     releaseId: () => releaseId.value,
@@ -52,30 +50,18 @@ export function usePromoVideoPage() {
 
   const goBack = (): void => void goBackOrSwitchTab(HOME)
 
-  /** Closes one thing at a time. */
-  function takeBack(origin: BackOrigin): boolean {
-    if (isCommentsOpen.value) commentsBackRequest.value += 1
-    else if (isShareOpen.value) shareBackRequest.value += 1
-    else if (origin === 'user' && !isPlayMode.value && isPlayerOpen.value) isPlayerOpen.value = false
-    else return false
-    return true
-  }
-
   return {
     releaseId,
     focusCommentId,
     isPlayMode,
     isShareOpen,
     isShown,
-    shareBackRequest,
-    commentsBackRequest,
     isOverlayShown,
     isCommentsOpen,
     video,
     canPlay,
     isLoading: promo.isLoading,
     goBack,
-    takeBack,
     load: () => void promo.load(),
     rememberPlace: promo.rememberPlace,
     play: () => void (isPlayerOpen.value = canPlay.value),

@@ -137,13 +137,6 @@ it('tells a guest to sign in before writing, and keeps what was written', async 
   expect([messages.state.toast?.text, page.isWriting.value]).toEqual(['请先登录再发表评论', true])
 })
 
-it('closes the review that is being written with the way back, and then the page', async () => {
-  const { result: page, takesBack } = openPageSetup(useReviewsPage, { releaseId: 'r1' })
-  page.isWriting.value = true
-  expect([takesBack(), page.isWriting.value, takesBack()]).toEqual([true, false, false])
-  await settle()
-})
-
 it('lists a new review, and sends it once however often it is tapped', async () => {
   signIn()
   answers.mine = mineOf()

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { showToast } from '@/platform/messages'
-import { goBackOrSwitchTab, onBackRequest, onLoad } from '@/platform/page-host'
+import { goBackOrSwitchTab, onLoad } from '@/platform/page-host'
 import { createCommentSender } from '../comments/comment-sender'
 import { useFocusCommentLocator } from '../comments/focus-comment-locator'
 import { useSessionGeneration } from '../comments/use-session-generation'
@@ -103,12 +103,6 @@ export function useReviewsPage() {
   function closeReviewPanel(): void {
     if (!isSubmitting.value) isWriting.value = false
   }
-
-  onBackRequest((origin) => {
-    if (origin !== 'user' || !isWriting.value) return false
-    closeReviewPanel()
-    return true
-  })
 
   return {
     list,

@@ -60,7 +60,7 @@ it('asks every five seconds about the production that is looked at, and tells wh
   await vi.advanceTimersByTimeAsync(1)
   expect(onDelivered).toHaveBeenCalledTimes(1)
   state.value = stateOf()
-  expect([selection.row.value, selection.close()]).toEqual([null, false])
+  expect(selection.row.value).toBeNull()
   await vi.advanceTimersByTimeAsync(20_000)
   expect(refresh).toHaveBeenCalledTimes(2)
   scope.stop()

@@ -21,11 +21,9 @@ export function usePromoProductionSelection(
     return productions.items.find(({ id }) => id === selected.value?.id) ?? null
   })
 
-  function close(): boolean {
-    const wasOpen = selected.value !== undefined
+  function close(): void {
     selected.value = undefined
     checking.value = false
-    return wasOpen
   }
 
   async function check(): Promise<void> {

@@ -16,14 +16,11 @@ export function usePromoSharing() {
   const isOpen = shallowRef(false)
   /** The release that is being read. */
   const pendingId = shallowRef('')
-  /** Grows with each way back that the open panel takes. */
-  const backRequest = shallowRef(0)
   const requests = createLatestRequestRunner()
 
   return {
     card,
     isOpen,
-    backRequest,
     pendingId: readonly(pendingId),
     async share(releaseId: string): Promise<void> {
       if (pendingId.value === releaseId) return
@@ -42,10 +39,6 @@ export function usePromoSharing() {
       requests.abort()
       pendingId.value = ''
       isOpen.value = false
-    },
-    takeBack(): boolean {
-      if (isOpen.value) backRequest.value += 1
-      return isOpen.value
     },
   }
 }

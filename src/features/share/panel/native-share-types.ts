@@ -4,8 +4,8 @@ import type { SharedCover } from '../share-connections'
 /** What a page shares, as the panel gets it. */
 export interface NativeShareProps {
   visible: boolean
-  /** Grows with every press on back that the page forwards. */
-  backRequest: number
+  /** Grows with every press on back that its owner has taken. */
+  backRequest?: number
   releaseId?: string
   /** Opens a release that isn't public. */
   capabilityToken?: string

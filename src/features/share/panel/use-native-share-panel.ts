@@ -1,8 +1,7 @@
-import { onScopeDispose, readonly, ref, shallowRef } from 'vue'
+import { onScopeDispose, readonly, shallowRef } from 'vue'
 import { consumerServiceContext } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
-import { onBackRequest, onHide, onShow } from '@/platform/page-host'
-import { consumePermissionBackPress } from '@/platform/permission-notice'
+import { onHide, onShow } from '@/platform/page-host'
 import type { NativeShareProps } from './native-share-types'
 
 export type NativeSharePayload = Omit<NativeShareProps, 'visible' | 'backRequest'>
@@ -10,9 +9,8 @@ export type NativeSharePayload = Omit<NativeShareProps, 'visible' | 'backRequest
 export type NativeSharing = ReturnType<typeof useNativeSharePanel>
 
 /** Holds what a page shares. `PageSharePanel` shows it while there is a payload. */
-export function useNativeSharePanel({ manageBackPress = true } = {}) {
+export function useNativeSharePanel() {
   const payload = shallowRef<NativeSharePayload | null>(null)
-  const backRequest = ref(0)
   const account = getAccountState()
   let accountGeneration = account.getSessionGeneration()
   let generation = 0
@@ -41,18 +39,9 @@ export function useNativeSharePanel({ manageBackPress = true } = {}) {
     leave()
     for (const remove of removers) remove?.()
   })
-  if (manageBackPress) {
-    onBackRequest(() => {
-      if (consumePermissionBackPress()) return true
-      if (!payload.value) return false
-      backRequest.value += 1
-      return true
-    })
-  }
 
   return {
     payload: readonly(payload),
-    backRequest: readonly(backRequest),
     capture: () => generation,
     isCurrent: (captured: number) => isActive && captured === generation,
     open(next: NativeSharePayload): void {

@@ -4,9 +4,9 @@ import type { PlayerPageCore } from './player-page-core'
 
 const HOME = '/pages/consume/home'
 
-/** The way back closes one thing at a time, and at last the player. */
+/** The way back leaves the landscape, then the clean view, and at last the player. */
 export function createPlayerBack(core: PlayerPageCore, exitLandscape: () => boolean) {
-  const { view, memory, danmaku } = core
+  const { view, memory } = core
   let isLeaving = false
 
   async function leave(): Promise<void> {
@@ -20,12 +20,8 @@ export function createPlayerBack(core: PlayerPageCore, exitLandscape: () => bool
 
   function goBack(): void {
     if (isLeaving) return
-    if (view.isCommentsOpen.value) view.commentsBackRequest.value += 1
-    else if (view.isShareOpen.value) view.shareBackRequest.value += 1
-    else if (danmaku.state.value.composerOpen) danmaku.closeComposer()
-    else if (view.isSelectorOpen.value) view.isSelectorOpen.value = false
-    else if (exitLandscape()) return
-    else if (view.isCleanMode.value) view.isCleanMode.value = false
+    if (exitLandscape()) return
+    if (view.isCleanMode.value) view.isCleanMode.value = false
     else void leave()
   }
 

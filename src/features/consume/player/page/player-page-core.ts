@@ -55,8 +55,6 @@ export function createPlayerPageView() {
     isSelectorOpen: shallowRef(false),
     isCommentsOpen: shallowRef(false),
     focusCommentId: shallowRef(''),
-    shareBackRequest: shallowRef(0),
-    commentsBackRequest: shallowRef(0),
   }
 }
 

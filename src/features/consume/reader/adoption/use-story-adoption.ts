@@ -67,12 +67,6 @@ export function useStoryAdoption({ confirm, captureValidity, notify, navigate }:
     confirming,
     request: (next: AdoptionTarget): void => setTarget(next),
     close: (): void => setTarget(undefined),
-    /** The way back closes the question first. False when there is none. */
-    takeBack(): boolean {
-      const isAsking = target.value !== undefined
-      setTarget(undefined)
-      return isAsking
-    },
     confirm: confirmTarget,
     /** A confirmation that is still on its way is not heard of again. */
     reset(): void {

@@ -38,7 +38,6 @@ export function createManuscriptAdoption() {
     target: adoption.target,
     confirming: adoption.confirming,
     close: adoption.close,
-    takeBack: adoption.takeBack,
     confirm: adoption.confirm,
     leave,
     /** The page was opened to look at one version. */

@@ -247,7 +247,6 @@ function usePanels() {
   const settingsOpen = ref(false)
   const chromeOpen = ref(true)
   const shareVisible = ref(false)
-  const shareBackRequest = ref(0)
 
   function closeOne(): boolean {
     const open = [settingsOpen, directoryOpen].find(({ value }) => value)
@@ -260,17 +259,10 @@ function usePanels() {
     settingsOpen,
     chromeOpen,
     shareVisible,
-    shareBackRequest,
     closeOne,
     closeAll(): void {
       directoryOpen.value = false
       settingsOpen.value = false
-    },
-    /** The phone's way back closes one thing at a time. */
-    takeBack(): boolean {
-      if (shareVisible.value) shareBackRequest.value += 1
-      else return closeOne()
-      return true
     },
     toggleDirectory(): void {
       settingsOpen.value = false

@@ -21,7 +21,7 @@ import { SAMPLE_SERVER, SAMPLE_STANDING, withConflict } from './sample-server'
 /** The page on which a creator edits how a story is presented, and publishes it. Call it in the page's setup. */
 export function useNovelEditor() {
   const visit = useEditorVisit()
-  const picker = useImagePicker({ handleBack: false })
+  const picker = useImagePicker()
   const core = createEditorCore(visit)
   const { story, standing, work, gate, mayEdit } = core
   const covers = createEditorCover(core, picker)
@@ -147,12 +147,6 @@ export function useNovelEditor() {
     confirmCover: changeCover(covers.confirmEditorCover),
     discardCover: changeCover(covers.discardEditorCover),
     reportCoverError: (): void => showScopedToast('封面图片暂时无法加载，请稍后重试', visit.isShown),
-    /** Closes what lies on top. */
-    takeBack(): boolean {
-      const isPickerOpen = picker.state.value !== undefined
-      picker.cancel()
-      return isPickerOpen
-    },
     async back(): Promise<void> {
       await goBackOr(() => openPage('/pages/create/work-progress', { visualSeed: query.visualSeed && '1' }))
     },

@@ -5,7 +5,6 @@ import { useImagePicker } from '@/features/images/use-image-picker'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { goBackOr, onHide, onLoad, onShow, onUnload, redirectPage, switchTab } from '@/platform/page-host'
-import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
 import { createStoryInboxApi } from '../../stories/inbox/story-inbox-api'
 import { saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
 import { getStoryInboxStore } from '../../stories/inbox/story-inbox-store'
@@ -28,7 +27,7 @@ export function useStoryInfoPage() {
   const core = createStoryInfoCore()
   const { state, route } = core
   const store = getStoryInboxStore()
-  const picker = useImagePicker({ handleBack: false })
+  const picker = useImagePicker()
   const points = usePointsConfirmation()
   const author = useAuthorSuggestion(core)
   const reading = createStoryReading(core, {
@@ -120,7 +119,6 @@ export function useStoryInfoPage() {
     () => state.reviewState === 'reviewing',
     (isInReview) => isInReview && suggestions.abort(),
   )
-  usePagePopGestureLock(() => points.message.value !== undefined || picker.state.value !== undefined)
 
   const view = computed<StoryInfoView>(() => {
     const { form, candidate, saved, isLoading } = state
@@ -165,12 +163,5 @@ export function useStoryInfoPage() {
       core.edit({ authorName })
     },
     removeTag: (tag: string): void => core.edit({ tags: state.form.tags.filter((other) => other !== tag) }),
-    /** Closes what lies on top. */
-    takeBack(): boolean {
-      const [isAsked, isPickerOpen] = [points.message.value !== undefined, picker.state.value !== undefined]
-      if (isAsked) points.finish(false)
-      else if (isPickerOpen) picker.cancel()
-      return isAsked || isPickerOpen
-    },
   }
 }

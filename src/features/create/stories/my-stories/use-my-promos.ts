@@ -86,7 +86,5 @@ export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
       if (kind === 'publish') void openPage('/pages/trailer/trailer-share', { assetId })
       else if (kind === 'share' && releaseId) void sharing.share(releaseId)
     },
-    /** Closes what lies on top. */
-    takeBack: (): boolean => selection.close() || sharing.takeBack(),
   }
 }

@@ -151,12 +151,5 @@ export function useMyStoriesPage() {
       if (task.state === 'failed') goOnInChat(task)
       else progress.open(task)
     },
-    /** Closes what lies on top. */
-    takeBack(): boolean {
-      const isCovered = Boolean(progress.text.value || resume.missing.value)
-      progress.close()
-      resume.dismiss()
-      return adoption.takeBack() || isCovered
-    },
   }
 }

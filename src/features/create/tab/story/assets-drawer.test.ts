@@ -16,7 +16,7 @@ it('makes room for the contract, and stays away when that is gone', () => {
   drawer.openAt('characters')
   expect(drawer.isOpen.value).toBe(true)
   hasContract.value = true
-  expect([drawer.isOpen.value, drawer.back()]).toEqual([false, false])
+  expect(drawer.isOpen.value).toBe(false)
   hasContract.value = false
   expect(drawer.isOpen.value).toBe(false)
   page.stop()

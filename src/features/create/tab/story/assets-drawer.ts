@@ -99,12 +99,9 @@ export function createAssetsDrawer({ focusedStoryId, project, isRestoring, hasCo
       void open()
     },
     close,
-    /** True when there was something to go back from. */
-    back(): boolean {
-      if (!isOpen.value) return false
+    back(): void {
       if (view.value?.chapterId) show('outline')
       else close()
-      return true
     },
     /** Follows a notice in the chat. */
     showNoticed({ storyId, stage, chapterId }: AssetReadTarget): void {

@@ -100,7 +100,7 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
     },
     assets: {
       close: drawer.close,
-      back: () => void drawer.back(),
+      back: drawer.back,
       viewChange: drawer.show,
       action(kind, stage, details) {
         if (isVisibleAction(kind)) void act(kind, stage, details)
@@ -138,8 +138,6 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
       if (target) drawer.showNoticed(target)
     },
     addNotices: useStoryNotices(making),
-    /** True when there was something to go back from. */
-    back: drawer.back,
     rest(): void {
       drawer.close()
       making.rest()

@@ -1,9 +1,10 @@
 import { isEdgeBackSwipe, type FingerPosition } from '@/lib/edge-swipe'
+import { isLayerOpen } from '@/platform/layers'
 import { isIosApp } from '@/platform/permissions'
 
 /**
- * The way back on iOS, from either edge. Nothing lies below a tab page, so the phone's own swipe does nothing here. Gives
- * the listeners for the page's root.
+ * The way back on iOS, from either edge. Nothing lies below a tab page, so the phone's own swipe does nothing here. What lies
+ * over the page answers to it without this. Gives the listeners for the page's root.
  */
 export function useTabEdgeBack(goBack: () => void) {
   let start: { finger: FingerPosition; isFromRight: boolean } | undefined
@@ -19,7 +20,7 @@ export function useTabEdgeBack(goBack: () => void) {
     touchstart(event: TouchEvent): void {
       const [touch] = event.touches
       start = undefined
-      if (!touch || event.touches.length !== 1 || !isIosApp()) return
+      if (!touch || event.touches.length !== 1 || isLayerOpen() || !isIosApp()) return
       const isFromRight = positionOf(event, touch, true).clientX < positionOf(event, touch, false).clientX
       start = { finger: positionOf(event, touch, isFromRight), isFromRight }
     },

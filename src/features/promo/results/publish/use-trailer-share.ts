@@ -4,7 +4,6 @@ import { useImagePicker } from '@/features/images/use-image-picker'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { showToast } from '@/platform/messages'
 import { goBackOr, onShow, onUnload, openPage, redirectPage } from '@/platform/page-host'
-import { usePagePopGestureLock } from '@/platform/page-pop-gesture'
 import { promoVideoActions } from '../../creations/list/promo-video-actions'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
@@ -30,8 +29,7 @@ export function useTrailerShare() {
     return () => !isClosed && isSameSession()
   }
 
-  const picker = useImagePicker({ handleBack: false })
-  usePagePopGestureLock(() => picker.state.value !== undefined)
+  const picker = useImagePicker()
   const cover = usePromoCover(video, picker, capture)
 
   const hasCover = computed(() => Boolean(cover.pending.value ?? video.value?.coverMediaId))
@@ -140,11 +138,6 @@ export function useTrailerShare() {
       const openResult = () => redirectPage('/pages/trailer/trailer-done', { assetId: assetId.value })
       if (assetId.value) void goBackOr(openResult)
       else void redirectPage('/pages/me/my-novels')
-    },
-    takeBack(): boolean {
-      const isPickerOpen = picker.state.value !== undefined
-      picker.cancel()
-      return isPickerOpen
     },
   }
 }

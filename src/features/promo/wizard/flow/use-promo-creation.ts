@@ -34,7 +34,7 @@ function joinFlow(preparePhoto: PreparePhoto): FlowParts {
   parts.core = createFlowCore()
   parts.opening = readOpening({})
   parts.sheets = createFlowSheets()
-  parts.picker = useImagePicker({ handleBack: false })
+  parts.picker = useImagePicker()
   parts.pictures = createPictures()
   const { flow } = parts.core
   parts.lifecycle = createFlowLifecycle(parts)

@@ -212,6 +212,6 @@ it('keeps showing a drama through a bad connection, but not to somebody who may 
   void page.refresh()
   await pass()
   expect([page.seen()[0], page.owned.statusMessage.value]).toEqual([undefined, '视频资料暂不可用'])
-  expect(page.result.takeBack('user')).toBe(false)
+  expect(page.result.preview.descriptor.value).toBeNull()
   expect((await open({})).owned.statusMessage.value).toBe('缺少视频标识')
 })

@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import { useAdmission } from '@/features/account/use-admission'
 import { dramaPlayerRoute } from '@/features/consume/detail/work-routes'
-import { goBackOrSwitchTab, onShow, openPage, type BackOrigin } from '@/platform/page-host'
+import { goBackOrSwitchTab, onShow, openPage } from '@/platform/page-host'
 import { dramaPublishStatus, type DramaPublishStatus } from '../drama-publish-status'
 import { usePageVisit } from '../../../stories/page-visit'
 import { useOwnerPreview } from '../preview/use-owner-preview'
@@ -57,11 +57,5 @@ export function useDramaPublishDetailPage() {
     edit: () => openFor('canEdit', '/pages/me/drama-publish-editor'),
     launch: () => openFor('canPremiere', '/pages/launch/conference-apply'),
     back: () => void goBackOrSwitchTab('/pages/me/mine-home'),
-    takeBack(_origin: BackOrigin): boolean {
-      if (sharing.takeBack()) return true
-      const isWatching = preview.descriptor.value !== null
-      if (isWatching) preview.close()
-      return isWatching
-    },
   }
 }

@@ -12,8 +12,6 @@ import type { PageVisit } from '../../../stories/page-visit'
 export function useDramaSharing(drama: Readonly<Ref<DramaWorkDetail | null>>, visit: PageVisit) {
   const card = shallowRef<PublicContentCard | null>(null)
   const isOpen = ref(false)
-  /** Grows with each way back that the open panel takes. */
-  const backRequest = ref(0)
 
   const requests = createLatestRequestRunner()
 
@@ -43,11 +41,5 @@ export function useDramaSharing(drama: Readonly<Ref<DramaWorkDetail | null>>, vi
     isOpen: readonly(isOpen),
     close,
     share,
-    backRequest: readonly(backRequest),
-    /** True when the panel was open. */
-    takeBack(): boolean {
-      if (isOpen.value) backRequest.value += 1
-      return isOpen.value
-    },
   }
 }

@@ -40,7 +40,7 @@ export type DramaEditor = ReturnType<typeof useDramaEditor>
 export function useDramaEditor(assetId: string) {
   const core = createEditorCore(assetId)
   const { state } = core
-  const picker = useImagePicker({ handleBack: false })
+  const picker = useImagePicker()
   const reading = createEditorReading(core)
   const cover = createEditorCover(core, reading, picker)
   const saving = createEditorSaving(core, { reading, settleCover: cover.settle })

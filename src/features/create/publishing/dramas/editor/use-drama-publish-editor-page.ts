@@ -34,10 +34,5 @@ export function useDramaPublishEditorPage() {
       if (isOver.value) steps.back()
       else if (editor.assetId) void editor.open()
     },
-    takeBack(): boolean {
-      const isPicking = editor.picker.state.value !== undefined
-      editor.picker.cancel()
-      return isPicking
-    },
   }
 }
