@@ -10,6 +10,7 @@ import { ROOT_TABS } from '@/lib/routes/root-tabs'
 import { connectAiConsent } from './connect-ai-consent'
 import { connectConsume } from './connect-consume'
 import { connectLegal } from './connect-legal'
+import { connectNextDayRecommendation } from './connect-next-day-recommendation'
 import { connectPromoUploads } from './connect-promo-uploads'
 import { connectReferrals } from './connect-referrals'
 import { connectVoiceOutbox } from './connect-voice-outbox'
@@ -32,6 +33,7 @@ export function connectFeatures(): void {
   connectAiConsent()
   connectConsume()
   connectLegal()
+  connectNextDayRecommendation()
   connectPromoUploads()
   connectReferrals()
   connectVoiceOutbox()
