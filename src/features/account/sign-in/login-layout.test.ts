@@ -29,6 +29,15 @@ it('stands below the brand while there is room', () => {
   expect(frameTop).toBeGreaterThan(200)
 })
 
+it('keeps its words clear of the people in the picture in the low window of a browser', () => {
+  expect(layoutLogin({ ...phone, contentBottom: 270 }).sceneryDrop).toBe(0)
+  const browser = { ...phone, viewportHeight: 664, baselineHeight: 664, rootHeight: 664, contentBottom: 270 }
+  const { sceneryDrop, frameTop } = layoutLogin(browser)
+  const firstHead = 664 - 390 * (1560 / 720) * 0.294 + sceneryDrop
+  expect(firstHead).toBeGreaterThanOrEqual(frameTop + 270)
+  expect(layoutLogin({ ...browser, viewportHeight: 364, frozenHeight: 664 }).sceneryDrop).toBe(sceneryDrop)
+})
+
 it.each([
   ['Android, whose window shrinks', { viewportHeight: 340, frozenHeight: 640 }],
   ['iOS, whose window does not', { frozenHeight: 640 }],

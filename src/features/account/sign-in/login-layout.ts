@@ -3,6 +3,8 @@ const LAYOUT_SCALE = 0.94
 const LIFT_PX = 24
 const TOUCH_PX = 44
 const HEADER_PX = 56
+/** The picture behind the form: its height by its width, and the part of it below the first head. */
+const SCENERY = { ratio: 1560 / 720, people: 0.295 }
 
 /** All in px. */
 export interface LoginMeasures {
@@ -31,12 +33,15 @@ export interface LoginLayout {
   frameTop: number
   frameHeight: number
   contentHeight: number
+  /** How far the people in the picture sink, so that no words stand on them. */
+  sceneryDrop: number
 }
 
 /** Keeps every field and the button within reach, however little the keyboard leaves. */
 export function layoutLogin(measures: LoginMeasures): LoginLayout {
   const unit = (Math.min(measures.windowWidth, 440) / 440) * LAYOUT_SCALE
-  const shift = compactShift(measures.frozenHeight ?? (measures.rootHeight || measures.baselineHeight))
+  const restingHeight = measures.frozenHeight ?? (measures.rootHeight || measures.baselineHeight)
+  const shift = compactShift(restingHeight)
   const isTyping = isKeyboardActive(measures)
   const available = availableHeight(measures, isTyping)
   const contentHeight = heightOfContent(measures, unit, isTyping)
@@ -45,7 +50,22 @@ export function layoutLogin(measures: LoginMeasures): LoginLayout {
   const isCompact = available - preferredTop < leastHeight
   const headerBottom = (measures.statusBarHeight || 8) + HEADER_PX
   const frameTop = isCompact ? Math.min(headerBottom, Math.max(0, available - TOUCH_PX)) : preferredTop
-  return { unit, shift: shift + LIFT_PX, isCompact, frameTop, frameHeight: available - frameTop, contentHeight }
+  const formBottom = preferredTop + (measures.contentBottom || 288 * unit + TOUCH_PX)
+  return {
+    unit,
+    shift: shift + LIFT_PX,
+    isCompact,
+    frameTop,
+    frameHeight: available - frameTop,
+    contentHeight,
+    sceneryDrop: dropScenery(measures.windowWidth, restingHeight, formBottom),
+  }
+}
+
+function dropScenery(width: number, height: number, formBottom: number): number {
+  const sceneryHeight = Math.max(height, width * SCENERY.ratio)
+  const peopleTop = height - SCENERY.people * sceneryHeight
+  return Math.min(Math.max(0, formBottom - peopleTop), sceneryHeight - height)
 }
 
 function compactShift(height: number): number {
