@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { BrowserContext } from 'playwright-core'
 import { median } from './median'
 import { controlNetwork } from './network'
 import { SHOWN_VIDEO, VIDEO_PLAYS } from './shown-video'
@@ -15,8 +15,9 @@ export interface FeedFigures {
   openEpisode: number
 }
 
-export async function measureFeed(page: Page, app: string, bare: string): Promise<FeedFigures> {
+export async function measureFeed(context: BrowserContext, app: string, bare: string): Promise<FeedFigures> {
   const [starts, openings]: [number[], number[]] = [[], []]
+  const page = await context.newPage()
   await page.goto(app)
   await page.waitForFunction(VIDEO_PLAYS)
   const setNetwork = await controlNetwork(page)

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { BrowserContext } from 'playwright-core'
 import { median } from './median'
 import { controlNetwork } from './network'
 import { SHOWN_VIDEO, VIDEO_PLAYS } from './shown-video'
@@ -30,9 +30,10 @@ const IN_PAGE = `
  * against a bare video element with the same file.
  */
 export async function measureFirstFrames(
-  page: Page,
+  context: BrowserContext,
   player: string,
 ): Promise<{ prepared: number; unprepared: number }> {
+  const page = await context.newPage()
   await page.goto(player)
   await page.addScriptTag({ content: IN_PAGE })
   await page.waitForFunction(VIDEO_PLAYS)

@@ -1,24 +1,47 @@
 import { gzipSync } from 'node:zlib'
-import type { BrowserContext } from 'playwright-core'
+import type { BrowserContext, Request } from 'playwright-core'
 import { FIRST_PAGE } from './first-page'
 
-/** The size of all scripts that a browser loads until the first page stands, or something else is there; compressed. */
+/** Notes when the first picture of a video is there, by the clock that also tells when a script was asked for. */
+const WATCH = `addEventListener('loadeddata', ({ timeStamp }) => (window.firstVideoAt ??= timeStamp), true)`
+
+const WHEN = {
+  page: `(${FIRST_PAGE}) && performance.now()`,
+  video: `window.firstVideoAt`,
+}
+
+/** The size of all scripts that a browser asks for until the first page stands, or the first video shows a picture; compressed. */
 export async function measureFirstScripts(
   context: BrowserContext,
   origin: string,
-  isThere = FIRST_PAGE,
+  until: keyof typeof WHEN,
 ): Promise<number> {
   const page = await context.newPage()
-  const sizes: Promise<number>[] = []
-  page.on('response', (response) => {
-    const { pathname } = new URL(response.url())
+  await page.addInitScript(WATCH)
+  const scripts: Request[] = []
+  page.on('request', (request) => {
+    const { pathname } = new URL(request.url())
     // The posed phone is no part of the app.
-    const isAppScript = pathname.endsWith('.js') && !pathname.startsWith('/dev/')
-    if (isAppScript) sizes.push(response.body().then((body) => gzipSync(body, { level: 9 }).length))
+    if (pathname.endsWith('.js') && !pathname.startsWith('/dev/')) scripts.push(request)
   })
   await page.goto(origin)
-  await page.waitForFunction(isThere)
-  const total = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)
+  const endedAt = await (await page.waitForFunction(WHEN[until])).jsonValue()
+  const sizes = await Promise.all(
+    scripts.map(async (request) => {
+      const response = await request.response()
+      if (!response) throw new Error(`${request.url()} did not come`)
+      await response.finished()
+      return { url: request.url(), size: gzipSync(await response.body(), { level: 9 }).length }
+    }),
+  )
+  const asked = await page.evaluate(
+    (time) =>
+      performance
+        .getEntriesByType('resource')
+        .filter(({ startTime }) => startTime <= time)
+        .map(({ name }) => name),
+    Number(endedAt),
+  )
   await page.close()
-  return total / 1024
+  return sizes.reduce((sum, { url, size }) => (asked.includes(url) ? sum + size : sum), 0) / 1024
 }

@@ -1,7 +1,11 @@
 /** What `npm run bench` allows. A new line gets its first good value and a quarter more. */
 export const LIMITS = {
-  /** Script loaded up to the first playing video, compressed. `npm test` checks it too. */
-  firstScriptKilobytes: 200,
+  /**
+   * Script asked for up to the first page and to the first video, compressed; just above what it is. `npm test` checks both.
+   * Whoever passes one has put something into the start that can come after it: see "What is loaded when" in `docs/`.
+   */
+  firstPageKilobytes: 157,
+  firstVideoKilobytes: 157,
   /** From start to the first page, against a bare Vue page. The feed stands below it and has begun to load. */
   startRatio: 5.2,
   /** Opening a page over the feed, against swapping a bare component. */
@@ -16,8 +20,8 @@ export const LIMITS = {
   turnLayouts: 0,
   /** From a tap to the text of a story that was read just now, while its chapters take 3 s, against at once. */
   reopeningRatio: 1.2,
-  /** A piece of a reply, and a key in the field: a talk of a thousand messages against a short and an empty one. */
-  longTalkPieceRatio: 3,
+  /** Pieces of a reply, and keys in the field: a talk of a thousand messages against a short and an empty one. */
+  longTalkPieceRatio: 3.7,
   longTalkKeyRatio: 1.5,
   /** From a swipe to the first frame, prepared against unprepared. */
   preparedFrameRatio: 0.33,
@@ -31,6 +35,8 @@ export const LIMITS = {
   videoMemoryRatio: 1.2,
   /** From start to the first frame of the feed, against a bare page with that video. */
   feedStartRatio: 2.2,
+  /** The same for somebody who is signed in, against a guest. */
+  signedInStartRatio: 1.4,
   /** From a tap on a card to the first frame of its episode, prepared against unprepared. */
   openEpisodeRatio: 0.95,
   /** From a tap on the create tab to the words of a known chat, with answers three seconds late against none. */

@@ -1,4 +1,5 @@
 import type { Browser } from 'playwright-core'
+import { WELCOMED_TODAY } from './first-page'
 import { VIDEO_PLAYS } from './shown-video'
 
 const SWIPES = 25
@@ -36,7 +37,7 @@ const lengthenFeed = (count: number): string => `{
 async function measureScriptOf(browser: Browser, feed: string, count: number): Promise<number> {
   // A storage of its own: the feed begins with the cards that it had last.
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
-  await context.addInitScript(`localStorage.setItem('lumo.app.startup.lastShownAt', '"' + Date.now() + '"')`)
+  await context.addInitScript(WELCOMED_TODAY)
   await context.addInitScript(lengthenFeed(count))
   const page = await context.newPage()
   await page.goto(feed)

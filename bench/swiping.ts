@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { BrowserContext, Page } from 'playwright-core'
 import { VIDEO_PLAYS } from './shown-video'
 
 const SWIPES = 30
@@ -25,7 +25,8 @@ function measureFrames(page: Page, swipe: string): Promise<number> {
 }
 
 /** How long frames take while a feed's cards are swiped, against those of a bare page that moves two videos. */
-export async function measureSwiping(page: Page, feed: string, bare: string): Promise<number> {
+export async function measureSwiping(context: BrowserContext, feed: string, bare: string): Promise<number> {
+  const page = await context.newPage()
   await page.goto(feed)
   await page.waitForFunction(VIDEO_PLAYS)
   const source: string = await page.evaluate(`document.querySelector('video').currentSrc`)
