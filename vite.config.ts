@@ -4,6 +4,7 @@ import { defineConfig } from 'vite'
 import { LEGAL_MANIFEST_URL } from './dev/media-places.ts'
 import { buildSettingsFrom } from './src/lib/build-settings-table.ts'
 import { localService } from './tools/local-service-plugin.ts'
+import { preloadHome } from './tools/preload-home.ts'
 
 /** `--mode phone` makes the app, `--mode web` the pages that shared links open. */
 export default defineConfig(({ mode, command, isPreview }) => {
@@ -24,7 +25,7 @@ export default defineConfig(({ mode, command, isPreview }) => {
   const hasHomeAd = isPhone && settings.LUMO_BUILD_TARGET === 'test' && settings.LUMO_HOME_AD_PROBE === '1'
 
   return {
-    plugins: [vue(), localService({ isPhone })],
+    plugins: [vue(), preloadHome(), localService({ isPhone })],
     define: {
       __PHONE__: JSON.stringify(isPhone),
       __HOME_AD_PROBE__: JSON.stringify(hasHomeAd),
@@ -38,7 +39,17 @@ export default defineConfig(({ mode, command, isPreview }) => {
       target: 'es2022',
       emptyOutDir: true,
       // Every start opens the home page. In one file it is there much sooner than in fifty small ones.
-      rolldownOptions: { output: { codeSplitting: { groups: [{ name: 'home', test: /pages\/consume\/home\.vue/ }] } } },
+      rolldownOptions: {
+        output: {
+          codeSplitting: {
+            groups: [
+              { name: 'start', test: /src\/main\.ts/, priority: 4 },
+              { name: 'home', test: /pages\/consume\/home\.vue/, priority: 3 },
+              { name: 'home-late', test: /consume\/home\/late-parts\.ts/, priority: 2 },
+            ],
+          },
+        },
+      },
     },
   }
 })

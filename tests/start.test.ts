@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { WELCOMED_TODAY } from '../bench/first-page'
 import { PAGE_TABLE } from '../src/lib/routes/page-table'
 import { openApp, type OpenAppOptions, type OpenedApp } from './support/app'
 
@@ -162,4 +163,16 @@ it('has a page for every route', async () => {
       .catch(() => missing.push(route))
   }
   expect(missing).toEqual([])
+})
+
+it('answers whoever taps before the first video shows anything', async () => {
+  const { page, origin, service } = await openApp({ path: '/pages/launch/conference' })
+  await page.evaluate(WELCOMED_TODAY)
+  await service.fail({ path: '/media/videos/*', does: 'hang' })
+  await page.goto(origin)
+  await page.getByRole('button', { name: '弹幕设置' }).first().tap()
+  await page.getByRole('textbox', { name: '弹幕输入' }).waitFor()
+  await page.goto(origin)
+  await page.getByRole('button', { name: '首映' }).tap()
+  await expect.poll(() => page.url()).toContain('#/pages/launch/conference')
 })

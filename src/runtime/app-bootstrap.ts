@@ -2,6 +2,7 @@ import { accountConnections } from '@/features/account/account-connections'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { getStartupSeenStore, shouldShowStartup } from '@/features/account/startup-seen'
 import { describeRuntimeHost } from '@/lib/runtime-host'
+import { afterFirstPicture } from '@/platform/first-picture'
 import { onNewLink, readLaunchArgument } from '@/platform/launch'
 import { showToast } from '@/platform/messages'
 import { readUserAgent } from '@/platform/system-info'
@@ -14,6 +15,7 @@ import { createNativeLinkQueue } from './app-bootstrap/native-link-queue'
 import { navigateFirst, rememberNextDayOwner } from './app-bootstrap/navigate-first'
 import { resolveLink } from './app-bootstrap/resolve-link'
 import { neighbours } from './neighbours'
+import { expectPageTable } from './page-components'
 import { sessionRecovery } from './session-recovery'
 
 /** Decides which page the user sees first and opens it. Links that arrive later run the same sequence. */
@@ -22,7 +24,12 @@ export function createBootstrapContext(): BootstrapContext {
   const canReportClick = new Promise<boolean>((resolve) => (allowClickReport = resolve))
   const home = homeTarget()
   return {
-    resolveLaunchSource: async () => resolveColdLaunch(nativeLinkQueue, canReportClick),
+    async resolveLaunchSource() {
+      const source = resolveColdLaunch(nativeLinkQueue, canReportClick)
+      // Its page is found while the session is restored.
+      if (source.rawUrl || home !== STARTUP_HOME_ROUTE) expectPageTable()
+      return source
+    },
     restoreSession: () => restoreSession(allowClickReport),
     installLiveRuntime: () => syncLiveRuntime(runtimeHost().host),
     resolveLink,
@@ -60,7 +67,7 @@ async function restoreSession(allowClickReport: (isAllowed: boolean) => void): P
 
 /** Nobody waits for what the first page doesn't need. */
 export async function welcomeBack(): Promise<void> {
-  void neighbours.referrals?.finish()
+  afterFirstPicture(() => void neighbours.referrals?.finish())
   restoreLoginIdentity()
   if (accountConnections.aiConsent?.isReady() ?? true) await rememberNextDayOwner()
 }

@@ -5,12 +5,15 @@ import { routePerf } from '@/features/consume/home/route-performance'
 import { emitAppVisibility } from '@/platform/app-visibility'
 import { setUnrefTimeout } from '@/platform/clock'
 import { hideNativeTabBar } from '@/platform/native-tab-bar'
-import { finishHostStart, type AppHooks } from '@/platform/page-host'
+import { afterFirstPicture, expectFirstPicture } from '@/platform/first-picture'
+import { finishHostStart, topPage, type AppHooks } from '@/platform/page-host'
 import { setPermissionForeground } from '@/platform/permissions'
 import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue, welcomeBack } from './app-bootstrap'
+import { STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
 import { getSplashCloser } from './app-bootstrap/splash-closer'
 import { runLaunchOverride } from './launch-override'
 import { neighbours } from './neighbours'
+import { expectPageTable } from './page-components'
 import { pausePromoUploads, restorePromoUploads } from './promo-upload-lifecycle'
 import { sessionRecovery } from './session-recovery'
 import { watchSessionInvalidation } from './session-invalidation'
@@ -19,6 +22,9 @@ const BADGE_INTERVAL_MS = 30_000
 const UPDATE_CHECK_DELAY_MS = 2000
 /** A start that takes longer goes on behind the home tab, which can be used meanwhile. */
 const START_LIMIT_MS = 5000
+/** How long all that isn't needed at first waits for the feed's video, or for the pictures of another first page. */
+const VIDEO_LIMIT_MS = 3000
+const PAGE_LIMIT_MS = 500
 
 let hasStarted = false
 let badgeTimer: ReturnType<typeof setInterval> | undefined
@@ -32,8 +38,10 @@ export const appHooks: AppHooks = {
     watchSessionInvalidation()
     listenNativeNewIntent()
     sessionRecovery.start(resumeForUser)
+    afterFirstPicture(expectPageTable)
     if (runLaunchOverride()) return finishHostStart()
     await openFirstPage()
+    expectFirstPicture(`/${topPage()?.route}` === STARTUP_HOME_ROUTE ? VIDEO_LIMIT_MS : PAGE_LIMIT_MS)
     startBackgroundWork()
   },
 

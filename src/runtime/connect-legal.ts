@@ -1,10 +1,11 @@
 import { getConsumerSession } from '@/api/consumer-auth'
+import { afterFirstPicture } from '@/platform/first-picture'
 import { neighbours } from './neighbours'
 
 /** Only somebody who is signed in can be asked to confirm the documents again, so nothing is loaded for others. */
 export function connectLegal(): void {
   neighbours.checkLegalConsent = () => {
-    if (getConsumerSession().getAccessToken()) void checkConsent()
+    if (getConsumerSession().getAccessToken()) afterFirstPicture(() => void checkConsent())
   }
 }
 

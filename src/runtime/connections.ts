@@ -5,7 +5,6 @@ import { tabBarConnections } from '@/components/shell/tab-bar-connections'
 import { forgetAiConsentReturnAddress, guardAiConsentRequest } from '@/features/account/ai-consent/ai-consent'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
-import { builtPages } from '@/lib/routes/built-pages'
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
 import { connectAiConsent } from './connect-ai-consent'
 import { connectConsume } from './connect-consume'
@@ -16,11 +15,9 @@ import { connectReferrals } from './connect-referrals'
 import { connectVoiceOutbox } from './connect-voice-outbox'
 import { connectWelcomeReward } from './connect-welcome-reward'
 import { neighbours } from './neighbours'
-import { hasPage } from './page-components'
 
 /** Lower layers know nothing of the features; here they are told whom to ask and whom to tell. */
 export function connectFeatures(): void {
-  builtPages.has = hasPage
   connectConsumerAuth({
     createCookieSessionCoordinator: __PHONE__ ? undefined : createCookieSessionCoordinator,
     forgetLoginIdentity: () => rememberConsumerLoginIdentity(undefined),

@@ -3,17 +3,22 @@ import { PAGE_TABLE } from '@/lib/routes/page-table'
 
 type PageModule = { default: Component }
 
-// A page is loaded when it is first opened. A route whose page isn't there yet shows the not-found page. The page in the
-// home ad's window is never opened here.
-const modules = import.meta.glob<PageModule>(['../pages/*/*.vue', '!../pages/consume/home-ad-carrier.vue'])
+/** Nearly every start begins with these two. */
+const FIRST_PAGES: Record<string, () => Promise<PageModule>> = {
+  'pages/consume/home': () => import('../pages/consume/home.vue'),
+  'pages/auth/app-startup': () => import('../pages/auth/app-startup.vue'),
+}
 
-const loaders = Object.fromEntries(
-  Object.entries(modules).map(([file, load]) => [file.slice('../'.length, -'.vue'.length), load]),
-)
+// The table of all pages grows with every one, so it isn't part of the start.
+const loadPageTable = () => import('./all-pages')
 
-export const hasPage = (route: string): boolean => route in loaders
+/** Has it ready for the next page. */
+export function expectPageTable(): void {
+  // Whoever opens a page tries again.
+  loadPageTable().catch(() => undefined)
+}
 
 export function pageLoader(route: string): (() => Promise<PageModule>) | undefined {
   if (!(route in PAGE_TABLE)) return undefined
-  return loaders[route] ?? loaders['pages/common/not-found']
+  return FIRST_PAGES[route] ?? (async () => (await loadPageTable()).loadPage(route))
 }

@@ -7,6 +7,7 @@ if (typeof window !== 'undefined') {
   const { getConsumerSession } = await import('@/api/consumer-auth')
   const { getAccountState } = await import('@/features/account/account-state')
   const { messages } = await import('@/platform/messages/message-state')
+  const { tellFirstPicture } = await import('@/platform/first-picture')
   const { builtPages } = await import('@/lib/routes/built-pages')
   const shared = globalThis as { unmountAll?: () => void }
   if (!shared.unmountAll) enableAutoUnmount((unmountAll) => (shared.unmountAll = unmountAll))
@@ -16,6 +17,7 @@ if (typeof window !== 'undefined') {
     getAccountState().logout()
     messages.hideToast()
     builtPages.has = () => true
+    tellFirstPicture()
     window.localStorage.clear()
   })
 

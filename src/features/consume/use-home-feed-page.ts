@@ -1,7 +1,6 @@
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { minorModeBlock } from '@/features/minor-mode/minor-mode-state'
 import { startMinorModeHeartbeat } from '@/features/minor-mode/viewing-heartbeat'
-import { createWatchRewardClock } from '@/features/wallet/watch-reward/watch-reward-clock'
 import { getPageCache, type PageCache } from '@/platform/page-cache'
 import { openPage } from '@/platform/page-host'
 import { nativePlatformName } from '@/platform/system-info'
@@ -18,11 +17,12 @@ import { createFeedReader } from './home/feed/feed-reader'
 import { createFeedRetries, retryLater, type ScheduleRetry } from './home/feed/feed-retries'
 import { captureFeedScope } from './home/feed/feed-scope'
 import { createFullPlayer, type PreviewEndMode } from './home/feed/full-player'
-import { createHomeDanmaku } from './home/feed/home-danmaku'
 import { createHomeFeedMemory, createHomeFeedView, type HomeFeedCore, type PlaceAd } from './home/feed/home-feed-core'
 import { fetchHomeFeedPage, type FeedTab } from './home/feed/home-feed-page'
 import { getHomeFeedStore } from './home/feed/home-feed-store'
 import { setHomeTabIntent } from './home/feed/home-tab-intent'
+import { createLateDanmaku } from './home/feed/late-danmaku'
+import { createLateWatchReward } from './home/feed/late-watch-reward'
 import { renewWatchDescriptor } from './home/feed/renew-watch-descriptor'
 import { discardHomeDanmakuLoginIntent } from './danmaku/danmaku-login-intent'
 import { createPlaybackAnalytics } from './playback/analytics/playback-analytics'
@@ -54,7 +54,7 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
   const host = __PHONE__ ? 'app' : 'browser'
   const view = createHomeFeedView()
   const memory = createHomeFeedMemory()
-  const rewardClock = createWatchRewardClock()
+  const rewardClock = createLateWatchReward()
   const analytics = createPlaybackAnalytics('home')
   const heartbeat = startMinorModeHeartbeat(() => memory.isVisible)
 
@@ -131,7 +131,7 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
   const retries = createFeedRetries(core, scheduleRetry)
   const loading = createFeedLoading(core, { paging, presentation, retries })
   const engagement = createFeedEngagement(core)
-  const danmaku = createHomeDanmaku(core)
+  const danmaku = createLateDanmaku(core)
   // On iOS the page's own video starts as quickly.
   const preparer = createEpisodeHandoffPreparer(nativePlatformName() === 'ios' ? undefined : entryVideoWarmer)
   const fullPlayer = createFullPlayer(core, { analytics, preparer, previewEndMode: setup.previewEndMode })

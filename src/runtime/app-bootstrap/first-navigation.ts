@@ -1,7 +1,7 @@
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
 import { isRootTabRoute, routePathOf } from '@/lib/routes/root-tabs'
-import { relaunchPage, switchTab, topPage } from '@/platform/page-host'
+import { expectPage, relaunchPage, switchTab, topPage } from '@/platform/page-host'
 
 const LIMIT_MS = 5000
 
@@ -17,10 +17,11 @@ export async function navigateFirstPage(url: string): Promise<void> {
 
 async function openAndWait(url: string, isLate: () => boolean): Promise<void> {
   const gate = getStartupGate()
+  const route = routePathOf(url)
+  expectPage(`/${route}`)
   await gate.whenFirstPageReady()
   if (isLate()) return
 
-  const route = routePathOf(url)
   const chatLink = sanitizeCreateEntryLink(url)
   const isTab = !chatLink && isRootTabRoute(url)
   // The page may have moved on to another one by the time the call settles, so the waiting begins before it.

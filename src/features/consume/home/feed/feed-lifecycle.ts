@@ -10,14 +10,14 @@ import { consumeHomeDanmakuLoginIntent } from '../../danmaku/danmaku-login-inten
 import { getStartupGate } from '../startup-gate'
 import { feedInvalidationListeners } from './feed-invalidation'
 import type { createFeedRetries } from './feed-retries'
-import type { createHomeDanmaku } from './home-danmaku'
 import type { HomeFeedCore } from './home-feed-core'
 import type { FeedTab } from './home-feed-page'
 import { setHomeTabIntent, takeHomeTabIntent } from './home-tab-intent'
+import type { LateDanmaku } from './late-danmaku'
 
 interface LifecycleParts {
   retries: ReturnType<typeof createFeedRetries>
-  danmaku: ReturnType<typeof createHomeDanmaku>
+  danmaku: LateDanmaku
   heartbeat: { pause(): void }
   preparer: { update(): void; clear(): void }
   forgetOpening(): void

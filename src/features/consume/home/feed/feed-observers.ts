@@ -1,17 +1,18 @@
 import { watch } from 'vue'
 import { minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import type { startMinorModeHeartbeat } from '@/features/minor-mode/viewing-heartbeat'
-import type { WatchRewardClock } from '@/features/wallet/watch-reward/watch-reward-clock'
 import { watchRewardGrant, type WatchRewardSample } from '@/features/wallet/watch-reward/watch-reward-sample'
 import { isAppVisible, onAppVisibility } from '@/platform/app-visibility'
+import { tellFirstPicture } from '@/platform/first-picture'
 import type { HomePlaybackSnapshot } from '../../playback/home/home-playback-types'
 import type { EpisodeHandoffPreparer } from './episode-handoff'
 import type { HomeFeedCore } from './home-feed-core'
+import type { createLateWatchReward } from './late-watch-reward'
 
 interface ObserverParts {
   host: string
   heartbeat: ReturnType<typeof startMinorModeHeartbeat>
-  rewardClock: WatchRewardClock
+  rewardClock: ReturnType<typeof createLateWatchReward>
   preparer: EpisodeHandoffPreparer
 }
 
@@ -22,6 +23,7 @@ export function useFeedObservers(core: HomeFeedCore, { host, heartbeat, rewardCl
   function observe(snapshot: HomePlaybackSnapshot): void {
     const { player, activeFeedItemId, seekGestureActive } = snapshot
     const isWatching = memory.isVisible && !seekGestureActive
+    if (player.firstFrameObserved) tellFirstPicture()
     heartbeat.observe(
       player,
       `${activeFeedItemId}:${player.generation}`,

@@ -1,0 +1,68 @@
+import { computed, shallowRef } from 'vue'
+import type { DanmakuViewState } from '../../danmaku/use-episode-danmaku'
+import { loadLateParts, whenLatePartsCome } from '../load-late-parts'
+import type { createHomeDanmaku } from './home-danmaku'
+import type { HomeFeedCore } from './home-feed-core'
+
+type HomeDanmaku = ReturnType<typeof createHomeDanmaku>
+
+/** Nobody has switched danmaku off yet: that choice lasts until the app is closed. */
+const NOT_YET: DanmakuViewState = Object.freeze({
+  available: false,
+  enabled: true,
+  hydrated: true,
+  composerOpen: false,
+  draft: '',
+  sending: false,
+  clockAdvancing: false,
+  items: [],
+})
+
+/** The feed's danmaku, which come after its first picture. Until then only a tap on their button brings them. */
+export function createLateDanmaku(core: HomeFeedCore) {
+  const danmaku = shallowRef<HomeDanmaku>()
+  let isOver = false
+  let hasDraft = false
+
+  function begin({ createHomeDanmaku: create }: Awaited<ReturnType<typeof loadLateParts>>): void {
+    if (danmaku.value || isOver) return
+    danmaku.value = create(core)
+    danmaku.value.bind()
+    if (hasDraft) danmaku.value.restoreDraft()
+  }
+
+  function compose(feedItemId?: string, needsLogin?: boolean): void {
+    if (danmaku.value) return danmaku.value.compose(feedItemId, needsLogin)
+    void loadLateParts().then((parts) => {
+      begin(parts)
+      danmaku.value?.compose(feedItemId, needsLogin)
+    })
+  }
+
+  whenLatePartsCome(begin)
+
+  return {
+    state: computed(() => danmaku.value?.state.value ?? NOT_YET),
+    bind: () => danmaku.value?.bind(),
+    reset: () => danmaku.value?.reset(),
+    show: () => danmaku.value?.show(),
+    hide: () => danmaku.value?.hide(),
+    restoreDraft(): void {
+      hasDraft = true
+      danmaku.value?.restoreDraft()
+    },
+    compose,
+    closeComposer: () => danmaku.value?.closeComposer(),
+    updateDraft: (draft: string) => danmaku.value?.updateDraft(draft),
+    submit: async (text: string) => danmaku.value?.submit(text),
+    enable: () => danmaku.value?.enable(),
+    disable: () => danmaku.value?.disable(),
+    expired: (renderId: string) => danmaku.value?.expired(renderId),
+    dispose(): void {
+      isOver = true
+      danmaku.value?.dispose()
+    },
+  }
+}
+
+export type LateDanmaku = ReturnType<typeof createLateDanmaku>

@@ -1,0 +1,6 @@
+/** What the home page needs only once its first picture stands. It comes as one file. */
+export { default as DanmakuComposer } from '../danmaku/DanmakuComposer.vue'
+export { default as DanmakuLayer } from '../danmaku/DanmakuLayer.vue'
+export { createWatchRewardClock } from '@/features/wallet/watch-reward/watch-reward-clock'
+export { createHomeDanmaku } from './feed/home-danmaku'
+export { default as HomeLandscapeLayer } from './view/HomeLandscapeLayer.vue'

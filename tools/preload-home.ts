@@ -1,0 +1,32 @@
+import type { HtmlTagDescriptor, Plugin } from 'vite'
+
+const HOME = 'home'
+
+/**
+ * Every start opens the home page, but its code is asked for only once the app runs. Told of it in the document, the browser
+ * fetches both files at the same time.
+ */
+export function preloadHome(): Plugin {
+  return {
+    name: 'preload-home',
+    apply: 'build',
+    transformIndexHtml: {
+      order: 'post',
+      handler(html, { bundle = {} }) {
+        const home = Object.values(bundle).find((file) => file.type === 'chunk' && file.name === HOME)
+        if (home?.type !== 'chunk') return []
+        const scripts = [home.fileName, ...home.imports].filter((file) => !html.includes(file))
+        const styles = [...(home.viteMetadata?.importedCss ?? [])]
+        const preload = (attrs: HtmlTagDescriptor['attrs']): HtmlTagDescriptor => ({
+          tag: 'link',
+          attrs: { crossorigin: true, ...attrs },
+          injectTo: 'head',
+        })
+        return [
+          ...scripts.map((file) => preload({ rel: 'modulepreload', fetchpriority: 'low', href: `/${file}` })),
+          ...styles.map((file) => preload({ rel: 'preload', as: 'style', href: `/${file}` })),
+        ]
+      },
+    },
+  }
+}
