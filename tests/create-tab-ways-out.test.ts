@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
-import { chatOn, CREATE_TAB, openCreateTab } from './support/create-tab'
+import { chatOn, CREATE_TAB, openCreateTab, openNewTalk } from './support/create-tab'
 import { createFinger } from './support/finger'
 
 it('keeps a report that was begun, and leaves the tab by a swipe from either edge', async () => {
@@ -37,6 +37,32 @@ it('keeps a report that was begun, and leaves the tab by a swipe from either edg
     await page.locator('[data-tab-id="create"]:visible').tap()
     await page.locator('.page-stack:not(.is-changing) .chat-row:visible').last().waitFor()
   }
+})
+
+it('closes one thing with each swipe: the question about unsent words, the drawer that it lies over, and the tab', async () => {
+  const { page, field, say } = await openNewTalk({ road: 'buttons' }, 'ios')
+  const named = (name: string) => page.getByRole('button', { name, exact: true })
+  for (const text of ['外婆在灯笼巷修伞。', '她撑着红伞来接我。', '那把伞总是往我这边歪。']) await say(text)
+  await named('确认故事方向').tap()
+  await named('生成故事背景').tap()
+  await named('确认故事背景').waitFor()
+  await field.fill('伞是舅舅送的')
+  await named('查看故事背景').tap()
+  const drawer = page.getByRole('dialog', { name: '故事创作资产' })
+  await drawer.getByRole('button', { name: '继续采访' }).tap()
+
+  const question = page.getByRole('alert').filter({ hasText: '还有没发出去的内容' })
+  const finger = await createFinger(page)
+  // Playwright taps only what nothing covers.
+  await question.getByRole('button', { name: '取消' }).tap({ trial: true })
+  await finger.swipe({ from: 8, to: 200 })
+  await question.waitFor({ state: 'hidden' })
+  expect(await drawer.isVisible()).toBe(true)
+  await finger.swipe({ from: 8, to: 200 })
+  await drawer.waitFor({ state: 'hidden' })
+  expect([page.url(), await field.inputValue()]).toEqual([expect.stringContaining(CREATE_TAB), '伞是舅舅送的'])
+  await finger.swipe({ from: 8, to: 200 })
+  await expect.poll(() => page.url()).toContain('/pages/consume/home')
 })
 
 it('reads a chat by itself once the network is back', async () => {

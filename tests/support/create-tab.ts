@@ -34,8 +34,8 @@ export async function openCreateTab(phone: 'ios' | 'android', as = 'linwan') {
 }
 
 /** A chat that is new, whose interviewer does as they are told (`service/creation/interviewer-tools.ts`). */
-export async function openNewTalk(order: object) {
-  const app = await openCreateTab('android')
+export async function openNewTalk(order: object, phone: 'ios' | 'android' = 'android') {
+  const app = await openCreateTab(phone)
   const { page, service } = app
   await service.call('POST', '/dev/interviewer', order)
   await page.locator('.chat-row').last().waitFor()

@@ -8,7 +8,7 @@ export function placeCard(slot: number, offset: number, unit: number): CSSProper
   return {
     transform: `translate(${CARD_STEP * place * unit}px, ${32 * distance * unit}px)`,
     opacity: 0.85 + 0.15 * (1 - distance),
-    zIndex: 30 - Math.round(10 * distance),
+    zIndex: 10 - Math.round(7 * distance),
     backgroundColor: `rgb(0 0 0 / ${1 - 0.6 * distance})`,
     backdropFilter: distance < 0.02 ? undefined : `blur(${10 * distance * unit}px)`,
   }

@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest'
+
+const files = import.meta.glob<string>(['/src/**/*.vue', '/src/**/*.css', '/src/**/*.ts', '!/src/**/*.test.ts'], {
+  query: '?raw',
+  import: 'default',
+  eager: true,
+})
+/** Questions and notices of the app itself, above all pages. */
+const ABOVE_ALL_PAGES = '/src/platform/messages/MessageLayer.vue'
+
+it('lets nothing but `useLayer` lift what lies over a page', () => {
+  const lifted = Object.entries(files).flatMap(([path, text]) =>
+    [...text.matchAll(/z-?index: *['"]?(\d+)/gi)].map(([, number]) => ({ path, isHigh: Number(number) > 10 })),
+  )
+  expect(lifted.length).toBeGreaterThan(20)
+  const high = lifted.filter(({ isHigh }) => isHigh).map(({ path }) => path)
+  expect(high).toEqual([ABOVE_ALL_PAGES])
+})
