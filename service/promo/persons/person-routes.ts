@@ -22,7 +22,7 @@ import {
   requirePreparation,
   sourceOf,
 } from './preparations'
-import { describeRoleUse, isStillSo, keepView, requireRole, startRoleUse } from './role-uses'
+import { describeRoleUse, keepView, renewView, requireRole, startRoleUse } from './role-uses'
 
 const text = v.pipe(v.string(), v.nonEmpty())
 const preparationSchema = v.object({
@@ -124,10 +124,10 @@ function requireView({ production, params }: ProductionCall): KeptView {
 function confirm({ promos, production, body }: ProductionCall): Response {
   const { operation_key, view_ref, source_view_ref } = checked(useSchema, body)
   const isKnown = production.persons.uses.some(({ operationKey }) => operationKey === operation_key)
-  if (source_view_ref && !isKnown && !isStillSo(promos, production, source_view_ref)) {
-    throw new Refusal(409, 'promo_review_person_preview_reuse_unavailable')
-  }
-  const use = startRoleUse(promos, production, operation_key, view_ref ?? source_view_ref ?? '')
+  const isReused = source_view_ref !== undefined && !isKnown
+  const seen = isReused ? renewView(promos, production, source_view_ref)?.view_ref : view_ref
+  if (isReused && !seen) throw new Refusal(409, 'promo_review_person_preview_reuse_unavailable')
+  const use = startRoleUse(promos, production, operation_key, seen ?? '')
   return Response.json(describeRoleUse(production, use))
 }
 

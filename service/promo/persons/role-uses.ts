@@ -38,11 +38,16 @@ export function keepView(production: Production, seen: Seen): KeptView {
 const savedVersionOf = (period: PersonViewPeriod): PersonPeriod['library_version'] =>
   period.source_library ?? versionOf(`person-${period.media[0]?.media_version_ref}`)
 
-/** The library still has the person as they were seen then. */
-export function isStillSo(promos: PromoWorld, { ownerId, persons }: Production, viewRef: string): boolean {
-  const view = persons.views.get(viewRef)
-  const saved = findPerson(promos, ownerId, view?.person_id)?.periods.map((period) => period.library_version.ref)
-  return view !== undefined && view.periods.every((period) => saved?.includes(savedVersionOf(period).ref))
+/** Somebody as they were seen before, for the role as it is now; nothing when the library has them otherwise by now. */
+export function renewView(promos: PromoWorld, production: Production, viewRef: string): KeptView | undefined {
+  const view = production.persons.views.get(viewRef)
+  if (!view) return undefined
+  const { view_ref: _ref, view_digest: _digest, state: _state, expected_bindings: _bindings, ...seen } = view
+  const saved = findPerson(promos, production.ownerId, view.person_id)?.periods.map(
+    ({ library_version: { ref } }) => ref,
+  )
+  const isStillSo = view.periods.every((period) => saved?.includes(savedVersionOf(period).ref))
+  return isStillSo ? keepView(production, seen) : undefined
 }
 
 /** Somebody gets a role: its identity, and each of its looks. */
