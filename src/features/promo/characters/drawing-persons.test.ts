@@ -348,6 +348,84 @@ it('gives a role to whoever was ordered for it last, when several were left to t
   expect(staged.value['role-1']?.generation?.operationKey).toBe(last?.operation_key)
 })
 
+it.each([
+  ['to whoever was ordered for it last, in place of whom it had', false],
+  ['back to nobody who was ordered before its creator chose somebody else', true],
+])('gives a role %s, also when another role was seen to since', async (_, isChosenSince) => {
+  const owner = await app.signIn('linwan')
+  const { library, page, staged } = await app.openReady(await app.produce('staged'), owner)
+  const choose = async (personId: string) => {
+    await library.openLibraryItem(personId)
+    await library.confirm()
+  }
+  await choose('person-suyun')
+  for (const roleId of ['role-1', 'role-2']) {
+    Object.assign(page, { isFormOpen: true, roleId })
+    expect(await library.beginIndependentCreation()).toBe(true)
+    expect(await library.prepareGenerate('短发', undefined, isWanted, '')).toBe(true)
+  }
+  Object.assign(page, { isFormOpen: false, roleId: 'role-1' })
+  if (isChosenSince) await choose('person-shenzhou')
+  app.pass(30)
+  await library.recover()
+  await app.until(() => expect(staged.value['role-2']?.generation).toBeDefined())
+  const { personId } = staged.value['role-1'] ?? {}
+  expect(personId).toMatch(isChosenSince ? 'person-shenzhou' : /^person-drawn/)
+})
+
+it('keeps an order that never began for its character, whatever is ordered for others', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const before = await app.openReady(productionId, owner)
+  await before.library.openLibraryItem('person-jianguo')
+  const path = app.pathOf(productionId, 'person-preparations')
+  await app.order({ path, method: 'POST', does: 'drop-request', times: 1 })
+  await before.library.prepareGenerate('话少', undefined, undefined, '')
+  Object.assign(before.page, { isFormOpen: true, roleId: 'role-2' })
+  await before.library.beginIndependentCreation()
+  await before.library.prepareGenerate('短发', undefined, isWanted, '')
+  before.close()
+  app.pass(30)
+  const { library, page } = await app.openReady(productionId, owner, 'role-2')
+  await app.until(() => expect(library.pending).toBe(false))
+  page.roleId = 'role-1'
+  expect([library.pending, library.recoverable]).toEqual([true, true])
+  await library.recover(true)
+  expect((await generations(productionId)).map((use) => use.person_id)).toContain('person-jianguo')
+  app.pass(30)
+  await library.recover()
+  page.roleId = 'role-2'
+  page.roleId = 'role-1'
+  expect([library.pending, (await generations(productionId)).length]).toEqual([false, 2])
+})
+
+it('offers nothing again that was refused while nobody looked', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const { library, page } = await app.openReady(productionId, owner)
+  page.isFormOpen = true
+  const path = app.pathOf(productionId, 'person-generations')
+  await app.order({ path, method: 'POST', does: 'answer-late', delayMs: 40, times: 1 })
+  const sent = library.prepareGenerate('不通过', undefined, () => page.isFormOpen, '')
+  page.isFormOpen = false
+  expect([await sent, library.pending]).toEqual([false, false])
+})
+
+it.each(['失败', '暂停'])('holds up no other character with a drawing that has stopped (%s)', async (wish) => {
+  const owner = await app.signIn('linwan')
+  const { library, page } = await app.openReady(await app.produce('staged'), owner)
+  page.isFormOpen = true
+  await library.prepareGenerate(wish, undefined, isWanted, '')
+  page.isFormOpen = false
+  app.pass(5)
+  await library.recover()
+  const held = ['role-1', '', 'role-2'].map((roleId) => {
+    page.roleId = roleId
+    return library.isHoldingUp
+  })
+  expect(held).toEqual([true, false, false])
+})
+
 it('holds up no other asset while somebody is drawn, and shows their face to whoever comes back', async () => {
   const owner = await app.signIn('linwan')
   const { library, page } = await app.openReady(await app.produce('staged'), owner)

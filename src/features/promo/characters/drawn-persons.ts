@@ -75,19 +75,21 @@ export function createDrawnPersons(options: DrawnOptions) {
     covers.showDrawn(personId, covers.keyOf({ person_id: personId, source: 'generation' }), url)
   }
 
-  /** Somebody has the role, or had it before. */
-  function isRoleTaken(roleId: string): boolean {
+  /** Names the last choice that was made for a role, on this phone or elsewhere. */
+  function holderOf(roleId: string): string {
     const { requirements = [], coverage } = context.workspace() ?? {}
     const looks = looksOfRole(requirements, roleId).map((look) => look.requirement_id)
-    const isBound = coverage?.items.some((item) => item.binding_revision > 0 && looks.includes(item.requirement_id))
-    return isBound === true || Boolean(context.stagedPerson(roleId))
+    const revisions = coverage?.items
+      .filter((item) => looks.includes(item.requirement_id))
+      .map((item) => item.binding_revision)
+    return context.stagedPerson(roleId)?.operationKey ?? `revision-${Math.max(0, ...(revisions ?? []))}`
   }
 
   /** What was ordered for a role, also when its creator has ordered somebody for another role since. */
   function findOrder(key: string): PendingOf<'generate'> | undefined {
     const order = journal.findDrawing(key)
     if (!order?.selectOnCompletion || !journal.isNewest(order)) return undefined
-    return order !== journal.pending.value && isRoleTaken(order.role) ? undefined : order
+    return order === journal.pending.value || order.replaces === holderOf(order.role) ? order : undefined
   }
 
   async function finish(use: PersonUse): Promise<boolean> {
@@ -110,6 +112,7 @@ export function createDrawnPersons(options: DrawnOptions) {
   }
 
   return {
+    holderOf,
     /** False when the person can't be shown or chosen yet. */
     async accept(use: PersonUse): Promise<boolean> {
       form.accept(use)

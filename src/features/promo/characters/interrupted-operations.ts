@@ -1,4 +1,5 @@
 import type { DrawnPersons } from './drawn-persons'
+import type { EarlierDrawings } from './earlier-drawings'
 import { isPaused } from './generated-persons'
 import { missingPeriod } from './library-periods'
 import type { PersonActivity } from './person-activity'
@@ -10,6 +11,7 @@ import {
   operationKeyOf,
   type PendingOf,
   type PendingPersonOperation,
+  type PersonGenerationRequest,
   type PersonUseViewRequest,
 } from './person-operations'
 import type { PersonPreviews } from './person-preview'
@@ -25,6 +27,7 @@ interface InterruptedOptions {
   uses: PersonUses
   previews: PersonPreviews
   drawn: DrawnPersons
+  earlierDrawings: EarlierDrawings
   /** The server is known to have begun with it. */
   isAccepted(operationKey: string): boolean
   apply(use: PersonUse): Promise<void>
@@ -62,13 +65,28 @@ export function createInterruptedOperations(options: InterruptedOptions) {
     previews.set({ personId, name, roleId, periods, preparation, operation, loading: false, message: '' })
   }
 
+  /** Ages that were missing then may have been drawn since. */
+  async function isStillWanted(
+    client: PersonWorkbenchClient,
+    pending: PendingOf<'prepare'> | PendingOf<'generate'>,
+    { period_id: periodId }: PersonGenerationRequest,
+    personId: string | undefined,
+  ): Promise<boolean> {
+    const isOfKnown =
+      pending.kind === 'prepare' ? pending.body.person_id || pending.body.source_preparation_ref : !pending.start
+    if (periodId || !isOfKnown || !personId) return true
+    if (await options.earlierDrawings.isStillMissing(client, personId, pending)) return true
+    journal.settle(pending)
+    return false
+  }
+
   async function goOnToDraw(
     client: PersonWorkbenchClient,
     pending: PendingOf<'prepare'>,
     preparation: PersonPreparation,
     round: RecoveryRound,
   ): Promise<boolean> {
-    const { next, body, selectOnCompletion } = pending
+    const { kind: _kind, next, body, ...mark } = pending
     const { role_id: role, display_name: name } = body
     if (!next) return true
     if (next.period_id && !(await options.drawn.mayDrawAgain(preparation, role, next.period_id))) {
@@ -78,7 +96,7 @@ export function createInterruptedOperations(options: InterruptedOptions) {
       return false
     }
     const { preparation_ref, person_id: person } = preparation
-    const mark = selectOnCompletion && { selectOnCompletion }
+    if (!(await isStillWanted(client, pending, next, person))) return false
     journal.write({ kind: 'generate', body: next, preparation: preparation_ref, role, person, ...mark })
     currency.end('operation')
     const use = await client.api.generate(preparation_ref, next)
@@ -169,6 +187,7 @@ export function createInterruptedOperations(options: InterruptedOptions) {
       activity.recoverable.value = true
       return !isRetry
     }
+    if (isDrawing && !(await isStillWanted(client, pending, pending.body, pending.person))) return false
     const sent = await sendAgain(client, pending)
     if (isDrawing) showWaiting(round, pending.role, sent.display_name, undefined, sent)
     await options.apply(sent)

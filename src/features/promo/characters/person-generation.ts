@@ -1,5 +1,6 @@
 import { cleanAssetName } from '../workbench/tiles/asset-names'
 import type { DrawnPersons } from './drawn-persons'
+import type { EarlierDrawings } from './earlier-drawings'
 import type { FormGeneration } from './form-generation'
 import { missingPeriod } from './library-periods'
 import { STILL_BUSY, type PersonActivity } from './person-activity'
@@ -11,10 +12,12 @@ import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, PersonSheetAction, RecoveryRound } from './person-library-types'
 import { cutPersonName, numberedPersonName } from './person-names'
 import {
+  drawnKeyOf,
   roleOf,
   type PersonGenerationRequest,
   type PersonGenerationStart,
   type PersonPreparationRequest,
+  type OrderMark,
 } from './person-operations'
 import type { PersonPreviews } from './person-preview'
 import type { PersonPreparation, PersonUse } from './person-records'
@@ -30,6 +33,7 @@ interface GenerationOptions {
   previews: PersonPreviews
   form: FormGeneration
   drawn: DrawnPersons
+  earlierDrawings: EarlierDrawings
   isPending(): boolean
   isConfirmed(): boolean
   isStaged(): boolean
@@ -51,7 +55,7 @@ export type PersonGeneration = ReturnType<typeof createPersonGeneration>
 
 /** Has persons drawn: somebody new, the ages that are missing, or one age once more. */
 export function createPersonGeneration(options: GenerationOptions) {
-  const { context, currency, activity, journal, uses, previews, form } = options
+  const { context, currency, activity, journal, uses, previews, form, earlierDrawings } = options
 
   /** The last thing that was asked for the character on the screen, while it is under way. */
   function input(): PersonGenerationRequest | null {
@@ -85,7 +89,7 @@ export function createPersonGeneration(options: GenerationOptions) {
     shown: PersonPreview | null,
     body: PersonPreparationRequest,
     next: PersonGenerationRequest,
-    mark: { selectOnCompletion?: true },
+    mark: OrderMark,
   ): Promise<PersonPreparation> {
     const isPrepared = shown?.preparation && !shown.person && !shown.sourceGeneration
     if (isPrepared && shown.preparation) return shown.preparation
@@ -112,7 +116,7 @@ export function createPersonGeneration(options: GenerationOptions) {
     body: PersonGenerationRequest,
     shown: PersonPreview | null,
     isCurrent: IsCurrent,
-    mark: { selectOnCompletion?: true },
+    mark: OrderMark,
   ): Promise<void> {
     const role = context.role()
     if (!role) return
@@ -124,6 +128,9 @@ export function createPersonGeneration(options: GenerationOptions) {
       currency.end('operation')
       return options.apply(await client.api.startGeneration(start))
     }
+    const isCompleting = shown !== null && !body.period_id
+    if (isCompleting && !(await earlierDrawings.isStillMissing(client, shown.personId, mark))) return
+    if (!isCurrent()) return
     const source = shown?.sourceGeneration && shown.preparation?.preparation_ref
     const preparationBody: PersonPreparationRequest = {
       operation_key: client.key(),
@@ -164,11 +171,14 @@ export function createPersonGeneration(options: GenerationOptions) {
   }
 
   async function recoverFrom(failure: unknown, key: string, isCurrent: IsCurrent, mayLook: boolean): Promise<boolean> {
+    const pending = journal.pending.value
+    const isOver = isRefused(failure) && !uses.isAccepted(key)
+    // Also when nobody looks any more: it would be offered again for good.
+    if (isOver && pending && drawnKeyOf(pending) === key) journal.settle(pending)
     if (!isCurrent()) return false
     if (uses.isAccepted(key)) return true
     // What couldn't be written down was never sent.
-    if (isRefused(failure) || !journal.pending.value) {
-      if (journal.pending.value) journal.write(null)
+    if (isOver || !pending) {
       activity.report(failure)
       return false
     }
@@ -231,6 +241,23 @@ export function createPersonGeneration(options: GenerationOptions) {
     }
   }
 
+  function markFor(shown: PersonPreview | null, roleId: string, isOfForm: boolean): OrderMark {
+    if (shown) return { follows: uses.generationOf(shown.personId)?.operation_key }
+    if (!isOfForm || !options.isStaged()) return {}
+    return { selectOnCompletion: true, replaces: options.drawn.holderOf(roleId) }
+  }
+
+  /** False when the phone can't keep what was under way. */
+  function makeRoom(): boolean {
+    try {
+      journal.archivePending()
+      return true
+    } catch (failure) {
+      activity.report(failure)
+      return false
+    }
+  }
+
   async function generate(wish: Wish, isWanted?: IsCurrent): Promise<boolean> {
     const client = currency.client()
     const role = context.role()
@@ -243,10 +270,13 @@ export function createPersonGeneration(options: GenerationOptions) {
       return false
     }
     if (!isAgain && isComplete(shown, wish.periodId)) return false
+    const earlier = isAgain || !shown ? undefined : earlierDrawings.find(shown)
+    if (earlier) return earlierDrawings.goOnWith(client, earlier)
+    if (!isAgain && !makeRoom()) return false
 
     const isShown = currency.capture('active', 'preview', 'role')
     const isCurrent = (): boolean => isShown() && (isWanted?.() ?? true)
-    const mark = isWanted && !shown && options.isStaged() ? { selectOnCompletion: true as const } : {}
+    const mark = markFor(shown, role.entityRef, isWanted !== undefined)
     const body = (isAgain && known) || bodyOf(client, wish)
     const key = body.operation_key
     const end = begin(shown, role.entityRef, key, isWanted)
@@ -266,19 +296,13 @@ export function createPersonGeneration(options: GenerationOptions) {
     generate,
     /** Leaves whatever is under way to the server. */
     beginIndependent(): boolean {
-      if (!currency.client()) return false
-      try {
-        journal.archivePending()
-        form.forget()
-        activity.stop()
-        currency.end('operation')
-        options.close()
-        options.schedulePoll()
-        return true
-      } catch (failure) {
-        activity.report(failure)
-        return false
-      }
+      if (!currency.client() || !makeRoom()) return false
+      form.forget()
+      activity.stop()
+      currency.end('operation')
+      options.close()
+      options.schedulePoll()
+      return true
     },
   }
 }

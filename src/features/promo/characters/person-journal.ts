@@ -2,6 +2,7 @@ import { shallowRef } from 'vue'
 import { PromoWorkbenchError } from '../workbench/workbench-error'
 import type { PersonWorkbenchClient } from './person-client'
 import {
+  isSent,
   operationKeyOf,
   readStoredOperation,
   roleOf,
@@ -18,7 +19,7 @@ export type PersonJournal = ReturnType<typeof createPersonJournal>
  * The one thing that is under way, written down before it is sent, and what the creator has left behind while the server still
  * worked on it.
  */
-export function createPersonJournal(storage: () => Storage | null) {
+export function createPersonJournal(storage: () => Storage | null, roleOnScreen: () => string | undefined) {
   const pending = shallowRef<PendingPersonOperation | null>(null)
   const archives = shallowRef<readonly PendingPersonOperation[]>([])
   /** Left behind, and never begun by the server. */
@@ -31,8 +32,17 @@ export function createPersonJournal(storage: () => Storage | null) {
   }
 
   function isArchived(operation: PendingPersonOperation): operation is ArchivedOperation {
-    return (operation.kind === 'generate' || operation.kind === 'confirm') && !lost.has(operationKeyOf(operation))
+    return isSent(operation) && !lost.has(operationKeyOf(operation))
   }
+
+  function archive(operation: PendingPersonOperation): void {
+    keep(() => storage()?.archive(operation))
+    const isOther = (one: PendingPersonOperation): boolean =>
+      one.kind !== operation.kind || operationKeyOf(one) !== operationKeyOf(operation)
+    archives.value = [...archives.value.filter(isOther), operation]
+  }
+  /** What was never begun isn't wanted any more once its creator does something else for the same character. */
+  const archiveAsOver = ({ next: _next, ...order }: PendingOf<'prepare'>): void => archive(order)
 
   return {
     pending,
@@ -46,15 +56,21 @@ export function createPersonJournal(storage: () => Storage | null) {
       pending.value = readStoredOperation(storage()?.restore())
       archives.value = (storage()?.restoreArchives() ?? []).flatMap((stored) => readStoredOperation(stored) ?? [])
     },
-    /** Makes room for something else. The server goes on with it. */
+    /** Makes room for something else. The server goes on with it, and what it never heard of waits for its character. */
     archivePending(): void {
       const operation = pending.value
       if (!operation) return
-      keep(() => storage()?.archive(operation))
-      const isOther = (one: PendingPersonOperation): boolean =>
-        one.kind !== operation.kind || operationKeyOf(one) !== operationKeyOf(operation)
-      archives.value = [...archives.value.filter(isOther), operation]
+      if (operation.kind === 'prepare' && roleOf(operation) === roleOnScreen()) archiveAsOver(operation)
+      else archive(operation)
       write(null)
+    },
+    /** What was ordered for the character on the screen, and never begun. */
+    takeUp(): boolean {
+      const order = pending.value ? undefined : archives.value.filter((one) => roleOf(one) === roleOnScreen()).at(-1)
+      if (order?.kind !== 'prepare' || !order.next) return false
+      write(order)
+      archiveAsOver(order)
+      return true
     },
     /** What was left behind and may still be under way, unless one knows better. */
     openArchives: (isSettled: (operationKey: string) => boolean): ArchivedOperation[] =>

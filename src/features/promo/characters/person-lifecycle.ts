@@ -97,6 +97,7 @@ export function createPersonLifecycle(parts: PersonParts) {
 
   function wake(): void {
     if (!isWorking()) return
+    takeUpOrder()
     void loading.refresh()
     void rounds.recover()
     rounds.schedulePoll()
@@ -115,6 +116,16 @@ export function createPersonLifecycle(parts: PersonParts) {
   function followDrawn(): void {
     covers.dropOld(uses.generations.value)
     if (isWorking()) covers.loadDrawn(() => strip.shown.value)
+  }
+
+  function takeUpOrder(): void {
+    try {
+      if (!isWorking() || !journal.takeUp()) return
+      activity.recoverable.value = true
+      rounds.schedulePoll()
+    } catch (failure) {
+      activity.report(failure)
+    }
   }
 
   parts.guard.invalidate = invalidate
@@ -162,6 +173,7 @@ export function createPersonLifecycle(parts: PersonParts) {
     () => context.role()?.entityRef,
     () => {
       openings.close()
+      takeUpOrder()
       // Faces aren't read while a prop or a scene is on the screen.
       followDrawn()
     },

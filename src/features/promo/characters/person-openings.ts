@@ -1,3 +1,4 @@
+import { libraryPersonCoversGeneration } from './generated-persons'
 import { isInactiveRead } from './inactive-read'
 import type { PersonActivity } from './person-activity'
 import type { PersonCatalogue } from './person-catalogue'
@@ -28,6 +29,8 @@ interface OpeningOptions {
   libraryThumbnail(personId: string): string | undefined
   drawnThumbnail(personId: string): string | undefined
   selectedThumbnail(label: string): string | undefined
+  /** What is pending belongs to another character, and the server isn't at work on it. */
+  isLeftElsewhere(): boolean
   /** Sends again what was interrupted. */
   resume(): Promise<unknown>
 }
@@ -90,21 +93,31 @@ export function createPersonOpenings(options: OpeningOptions) {
     if (isCurrent() && previews.preview.value?.loading) previews.markReadFailed()
   }
 
+  /** Whoever is still being drawn waits for that in their sheet, and isn't ordered once more. */
+  function operationOf(personId: string): PersonUse | undefined {
+    const drawing = uses.drawingOf(personId)
+    return drawing?.state === 'pending' ? drawing : undefined
+  }
+
   const open = (person: PersonRecord, isFresh = false): Promise<void> => {
     const { person_id: personId, display_name: name } = person
     const periods = coverPeriod(personId, options.libraryThumbnail(personId))
-    return show({ personId, name, periods }, async (isCurrent) => {
+    return show({ personId, name, periods, operation: operationOf(personId) }, async (isCurrent) => {
       const read = isFresh ? currency.client()?.api.person(personId) : reads.person(person)
       if (read) await previews.showLibraryPerson(await read, isCurrent)
     })
   }
 
-  /** Somebody who was drawn and confirmed before, and whom the pages of the library haven't shown yet. */
+  /**
+   * Somebody who was drawn and confirmed before, and whom the pages of the library haven't shown yet. The library may have got
+   * only those ages that a role needs.
+   */
   const openSaved = (personId: string, name: string, generation: PersonUse): Promise<void> =>
     show({ personId, name }, async (isCurrent) => {
       const person = await reads.savedPerson(personId, generation)
       if (!isCurrent()) return
       catalogue.add(person)
+      if (!libraryPersonCoversGeneration(person, generation)) return openGeneration(generation)
       await previews.showLibraryPerson(person, isCurrent)
     })
 
@@ -112,7 +125,7 @@ export function createPersonOpenings(options: OpeningOptions) {
   function makeWay(generation: PersonUse, roleId: string): 'goes-on' | 'free' | 'taken' {
     const pending = journal.pending.value
     if (!pending) return 'free'
-    if (pending.kind === 'confirm') {
+    if (pending.kind === 'confirm' && !options.isLeftElsewhere()) {
       activity.error.value = '上次人物选择仍在处理中，请稍后重试'
       return 'taken'
     }
@@ -124,7 +137,8 @@ export function createPersonOpenings(options: OpeningOptions) {
           pending.body.role_id === roleId &&
           pending.body.source_preparation_ref === preparationRefOf(generation)
     if (isOfPerson) return 'goes-on'
-    if (pending.kind === 'generate' && operationKeyOf(pending) === generation.operation_key) return 'free'
+    const isOwnDrawing = pending.kind === 'generate' && pending.person === generation.person_id
+    if (isOwnDrawing || operationKeyOf(pending) === generation.operation_key) return 'free'
     try {
       journal.archivePending()
       return 'free'
@@ -146,7 +160,8 @@ export function createPersonOpenings(options: OpeningOptions) {
       sourceGeneration,
       initialPeriod,
       periods: coverPeriod(personId, options.drawnThumbnail(personId)),
-      operation: generation.role_id === role.entityRef ? withoutBindingState(generation) : undefined,
+      operation:
+        operationOf(personId) ?? (generation.role_id === role.entityRef ? withoutBindingState(generation) : undefined),
     }
     await show(subject, async (isCurrent) => {
       if (way === 'goes-on') return resume(isCurrent)

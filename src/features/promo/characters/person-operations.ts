@@ -53,14 +53,24 @@ export type PersonUseRequest =
       composition_revision: number
     }
 
+/** How things stood when somebody was ordered. */
+export interface OrderMark {
+  /** Whoever is drawn gets the role, unless it was given away since. */
+  selectOnCompletion?: true
+  /** Names the choice that the role had. */
+  replaces?: string
+  /** The newest drawing of whoever lacked some ages. */
+  follows?: string
+}
+
 /**
  * What is about to be sent, or was sent without an answer yet. It is written down first, so that whatever happens, the same
  * thing is asked for again and never twice.
  */
 export type PendingPersonOperation =
-  | { kind: 'prepare'; body: PersonPreparationRequest; next?: PersonGenerationRequest; selectOnCompletion?: true }
+  | ({ kind: 'prepare'; body: PersonPreparationRequest; next?: PersonGenerationRequest } & OrderMark)
   | { kind: 'view'; body: PersonUseViewRequest; role: string; person: string; name: string }
-  | {
+  | ({
       kind: 'generate'
       body: PersonGenerationRequest
       role: string
@@ -68,8 +78,7 @@ export type PendingPersonOperation =
       /** One of these two says how it is sent. */
       preparation?: string
       start?: PersonGenerationStart
-      selectOnCompletion?: true
-    }
+    } & OrderMark)
   | { kind: 'confirm'; body: PersonUseRequest; role: string; person: string; generation?: string }
 
 export type PendingOf<Kind extends PendingPersonOperation['kind']> = Extract<PendingPersonOperation, { kind: Kind }>
@@ -108,6 +117,10 @@ export const roleOf = (operation: PendingPersonOperation): string =>
 /** The key under which somebody is drawn, or will be. */
 export const drawnKeyOf = (operation: PendingPersonOperation): string =>
   operation.kind === 'prepare' && operation.next ? operation.next.operation_key : operationKeyOf(operation)
+
+/** The server may have begun with it. */
+export const isSent = (operation: PendingPersonOperation): operation is PendingOf<'generate'> | PendingOf<'confirm'> =>
+  operation.kind === 'generate' || operation.kind === 'confirm'
 
 /** Only makes ready what may be confirmed or drawn later. Nothing is lost with it. */
 export const isPreparatory = (operation: PendingPersonOperation): boolean =>

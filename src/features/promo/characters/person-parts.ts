@@ -1,6 +1,7 @@
 import { createConfirmedImages } from './confirmed-images'
 import { isConfirmedPreview } from './confirmed-preview'
 import { createDrawnPersons } from './drawn-persons'
+import { createEarlierDrawings } from './earlier-drawings'
 import { createEntryPrefetch } from './entry-prefetch'
 import { createFormGeneration } from './form-generation'
 import { inactiveRead } from './inactive-read'
@@ -19,7 +20,7 @@ import { createPersonImages } from './person-images'
 import { createPersonJournal } from './person-journal'
 import type { PersonLibraryContext } from './person-library-types'
 import { createPersonOpenings } from './person-openings'
-import { operationKeyOf, roleOf } from './person-operations'
+import { isSent, operationKeyOf, roleOf } from './person-operations'
 import { createPersonPreview } from './person-preview'
 import { createPersonReads } from './person-reads'
 import type { PersonEntrySummary, PersonUse } from './person-records'
@@ -46,7 +47,7 @@ function createSources(context: PersonLibraryContext, invalidate: (failure: unkn
   const currency = createPersonCurrency(context)
   const activity = createPersonActivity(invalidate)
   const entry = createPersonEntry(context.entryScopeRevision)
-  const journal = createPersonJournal(currency.anyClient)
+  const journal = createPersonJournal(currency.anyClient, () => context.role()?.entityRef)
   const uses = createPersonUses()
   const catalogue = createPersonCatalogue()
   const selections = createRoleSelections()
@@ -203,10 +204,11 @@ export function createPersonParts(context: PersonLibraryContext) {
 
   const needsRefresh = (use: PersonUse | undefined): boolean =>
     use !== undefined && selections.needsRefresh(use, context.workspace())
-  /** It was never begun, and can only go on where its character is on the screen. */
+  /** The server isn't at work on it, and it can only go on where its character is on the screen. */
   function isLeftElsewhere(): boolean {
     const pending = journal.pending.value
-    return pending?.kind === 'prepare' && !activity.busy.value && roleOf(pending) !== context.role()?.entityRef
+    if (!pending || activity.busy.value || roleOf(pending) === context.role()?.entityRef) return false
+    return !isSent(pending) || uses.find(operationKeyOf(pending))?.state !== 'pending'
   }
   /** Something isn't over yet. */
   function isPending(): boolean {
@@ -242,6 +244,7 @@ export function createPersonParts(context: PersonLibraryContext) {
     libraryThumbnail: (personId) => covers.thumbnails.value[personId],
     drawnThumbnail: (personId) => covers.drawnThumbnails.value[personId],
     selectedThumbnail: (label) => roleThumbnails.find(context.role()?.entityRef ?? '', label),
+    isLeftElsewhere,
     resume: () => rounds.recover(true),
   })
   const { close } = openings
@@ -266,8 +269,10 @@ export function createPersonParts(context: PersonLibraryContext) {
   const { isStaged, stage, prepareUseView, handleRoleChange } = confirmation
   const { verifyGeneration } = confirmedImages
   const drawn = createDrawnPersons({ ...shared, covers, form, verifyGeneration, stage })
+  const earlierDrawings = createEarlierDrawings({ ...shared, apply, schedulePoll })
   const resume = createInterruptedOperations({
     ...shared,
+    earlierDrawings,
     drawn,
     apply,
     prepareUseView,
@@ -287,6 +292,7 @@ export function createPersonParts(context: PersonLibraryContext) {
   const rounds = createRecoveryRounds({ ...shared, isPending, needsRefresh, run: recovery.run })
   const generation = createPersonGeneration({
     ...shared,
+    earlierDrawings,
     form,
     drawn,
     isPending,

@@ -1,12 +1,12 @@
 import { isPaused } from './generated-persons'
 import type { PersonActivity } from './person-activity'
 import type { PersonWorkbenchClient } from './person-client'
-import type { PersonCurrency } from './person-currency'
+import type { IsCurrent, PersonCurrency } from './person-currency'
 import type { PersonEntry } from './person-entry'
 import { isForbidden, isRefused, isReuseRefused, isUseMissing, unlessMissing } from './person-failures'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, RecoveryRound } from './person-library-types'
-import { drawnKeyOf, isPreparatory, operationKeyOf, type PendingPersonOperation } from './person-operations'
+import { drawnKeyOf, isPreparatory, isSent, operationKeyOf, type PendingPersonOperation } from './person-operations'
 import type { PersonPreviews } from './person-preview'
 import type { PersonUse } from './person-records'
 import type { PersonUses } from './person-uses'
@@ -48,13 +48,15 @@ export type PersonRecovery = ReturnType<typeof createPersonRecovery>
 /** Finds out what became of everything that is under way, and goes on with it when the creator asks for that. */
 export function createPersonRecovery(options: RecoveryOptions) {
   const { context, currency, entry, activity, journal, uses, previews } = options
+  /** Since the wizard is on the screen, the server has told of everything: another phone may have ordered something, too. */
+  let isListed: IsCurrent = () => false
 
   /** The operation that matters, once all others are known. */
   function wantedKey(isRetry: boolean, isNewEntry: boolean): string | undefined {
     const pending = journal.pending.value
     const action = activity.action.value
-    const isSent = pending?.kind === 'confirm' || pending?.kind === 'generate'
-    const key = isSent ? operationKeyOf(pending) : action?.kind === 'confirm' ? action.operation : ''
+    const key =
+      pending && isSent(pending) ? operationKeyOf(pending) : action?.kind === 'confirm' ? action.operation : ''
     return key && (uses.restored.value || isRetry || isNewEntry) ? key : undefined
   }
 
@@ -70,7 +72,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
     const isDrawing = journal.pending.value?.kind === 'generate'
     const [use, others] = await Promise.all([
       unlessMissing(client.api.use(key), isDrawing ? isUseMissing : undefined),
-      isNewEntry && !uses.restored.value ? client.api.uses({ activeOnly: true }) : undefined,
+      isListed() ? undefined : client.api.uses({ activeOnly: isNewEntry }),
     ])
     const items = others?.items.filter((one) => one.operation_key !== key) ?? []
     return { items: use ? [...items, use] : items, sequence: others?.sequence, key }
@@ -166,6 +168,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
         const answer = await readAnswer(client, round)
         if (!round.onlyKey && isUndisturbed()) answer.items.push(...(await readLeftBehind(client, answer.items)))
         if (!isUndisturbed() || !round.isCurrent()) return false
+        if (answer.sequence) isListed = isActive
         const wasRestored = uses.restored.value
         const before = new Set(uses.uses.value.filter(roleReceiptOf).map((use) => use.operation_key))
         const pending = journal.pending.value

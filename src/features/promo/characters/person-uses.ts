@@ -78,6 +78,15 @@ export function createPersonUses() {
     },
     generationOf: (personId: string): PersonUse | undefined => generations.value.get(personId),
     findGeneration: (operationKey: string): PersonUse | undefined => drawings.value.get(operationKey),
+    /** Somebody is being drawn once more: anew, or in the ages that a role needs. Other roles may need them, too. */
+    drawingOf: (personId: string): PersonUse | undefined =>
+      uses.value.find(
+        (use) =>
+          use.kind === 'person-generation' &&
+          use.person_id === personId &&
+          !isUseSettled(use) &&
+          personGenerationOutcome(use) !== 'failed',
+      ),
     isSettled(operationKey: string): boolean {
       const use = find(operationKey)
       return use !== undefined && isUseSettled(use)

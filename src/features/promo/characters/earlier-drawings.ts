@@ -1,0 +1,56 @@
+import { STILL_BUSY, type PersonActivity } from './person-activity'
+import type { PersonWorkbenchClient } from './person-client'
+import type { PersonJournal } from './person-journal'
+import type { PersonPreview } from './person-library-types'
+import { operationKeyOf, type OrderMark } from './person-operations'
+import type { PersonUse } from './person-records'
+import type { PersonUses } from './person-uses'
+
+interface EarlierOptions {
+  activity: PersonActivity
+  journal: PersonJournal
+  uses: PersonUses
+  apply(use: PersonUse): Promise<void>
+  schedulePoll(): void
+}
+
+export type EarlierDrawings = ReturnType<typeof createEarlierDrawings>
+
+/** Keeps the same thing from being drawn, and paid, twice: what was ordered before may still be under way. */
+export function createEarlierDrawings({ activity, journal, uses, apply, schedulePoll }: EarlierOptions) {
+  const isOver = (key: string): boolean => uses.isSettled(key) || uses.hasFailed(key)
+
+  return {
+    /** Of the person in the sheet. The server may not even have answered yet. */
+    find({ personId }: PersonPreview): string | undefined {
+      const left = journal.openArchives(isOver).find((one) => one.kind === 'generate' && one.person === personId)
+      return uses.drawingOf(personId)?.operation_key ?? (left && operationKeyOf(left))
+    },
+    /** What was paused goes on. For anything else the creator has to wait. */
+    async goOnWith(client: PersonWorkbenchClient, key: string): Promise<boolean> {
+      if (uses.find(key)?.state !== 'blocked') {
+        activity.error.value = STILL_BUSY
+        return false
+      }
+      const end = activity.begin()
+      try {
+        await apply(await client.api.recover(key))
+      } catch (failure) {
+        activity.report(failure)
+      } finally {
+        end()
+        schedulePoll()
+      }
+      return uses.isAccepted(key)
+    },
+    /** Another phone may have been faster than this order for the ages that somebody lacks. */
+    async isStillMissing(client: PersonWorkbenchClient, personId: string, { follows }: OrderMark): Promise<boolean> {
+      const { items, sequence } = await client.api.uses()
+      uses.set(items, sequence)
+      if (uses.drawingOf(personId)) activity.error.value = STILL_BUSY
+      else if (uses.generationOf(personId)?.operation_key === follows) return true
+      else activity.error.value = '人物资料已变化，请重新打开预览后再生成'
+      return false
+    },
+  }
+}
