@@ -1,0 +1,46 @@
+import { isIosBrowser } from '../browser-keyboard'
+import { detectAppPlatform, readSystemInfo } from '../system-info'
+
+const CONTROLS = 'button, a, input, textarea, [role=button], [role=radio], [role=checkbox]'
+/** They show faces. */
+const PICTURES = 'img, video, canvas'
+
+const ROW_PX = 16
+const COLUMNS = [0.02, 0.34, 0.66, 0.98]
+/** The clock and the system's own strokes, as parts of the height. */
+const EDGES = { top: 0.08, bottom: 0.05 }
+/** What it costs to stand at the other end of the screen: less than to hide a picture. */
+const DISTANCE_COST = 0.8
+
+function costOf(x: number, y: number): number {
+  // A shade or a mark may lie over a picture.
+  const hits = document.elementsFromPoint(x, y).slice(0, 3)
+  if (hits[0]?.closest(CONTROLS)) return 3
+  return hits.some((hit) => hit.matches(PICTURES)) ? 1 : 0
+}
+
+/** Android makes its window smaller for the keyboard, iOS lays it over the app. */
+const coveredBy = (keyboardPx: number): number => {
+  const isIos = __PHONE__ ? detectAppPlatform(readSystemInfo()) === 'ios' : isIosBrowser()
+  return isIos ? keyboardPx : 0
+}
+
+/** How far a toast has to move to lie neither on what is tapped on next nor on a face: as little as that takes. */
+export function findToastShift(toast: DOMRect, screen: DOMRect, keyboardPx: number): number {
+  const above = toast.top - screen.top - screen.height * EDGES.top
+  const first = toast.top - Math.floor(above / ROW_PX) * ROW_PX
+  const end = screen.bottom - screen.height * EDGES.bottom - coveredBy(keyboardPx)
+  const rows: number[] = []
+  for (let y = first; y < end; y += ROW_PX) {
+    rows.push(COLUMNS.reduce((sum, column) => sum + costOf(toast.left + toast.width * column, y) / COLUMNS.length, 0))
+  }
+  const covered = 1 + Math.ceil(toast.height / ROW_PX)
+  let best = { shift: 0, cost: Infinity }
+  for (let row = 0; row + covered <= rows.length; row += 1) {
+    const shift = first + row * ROW_PX - toast.top
+    const hidden = rows.slice(row, row + covered).reduce((sum, cost) => sum + cost, 0) / covered
+    const cost = hidden + (DISTANCE_COST * Math.abs(shift)) / screen.height
+    if (cost < best.cost) best = { shift, cost }
+  }
+  return best.shift
+}
