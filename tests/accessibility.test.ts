@@ -3,6 +3,7 @@ import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, openContext } from './support/app'
+import { openChatScreen } from './support/chat-screen'
 import { startDevelopmentServer } from './support/development-server'
 import { openFeed } from './support/watching'
 
@@ -105,4 +106,32 @@ it('brings the focus into a sheet that rises, and leaves the page under it where
   await page.getByRole('button', { name: '点赞' }).first().tap()
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('立即登录')
   expect(await page.locator('body[data-has-moved]').count()).toBe(0)
+})
+
+const focusedLabel = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+
+it('makes one stop of all episodes, with the arrow keys inside', async () => {
+  const { page } = await openApp({ path: '/pages/consume/player?releaseId=drama-umbrella' })
+  await page.getByRole('button', { name: /^选集/ }).first().tap()
+  await page.getByRole('button', { name: '播放第 2 集' }).focus()
+  const reached: unknown[] = []
+  for (const key of ['ArrowRight', 'ArrowDown', 'ArrowLeft', 'ArrowUp', 'End', 'Tab']) {
+    await page.keyboard.press(key)
+    reached.push(await focusedLabel(page))
+  }
+  const episodes = [3, 9, 8, 2, 24].map((episode) => `播放第 ${episode} 集`)
+  expect(reached).toEqual([...episodes, '收起选集'])
+})
+
+it('lets a talk of any length be heard as it goes on, and passed with one key', async () => {
+  const { page, stream } = await openChatScreen()
+  expect([await stream.getAttribute('role'), await stream.getAttribute('aria-live')]).toEqual(['log', 'polite'])
+  await stream.focus()
+  await page.keyboard.press('Tab')
+  const row = await page.evaluate(() => document.activeElement?.getBoundingClientRect().top)
+  expect(row).toBeGreaterThanOrEqual((await stream.boundingBox())?.y ?? Number.NaN)
+  await page.keyboard.press('ArrowDown')
+  expect(await focusedLabel(page)).toBe('朗读本条消息')
+  await page.keyboard.press('Tab')
+  expect(await stream.evaluate((log) => log.contains(document.activeElement))).toBe(false)
 })
