@@ -135,3 +135,17 @@ it('lets a talk of any length be heard as it goes on, and passed with one key', 
   await page.keyboard.press('Tab')
   expect(await stream.evaluate((log) => log.contains(document.activeElement))).toBe(false)
 })
+
+it('lets danmaku stand for whoever wants less motion', async () => {
+  const { page } = await openApp({ path: '/pages/consume/player?releaseId=drama-umbrella' })
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  const seen = await page.waitForFunction(() => {
+    const isSeen = (one: Element): boolean => Number(getComputedStyle(one).opacity) > 0.5
+    return [...document.querySelectorAll('.danmaku')].find(isSeen)
+  })
+  const placeOf = () => seen.evaluate((one) => one?.getBoundingClientRect().left)
+  const place = await placeOf()
+  await page.waitForTimeout(300)
+  expect(place).toBeGreaterThanOrEqual(0)
+  expect(await placeOf()).toBe(place)
+})

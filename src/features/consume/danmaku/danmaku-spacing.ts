@@ -51,10 +51,17 @@ export function createDanmakuSpacing(nowMs: () => number) {
   }
 }
 
+type Width = Pick<Flight, 'durationSeconds' | 'widthPx'>
+
+const msPerPx = ({ durationSeconds, widthPx }: Width, layerWidthPx: number): number =>
+  (durationSeconds * 1000) / (layerWidthPx + widthPx)
+
+/** How long a danmaku has its lane for itself: longer texts take longer to read, too. */
+export const comingInMs = (flight: Width, layerWidthPx: number): number =>
+  (flight.widthPx + GAP_PX) * msPerPx(flight, layerWidthPx)
+
 /** Time from one start to the next: the first has come in by then, and the second, if it is faster, never reaches it. */
 function distanceMs(first: Flight, second: Flight, layerWidthPx: number): number {
-  const msPerPx = ({ durationSeconds, widthPx }: Flight): number => (durationSeconds * 1000) / (layerWidthPx + widthPx)
-  const comingIn = (first.widthPx + GAP_PX) * msPerPx(first)
-  const catchingUp = first.durationSeconds * 1000 - (layerWidthPx - GAP_PX) * msPerPx(second)
-  return Math.max(comingIn, catchingUp)
+  const catchingUp = first.durationSeconds * 1000 - (layerWidthPx - GAP_PX) * msPerPx(second, layerWidthPx)
+  return Math.max(comingInMs(first, layerWidthPx), catchingUp)
 }
