@@ -17,8 +17,8 @@ interface ListedInvitation {
 }
 
 /** The author names a role and copies the link of an invitation for it. */
-async function invite(): Promise<{ author: OpenedApp; link: URL }> {
-  const author = await openApp({ as: 'heqingshan', path: `/pages/cast/role-invite?assetId=${FILM}` })
+async function invite(realLife?: number): Promise<{ author: OpenedApp; link: URL }> {
+  const author = await openApp({ realLife, as: 'heqingshan', path: `/pages/cast/role-invite?assetId=${FILM}` })
   const { page } = author
   await page.getByRole('textbox', { name: '角色名称' }).fill('摆渡人')
   await tap(page, '使用此角色')
@@ -50,42 +50,45 @@ async function sendPhoto(page: Page, file: string): Promise<void> {
   await page.getByRole('heading', { name: '提交完成' }).waitFor()
 }
 
-it('casts a friend without an account, who sends another photo when the author asks for it', async () => {
-  const { author, link } = await invite()
-  const { page: friend, origin } = await openApp({ sameAs: author, build: 'web', origin: originOf('web') })
-  const openLink = () => friend.goto(origin + link.pathname + link.search)
+it.each([{ server: 'at its best' }, { server: 'far away', realLife: 2 }])(
+  'casts a friend without an account, who is asked for another photo, with a server $server',
+  async ({ realLife }) => {
+    const { author, link } = await invite(realLife)
+    const { page: friend, origin } = await openApp({ sameAs: author, build: 'web', origin: originOf('web') })
+    const openLink = () => friend.goto(origin + link.pathname + link.search)
 
-  await openLink()
-  await friend.getByRole('heading', { name: '邀请你参演「摆渡人」' }).waitFor()
-  await tap(friend, '接受邀请')
-  await tap(friend, '上传参演素材')
-  await sendPhoto(friend, PHOTO)
+    await openLink()
+    await friend.getByRole('heading', { name: '邀请你参演「摆渡人」' }).waitFor()
+    await tap(friend, '接受邀请')
+    await tap(friend, '上传参演素材')
+    await sendPhoto(friend, PHOTO)
 
-  const first = await openReview(author, link)
-  await first.getByRole('textbox', { name: '审核处理原因' }).fill(REASON)
-  await tap(first, '要求重传')
-  await first.getByText('待重传').waitFor()
+    const first = await openReview(author, link)
+    await first.getByRole('textbox', { name: '审核处理原因' }).fill(REASON)
+    await tap(first, '要求重传')
+    await first.getByText('待重传').waitFor()
 
-  await openLink()
-  await friend.getByText(REASON, { exact: true }).waitFor()
-  await tap(friend, '上传参演素材')
-  await friend.getByText(`作者要求重新上传：${REASON}`).waitFor()
-  await sendPhoto(friend, BETTER_PHOTO)
+    await openLink()
+    await friend.getByText(REASON, { exact: true }).waitFor()
+    await tap(friend, '上传参演素材')
+    await friend.getByText(`作者要求重新上传：${REASON}`).waitFor()
+    await sendPhoto(friend, BETTER_PHOTO)
 
-  const second = await openReview(author, link)
-  await tap(second, '通过参演')
-  await second.getByText('已通过', { exact: true }).waitFor()
-  await openLink()
-  await friend.getByText('资料已通过').waitFor()
+    const second = await openReview(author, link)
+    await tap(second, '通过参演')
+    await second.getByText('已通过', { exact: true }).waitFor()
+    await openLink()
+    await friend.getByText('资料已通过').waitFor()
 
-  const { notices } = (await author.service.call('GET', '/dev/casting')) as { notices: { text: string }[] }
-  expect(notices.map(({ text }) => text)).toEqual([
-    expect.stringContaining('「摆渡人」收到了新的参演素材'),
-    '贺青山请你重新上传参演素材',
-    expect.stringContaining('「摆渡人」收到了新的参演素材'),
-    '贺青山通过了你的参演资料',
-  ])
-})
+    const { notices } = (await author.service.call('GET', '/dev/casting')) as { notices: { text: string }[] }
+    expect(notices.map(({ text }) => text)).toEqual([
+      expect.stringContaining('「摆渡人」收到了新的参演素材'),
+      '贺青山请你重新上传参演素材',
+      expect.stringContaining('「摆渡人」收到了新的参演素材'),
+      '贺青山通过了你的参演资料',
+    ])
+  },
+)
 
 it('gives the right that a link holds to no other request', async () => {
   const { author, link } = await invite()

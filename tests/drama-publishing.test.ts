@@ -41,8 +41,10 @@ it('shows for each status what may be done, and nothing else', async () => {
   }
 })
 
-it('leads a finished drama through its review: refused, changed, approved, and changed again', async () => {
-  const { page, service } = await openApp({ as: OWNER, path: pathOf('finished-red-lantern-asset') })
+const SERVERS = [{ server: 'at its best' }, { server: 'far away', realLife: 3 }]
+
+it.each(SERVERS)('leads a finished drama through its review with a server $server', async ({ realLife }) => {
+  const { page, service } = await openApp({ realLife, as: OWNER, path: pathOf('finished-red-lantern-asset') })
   await service.call('POST', '/dev/interviewer', { pace: 0.1 })
   const status = page.locator('.owned-drama__status')
   const tap = (name: string) => page.getByRole('button', { name }).last().tap()
@@ -85,8 +87,8 @@ it('leads a finished drama through its review: refused, changed, approved, and c
   await page.getByRole('heading', { name: '红灯笼与账本' }).waitFor()
 })
 
-it('publishes a drama, takes it down and brings it back, also when answers are lost', async () => {
-  const { page, service } = await openApp({ as: OWNER, path: pathOf(APPROVED) })
+it.each(SERVERS)('publishes a drama, takes it down and brings it back with a server $server', async ({ realLife }) => {
+  const { page, service } = await openApp({ realLife, as: OWNER, path: pathOf(APPROVED) })
   const screen = page.locator('.owned-drama')
   const status = page.locator('.owned-drama__status')
   const tap = (name: string) => page.getByRole('button', { name }).last().tap()

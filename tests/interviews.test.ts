@@ -16,9 +16,9 @@ const bottomOf = async (element: Locator): Promise<number> => {
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap()
 
 /** The author makes an invitation and copies its link. */
-async function invite(): Promise<{ author: OpenedApp; link: URL }> {
+async function invite(realLife?: number): Promise<{ author: OpenedApp; link: URL }> {
   const path = '/pages/h5/h5-invite?interviewId=interview-night-train'
-  const author = await openApp({ as: 'linwan', path })
+  const author = await openApp({ realLife, as: 'linwan', path })
   await author.page.getByText(QUESTION).waitFor()
   await tap(author.page, '发送采访邀请')
   await tap(author.page, '复制链接')
@@ -58,7 +58,7 @@ it.each([
     },
   },
 ])("brings a grandmother's answer to the author once, though $what gets lost", async ({ lose, comeBack }) => {
-  const { author, link } = await invite()
+  const { author, link } = await invite(1)
   const guest = await accept(author, link)
   const question = guest.locator('.chat__text', { hasText: QUESTION })
   const fontSize = await question.evaluate((element) => Number.parseFloat(getComputedStyle(element).fontSize))

@@ -28,11 +28,13 @@ it('names the price first, and begins nothing without enough points', async () =
   expect(await readProductions(app)).toHaveLength(0)
 })
 
-it.each([
-  ['pictures drawn from words', (app: OpenedWizard) => app.createByWords()],
+const byWords = (app: OpenedWizard) => app.createByWords()
+it.each<[string, (app: OpenedWizard) => Promise<void>, number?]>([
+  ['pictures drawn from words', byWords],
+  ['pictures drawn from words by a server that is far away', byWords, 2],
   ["a photo of one's own", (app: OpenedWizard) => app.createFromPhoto('service/promo/pictures/files/suyun-young.webp')],
-])('leads to a finished video with %s, though the app is closed at every stage', async (_, create) => {
-  let app = await openWizard()
+])('leads to a finished video with %s, though the app is closed at every stage', async (_, create, realLife) => {
+  let app = await openWizard(undefined, { realLife })
   await app.service.call('POST', '/dev/promos', { pace: 0.05 })
   await app.begin()
   await app.stage.waitFor()

@@ -17,6 +17,7 @@
  * nobody caught in the page fails it. `CHROMIUM` names another browser.
  */
 import { randomUUID } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
 import { inject, onTestFinished } from 'vitest'
 import type { FaultOrder } from '../../service/fault-orders'
@@ -38,6 +39,7 @@ export interface OpenAppOptions {
   size?: { width: number; height: number }
   /**
    * The back end answers as one far away does: late, now and then not at all. What happens follows from this number.
+   * Whoever sits before the page then tries again where they are asked to.
    * With `REAL_LIFE=7` in the environment it does so in all tests.
    */
   realLife?: number
@@ -73,6 +75,7 @@ export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> 
   const page = await context.newPage()
   failOnErrors(page)
   await page.goto(addressOf(origin, options))
+  if (seed) void tryAgain(page)
   return { page, context, origin, service }
 }
 
@@ -108,6 +111,16 @@ async function connectService(context: BrowserContext, origin: string): Promise<
       if (!sent) throw new Error(`No code was sent to ${phone}`)
       return sent.code
     },
+  }
+}
+
+const TRY_AGAIN = /^(重试|重新加载|重新读取)/
+
+async function tryAgain(page: Page): Promise<void> {
+  const button = page.getByRole('button', { name: TRY_AGAIN, disabled: false }).last()
+  while (!page.isClosed()) {
+    await pause(1000)
+    if (await button.isVisible().catch(() => false)) await button.tap({ timeout: 500 }).catch(() => undefined)
   }
 }
 

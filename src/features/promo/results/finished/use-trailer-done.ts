@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { readUntil } from '@/lib/read-until'
 import { goBackOr, openPage, redirectPage, switchTab } from '@/platform/page-host'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
@@ -22,7 +23,12 @@ export function useTrailerDone() {
   const isAllowed = useResultAdmission(async (query) => {
     assetId.value = query.assetId?.trim() ?? ''
     starringMode.value = query.mode === 'ai' || query.mode === 'self' ? query.mode : null
-    statusMessage.value = take(await readPromoVideo(assetId.value), query.finalMediaId ?? '')
+    const { finalMediaId = '' } = query
+    const answer = await readUntil(
+      () => readPromoVideo(assetId.value),
+      (read) => !read.ok || isProven(read.data, finalMediaId),
+    )
+    statusMessage.value = take(answer, finalMediaId)
     isLoading.value = false
   })
 

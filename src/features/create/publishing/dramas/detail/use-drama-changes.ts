@@ -3,6 +3,7 @@ import { showScopedToast } from '@/components/toast/scoped-toast'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { showModal, showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
+import type { DramaResult } from '../drama-failures'
 import { delistDramaRelease, restoreDramaRelease, type PublishedDrama } from '../drama-service'
 import { dramaPublishStatus } from '../drama-publish-status'
 import type { PageVisit } from '../../../stories/page-visit'
@@ -78,9 +79,8 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
       const done = publishAt ? '已设置定时发布' : '已正式发布'
       if (result.ok && isCurrent()) showToast({ text: done })
       // Whatever was refused, the page may show what has long changed.
-      await owned.load(result.ok || result.outcomeUnknown ? { shows: showsPublication } : {})
+      await owned.load(mayHaveHappened(result) ? { shows: showsPublication } : {})
       if (result.ok || result.outcomeUnknown || !isCurrent()) return
-      // Phones send a request again by themselves when its connection breaks. The second one is refused because of the first.
       // Unless another phone has planned for tomorrow what was to be published now.
       const now = owned.drama.value
       const isWhatWasWanted = now?.releaseMode === 'scheduled' && isOnline(now) === (publishAt === null)
@@ -111,7 +111,7 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
       if (!result.ok && !result.outcomeUnknown) clearPendingDramaOperation(scope)
       if (!isSamePerson()) return
       const shows = (now: DramaWorkDetail): boolean => hasPublication(now) && hasHappened(now, releaseId)
-      await owned.load(result.ok || result.outcomeUnknown ? { shows } : {})
+      await owned.load(mayHaveHappened(result) ? { shows } : {})
       if (!isCurrent()) return
       const now = owned.drama.value
       const isDone = now !== null && shows(now)
@@ -130,6 +130,10 @@ export function useDramaChanges(owned: OwnedDrama, visit: PageVisit) {
 
 const isOnline = ({ publication, publishedReleaseId }: DramaWorkDetail): boolean =>
   Boolean(publication?.online ?? publishedReleaseId)
+
+/** Phones send a request again by themselves when its connection breaks. The second one is refused because of the first. */
+const mayHaveHappened = (result: DramaResult<unknown>): boolean =>
+  result.ok || result.outcomeUnknown === true || result.kind === 'conflict'
 
 const hasPublication = (drama: object | null): drama is PublishedDrama =>
   drama !== null && 'publication' in drama && drama.publication !== undefined
