@@ -9,35 +9,30 @@ import type {
   CreateChatConversationOptions,
 } from './conversation/conversation-types'
 import { createConversationTask } from './conversation/creation-task'
-import { createTurnEntry } from './conversation/enter-turn'
+import { createErrands, type Errands } from './conversation/errands'
 import { createChatSearch } from './conversation/find-chat'
 import { createTurnFinish } from './conversation/finish'
 import { createChatHistory } from './conversation/history'
 import { createHistoryPrefix } from './conversation/history-prefix'
 import { createHistoryReading } from './conversation/history-read'
 import { createConversationInput } from './conversation/input'
-import { createInputDiscovery } from './conversation/input-discovery'
-import { createInputEnds } from './conversation/input-ends'
-import { createInterruption } from './conversation/interrupt'
-import { createTurnJournal } from './conversation/journal'
+import { createInputEnds, createInterruption } from './conversation/interrupt'
 import { createMessageIdentities } from './conversation/message-identity'
-import { createTurnObservation, type ObserveTurn } from './conversation/observe'
+import { createTurnObservation, type ObserveMessage } from './conversation/observe'
 import { createOlderPages } from './conversation/older-pages'
-import { createRecoveryReport } from './conversation/recovery-report'
+import { createMessageOutcomes } from './conversation/outcomes'
+import { createMessageRecovery } from './conversation/recovery'
 import { createChatRefresh } from './conversation/refresh'
 import { createReplyReading } from './conversation/reply-stream'
 import { createTurnResending } from './conversation/resend'
 import { createChatRestore } from './conversation/restore'
 import { createTurnSending } from './conversation/send'
-import { createSendFailure } from './conversation/send-failure'
 import { createConversationCore, isPreparingForeground, type ConversationCore } from './conversation/state'
 import { createChatSwitch } from './conversation/switch-chat'
 import { createTurnEnds } from './conversation/turn-ends'
-import { createTurnEntries } from './conversation/turn-entries'
-import { createTurnIntents } from './conversation/turn-intents'
-import { createTurnRows } from './conversation/turn-rows'
-import { createConversationTurns } from './conversation/turns'
 import { turnMatchesProposal } from './history/proposal-ref'
+import { standingOf } from './ledger/standing'
+import type { Rows } from './messages/row-list'
 import { runDetached } from './requests/detached'
 
 /**
@@ -46,70 +41,52 @@ import { runDetached } from './requests/detached'
  */
 export function useCreateChatConversation(options: CreateChatConversationOptions): CreateChatConversation {
   const core = createConversationCore(options)
-  return { ...conversationValues(core), ...conversationOperations(core) }
+  const { rows, ...operations } = conversationOperations(core)
+  return { ...conversationValues(core, rows), ...operations }
 }
 
-function conversationOperations(core: ConversationCore): ConversationOperations {
+function conversationOperations(core: ConversationCore): ConversationOperations & Pick<Errands, 'rows'> {
   const { state, options } = core
   const target = createChatTarget(core, (chat, chatId) => task.apply(chat, { chatId, live: false }))
-  const entries = createTurnEntries(core)
-  const rows = createTurnRows(core, entries, target)
+  const errands = createErrands(core, target)
   const input = createConversationInput(core, {
     beforeInput: () => inputEnds.beforeInput(),
     onExpired: (token) => inputEnds.onExpired(token),
     onIdle: (token) => inputEnds.onIdle(token),
   })
-  const turns = createConversationTurns(core, { entries, rows, target, input })
-  const journal = createTurnJournal(core, { entries, rows, target })
-  const history = createChatHistory(core, journal)
-  const prefix = createHistoryPrefix(core, history, target)
-  const task = createConversationTask(core, { input, entries, restore: () => restoring.restore(), leaveTurns })
-  const identities = createMessageIdentities(core, input)
-  const reportRecovery = createRecoveryReport(core, entries, history)
   const tellTurnEnd = createTurnEnds(core)
-  const finishTurn = createTurnFinish(core, {
-    entries,
-    rows,
-    turns,
-    target,
-    history,
-    task,
-    identities,
-    reportRecovery,
-    tellTurnEnd,
-  })
-  const observeTurn: ObserveTurn = createTurnObservation(core, { entries, rows, turns, history, finishTurn })
-  const inputEnds = createInputEnds(core, { entries, rows, turns, observeTurn })
-  const intents = createTurnIntents(core, target, turns)
-  const interrupt = createInterruption(core, { entries, rows, turns, input })
-  const discover = createInputDiscovery(core, { entries, turns, journal, intents, observeTurn })
+  const outcomes = createMessageOutcomes(core, { errands, target, input, tellTurnEnd })
+  const history = createChatHistory(core)
+  const prefix = createHistoryPrefix(core, history, target)
+  const task = createConversationTask(core, { input, errands, restore: () => restoring.restore(), leaveTurns })
+  const identities = createMessageIdentities(core, input)
+  const finishTurn = createTurnFinish(core, { errands, outcomes, target, history, task, identities, tellTurnEnd })
+  const observe: ObserveMessage = createTurnObservation(core, { errands, outcomes, history, finishTurn })
+  const inputEnds = createInputEnds(core, { errands, outcomes, observe })
+  const interrupt = createInterruption(core, { errands, outcomes, input })
+  const recovery = createMessageRecovery(core, { errands, outcomes, target, observe })
   const restoring = createChatRestore(core, {
     input,
-    entries,
-    rows,
+    errands,
     target,
-    journal,
     history,
     prefix,
     task,
-    findChat: createChatSearch(core, { target, history, journal, turns }),
+    findChat: createChatSearch(core, { target, history, recovery }),
     startRead: createHistoryReading(core, history),
-    observeTurn,
-    discover,
+    recovery,
     leaveOwner,
   })
   const sending = createTurnSending(core, {
-    entries,
-    rows,
-    turns,
+    errands,
+    outcomes,
     target,
     input,
     task,
-    intents,
-    enterTurn: createTurnEntry(core, { entries, turns, target }),
-    readAdmission: createAdmissionReading(core, { entries, rows, turns }),
-    readReply: createReplyReading(core, { entries, rows, turns, finishTurn, observeTurn }),
-    takeFailure: createSendFailure(core, { entries, turns, observeTurn }),
+    recovery,
+    observe,
+    readAdmission: createAdmissionReading(core, { errands, outcomes }),
+    readReply: createReplyReading(core, { errands, outcomes, finishTurn, observe }),
   })
 
   /** The turns of the chat that is left. Their replies find their way into the history by themselves. */
@@ -117,14 +94,14 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     input.clearDeadline()
     input.renew()
     state.pendingRequestId = null
-    turns.clearAwaited()
+    outcomes.stopAwaiting()
     runDetached(() => options.autoRead?.interrupt('stream-interrupt'))
   }
 
   function leaveOwner(): void {
     interrupt('stream-interrupt')
     leaveTurns()
-    entries.dropAll()
+    errands.dropAll()
     task.reset()
     core.resetChat()
     state.pointer = null
@@ -133,13 +110,14 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
   }
 
   return {
+    rows: errands.rows,
     restore: restoring.restore,
     takeInitialAutoReadTarget: restoring.takeInitialAutoReadTarget,
     currentRestoreVersion: () => state.restoreVersion,
     ...createChatSwitch(core, {
       target,
       task,
-      findUnsentConversation: journal.findUnsentConversation,
+      findUnsentConversation: recovery.findUnsentConversation,
       interrupt,
       leaveTurns,
       restore: () => restoring.restore(),
@@ -156,7 +134,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
       interrupt('dispose')
       leaveTurns()
       task.reset()
-      entries.dropAll()
+      errands.dropAll()
       identities.dispose()
       state.restoreVersion += 1
       state.isDisposed = true
@@ -173,33 +151,27 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     noteInputDispatch: input.noteDispatch,
     noteSent: () => void (state.sendRevision += 1),
     hasUnsentTextForInput: (token) =>
-      entries.all().some((entry) => entry.inputToken === token && entry.turn.state === 'not_sent'),
-    submissionFor: (clientRequestId) => entries.get(clientRequestId)?.postAttempted ?? false,
+      errands.all().some((errand) => errand.inputToken === token && standingOf(errand.turn) === 'unsent'),
+    submissionFor(clientRequestId) {
+      const errand = errands.find(clientRequestId)
+      return errand !== undefined && standingOf(errand.turn) !== 'unsent'
+    },
     interruptStream: interrupt,
     tellTurnEnd,
     interruptAutoRead: () => runDetached(() => options.autoRead?.interrupt('voice-start')),
 
     isForegroundWritingProposal: (proposal) =>
-      entries.all().some((entry) => {
-        return entries.isForeground(entry) && entry.receipt && turnMatchesProposal(entry.receipt, proposal)
+      errands.all().some((errand) => {
+        return errands.isForeground(errand) && errand.receipt && turnMatchesProposal(errand.receipt, proposal)
       }),
     onSentMessageIdentity: identities.listen,
     awaitSentMessageIdentity: identities.await,
-    ...createTurnResending(core, {
-      entries,
-      rows,
-      turns,
-      journal,
-      intents,
-      discover,
-      observeTurn,
-      send: sending.send,
-    }),
+    ...createTurnResending(core, { errands, outcomes, recovery, observe, send: sending.send }),
 
     clearPointsRequirement: () => void (state.pointsRequirement = null),
     rememberM1Export: (value) => rememberM1Export(state, value),
     refreshPendingVoicePreset: task.refreshPreset,
-    refreshLatest: createChatRefresh(core, { history, journal, target, task, observeTurn }),
+    refreshLatest: createChatRefresh(core, { history, target, task, recovery }),
     loadOlder: createOlderPages(core, history, prefix),
     applyCreationDeliveryRead: history.applyDeliveryRead,
     captureStoryCardProjectionToken: () => state.storyCardToken,
@@ -208,11 +180,17 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
 }
 
 /** What the page watches. */
-function conversationValues(core: ConversationCore): ConversationValues {
+function conversationValues(core: ConversationCore, rows: Errands['rows']): ConversationValues {
   const { state, options } = core
   const { windowScope } = options
   return {
-    messages: toRef(state, 'messages'),
+    messages: computed({
+      get: () => rows.value,
+      set(next) {
+        const spoken = new Map(next.filter(({ voice }) => voice).map((row) => [row.id, row]))
+        state.history = state.history.map((row) => spoken.get(row.id) ?? row)
+      },
+    }),
     readableHistory: computed(() => (state.readable?.isCurrent() ? state.readable : null)),
     historyPrefixMessages: toRef(state, 'prefixMessages'),
     deferredHistoryPrefix: toRef(state, 'isPrefixDeferred'),
@@ -241,7 +219,7 @@ function conversationValues(core: ConversationCore): ConversationValues {
     hasLocalInput: computed(() => state.localInputToken !== null),
     isAIThinking: toRef(state, 'isAIThinking'),
     isBackendTurnPending: computed(() => state.pendingRequestId !== null),
-    turnRecoveryState: computed(() => recoveryStateOf(core)),
+    turnRecoveryState: computed(() => recoveryStateOf(core, rows.value)),
 
     restoreState: toRef(state, 'restoreState'),
     principalUserId: toRef(state, 'owner'),
@@ -254,9 +232,9 @@ function conversationValues(core: ConversationCore): ConversationValues {
   }
 }
 
-function recoveryStateOf({ state }: ConversationCore): 'idle' | 'confirming' | 'failed' {
+function recoveryStateOf({ state }: ConversationCore, rows: Rows): 'idle' | 'confirming' | 'failed' {
   if (state.pendingRequestId === null) return 'idle'
-  const { status } = state.messages.find((row) => row.status?.requestId === state.pendingRequestId) ?? {}
+  const { status } = rows.find((row) => row.status?.requestId === state.pendingRequestId) ?? {}
   if (status?.kind === 'unavailable' || status?.kind === 'failed') return 'failed'
   return status?.busy ? 'confirming' : 'idle'
 }

@@ -1,9 +1,7 @@
 import { mayBeInterview } from './chat-state'
 import type { ConversationCore } from './state'
-import type { TurnEntries, TurnEntry } from './turn-entries'
-import type { TurnRows } from './turn-rows'
-import type { ConversationTurns } from './turns'
-import { userRowId } from './pending-rows'
+import type { Errand, Errands } from './errands'
+import type { MessageOutcomes } from './outcomes'
 
 const FIRST_DELAY_MS = 1000
 const LONGEST_DELAY_MS = 4000
@@ -14,11 +12,11 @@ const LONGEST_DELAY_MS = 4000
  */
 export function createAdmissionReading(
   core: ConversationCore,
-  { entries, rows, turns }: { entries: TurnEntries; rows: TurnRows; turns: ConversationTurns },
+  { errands, outcomes }: { errands: Errands; outcomes: MessageOutcomes },
 ) {
   const { options, requests, state } = core
 
-  async function isAdmitted({ owner, turn }: TurnEntry, key: string): Promise<boolean | 'unsupported'> {
+  async function isAdmitted({ owner, turn }: Errand, key: string): Promise<boolean | 'unsupported'> {
     const { chatId, clientRequestId } = turn
     const { fetchMessageRequest } = options.delivery
     if (!fetchMessageRequest || chatId === null || owner !== state.owner) return 'unsupported'
@@ -30,26 +28,26 @@ export function createAdmissionReading(
     return admittedRequestId === clientRequestId && found === true && accepted === true && outcome === 'pending'
   }
 
-  return function readAdmission(entry: TurnEntry): () => void {
-    const { owner, turn } = entry
+  return function readAdmission(errand: Errand): () => void {
+    const { owner, turn } = errand
     const key = JSON.stringify(['interview-admission', owner, turn.chatId, turn.clientRequestId])
     let timer: ReturnType<typeof setTimeout> | undefined
     let isStopped = false
     const isWanted = (): boolean =>
       !isStopped &&
-      entries.isOpen(entry) &&
-      entries.isForeground(entry) &&
-      !entry.observation &&
+      errands.isOpen(errand) &&
+      errands.isForeground(errand) &&
+      !errand.observation &&
       mayBeInterview(state) &&
-      rows.rowOf(userRowId(turn))?.status?.kind === 'sending'
+      errand.step === 'sending'
 
     function askAfter(delayMs: number): void {
       timer = setTimeout(async () => {
         if (!isWanted()) return
-        const admitted = await isAdmitted(entry, key)
+        const admitted = await isAdmitted(errand, key)
         if (!isWanted() || admitted === 'unsupported') return
         // The post is still under way, and its minute goes on.
-        if (admitted) turns.showWaiting(entry, { keepsDeadline: true })
+        if (admitted) outcomes.awaitReply(errand, { keepsDeadline: true })
         else askAfter(Math.min(delayMs * 2, LONGEST_DELAY_MS))
       }, delayMs)
     }

@@ -57,6 +57,14 @@ export function createChatTarget(
     storeChatPointer(state.owner, pointer)
   }
 
+  /** What the window shows, for a message that has no chat yet. */
+  function inputTarget(): PendingTurn['inputTarget'] {
+    const shown = readTarget()
+    if (!shown) return undefined
+    const { kind } = shown
+    return kind === 'chat' ? { kind, chatId: shown.chatId } : { kind, conversationId: shown.conversationId }
+  }
+
   /** Whether a turn that was written before its chat was there was meant for what this window shows. */
   function belongsToWindow(turn: PendingTurn, pointer = state.pointer): boolean {
     if (!windowScope) return true
@@ -158,6 +166,7 @@ export function createChatTarget(
   return {
     readTarget,
     writeTarget,
+    inputTarget,
     pin,
     commitPointer,
     belongsToWindow,

@@ -5,7 +5,7 @@ import { applyChatState } from './chat-state'
 import type { CreationTaskContext } from './conversation-types'
 import type { ConversationInput } from './input'
 import type { ConversationCore } from './state'
-import type { TurnEntries, TurnEntry } from './turn-entries'
+import type { Errand, Errands } from './errands'
 
 const POLL_INTERVAL_MS = 1000
 
@@ -19,7 +19,7 @@ interface TaskCarrier {
 
 interface TaskParts {
   input: ConversationInput
-  entries: TurnEntries
+  errands: Errands
   restore(): Promise<unknown>
   /** The reply that is waited for belongs to the chat that is left. */
   leaveTurns(): void
@@ -31,7 +31,7 @@ export type ConversationTask = ReturnType<typeof createConversationTask>
  * When enough has been told, the server begins to write the story, and the conversation goes on in a new chat. Follows
  * that work and leads the page over, unless the user has begun something else.
  */
-export function createConversationTask(core: ConversationCore, { input, entries, restore, leaveTurns }: TaskParts) {
+export function createConversationTask(core: ConversationCore, { input, errands, restore, leaveTurns }: TaskParts) {
   const { state, options } = core
   let poll: { key: string; timer?: ReturnType<typeof setTimeout> } | undefined
   let adoptions = 0
@@ -87,21 +87,21 @@ export function createConversationTask(core: ConversationCore, { input, entries,
     if (!isCurrent()) return
     apply(request, { chatId: publicChatId, requestId: startRequestId, live: false })
     const foregroundChat = request.foregroundChat ?? request.receipt?.foregroundChat
-    if (state.creationTask?.foregroundStatus === 'ready') follow({ foregroundChat }, entries.get(startRequestId))
+    if (state.creationTask?.foregroundStatus === 'ready') follow({ foregroundChat }, errands.find(startRequestId))
   }
 
   /** Whoever has begun to write meanwhile isn't led away. */
-  function mayFollow(entry: TurnEntry | undefined): boolean {
+  function mayFollow(errand: Errand | undefined): boolean {
     if (state.pinnedChatId !== null) return false
     if (state.creationTask && input.wasDispatchedNow(state.creationTask.startRequestId)) return true
     const isUntouched = state.localInputToken !== state.inputToken
-    if (!entry) return isUntouched
-    return entries.isForeground(entry) || (isUntouched && entry.observationToken === state.inputToken)
+    if (!errand) return isUntouched
+    return errands.isForeground(errand) || (isUntouched && errand.observationToken === state.inputToken)
   }
 
-  function follow({ foregroundChat }: TaskCarrier, entry?: TurnEntry): void {
+  function follow({ foregroundChat }: TaskCarrier, errand?: Errand): void {
     const chatId = core.chatId()
-    if (!foregroundChat || state.isDisposed || foregroundChat.chatId === chatId || !mayFollow(entry)) return
+    if (!foregroundChat || state.isDisposed || foregroundChat.chatId === chatId || !mayFollow(errand)) return
     runDetached(() => adopt(foregroundChat))
   }
 

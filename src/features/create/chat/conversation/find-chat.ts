@@ -1,18 +1,19 @@
 import type { ChatRecord } from '../api/chat-records'
 import { readChatPointer, removeChatPointer } from '../records/chat-pointer'
 import type { ChatWindowTarget } from '../records/chat-window-target'
+import { openMessages } from '../ledger/message-ledger'
+import { standingOf } from '../ledger/standing'
+import type { PendingTurn } from '../records/pending-turns'
 import { isChatMissing } from './chat-errors'
 import type { ChatSearch, ChatTarget } from './chat-target'
 import type { ChatHistory } from './history'
-import type { TurnJournal } from './journal'
+import type { MessageRecovery } from './recovery'
 import type { ConversationCore } from './state'
-import type { ConversationTurns } from './turns'
 
 interface FindParts {
   target: ChatTarget
   history: ChatHistory
-  journal: TurnJournal
-  turns: ConversationTurns
+  recovery: MessageRecovery
 }
 
 /** The chat that a restore opens; `isNew` when nobody has been in it yet. */
@@ -25,8 +26,9 @@ export interface FoundChat {
  * Decides which chat a restore opens: the one that the page is just moving to, the one that the window names, the one that
  * was open last, the one with an unfinished turn, or the one that the server offers. Null when the last one is gone.
  */
-export function createChatSearch(core: ConversationCore, { target, history, journal, turns }: FindParts) {
+export function createChatSearch(core: ConversationCore, { target, history, recovery }: FindParts) {
   const { state, options } = core
+  const unfinished = (): PendingTurn[] => openMessages(state.owner).filter((turn) => standingOf(turn) !== 'unsent')
 
   async function openKnown(chatId: string, search: ChatSearch): Promise<ChatRecord> {
     const chat = await target.followForegroundChain(await target.fetchChat(chatId), search)
@@ -39,22 +41,21 @@ export function createChatSearch(core: ConversationCore, { target, history, jour
     const confirmed = await options.delivery.ensureChat({ conversationId: chat.conversationId })
     if (confirmed.chatId === chat.chatId) return target.followForegroundChain(mergeChats(chat, confirmed), search)
     const mayBeEmpty = !hasConversation && chat.activePreset === 'story-interview' && !chat.historyPrefix
-    if (!mayBeEmpty || journal.openTurns().some(({ chatId }) => chatId === chat.chatId)) return chat
+    if (!mayBeEmpty || unfinished().some(({ chatId }) => chatId === chat.chatId)) return chat
     const page = await history.readLatest(chat.chatId)
     return page.items.length === 0 && !page.hasOlder ? target.followForegroundChain(confirmed, search) : chat
   }
 
   async function openLast(search: ChatSearch): Promise<ChatRecord | null | undefined> {
     const pointer = readChatPointer(state.owner)
-    const turn = journal.openTurns()[0]
-    const chatId = pointer?.chatId ?? turn?.chatId
+    const chatId = pointer?.chatId ?? unfinished()[0]?.chatId
     if (!chatId) return undefined
     try {
       const chat = await openKnown(chatId, search)
       return await confirm(chat, Boolean(pointer?.conversationId), search)
     } catch (error) {
       if (!search.isCurrent() || !isChatMissing(error)) throw error
-      if (turn?.chatId === chatId) turns.forget(state.owner, turn.clientRequestId)
+      recovery.forgetChat(chatId)
       removeChatPointer(state.owner)
       return null
     }

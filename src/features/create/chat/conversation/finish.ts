@@ -3,37 +3,34 @@ import type { TurnResult } from '../api/chat-records'
 import { decodeCreationTask } from '../history/creation-task'
 import { decodeProposalRef } from '../history/proposal-ref'
 import { turnHasOutcome } from '../history/turn-outcome'
+import { forgetMessage, messageIdOf } from '../ledger/message-ledger'
+import { findStored, replyRowId, userRowId, withOpenMessages } from '../ledger/message-rows'
 import { replyTextOf } from '../messages/assistant-replies'
 import { bindCreationDeliveries } from '../messages/delivery-binding'
 import { decodeMaterialCount } from '../messages/material-count'
-import type { MessageIdentity } from '../records/pending-discussions'
+import { patchRow } from '../messages/row-list'
+import { findPendingDiscussion, type MessageIdentity } from '../records/pending-discussions'
 import { runDetached } from '../requests/detached'
 import type { ChatTarget } from './chat-target'
 import { applyChatState } from './chat-state'
 import type { ConversationTask } from './creation-task'
 import type { ChatHistory } from './history'
 import type { MessageIdentities } from './message-identity'
-import { replyRowId, userRowId } from './pending-rows'
 import { placeReply, placeTurn, type ReplyChanges } from './reply-rows'
-import { patchRow } from './rows'
 import type { ConversationCore } from './state'
 import { decideStoryCards } from './story-cards'
 import { finishedSteps } from './tool-steps'
-import type { TurnEntries, TurnEntry } from './turn-entries'
-import type { TurnRows } from './turn-rows'
+import type { Errand, Errands } from './errands'
 import type { TellTurnEnd } from './turn-ends'
-import { messageIdOf } from './pending-rows'
-import type { ConversationTurns } from './turns'
+import type { MessageOutcomes } from './outcomes'
 
 interface FinishParts {
-  entries: TurnEntries
-  rows: TurnRows
-  turns: ConversationTurns
+  errands: Errands
+  outcomes: MessageOutcomes
   target: ChatTarget
   history: ChatHistory
   task: ConversationTask
   identities: MessageIdentities
-  reportRecovery(entry: TurnEntry, result: TurnResult): void
   tellTurnEnd: TellTurnEnd
 }
 
@@ -42,67 +39,78 @@ export type FinishTurn = ReturnType<typeof createTurnFinish>
 /** Puts the end of a turn into the chat, whichever way it was learned. */
 export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
   const { state, options } = core
-  const { entries, rows, turns, target, history, task, identities } = parts
+  const { errands, outcomes, target, history, task, identities } = parts
+  const reportRecovery = createLateReport(core, errands, history)
 
-  return function finishTurn(entry: TurnEntry, received: TurnResult, isLive = true): void {
-    const { chatId, clientRequestId } = entry.turn
-    if (!entries.isOpen(entry) || chatId === null) return
-    const isForeground = entries.isForeground(entry)
-    const isInOpenChat = entries.isInOpenChat(entry)
-    const wasObserved = entry.observation !== undefined
+  return function finishTurn(errand: Errand, received: TurnResult, isLive = true): void {
+    const { turn, owner } = errand
+    const { chatId, clientRequestId } = turn
+    if (!errands.isOpen(errand) || chatId === null) return
+    const isForeground = errands.isForeground(errand)
+    const isInOpenChat = errands.isInOpenChat(errand)
+    const wasObserved = errand.observation !== undefined
     const result = ownResult(received, chatId, clientRequestId)
-    if (!turnHasOutcome(result)) return turns.fail(entry, 'creation_chat_empty_reply')
+    if (!turnHasOutcome(result)) return outcomes.fail(errand, 'creation_chat_empty_reply')
     if (isInOpenChat) applyChatState(state, result)
     task.apply(result, { chatId, requestId: clientRequestId, live: isForeground && isLive })
-    const isOfOther = entry.userMessageEventId && result.userMessageEventId
-    if (isOfOther && entry.userMessageEventId !== result.userMessageEventId) return turns.fail(entry)
+    const stored = isInOpenChat ? findStored(state.history, turn) : undefined
+    const identity = identityOf(result, stored?.userMessageEventId)
+    if (stored && identity && stored.userMessageEventId !== identity.userMessageEventId) return outcomes.fail(errand)
 
-    turns.finish(entry, result)
-    const identity = identityOf(entry, result)
-    placeUserRow(entry, result, identity)
-    if (identity) identities.tell(entry, identity, { result, isForeground, isLive })
-    if (isInOpenChat) {
-      target.advancePointer(result.lastSeq)
-      if (hasWords(result)) showReply(entry, result, identity, isForeground)
-      else rows.removeReply(entry)
-    }
-    parts.tellTurnEnd({ messageId: messageIdOf(entry.turn), medium: 'text', chatId, outcome: 'answered', result })
-    if (isForeground) tellForeground(entry, result, isLive)
-    if (!isForeground || wasObserved) parts.reportRecovery(entry, result)
-    entries.detach(entry)
-    if (isInOpenChat) task.follow(result, entry)
+    if (isInOpenChat) place(errand, result, identity, isForeground)
+    errand.receipt = result
+    errands.take(errand, 'over')
+    outcomes.release(errand)
+    state.historyRevision += 1
+    forgetMessage(owner, turn)
+    if (identity) identities.tell(errand, identity, { result, isForeground, isLive })
+    parts.tellTurnEnd({ messageId: messageIdOf(turn), medium: 'text', chatId, outcome: 'answered', result })
+    if (isForeground) tellForeground(errand, result, isLive)
+    if (!isForeground || wasObserved) reportRecovery(errand, result)
+    errands.detach(errand)
+    if (isInOpenChat) task.follow(result, errand)
   }
 
-  function placeUserRow({ turn }: TurnEntry, result: TurnResult, identity: MessageIdentity | undefined): void {
-    const id = userRowId(turn)
-    const seq = result.publicMessageSeq ?? result.messageSeq
-    const changes = { ...(seq !== undefined && { seq }), ...(identity && pickEventId(identity)), status: undefined }
-    state.messages = patchRow(state.messages, id, changes)
-    if (seq === undefined || !identity) return
-    state.messages = placeTurn(state.messages, id, identity.userMessageEventId, replyRowId(turn), seq)
-  }
-
-  function showReply(
-    entry: TurnEntry,
+  /** The message and its reply are a part of the history from now on. */
+  function place(
+    errand: Errand,
     result: TurnResult,
     identity: MessageIdentity | undefined,
     isForeground: boolean,
   ): void {
-    rows.addReply(entry)
-    const changes = replyChanges(entry, result, identity)
+    const { turn } = errand
+    const isTold = hasWords(result)
+    errands.showReply(errand, isTold ? {} : undefined)
+    target.advancePointer(result.lastSeq)
+    const seq = result.publicMessageSeq ?? result.messageSeq
+    const changes = { ...(seq !== undefined && { seq }), ...(identity && pickEventId(identity)), status: undefined }
+    const rows = patchRow(withOpenMessages(state.history, [{ ...errand, isForeground }]), userRowId(turn), changes)
+    const isPlaced = seq !== undefined && identity !== undefined
+    state.history = isPlaced
+      ? placeTurn(rows, userRowId(turn), identity.userMessageEventId, replyRowId(turn), seq)
+      : rows
+    if (isTold) placeWords(errand, result, identity, isForeground)
+  }
+
+  function placeWords(
+    errand: Errand,
+    result: TurnResult,
+    identity: MessageIdentity | undefined,
+    isForeground: boolean,
+  ): void {
+    const changes = replyChanges(errand, result, identity)
     if (isForeground && result.creationDeliveryState) {
-      history.noteDeliveries(entry.turn.chatId ?? '', result.creationDeliveryState)
+      history.noteDeliveries(errand.turn.chatId ?? '', result.creationDeliveryState)
     }
-    const replyId = replyRowId(entry.turn)
-    const reply = placeReply(state.messages, replyId, changes, (item) => history.toRows([item]))
-    state.messages = bindCreationDeliveries(reply.rows)
+    const reply = placeReply(state.history, replyRowId(errand.turn), changes, (item) => history.toRows([item]))
+    state.history = bindCreationDeliveries(reply.rows)
     if (!isForeground || !result.storyCards) return
     state.storyCardToken += 1
     state.extraCards = []
     history.projectCards()
   }
 
-  function replyChanges(entry: TurnEntry, result: TurnResult, identity: MessageIdentity | undefined): ReplyChanges {
+  function replyChanges(errand: Errand, result: TurnResult, identity: MessageIdentity | undefined): ReplyChanges {
     const content = replyTextOf(result)
     const { creationDeliveryState, creationAnswerState, readAloudRef, replyItems } = result
     const isNotice = !result.reply.trim() && content.trim() !== ''
@@ -118,10 +126,10 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
       ...(result.storyCards && { storyCards: [...decideStoryCards(result.storyCards, result.storyCardDecision)] }),
       ...(creationDeliveryState && { creationDeliveryState }),
       ...(creationAnswerState && { creationAnswerState }),
-      ...(isNotice && { creationAnswerNoticeRequestId: entry.turn.clientRequestId }),
+      ...(isNotice && { creationAnswerNoticeRequestId: errand.turn.clientRequestId }),
       ...(proposal && { nativeWritingProposalRef: proposal }),
       showThinking: false,
-      streamSteps: finishedSteps(rows.replyRowOf(entry)?.streamSteps),
+      streamSteps: finishedSteps(errand.reply?.streamSteps),
       stepsCollapsed: true,
       metadata: {
         billingOperationId: result.billingOperationId ?? null,
@@ -130,10 +138,10 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
     }
   }
 
-  function tellForeground(entry: TurnEntry, result: TurnResult, isLive: boolean): void {
-    turns.clearAwaited(entry)
-    if (entry.autoRead.autoRead) runDetached(() => expectSound(result, entry.autoRead.generation))
-    if (isLive && entry.onSettled) runDetached(entry.onSettled)
+  function tellForeground(errand: Errand, result: TurnResult, isLive: boolean): void {
+    outcomes.stopAwaiting(errand)
+    if (errand.autoRead.autoRead) runDetached(() => expectSound(result, errand.autoRead.generation))
+    if (isLive && errand.onSettled) runDetached(errand.onSettled)
   }
 
   function expectSound(result: TurnResult, generation: number): void {
@@ -145,6 +153,31 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
     else if (ref) options.autoRead?.expectRef(ref, generation)
     else if (seq !== undefined) options.autoRead?.expectRef({ kind: 'message', seq }, generation)
     else if (lastSeq !== undefined) options.autoRead?.expectTurn(lastSeq, generation)
+  }
+}
+
+/** Tells the page, once, that a turn has ended out of sight. */
+function createLateReport(core: ConversationCore, errands: Errands, history: ChatHistory) {
+  const { state, options } = core
+
+  async function bindDeliveries(chatId: string, isCurrent: () => boolean): Promise<void> {
+    const deliveries = await history.readDeliveries(chatId)
+    if (!isCurrent()) return
+    history.noteDeliveries(chatId, deliveries)
+    if (deliveries.status === 'found') state.history = bindCreationDeliveries(state.history, deliveries)
+  }
+
+  return (errand: Errand, { creationDeliveryState }: TurnResult): void => {
+    const { chatId, clientRequestId: chatClientRequestId } = errand.turn
+    if (chatId === null) return
+    const isUnchanged = core.capture('owner', 'chat', 'restoreVersion')
+    const isCurrent = (): boolean => isUnchanged() && errand.observationToken === state.inputToken
+    const creationStoryId = findPendingDiscussion(errand.owner, chatClientRequestId)?.storyId
+    if (errands.isInOpenChat(errand)) {
+      if (creationDeliveryState) history.noteDeliveries(chatId, creationDeliveryState)
+      else runDetached(() => bindDeliveries(chatId, isCurrent))
+    }
+    runDetached(() => options.onRecoverySettled?.({ chatClientRequestId, chatId, creationStoryId, isCurrent }))
   }
 }
 
@@ -164,10 +197,9 @@ function hasWords(result: TurnResult): boolean {
   return !isSignal || turnHasOutcome(rest)
 }
 
-function identityOf(entry: TurnEntry, result: TurnResult): MessageIdentity | undefined {
-  const userMessageEventId = result.userMessageEventId?.trim() || entry.userMessageEventId
-  if (!userMessageEventId) return undefined
-  return { userMessageEventId, ...(result.messageSeq !== undefined && { messageSeq: result.messageSeq }) }
+function identityOf({ messageSeq, ...result }: TurnResult, storedId: string | undefined): MessageIdentity | undefined {
+  const userMessageEventId = result.userMessageEventId?.trim() || storedId
+  return userMessageEventId ? { userMessageEventId, ...(messageSeq !== undefined && { messageSeq }) } : undefined
 }
 
 const pickEventId = ({ userMessageEventId }: MessageIdentity) => ({ userMessageEventId })

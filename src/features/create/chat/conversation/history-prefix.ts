@@ -159,7 +159,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
       state.prefixMessages = []
       state.prefixHasOlder = isOpen()
       if (state.olderCursor !== null || !isOpen()) return
-      const hasRows = state.messages.some(({ kind }) => kind !== 'welcome')
+      const hasRows = state.history.some(({ kind }) => kind !== 'welcome')
       if (options.presentRecentBeforePrefix && hasRows) {
         state.isPrefixDeferred = true
         return

@@ -7,8 +7,8 @@ import { mergeWritingApprovals } from '../history/writing-approvals'
 import { markdownOf } from '../messages/assistant-replies'
 import { bindCreationDeliveries } from '../messages/delivery-binding'
 import type { ChatDisplayMessage } from '../messages/display-message'
-import type { TurnJournal } from './journal'
-import { dedupeDeliveryEntries, keepUnchanged, mergeLatestPage, withWelcomeEntry, type Rows } from './rows'
+import { keepUnchanged, type Rows } from '../messages/row-list'
+import { dedupeDeliveryEntries, mergeLatestPage, withWelcomeEntry } from './rows'
 import type { ConversationCore } from './state'
 import { decideStoryCards, projectStoryCards } from './story-cards'
 
@@ -30,7 +30,7 @@ type WelcomeSource = Pick<ChatRecord | MessagePage, 'welcomeMessage'>
 export type ChatHistory = ReturnType<typeof createChatHistory>
 
 /** Reads the history of the open chat and keeps the list in accord with it. */
-export function createChatHistory(core: ConversationCore, journal: TurnJournal) {
+export function createChatHistory(core: ConversationCore) {
   const { state, options } = core
   const { delivery } = options
 
@@ -65,15 +65,15 @@ export function createChatHistory(core: ConversationCore, journal: TurnJournal) 
   /** Adds to the rows of the history what stands beside it. */
   function show(chatId: string, rows: Rows, page: Pick<MessagePage, 'writingApprovalActions' | 'hasOlder'>): void {
     const { writingApprovalActions, hasOlder } = page
-    const approved = mergeWritingApprovals(rows, state.messages, writingApprovalActions, chatId, {
+    const approved = mergeWritingApprovals(rows, state.history, writingApprovalActions, chatId, {
       hasOlder: hasOlder === true,
     })
     const complete = withWelcomeEntry(approved, state.isWelcomeHidden ? null : state.welcome)
-    state.messages = keepUnchanged(projectStoryCards(complete, state.extraCards), state.messages)
+    state.history = keepUnchanged(projectStoryCards(complete, state.extraCards), state.history)
   }
 
   function projectCards(): void {
-    state.messages = projectStoryCards(state.messages, state.extraCards)
+    state.history = projectStoryCards(state.history, state.extraCards)
   }
 
   function bindDeliveries(rows: Rows, chatId: string, deliveries: CreationDeliveryState): ChatDisplayMessage[] {
@@ -83,8 +83,8 @@ export function createChatHistory(core: ConversationCore, journal: TurnJournal) 
 
   /** Shows the newest page. Older rows stay as long as no message is missing between them and the page. */
   function showLatest(chatId: string, { page, deliveries }: HistoryRead, sources: readonly WelcomeSource[]): void {
-    const newest = dedupeDeliveryEntries(toRows(page.items, state.messages))
-    const merged = state.isRestoredOnce ? mergeLatestPage(state.messages, page, newest, state.readThrough) : newest
+    const newest = dedupeDeliveryEntries(toRows(page.items, state.history))
+    const merged = state.isRestoredOnce ? mergeLatestPage(state.history, page, newest, state.readThrough) : newest
     const first = page.items[0]?.seq ?? 0
     const keepsOlder = merged.some(({ seq }) => seq !== undefined && seq < first)
     if (!keepsOlder) {
@@ -94,7 +94,7 @@ export function createChatHistory(core: ConversationCore, journal: TurnJournal) 
     state.readThrough = page.items.at(-1)?.seq ?? state.readThrough
     state.olderError = null
     state.welcome = resolveWelcome(chatId, sources)
-    show(chatId, bindDeliveries(journal.withPendingTurns(merged, chatId), chatId, deliveries), page)
+    show(chatId, bindDeliveries(merged, chatId, deliveries), page)
   }
 
   return {
@@ -113,8 +113,8 @@ export function createChatHistory(core: ConversationCore, journal: TurnJournal) 
       delivery.fetchMessages({ chatId, direction: 'backward', beforeSeq, limit: PAGE_SIZE }),
     /** Rows of an earlier visit, until the server has answered. */
     seed(rows: Rows): void {
-      if (state.isRestoredOnce || state.isDisposed || state.messages.length > 0) return
-      state.messages = rows.filter(({ kind }) => kind !== 'welcome').map(seededRow)
+      if (state.isRestoredOnce || state.isDisposed || state.history.length > 0) return
+      state.history = rows.filter(({ kind }) => kind !== 'welcome').map(seededRow)
     },
     restoreCards(
       cards: readonly StoryCard[] | undefined,
@@ -131,7 +131,7 @@ export function createChatHistory(core: ConversationCore, journal: TurnJournal) 
     applyDeliveryRead(chatId: string, read: DeliveryRead): boolean {
       if (state.isDisposed || chatId !== core.chatId() || read.status !== 'found') return false
       const { status, ...item } = read
-      state.messages = bindCreationDeliveries(state.messages, { status, items: [item], currentDeliveryId: null })
+      state.history = bindCreationDeliveries(state.history, { status, items: [item], currentDeliveryId: null })
       return true
     },
   }

@@ -15,7 +15,7 @@ interface Deadline {
   end(): void
 }
 
-interface InputListeners {
+export interface InputListeners {
   /** A new input begins: what the one before has left open is closed first. */
   beforeInput(): void
   /** The minute is over. */

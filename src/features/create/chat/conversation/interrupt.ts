@@ -1,38 +1,73 @@
+import { dropWaitingTurns } from '../../billing/points-continuation'
 import { runDetached } from '../requests/detached'
 import type { InterruptReason } from './conversation-types'
-import type { ConversationInput } from './input'
+import type { Errand, Errands } from './errands'
+import type { ConversationInput, InputListeners } from './input'
+import type { ObserveMessage } from './observe'
+import type { MessageOutcomes } from './outcomes'
 import type { ConversationCore } from './state'
-import type { TurnEntries } from './turn-entries'
-import type { TurnRows } from './turn-rows'
-import type { ConversationTurns } from './turns'
 
-interface InterruptParts {
-  entries: TurnEntries
-  rows: TurnRows
-  turns: ConversationTurns
+interface EndParts {
+  errands: Errands
+  outcomes: MessageOutcomes
+  observe: ObserveMessage
+}
+
+/** What becomes of the texts of an input when its time is over, or when the next one begins. */
+export function createInputEnds(core: ConversationCore, { errands, outcomes, observe }: EndParts): InputListeners {
+  const { state, options } = core
+  const openOf = (token: number): Errand[] =>
+    errands.all().filter((errand) => errand.inputToken === token && errands.isOpen(errand))
+
+  return {
+    beforeInput() {
+      const awaited = outcomes.awaited()
+      if (awaited) outcomes.keepIfUnsent(awaited)
+      outcomes.stopAwaiting()
+      state.pendingRequestId = null
+      // What waits for points would leave after something newer.
+      const chatId = core.chatId()
+      if (chatId) dropWaitingTurns(state.owner, chatId)
+      runDetached(() => options.autoRead?.interrupt('send'))
+    },
+    /** The composer is free again. The text is either unsent, or its state is looked for. */
+    onExpired(token) {
+      const [errand] = openOf(token)
+      if (errand && !outcomes.keepIfUnsent(errand)) {
+        const isUnwatched = !errand.observation && errand.step !== 'lost'
+        errands.take(errand, 'lost')
+        if (isUnwatched) void observe(errand)
+      }
+      if (token === state.inputToken) outcomes.stopAwaiting()
+    },
+    onIdle: (token) => openOf(token).map(outcomes.keepIfUnsent).includes(true),
+  }
+}
+
+interface InterruptParts extends Pick<EndParts, 'errands' | 'outcomes'> {
   input: ConversationInput
 }
 
 /** The page turns to something else. What can go on by itself does; what can't is left so that nothing is lost. */
 export function createInterruption(core: ConversationCore, parts: InterruptParts): (reason?: InterruptReason) => void {
   const { state, options, requests } = core
-  const { entries, rows, turns, input } = parts
+  const { errands, outcomes, input } = parts
 
   return (reason = 'stream-interrupt') => {
-    if (reason === 'page-hide') for (const { handle } of entries.all()) handle?.suspendReconnect?.()
+    if (reason === 'page-hide') for (const { handle } of errands.all()) handle?.suspendReconnect?.()
     state.interruptEpoch += 1
     for (const scope of ['chat-history', 'chat-resend', 'chat-observers']) requests.cancelScope(scope)
 
-    const isAnswering = state.pendingRequestId !== null && turns.awaited() === undefined && reason !== 'dispose'
+    const awaited = outcomes.awaited()
+    const isAnswering = state.pendingRequestId !== null && !awaited && reason !== 'dispose'
     if (!isAnswering) {
-      const awaited = turns.awaited()
-      for (const entry of entries.all()) if (entry.inputToken === state.inputToken) turns.settleNotSent(entry)
+      for (const errand of errands.all()) if (errand.inputToken === state.inputToken) outcomes.keepIfUnsent(errand)
       input.renew()
       // The server goes on answering, and the reply goes on growing out of sight.
-      if (state.pendingRequestId === null || reason === 'dispose') entries.all().forEach(entries.detach)
-      if (awaited && turns.awaited() === awaited) {
-        rows.closeReply(awaited)
-        turns.clearAwaited()
+      if (state.pendingRequestId === null || reason === 'dispose') errands.all().forEach(errands.detach)
+      if (awaited && outcomes.awaited() === awaited) {
+        outcomes.closeReply(awaited)
+        outcomes.stopAwaiting()
       }
     }
     runDetached(() => options.autoRead?.interrupt(reason))

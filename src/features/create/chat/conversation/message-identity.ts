@@ -1,17 +1,12 @@
 import type { TurnResult } from '../api/chat-records'
-import {
-  findPendingDiscussion,
-  savePendingDiscussion,
-  type MessageIdentity,
-  type PendingDiscussion,
-} from '../records/pending-discussions'
-import { findPendingLoopAnswer, savePendingLoopAnswer, type PendingLoopAnswer } from '../records/pending-loop-answers'
+import { bindDiscussion, bindLoopAnswer } from '../ledger/message-purposes'
+import { userRowId } from '../ledger/message-rows'
+import type { MessageIdentity } from '../records/pending-discussions'
 import { runDetached } from '../requests/detached'
 import type { ConversationOperations, WriteLease } from './conversation-types'
 import type { ConversationInput } from './input'
-import { userRowId } from './pending-rows'
 import type { ConversationCore } from './state'
-import type { TurnEntry } from './turn-entries'
+import type { Errand } from './errands'
 
 const IDENTITY_TIMEOUT_MS = 20_000
 
@@ -26,7 +21,7 @@ export function createMessageIdentities(core: ConversationCore, input: Pick<Conv
   const endings = new Set<() => void>()
 
   function knownIdentity(messageId: string): MessageIdentity | undefined {
-    const { userMessageEventId, seq } = state.messages.find(({ id }) => id === messageId) ?? {}
+    const { userMessageEventId, seq } = state.history.find(({ id }) => id === messageId) ?? {}
     return userMessageEventId ? { userMessageEventId, ...(seq !== undefined && { messageSeq: seq }) } : undefined
   }
 
@@ -58,32 +53,16 @@ export function createMessageIdentities(core: ConversationCore, input: Pick<Conv
       if (state.isDisposed) end()
     })
 
-  /** A turn can answer a question of the creation loop. */
-  function bindLoopAnswer({ owner, turn }: TurnEntry, identity: MessageIdentity): PendingLoopAnswer | null {
-    const answer = findPendingLoopAnswer(owner, turn.clientRequestId)
-    const chatId = turn.chatId ?? undefined
-    if (!answer || (answer.sessionId && chatId && answer.sessionId !== chatId)) return null
-    if (answer.identity && answer.identity.userMessageEventId !== identity.userMessageEventId) return null
-    const bound = { ...answer, identity, sessionId: chatId, inputTicket: turn.inputTicket ?? answer.inputTicket }
-    return savePendingLoopAnswer(owner, bound) ? bound : null
-  }
-
-  /** A turn can talk about a stage of the story's project. Told once. */
-  function bindDiscussion({ owner, turn }: TurnEntry, identity: MessageIdentity): PendingDiscussion | null {
-    const discussion = findPendingDiscussion(owner, turn.clientRequestId)
-    if (!discussion || discussion.identity?.userMessageEventId === identity.userMessageEventId) return null
-    const isOfOther = discussion.sessionId && turn.chatId && discussion.sessionId !== turn.chatId
-    if (discussion.identity || isOfOther || (identity.messageSeq ?? 0) < 0) return null
-    const sessionId = discussion.sessionId ?? turn.chatId ?? undefined
-    const bound = { ...discussion, identity, sessionId, inputTicket: turn.inputTicket ?? discussion.inputTicket }
-    return savePendingDiscussion(owner, bound) ? bound : null
-  }
-
-  function tellOwners(entry: TurnEntry, identity: MessageIdentity, isTold: boolean, writeLease?: WriteLease): void {
-    const answer = bindLoopAnswer(entry, identity)
-    const discussion = bindDiscussion(entry, identity)
+  function tellOwners(
+    { owner, turn }: Errand,
+    identity: MessageIdentity,
+    isTold: boolean,
+    writeLease?: WriteLease,
+  ): void {
+    const answer = bindLoopAnswer(owner, turn, identity)
+    const discussion = bindDiscussion(owner, turn, identity)
     if (!isTold) return
-    const { inputTicket } = entry.turn
+    const { inputTicket } = turn
     if (answer) {
       const { loopId, questionId, clientRequestId, answerText, sessionId } = answer
       const intent = { loopId, questionId, clientRequestId, answerText }
@@ -100,15 +79,15 @@ export function createMessageIdentities(core: ConversationCore, input: Pick<Conv
     listen,
     await: awaitIdentity,
     tell(
-      entry: TurnEntry,
+      errand: Errand,
       identity: MessageIdentity,
       { result, isForeground, isLive }: { result: TurnResult; isForeground: boolean; isLive: boolean },
     ): void {
       const writeLease =
-        isForeground && entry.inputToken !== null ? input.createWriteLease(entry.inputToken) : undefined
+        isForeground && errand.inputToken !== null ? input.createWriteLease(errand.inputToken) : undefined
       // A message that has been moved to another chat says nothing to those who asked in this one.
-      if (!result.publicChatId) tellOwners(entry, identity, isForeground && isLive, writeLease)
-      const id = userRowId(entry.turn)
+      if (!result.publicChatId) tellOwners(errand, identity, isForeground && isLive, writeLease)
+      const id = userRowId(errand.turn)
       const waiting = listeners.get(id) ?? []
       listeners.delete(id)
       for (const callback of waiting) runDetached(() => callback(identity))

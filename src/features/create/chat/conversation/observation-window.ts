@@ -1,3 +1,4 @@
+import { standingOf } from '../ledger/standing'
 import type { PendingTurn } from '../records/pending-turns'
 
 const MINUTE_MS = 60_000
@@ -13,7 +14,7 @@ export function observationRemaining(turn: PendingTurn, deadline?: number, now =
 
 function windowOf(turn: PendingTurn): number {
   if (turn.observationPreset === 'novel-architect') return 15 * MINUTE_MS
-  const isAtWork = turn.streamPostAccepted || turn.backgroundGenerationStartedAt !== undefined
+  const isAtWork = standingOf(turn) === 'accepted' || turn.backgroundGenerationStartedAt !== undefined
   return (isAtWork ? 10 : 5) * MINUTE_MS
 }
 

@@ -1,4 +1,6 @@
 import type { MessageRequest, TurnResult } from '../api/chat-records'
+import { standingOf } from '../ledger/standing'
+import type { PendingTurn } from '../records/pending-turns'
 import { applyChatState } from './chat-state'
 import {
   chatErrorCode,
@@ -10,129 +12,146 @@ import {
   turnFailureCode,
 } from './chat-errors'
 import { readCompletedReply } from './completed-reply'
+import type { Errand, Errands } from './errands'
 import type { FinishTurn } from './finish'
 import type { ChatHistory } from './history'
 import { budgetSpent, INTERACTIVE_WINDOW_MS, observationRemaining } from './observation-window'
-import { userRowId } from './pending-rows'
+import type { MessageOutcomes } from './outcomes'
 import { createStreamReopening } from './reopen-stream'
 import type { ConversationCore } from './state'
-import type { TurnEntries, TurnEntry } from './turn-entries'
-import type { TurnRows } from './turn-rows'
-import type { ConversationTurns } from './turns'
 
 const RETRY_DELAYS_MS = [2000, 4000]
 const POLL_INTERVAL_MS = 10_000
 const TIMEOUT_CODE = 'chat_recovery_timeout'
 
 /** The server has never heard of the turn, has only reserved it, has never begun it, has failed at it, or has answered. */
-type Outcome = 'missing' | 'reserved' | 'unexecuted' | 'failed' | TurnResult
+type Outcome = 'missing' | 'reserved' | 'failed' | { unbegun: Partial<PendingTurn> } | TurnResult
 
 const isUnheardOf = (outcome: Outcome | null): boolean => outcome === 'missing' || outcome === 'reserved'
 
 interface ObserveParts {
-  entries: TurnEntries
-  rows: TurnRows
-  turns: ConversationTurns
+  errands: Errands
+  outcomes: MessageOutcomes
   history: ChatHistory
   finishTurn: FinishTurn
 }
 
-export type ObserveTurn = (entry: TurnEntry, options?: { isInteractive?: boolean }) => Promise<void>
+export type ObserveMessage = (errand: Errand, options?: { isInteractive?: boolean }) => Promise<void>
 
-/** Finds out what became of a turn whose straight road is broken, and brings it to its end. */
-export function createTurnObservation(core: ConversationCore, parts: ObserveParts): ObserveTurn {
+/** The server has taken the message, and never begun to answer it. */
+export const isUnbegun = ({ found, outcome, turnComplete, executionStarted }: MessageRequest): boolean =>
+  found === true && outcome === 'failed' && turnComplete === true && executionStarted === false
+
+/** Such a message can be sent again, unless the server says otherwise. */
+function unbegunNote(
+  turn: PendingTurn,
+  { error, retryAllowed, retryBlockedReason }: MessageRequest,
+): Partial<PendingTurn> {
+  const changed = 'creation_input_scope_changed'
+  const isScopeChanged = turn.inputScopeChanged === true || [error, retryBlockedReason].includes(changed)
+  const blockedBy = isScopeChanged ? changed : 'creation_input_retry_unavailable'
+  return {
+    inputScopeChanged: isScopeChanged || undefined,
+    retryBlockedReason: turn.retryBlockedReason ?? (retryAllowed && !isScopeChanged ? undefined : blockedBy),
+  }
+}
+
+/** Finds out what became of a message whose straight road is broken, and brings it to its end. */
+export function createTurnObservation(core: ConversationCore, parts: ObserveParts): ObserveMessage {
   const { state, options, requests } = core
-  const { entries, rows, turns, history, finishTurn } = parts
-  const reopenStream = createStreamReopening(core, { entries, turns })
+  const { errands, outcomes, history, finishTurn } = parts
+  const reopenStream = createStreamReopening(core, { errands, outcomes })
 
-  return function observeTurn(entry, { isInteractive = false } = {}) {
-    const { turn, owner } = entry
-    if (!entries.isOpen(entry)) return Promise.resolve()
+  return function observe(errand, { isInteractive = false } = {}) {
+    const { turn, owner } = errand
+    if (!errands.isOpen(errand)) return Promise.resolve()
     const key = JSON.stringify(['chat-observe', owner, turn.chatId, turn.clientRequestId])
-    if (isInteractive && rows.rowOf(userRowId(turn))?.status?.action === 'reload') {
-      rows.showStatus(entry, { canReload: true, isChecking: true })
+    if (errand.observation && requests.isPending(key)) {
+      if (isInteractive) {
+        errands.take(errand, 'checking')
+        requests.prioritize(key)
+      }
+      return errand.observation
     }
-    if (entry.observation && requests.isPending(key)) {
-      if (isInteractive) requests.prioritize(key)
-      return entry.observation
-    }
-    if (entry.inputToken !== state.inputToken && turns.settleNotSent(entry)) return Promise.resolve()
+    if (errand.inputToken !== state.inputToken && outcomes.keepIfUnsent(errand)) return Promise.resolve()
     if (turn.chatId === null) return Promise.resolve()
 
-    if (isInteractive) entry.observationDeadline = Date.now() + INTERACTIVE_WINDOW_MS
-    const isConnected = entries.connect(entry)
-    const isUnclear = !turn.streamPostAccepted && turn.state !== 'not_sent' && !entry.hasFailed
-    if (isUnclear && !isInteractive) rows.showStatus(entry, { isObserving: true })
+    if (isInteractive) errand.observationDeadline = Date.now() + INTERACTIVE_WINDOW_MS
+    const isConnected = errands.connect(errand)
+    if (isInteractive) errands.take(errand, 'checking')
+    else if (standingOf(turn) !== 'accepted' && errand.step !== 'lost') errands.take(errand, 'asking')
     const observation = requests
-      .run(key, () => watchTurn(entry, isConnected), {
+      .run(key, () => watchMessage(errand, isConnected), {
         scope: 'chat-observers',
-        background: !entries.isForeground(entry),
+        background: !errands.isForeground(errand),
         interactive: isInteractive,
         isCurrent: isConnected,
-        timeoutMs: Math.max(30_000, observationRemaining(turn, entry.observationDeadline)) + 5000,
+        timeoutMs: Math.max(30_000, observationRemaining(turn, errand.observationDeadline)) + 5000,
         timeoutError: new Error(TIMEOUT_CODE),
       })
-      .catch((error: unknown) => endWithout(entry, isConnected, error))
+      .catch((error: unknown) => endWithout(errand, isConnected, error))
       .finally(() => {
-        if (entry.observation === observation) entry.observation = undefined
+        if (errand.observation === observation) errand.observation = undefined
       })
-    entry.observation = observation
+    errand.observation = observation
     return observation
   }
 
-  function endWithout(entry: TurnEntry, isConnected: () => boolean, error: unknown): void {
-    if (!isConnected() || entry.isSettled) return
+  function endWithout(errand: Errand, isConnected: () => boolean, error: unknown): void {
+    if (!isConnected() || !errands.isOpen(errand)) return
     switch (chatErrorCode(error)) {
-      // The page is hidden, or shows another chat. The journal keeps the turn.
+      // The page is hidden, or shows another chat. The record stays.
       case 'request_operation_cancelled':
-        return entries.detach(entry)
+        return errands.detach(errand)
       case 'request_operation_preempted':
       case 'chat_observation_budget_elapsed':
       case TIMEOUT_CODE:
-        return turns.pause(entry)
+        return outcomes.pause(errand)
       case 'creation_chat_not_found':
-        return turns.forget(entry.owner, entry.turn.clientRequestId)
+        return outcomes.forget(errand)
       default:
-        return turns.fail(entry, turnFailureCode(error), chatErrorSeq(error))
+        return outcomes.fail(errand, turnFailureCode(error), chatErrorSeq(error))
     }
   }
 
-  async function watchTurn(entry: TurnEntry, isConnected: () => boolean): Promise<void> {
-    const server = createServerQuestions(entry)
+  async function watchMessage(errand: Errand, isConnected: () => boolean): Promise<void> {
+    const server = createServerQuestions(errand)
     let isPolling = false
-    for (let attempt = 0; isConnected() && !entry.isSettled; attempt++) {
+    let known: Outcome | null = null
+    for (let attempt = 0; isConnected() && errands.isOpen(errand); attempt++) {
       try {
-        const known = await server.ask(!isPolling)
+        known = await server.ask(!isPolling)
         if (!isConnected()) return
         // A message that was posted a moment ago may still be on its way.
-        const isLate = isUnheardOf(known) && entry.postAttempted && attempt < RETRY_DELAYS_MS.length
-        if (known && !(isLate && entry.observationDeadline === undefined)) return conclude(entry, known)
+        const isLate = isUnheardOf(known) && attempt < RETRY_DELAYS_MS.length
+        if (known && !(isLate && errand.observationDeadline === undefined)) return conclude(errand, known)
         if (!known && (!isPolling || !server.canAnswer())) {
-          const outcome = await reopenStream(entry, isConnected, () => server.ask(false))
-          return isConnected() ? conclude(entry, outcome) : undefined
+          const outcome = await reopenStream(errand, isConnected, () => server.ask(false))
+          return isConnected() ? conclude(errand, outcome) : undefined
         }
       } catch (error) {
         const isHopeless = attempt >= RETRY_DELAYS_MS.length && !server.canAnswer()
         if (!isConnected() || !isRetryableChatError(error) || isHopeless) throw error
         isPolling = attempt >= RETRY_DELAYS_MS.length
       }
-      const leftMs = observationRemaining(entry.turn, entry.observationDeadline)
+      const leftMs = observationRemaining(errand.turn, errand.observationDeadline)
+      if (leftMs === 0 && known && isUnheardOf(known)) return conclude(errand, known)
       if (leftMs === 0) throw budgetSpent()
       if (isPolling) {
-        rows.showStatus(entry, { isObserving: true })
-        turns.clearAwaited(entry)
+        errands.take(errand, 'asking')
+        outcomes.stopAwaiting(errand)
       }
-      await entries.wait(entry, Math.min(RETRY_DELAYS_MS[attempt] ?? POLL_INTERVAL_MS, leftMs))
+      await errands.wait(errand, Math.min(RETRY_DELAYS_MS[attempt] ?? POLL_INTERVAL_MS, leftMs))
     }
   }
 
-  function createServerQuestions(entry: TurnEntry) {
+  function createServerQuestions(errand: Errand) {
     const { fetchMessageRequest } = options.delivery
     let isEndpointMissing = false
     const canAnswer = (): boolean => fetchMessageRequest !== undefined && !isEndpointMissing
 
     async function fetchRequest(): Promise<MessageRequest | undefined> {
-      const { chatId, clientRequestId } = entry.turn
+      const { chatId, clientRequestId } = errand.turn
       if (!canAnswer() || chatId === null) return undefined
       try {
         return await fetchMessageRequest?.({ chatId, clientRequestId })
@@ -145,41 +164,39 @@ export function createTurnObservation(core: ConversationCore, parts: ObservePart
 
     async function ask(isFirst: boolean): Promise<Outcome | null> {
       const request = await fetchRequest()
-      return request && entries.isOpen(entry) ? judge(entry, request, isFirst) : null
+      return request && errands.isOpen(errand) ? judge(errand, request, isFirst) : null
     }
     return { canAnswer, ask }
   }
 
-  async function judge(entry: TurnEntry, request: MessageRequest, isFirst: boolean): Promise<Outcome | null> {
+  async function judge(errand: Errand, request: MessageRequest, isFirst: boolean): Promise<Outcome | null> {
     const { found, accepted, status, outcome, turnComplete, executionStarted } = request
-    const isUnknown = !found && !accepted && status === 'not_found'
-    // Without an answer to a cancellation nobody knows whether the reservation still stands; it can be cancelled again.
-    const isAnnounced =
-      request.inputState === 'reserved' || (entry.postAttempted && entry.turn.inputTicket !== undefined)
-    entry.isOnlyReserved = isUnknown && isAnnounced
-    if (isUnknown) return entry.isOnlyReserved && options.delivery.cancelReservedInput ? 'reserved' : 'missing'
+    if (!found && !accepted && status === 'not_found') {
+      // Without an answer to a cancellation nobody knows whether the reservation still stands; it can be cancelled again.
+      const isReserved = request.inputState === 'reserved' || errand.turn.inputTicket !== undefined
+      return isReserved && options.delivery.cancelReservedInput ? 'reserved' : 'missing'
+    }
     if (!found) return null
-    if (accepted || executionStarted) entry.isAcknowledged = true
-    if (outcome === 'failed' && turnComplete) return turns.markUnexecuted(entry, request) ? 'unexecuted' : 'failed'
+    if (accepted || executionStarted) errand.isAcknowledged = true
+    if (isUnbegun(request)) return { unbegun: unbegunNote(errand.turn, request) }
+    if (outcome === 'failed' && turnComplete) return 'failed'
 
     const forMaterials = status === 'waiting_materials'
-    if (forMaterials && request.activePreset === 'story-curator' && entries.isInOpenChat(entry)) {
+    if (forMaterials && request.activePreset === 'story-curator' && errands.isInOpenChat(errand)) {
       applyChatState(state, request)
     }
-    if (forMaterials || (isFirst && outcome === 'pending')) turns.showWaiting(entry, { forMaterials })
-    else turns.acceptObserved(entry)
-    return readCompletedReply(history, entry.turn, request)
+    if (forMaterials || (isFirst && outcome === 'pending')) outcomes.awaitReply(errand, { forMaterials })
+    else outcomes.accept(errand)
+    return readCompletedReply(history, errand.turn, request)
   }
 
-  function conclude(entry: TurnEntry, outcome: Outcome): void {
-    if (outcome === 'missing') return turns.takeBack(entry)
-    if (outcome === 'failed') return turns.fail(entry, 'creation_chat_turn_failed')
-    if (outcome === 'unexecuted') return void turns.settleNotSent(entry)
-    if (outcome === 'reserved') {
-      entry.hasFailed = true
-      rows.showStatus(entry)
-      return turns.letGo(entry)
+  function conclude(errand: Errand, outcome: Outcome): void {
+    if (outcome === 'missing' || outcome === 'reserved') {
+      errand.isAnnounced = outcome === 'reserved'
+      return outcomes.fail(errand)
     }
-    finishTurn(entry, outcome, entries.isForeground(entry))
+    if (outcome === 'failed') return outcomes.fail(errand, 'creation_chat_turn_failed')
+    if ('unbegun' in outcome) return outcomes.keepUnsent(errand, undefined, outcome.unbegun)
+    finishTurn(errand, outcome, errands.isForeground(errand))
   }
 }

@@ -2,7 +2,8 @@ import type { ConversationOperations } from './conversation-types'
 import type { MessagePage } from '../api/chat-records'
 import { HISTORY_FAILED, isRising, nextOlderCursor, type ChatHistory } from './history'
 import type { HistoryPrefix } from './history-prefix'
-import { dedupeDeliveryEntries, insertBySeq } from './rows'
+import { insertBySeq } from '../messages/row-list'
+import { dedupeDeliveryEntries } from './rows'
 import type { ConversationCore } from './state'
 
 /** Reads backwards: first the open chat, then the chats that it continues. */
@@ -35,12 +36,12 @@ export function createOlderPages(
   function showPage(chatId: string, page: MessagePage, beforeSeq: number): void {
     const cursor = nextOlderCursor(page, beforeSeq)
     if (!isRising(page, beforeSeq) || (page.hasOlder && cursor === null)) throw new Error('invalid_older_history_page')
-    const known = new Set(state.messages.map(({ seq }) => seq))
+    const known = new Set(state.history.map(({ seq }) => seq))
     const added = history.toRows(page.items.filter(({ seq }) => !known.has(seq)))
     state.olderCursor = cursor
     state.isWelcomeHidden = page.hasOlder === true
     state.welcome = history.resolveWelcome(chatId, [page])
-    history.show(chatId, dedupeDeliveryEntries(insertBySeq(state.messages, added)), page)
+    history.show(chatId, dedupeDeliveryEntries(insertBySeq(state.history, added)), page)
   }
 
   return async (mode, mayPresent = () => true, isStillWanted = () => true) => {

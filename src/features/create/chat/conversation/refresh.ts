@@ -1,19 +1,18 @@
+import { notePendingRequest } from '../ledger/message-ledger'
+import { insertBySeq } from '../messages/row-list'
 import type { ChatTarget } from './chat-target'
 import { applyChatState } from './chat-state'
 import type { ConversationOperations } from './conversation-types'
 import type { ConversationTask } from './creation-task'
 import type { ChatHistory, HistoryRead } from './history'
-import type { TurnJournal } from './journal'
-import type { ObserveTurn } from './observe'
-import { insertBySeq } from './rows'
+import type { MessageRecovery } from './recovery'
 import type { ConversationCore } from './state'
 
 interface RefreshParts {
   history: ChatHistory
-  journal: TurnJournal
   target: ChatTarget
   task: ConversationTask
-  observeTurn: ObserveTurn
+  recovery: MessageRecovery
 }
 
 /** Reads the newest messages again, or one message and its replies. */
@@ -22,7 +21,7 @@ export function createChatRefresh(
   parts: RefreshParts,
 ): ConversationOperations['refreshLatest'] {
   const { state, requests, options } = core
-  const { history, journal } = parts
+  const { history, recovery } = parts
   let newest = 0
 
   async function refreshPage(chatId: string, writingActionsOnly: boolean, signal?: AbortSignal): Promise<boolean> {
@@ -40,7 +39,7 @@ export function createChatRefresh(
     // How far the work on the story is has its own revisions, so it can't be too old.
     if (isWanted) parts.task.apply(page, { chatId, live: false })
     if (!deliveries) {
-      history.show(chatId, state.messages, { ...page, hasOlder: state.olderCursor !== null })
+      history.show(chatId, state.history, { ...page, hasOlder: state.olderCursor !== null })
       return true
     }
     // An answer that has come meanwhile is newer than this page.
@@ -52,9 +51,9 @@ export function createChatRefresh(
 
   function showPage(chatId: string, read: HistoryRead): void {
     const { page } = read
-    const adopted = journal.adoptPendingRequest(page, chatId)
+    notePendingRequest(state.owner, chatId, page)
     history.showLatest(chatId, read, [page])
-    if (adopted) void parts.observeTurn(journal.enter(adopted))
+    recovery.takeUp()
     parts.target.advancePointer(page.lastSeq)
     if (state.pendingRequestId === null) options.onAssessment?.(page.materialAssessment ?? null)
     applyChatState(state, page)
@@ -73,11 +72,11 @@ export function createChatRefresh(
     })
     const isAnswered = items.some(({ role, text }) => role === 'assistant' && text.trim())
     if (!isCurrent() || !isSameOwner || page.hasMore || !isAnswered) return false
-    const others = state.messages.filter((row) => {
+    const others = state.history.filter((row) => {
       return row.userMessageEventId !== eventId && row.replyToUserMessageEventId !== eventId
     })
-    const rows = journal.withPendingTurns(insertBySeq(others, history.toRows(items, state.messages)), chatId)
-    state.messages = history.bindDeliveries(rows, chatId, deliveries)
+    const rows = insertBySeq(others, history.toRows(items, state.history))
+    state.history = history.bindDeliveries(rows, chatId, deliveries)
     history.projectCards()
     return true
   }

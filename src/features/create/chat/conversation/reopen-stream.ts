@@ -1,12 +1,14 @@
 import { withQuery } from '@/lib/query'
 import type { TurnResult } from '../api/chat-records'
+import { writeMessage } from '../ledger/message-ledger'
+import { standingOf } from '../ledger/standing'
 import { isChatStreamPath } from '../records/stream-path'
 import type { ChatStreamHandle } from '../stream/reply-stream-types'
 import { turnFailureCode } from './chat-errors'
 import { budgetSpent, ObservationWindowError, observationRemaining } from './observation-window'
 import type { ConversationCore } from './state'
-import type { TurnEntries, TurnEntry } from './turn-entries'
-import type { ConversationTurns } from './turns'
+import type { Errand, Errands } from './errands'
+import type { MessageOutcomes } from './outcomes'
 
 const STATUS_INTERVAL_MS = 30_000
 const LONGEST_SILENCE_MS = 120_000
@@ -16,8 +18,8 @@ const GRACE_MS = 30_000
 const PAUSE_MS = 5000
 
 interface ReopenParts {
-  entries: TurnEntries
-  turns: ConversationTurns
+  errands: Errands
+  outcomes: MessageOutcomes
 }
 
 /** Asks the server what became of the turn; null when it has nothing new. */
@@ -27,23 +29,23 @@ export type AskServer<Outcome> = () => Promise<Outcome | null>
  * Listens to the reply of a turn once more. The server tells it from the start, so nothing of it is shown before the end:
  * the reply arrives whole.
  */
-export function createStreamReopening(core: ConversationCore, { entries, turns }: ReopenParts) {
+export function createStreamReopening(core: ConversationCore, { errands, outcomes }: ReopenParts) {
   const { delivery } = core.options
 
-  function pathOf(entry: TurnEntry): string {
-    const { chatId, clientRequestId, afterSeq, streamPath } = entry.turn
+  function pathOf(errand: Errand): string {
+    const { chatId, clientRequestId, afterSeq, streamPath } = errand.turn
     if (chatId === null) throw new Error('chat_request_not_bound')
     const stream = `/api/v1/creation/chats/${encodeURIComponent(chatId)}/messages/stream`
     const path = streamPath ?? withQuery(stream, { afterSeq, clientRequestId, autoRead: '0' })
     if (!isChatStreamPath(path, chatId, clientRequestId)) {
       throw new Error('the saved stream recovery path does not match this chat request')
     }
-    if (!streamPath) entries.change(entry, { streamPath: path })
+    if (!streamPath) errand.turn = writeMessage(errand.owner, { ...errand.turn, streamPath: path })
     return path
   }
 
-  function listen<Outcome>(entry: TurnEntry, leftMs: number, ask: AskServer<Outcome>): Promise<Outcome | TurnResult> {
-    const streamPath = pathOf(entry)
+  function listen<Outcome>(errand: Errand, leftMs: number, ask: AskServer<Outcome>): Promise<Outcome | TurnResult> {
+    const streamPath = pathOf(errand)
     return new Promise((resolve, reject) => {
       let stream: ChatStreamHandle | undefined
       let isOver = false
@@ -70,15 +72,15 @@ export function createStreamReopening(core: ConversationCore, { entries, turns }
       function noteActivity(tool?: string): void {
         clearTimeout(idle)
         idle = setTimeout(windowOver(LONGEST_SILENCE_MS), Math.min(LONGEST_SILENCE_MS, leftMs))
-        if (tool === undefined) turns.showWaiting(entry)
-        else turns.showTool(entry, tool)
+        if (tool === undefined) outcomes.awaitReply(errand)
+        else outcomes.showTool(errand, tool)
       }
       stream = delivery.openStream(
         { streamPath },
         {
           onChunk: () => noteActivity(),
           onTool: ({ name }) => {
-            turns.noteTool(entry, name)
+            outcomes.noteTool(errand, name)
             noteActivity(name)
           },
           onDone: (result) => end(() => resolve({ ...result, replySeq: result.replySeq ?? result.lastSeq })),
@@ -89,7 +91,7 @@ export function createStreamReopening(core: ConversationCore, { entries, turns }
       )
       // It may have failed at once.
       if (isOver) return stream.close()
-      entries.hold(entry, {
+      errands.hold(errand, {
         close: () => end(() => reject(new Error('stream recovery was interrupted'))),
         suspendReconnect: () => stream?.suspendReconnect(),
       })
@@ -97,25 +99,25 @@ export function createStreamReopening(core: ConversationCore, { entries, turns }
   }
 
   return async function reopenStream<Outcome>(
-    entry: TurnEntry,
+    errand: Errand,
     isConnected: () => boolean,
     ask: AskServer<Outcome>,
   ): Promise<Outcome | TurnResult> {
-    const remaining = (): number => observationRemaining(entry.turn, entry.observationDeadline)
-    let leftMs = remaining() || (entry.observationDeadline === undefined ? GRACE_MS : 0)
+    const remaining = (): number => observationRemaining(errand.turn, errand.observationDeadline)
+    let leftMs = remaining() || (errand.observationDeadline === undefined ? GRACE_MS : 0)
     for (;;) {
       if (leftMs === 0) throw budgetSpent()
       try {
-        return await listen(entry, leftMs, ask)
+        return await listen(errand, leftMs, ask)
       } catch (error) {
-        const { streamPostAccepted, backgroundGenerationStartedAt } = entry.turn
-        const isAtWork = streamPostAccepted || backgroundGenerationStartedAt !== undefined
+        const { backgroundGenerationStartedAt } = errand.turn
+        const isAtWork = standingOf(errand.turn) === 'accepted' || backgroundGenerationStartedAt !== undefined
         const isPatient = error instanceof ObservationWindowError && isAtWork && !turnFailureCode(error)
         if (!isConnected() || !isPatient) throw error
       }
       const known = await ask()
       if (known) return known
-      if (isConnected()) await entries.wait(entry, Math.min(PAUSE_MS, remaining()))
+      if (isConnected()) await errands.wait(errand, Math.min(PAUSE_MS, remaining()))
       if (!isConnected()) throw new Error('stream recovery was interrupted')
       leftMs = remaining()
     }

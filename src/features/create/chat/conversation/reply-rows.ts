@@ -1,6 +1,6 @@
 import type { HistoryItem, ReplyItem } from '../api/chat-records'
 import type { ChatDisplayMessage } from '../messages/display-message'
-import { indexAfter, insertAt, patched, type Rows } from './rows'
+import { indexAfter, insertAt, patched, type Rows } from '../messages/row-list'
 
 /** Moves a message and its replies to the place in the chat that the server has given them. */
 export function placeTurn(rows: Rows, userId: string, eventId: string, replyId: string, seq: number): Rows {

@@ -1,48 +1,48 @@
+import { markdownOf } from '../messages/assistant-replies'
 import type { ChatStreamError, ReplyChunk, ReplyStreamRequest } from '../stream/reply-stream-types'
 import { runDetached } from '../requests/detached'
 import { turnFailureCode } from './chat-errors'
 import type { FinishTurn } from './finish'
-import type { ObserveTurn } from './observe'
+import type { ObserveMessage } from './observe'
 import type { ConversationCore } from './state'
-import type { TurnEntries, TurnEntry } from './turn-entries'
-import type { TurnRows } from './turn-rows'
-import type { ConversationTurns } from './turns'
+import type { Errand, Errands } from './errands'
+import type { MessageOutcomes } from './outcomes'
 
 const LONGEST_SILENCE_MS = 30_000
 /** Faster than this nobody reads, and every change of the list costs a phone's time. */
 const SHOW_INTERVAL_MS = 50
 
 interface ReplyParts {
-  entries: TurnEntries
-  rows: TurnRows
-  turns: ConversationTurns
+  errands: Errands
+  outcomes: MessageOutcomes
   finishTurn: FinishTurn
-  observeTurn: ObserveTurn
+  observe: ObserveMessage
 }
 
 /** Shows a reply while it is being written. */
 export function createReplyReading(core: ConversationCore, parts: ReplyParts) {
   const { delivery, autoRead } = core.options
-  const { entries, rows, turns, finishTurn, observeTurn } = parts
+  const { errands, outcomes, finishTurn, observe } = parts
 
-  return function readReply(entry: TurnEntry, request: ReplyStreamRequest): void {
-    const isConnected = entries.connect(entry)
-    const isAwaited = (): boolean => isConnected() && !entry.isSettled
-    const text = collectText((chunk) => rows.showText(entry, chunk))
+  return function readReply(errand: Errand, request: ReplyStreamRequest): void {
+    const isConnected = errands.connect(errand)
+    const isAwaited = (): boolean => isConnected() && errands.isOpen(errand)
+    const text = collectText(({ text: content, seq }) =>
+      errands.showReply(errand, { content, seq, ...markdownOf(content) }),
+    )
     let watchdog: ReturnType<typeof setTimeout> | undefined
 
     const waitForMore = (): void => {
       clearTimeout(watchdog)
       watchdog = setTimeout(() => {
-        if (isAwaited()) void observeTurn(entry)
+        if (isAwaited()) void observe(errand)
       }, LONGEST_SILENCE_MS)
     }
 
     function takeChunk(chunk: ReplyChunk): void {
       if (!isAwaited()) return
       waitForMore()
-      if (chunk.seq <= (entry.replySeq ?? 0)) return text.goOnFrom(rows.replyRowOf(entry)?.content ?? '')
-      turns.showWaiting(entry)
+      outcomes.awaitReply(errand)
       text.add(chunk)
     }
 
@@ -50,25 +50,25 @@ export function createReplyReading(core: ConversationCore, parts: ReplyParts) {
       if (!isAwaited()) return
       text.flush()
       const code = turnFailureCode(error)
-      if (error.authRecoveryFailed) turns.pause(entry)
-      else if (code && error.terminal) turns.fail(entry, code, error.lastSeq)
-      else void observeTurn(entry)
+      if (error.authRecoveryFailed) outcomes.pause(errand)
+      else if (code && error.terminal) outcomes.fail(errand, code, error.lastSeq)
+      else void observe(errand)
     }
 
-    const { generation } = entry.autoRead
-    const isHeard = (): boolean => isConnected() && entry.isSettled && entries.isForeground(entry)
+    const { generation } = errand.autoRead
+    const isHeard = (): boolean => isConnected() && errand.step === 'over' && errands.isForeground(errand)
     const stream = delivery.openStream(request, {
       onChunk: takeChunk,
       onTool({ name }) {
         if (!isAwaited()) return
         waitForMore()
-        turns.noteTool(entry, name)
-        turns.showTool(entry, name)
+        outcomes.noteTool(errand, name)
+        outcomes.showTool(errand, name)
       },
       onDone(result) {
         if (!isAwaited()) return
         text.flush()
-        finishTurn(entry, result)
+        finishTurn(errand, result)
       },
       onTtsReady: (event) => isHeard() && runDetached(() => autoRead?.onReady(event, generation)),
       onTtsError: (event) => isHeard() && runDetached(() => autoRead?.onError(event, generation)),
@@ -77,7 +77,7 @@ export function createReplyReading(core: ConversationCore, parts: ReplyParts) {
     // It may be over already.
     if (!isAwaited()) return stream.close()
     waitForMore()
-    entries.hold(entry, {
+    errands.hold(errand, {
       close() {
         clearTimeout(watchdog)
         text.flush()
@@ -109,11 +109,6 @@ function collectText(show: (reply: ReplyChunk) => void) {
       text += chunk.text
       seq = chunk.seq
       timer ??= setTimeout(flush, SHOW_INTERVAL_MS)
-    },
-    /** The history has brought this much already. */
-    goOnFrom(known: string): void {
-      text = known
-      shown = known
     },
   }
 }

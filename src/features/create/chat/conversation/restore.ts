@@ -1,4 +1,5 @@
 import type { ChatRecord } from '../api/chat-records'
+import { notePendingRequest, openMessages } from '../ledger/message-ledger'
 import type { ReadAloudTarget } from '../messages/display-message'
 import { resolveReadAloudRef } from '../messages/read-aloud-ref'
 import { readChatPointer } from '../records/chat-pointer'
@@ -9,32 +10,26 @@ import { applyChatState } from './chat-state'
 import { pointerTo, type ChatCache, type ChatSearch, type ChatTarget } from './chat-target'
 import type { RestoreOptions, RestoreOutcome } from './conversation-types'
 import type { ConversationTask } from './creation-task'
+import type { Errands } from './errands'
 import type { createChatSearch, FoundChat } from './find-chat'
 import type { ChatHistory, HistoryRead } from './history'
 import type { HistoryPrefix } from './history-prefix'
 import type { ReadChatHistory } from './history-read'
-import type { InputDiscovery } from './input-discovery'
 import type { ConversationInput } from './input'
-import type { TurnJournal } from './journal'
-import type { ObserveTurn } from './observe'
+import type { MessageRecovery } from './recovery'
 import { dedupeDeliveryEntries } from './rows'
 import type { ConversationCore } from './state'
-import type { TurnEntries } from './turn-entries'
-import type { TurnRows } from './turn-rows'
 
 interface RestoreParts {
   input: ConversationInput
-  entries: TurnEntries
-  rows: TurnRows
+  errands: Errands
   target: ChatTarget
-  journal: TurnJournal
   history: ChatHistory
   prefix: HistoryPrefix
   task: ConversationTask
   findChat: ReturnType<typeof createChatSearch>
   startRead: ReadChatHistory
-  observeTurn: ObserveTurn
-  discover: InputDiscovery
+  recovery: MessageRecovery
   /** Another user has signed in. */
   leaveOwner(): void
 }
@@ -53,7 +48,7 @@ interface Run {
 /** Opens the chat of the window: finds it, reads it, shows it, and takes up its unfinished turns. */
 export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
   const { state, options: settings } = core
-  const { target, history, journal, task } = parts
+  const { target, history, recovery, task } = parts
   let welcomeToken: number | undefined
 
   async function restore(options: RestoreOptions = {}): Promise<RestoreOutcome> {
@@ -79,7 +74,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
       } catch (error) {
         if (run.isCurrent()) {
           state.restoreState = 'failed'
-          takeUpTurns()
+          recovery.takeUp({ isArriving: true })
           throw error
         }
       }
@@ -98,7 +93,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
       run.isUntouched = core.capture('localInputToken')
     }
     state.owner = owner
-    for (const entry of parts.entries.all()) entry.observationToken = state.inputToken
+    for (const errand of parts.errands.all()) errand.observationToken = state.inputToken
     run.selection ??= settings.windowScope?.captureSelection(owner)
     const shown = run.selection ? run.selection.target : target.readTarget()
     target.pin(shown)
@@ -108,11 +103,11 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
       cache: run.cache,
       onFound: (chat) => (run.early = parts.startRead(chat, run.options.readHistory)),
     }
-    const isFirstVisit = !shown && !readChatPointer(owner) && journal.openTurns().length === 0
+    const isFirstVisit = !shown && !readChatPointer(owner) && openMessages(owner).length === 0
     if (settings.historySource && isFirstVisit) {
       const rows = await settings.historySource(owner)
       if (!run.isCurrent()) return 'superseded'
-      state.messages = dedupeDeliveryEntries(rows)
+      state.history = dedupeDeliveryEntries(rows)
       history.projectCards()
       return finish()
     }
@@ -148,11 +143,9 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
   function show(run: Run, chat: ChatRecord, read: HistoryRead, shown: ChatWindowTarget | null): void {
     const { page } = read
     if (state.pointer && state.pointer.chatId !== chat.chatId) core.resetChat()
-    journal.adoptPendingRequest(page, chat.chatId)
+    notePendingRequest(state.owner, chat.chatId, page)
     const pointer = pointerTo(chat, page.lastSeq)
-    journal.bindUnsent(pointer)
-    const passed = new Set([chat.rootChatId ?? chat.chatId, ...run.cache.keys()])
-    for (const chatId of passed) if (chatId !== chat.chatId) journal.moveUnsent(chatId, pointer)
+    recovery.bringUnsent(pointer, new Set([chat.rootChatId ?? chat.chatId, ...run.cache.keys()]))
     target.commitPointer(pointer, shown)
     if (!shown) target.resolveDefaultDraft()
     // The window now names this chat, which is no reason to stop.
@@ -174,20 +167,9 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     state.isRestoredOnce = true
     state.readable = chatId ? { chatId, isCurrent: core.capture('session', 'restoreVersion') } : null
     state.restoreState = 'ready'
-    takeUpTurns()
-    if (chatId) runDetached(() => parts.discover(chatId))
+    recovery.takeUp({ isArriving: true })
+    if (chatId) runDetached(() => recovery.discover(chatId))
     return 'applied'
-  }
-
-  function takeUpTurns(): void {
-    for (const turn of journal.openTurns()) {
-      const entry = journal.enter(turn)
-      if (!entry.isSettled && !entry.handle && !entry.observation) void parts.observeTurn(entry)
-    }
-    journal.forgetReturned()
-    for (const turn of journal.unsentTurns()) {
-      if (journal.isHere(turn, core.chatId())) parts.rows.showStatus(journal.enter(turn))
-    }
   }
 
   return {
@@ -195,7 +177,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     /** The welcome of a chat that nobody has written in yet, to be read aloud once. */
     takeInitialAutoReadTarget(): ReadAloudTarget | null {
       const isUntouched = !state.isDisposed && welcomeToken === state.inputToken
-      const [welcome, ...others] = state.messages
+      const [welcome, ...others] = state.history
       welcomeToken = undefined
       return isUntouched && others.length === 0 && welcome?.kind === 'welcome' ? resolveReadAloudRef(welcome) : null
     },

@@ -1,41 +1,47 @@
+import { showScopedToast } from '@/components/toast/scoped-toast'
+import { randomBase36 } from '@/platform/random'
+import { decodePointsShortfall } from '../../billing/points-shortfall'
 import type { TurnRequest } from '../api/creation-chat-api'
+import { findMessage, messageIdOf, moveMessage, replaceMessage, writeMessage } from '../ledger/message-ledger'
+import { dropPurpose, keepPurpose, renamedPurpose } from '../ledger/message-purposes'
+import { isPlainText } from '../ledger/message-rows'
+import { freshTurn, heldBackTurn, isBlocked, isHeldBack, standingOf } from '../ledger/standing'
 import type { PendingTurn } from '../records/pending-turns'
 import { isChatStreamPath } from '../records/stream-path'
+import { runDetached, tryOrDefault } from '../requests/detached'
 import type { createAdmissionReading } from './admission-read'
+import { chatErrorCode, chatErrorStatus, finalSendCode, isServiceUnavailable, turnFailureCode } from './chat-errors'
 import { applyChatState, mayBeInterview } from './chat-state'
 import type { ChatTarget } from './chat-target'
-import type { ConversationApi, ConversationOperations, SendOptions } from './conversation-types'
+import type { AutoReadRequest, ConversationApi, ConversationOperations, SendOptions } from './conversation-types'
 import type { ConversationTask } from './creation-task'
-import { isPlainText, type createTurnEntry } from './enter-turn'
+import type { Errand, Errands } from './errands'
 import type { ConversationInput } from './input'
+import type { ObserveMessage } from './observe'
+import type { MessageOutcomes } from './outcomes'
+import type { MessageRecovery } from './recovery'
 import type { createReplyReading } from './reply-stream'
-import type { TakeSendFailure } from './send-failure'
 import { isPreparingForeground, type ConversationCore } from './state'
-import type { TurnEntries, TurnEntry } from './turn-entries'
-import type { TurnIntents } from './turn-intents'
-import type { TurnRows } from './turn-rows'
-import type { ConversationTurns } from './turns'
 
 interface SendParts {
-  entries: TurnEntries
-  rows: TurnRows
-  turns: ConversationTurns
+  errands: Errands
+  outcomes: MessageOutcomes
   target: ChatTarget
   input: ConversationInput
   task: ConversationTask
-  intents: TurnIntents
-  enterTurn: ReturnType<typeof createTurnEntry>
+  recovery: MessageRecovery
+  observe: ObserveMessage
   readAdmission: ReturnType<typeof createAdmissionReading>
   readReply: ReturnType<typeof createReplyReading>
-  /** True when the server may have the message all the same. */
-  takeFailure: TakeSendFailure
 }
 
 type IsCurrent = () => boolean
 
+const SILENT: AutoReadRequest = { autoRead: false, generation: 0 }
+
 /**
- * The straight road of a text: shown, written down, reserved, posted, answered. Whatever breaks on it leaves the text
- * either unsent or with the observation, never with both and never with neither.
+ * The straight road of a text: written down, shown, reserved, posted, answered. Whatever breaks on it leaves the text either
+ * unsent or with the observation, never with both and never with neither.
  */
 export function createTurnSending(
   core: ConversationCore,
@@ -43,18 +49,18 @@ export function createTurnSending(
 ): Pick<ConversationOperations, 'send' | 'preparePendingTurn'> {
   const { state, options } = core
   const { delivery } = options
-  const { entries, turns, target, input, task } = parts
+  const { errands, outcomes, target, input, task } = parts
   let latest: { token: number; signature: string; result: Promise<boolean> } | undefined
 
   const isLeaving = (): boolean => state.isDisposed || state.foregroundAdopting || isPreparingForeground(core)
 
-  function admittedEntry({ clientRequestId }: PendingTurn): TurnEntry | undefined {
-    const entry = entries.get(clientRequestId)
-    return entry && entries.isOpen(entry) && entry.turn.state === 'awaiting_rendered' ? entry : undefined
+  function admittedErrand({ clientRequestId }: PendingTurn): Errand | undefined {
+    const errand = errands.find(clientRequestId)
+    return errand && errands.isOpen(errand) && isHeldBack(errand.turn) ? errand : undefined
   }
 
   function send(text: string, sent: SendOptions = {}): Promise<boolean> {
-    const admitted = sent.admission && admittedEntry(sent.admission)
+    const admitted = sent.admission && admittedErrand(sent.admission)
     if (isLeaving() || (sent.admission && !admitted)) return Promise.resolve(false)
     const token = sent.foregroundToken ?? admitted?.inputToken ?? input.begin()
     if (!input.isCurrent(token)) return Promise.resolve(false)
@@ -71,88 +77,149 @@ export function createTurnSending(
     if (!state.owner || isLeaving() || !input.isCurrent(token)) return false
     const isSameOwner = core.capture('owner')
     const isCurrent = (): boolean => input.isCurrent(token) && isSameOwner()
-    const entry = sent.admission ? readmit(sent.admission, text, sent) : parts.enterTurn(text, sent, token)
-    if (!entry) return false
+    const errand = sent.admission ? readmit(sent.admission, text, sent) : enter(text, sent, token)
+    if (!errand) return false
     try {
-      const request = await prepare(entry, sent, isCurrent)
-      return request !== null && (await post(entry, request)) && isCurrent()
+      const request = await prepare(errand, sent, isCurrent)
+      return request !== null && (await post(errand, request)) && isCurrent()
     } catch (error) {
-      return parts.takeFailure(entry, error, isCurrent) && isCurrent()
+      return takeFailure(errand, error, isCurrent) && isCurrent()
     }
   }
 
-  function readmit(admission: PendingTurn, text: string, { onSettled }: SendOptions): TurnEntry | undefined {
-    const entry = admittedEntry(admission)
-    if (!entry || admission.text !== text || admission.chatId !== core.chatId()) return undefined
-    entry.onSettled = onSettled
-    return entry
+  function readmit(admission: PendingTurn, text: string, { onSettled }: SendOptions): Errand | undefined {
+    const errand = admittedErrand(admission)
+    if (!errand || admission.text !== text || admission.chatId !== core.chatId()) return undefined
+    errand.onSettled = onSettled
+    return errand
+  }
+
+  /** Writes the text down before anything else can go wrong, and shows it. Null when it can't be sent like this. */
+  function enter(text: string, sent: SendOptions, inputToken: number): Errand | null {
+    const { nativeWritingRetryOf: retryOf, retiredRequestId } = sent
+    if (retryOf !== undefined && (sent.creationDeliveryRef || !retryOf.trim() || retryOf.length > 160)) return null
+    const before = retiredRequestId === undefined ? undefined : findMessage(state.owner, retiredRequestId)
+    if (before === null || (before && (standingOf(before) !== 'unsent' || isBlocked(before)))) return null
+    const autoRead = tryOrDefault(() => options.autoRead?.captureRequest(), SILENT)
+    const turn = newTurn(text, sent, autoRead)
+    // As long as it hasn't been posted, a restart finds it as a text that was never sent.
+    if (before) replaceMessage(state.owner, before, turn)
+    else writeMessage(state.owner, turn)
+    const { onSettled } = sent
+    const errand = errands.begin(turn, {
+      step: 'sending',
+      inputToken,
+      observationToken: inputToken,
+      autoRead,
+      onSettled,
+    })
+    state.sendRevision += 1
+    outcomes.begin(errand)
+    return errand
+  }
+
+  function newTurn(text: string, sent: SendOptions, autoRead: AutoReadRequest): PendingTurn {
+    const clientRequestId = `create-${Date.now().toString(36)}-${randomBase36(8)}`
+    return freshTurn({
+      chatId: core.chatId(),
+      clientRequestId,
+      logicalMessageId: sent.logicalMessageId ?? clientRequestId,
+      text,
+      afterSeq: state.pointer?.lastSeq ?? 0,
+      createdAt: Date.now(),
+      windowId: options.windowScope?.windowId,
+      inputTarget: state.pointer ? undefined : target.inputTarget(),
+      ...(sent.retiredRequestId === undefined ? sentPurpose(sent) : renamedPurpose(sent, clientRequestId)),
+      creationDeliveryRef: sent.creationDeliveryRef,
+      architectInvitationId: sent.architectInvitationId,
+      nativeWritingRetryOf: sent.nativeWritingRetryOf,
+      streamAutoRead: autoRead.autoRead,
+    })
   }
 
   /** Null when the send has been overtaken: then nothing may be posted any more. */
-  async function prepare(entry: TurnEntry, sent: SendOptions, isCurrent: IsCurrent): Promise<TurnRequest | null> {
-    await bindToChat(entry, isCurrent)
+  async function prepare(errand: Errand, sent: SendOptions, isCurrent: IsCurrent): Promise<TurnRequest | null> {
+    await bindToChat(errand, isCurrent)
     if (!isCurrent()) return null
-    const { retiredRequestId } = sent
-    if (retiredRequestId && !parts.intents.mayRetire(retiredRequestId)) {
-      turns.forget(entry.owner, entry.turn.clientRequestId)
-      parts.rows.removeUser(entry)
-      return null
-    }
-    entries.keep(entry, { state: 'ready' })
-    parts.intents.keep(entry)
-    if (retiredRequestId) parts.intents.retire(entry)
-    const request = requestOf(entry)
+    const { owner } = errand
+    keepPurpose(owner, errand.turn)
+    if (sent.retiredRequestId) dropPurpose(owner, sent.retiredRequestId, errand.turn)
+    const request = requestOf(errand)
     const [requestSnapshot, inputTicket] = await Promise.all([
       delivery.prepareStream?.(request),
-      reserve(delivery, request, entry),
+      reserve(delivery, request, messageIdOf(errand.turn)),
     ])
-    return isCurrent() ? { ...request, requestSnapshot, inputTicket } : null
+    // Whoever sends the same message from another phone has reserved it by now, or finds this reservation.
+    const isOnlyOne = !sent.retiredRequestId || !isCurrent() || (await parts.recovery.settleOthers(errand, isCurrent))
+    return isOnlyOne && isCurrent() ? { ...request, requestSnapshot, inputTicket } : null
   }
 
-  async function bindToChat(entry: TurnEntry, isCurrent: IsCurrent): Promise<void> {
+  async function bindToChat(errand: Errand, isCurrent: IsCurrent): Promise<void> {
     const { chatId, lastSeq } = await target.ensureOpenChat(isCurrent)
-    const { turn } = entry
-    if (!isCurrent() || turn.state === 'awaiting_rendered') return
+    const { turn, owner } = errand
+    if (!isCurrent() || isHeldBack(turn) || turn.chatId === chatId) return
     if (turn.chatId === null && turn.inputTarget && !target.belongsToWindow(turn)) throw new Error('chat_scope_changed')
-    entries.bind(entry, chatId, turn.chatId === chatId ? turn.afterSeq : lastSeq)
+    errand.turn = replaceMessage(owner, turn, { ...turn, chatId, afterSeq: lastSeq })
   }
 
-  async function post(entry: TurnEntry, request: TurnRequest): Promise<boolean> {
-    const { chatId, clientRequestId: requestId } = request
-    const { requestSnapshot: streamRequestSnapshot, inputTicket } = request
-    entry.postAttempted = true
-    entries.change(entry, { streamPostAttempted: true, streamRequestSnapshot, inputTicket })
-    if (entry.inputToken !== null) {
-      input.noteDispatch({ ownerId: entry.owner, chatId, requestId, inputToken: entry.inputToken })
+  async function post(errand: Errand, request: TurnRequest): Promise<boolean> {
+    const { chatId, clientRequestId: requestId, requestSnapshot: streamRequestSnapshot, inputTicket } = request
+    errand.turn = moveMessage(errand.owner, errand.turn, 'posted', { streamRequestSnapshot, inputTicket })
+    if (errand.inputToken !== null) {
+      input.noteDispatch({ ownerId: errand.owner, chatId, requestId, inputToken: errand.inputToken })
     }
-    const isInterview = isPlainText(entry.turn) && mayBeInterview(state)
-    const close = isInterview ? parts.readAdmission(entry) : () => undefined
-    // As long as the answer is on its way, nobody needs to look for the turn.
-    entries.hold(entry, { close })
+    const isInterview = isPlainText(errand.turn) && messageIdOf(errand.turn) === requestId && mayBeInterview(state)
+    const close = isInterview ? parts.readAdmission(errand) : () => undefined
+    // As long as the answer is on its way, nobody needs to look for the message.
+    errands.hold(errand, { close })
     const started = await delivery.startStream(request).finally(close)
     const { streamPath, activePreset } = started
     if (!isChatStreamPath(streamPath, chatId, requestId)) throw new Error('chat_stream_identity_conflict')
-    if (!entries.isLive(entry)) return false
-    if (entry.isSettled) return true
+    if (!errands.isLive(errand)) return false
+    if (errand.step === 'over') return true
+    const { createdAt, backgroundGenerationStartedAt = createdAt } = errand.turn
     const isArchitect = activePreset === 'novel-architect'
-    entries.change(entry, {
-      streamPath,
-      streamPostAccepted: true,
-      ...(isArchitect && {
-        observationPreset: 'novel-architect',
-        backgroundGenerationStartedAt: entry.turn.backgroundGenerationStartedAt ?? entry.turn.createdAt,
-      }),
-    })
-    if (entries.isInOpenChat(entry)) {
+    const observed = isArchitect && ({ observationPreset: activePreset, backgroundGenerationStartedAt } as const)
+    errand.turn = moveMessage(errand.owner, errand.turn, 'accepted', { streamPath, ...observed })
+    if (errands.isInOpenChat(errand)) {
       applyChatState(state, started)
-      task.apply(started, { chatId, requestId, live: entries.isForeground(entry) })
+      task.apply(started, { chatId, requestId, live: errands.isForeground(errand) })
     }
-    if (entry.observation) {
-      turns.acceptObserved(entry)
+    if (errand.observation) {
+      errands.take(errand, 'asking')
       return true
     }
-    turns.showWaiting(entry, { forMaterials: started.status === 'waiting_materials' })
-    parts.readReply(entry, { streamPath, autoRead: request.autoRead })
+    outcomes.awaitReply(errand, { forMaterials: started.status === 'waiting_materials' })
+    parts.readReply(errand, { streamPath, autoRead: request.autoRead })
+    return true
+  }
+
+  /** True when the server may have the message all the same, and it is looked for. */
+  function takeFailure(errand: Errand, error: unknown, isCurrent: IsCurrent): boolean {
+    if (!errands.isOpen(errand)) return false
+    const code = chatErrorCode(error)
+    if (isCurrent() && isServiceUnavailable(error)) runDetached(() => options.onUnavailable?.())
+    if (isCurrent() && code === 'creation_input_ticket_required') showScopedToast('请更新 App 后继续', isCurrent)
+    if (code === 'creation_input_scope_changed') {
+      errand.turn = writeMessage(errand.owner, { ...errand.turn, inputScopeChanged: true })
+    }
+    const isRefused = code === 'creation_points_required' ? notePoints(errand, error) : Boolean(finalSendCode(error))
+    if (standingOf(errand.turn) !== 'unsent' && !isRefused) {
+      void parts.observe(errand)
+      return true
+    }
+    if (turnFailureCode(error)) outcomes.fail(errand, code)
+    else outcomes.keepUnsent(errand, finalSendCode(error))
+    return false
+  }
+
+  /** True when the server has certainly not taken the message, because points are missing. */
+  function notePoints({ turn }: Errand, error: unknown): boolean {
+    const requirement = decodePointsShortfall(error, { requireExplicitMode: true })
+    const standing = standingOf(turn)
+    const isRefused = standing === 'unsent' || (standing === 'posted' && chatErrorStatus(error) === 422)
+    if (!requirement || !isRefused) return false
+    state.pointsRequirement = { requirement, requestId: turn.clientRequestId }
     return true
   }
 
@@ -162,23 +229,25 @@ export function createTurnSending(
       if (isLeaving() || !state.owner) return null
       const token = state.inputToken
       input.startDeadline(token)
-      const entry = parts.enterTurn(text, { creationDeliveryRef }, token)
-      if (!entry) return null
-      const isSameOwner = core.capture('owner', 'inputToken')
+      const errand = enter(text, { creationDeliveryRef }, token)
+      if (!errand) return null
+      const isSameInput = core.capture('owner', 'inputToken')
       try {
-        await bindToChat(entry, isSameOwner)
-        if (!isSameOwner()) throw new Error('chat_scope_changed')
-        entries.keep(entry, { state: 'awaiting_rendered' })
-        return entry.turn
+        await bindToChat(errand, isSameInput)
+        if (!isSameInput()) throw new Error('chat_scope_changed')
+        errand.turn = writeMessage(errand.owner, heldBackTurn(errand.turn))
+        return errand.turn
       } catch {
-        turns.settleNotSent(entry)
+        outcomes.keepIfUnsent(errand)
         return null
       }
     },
   }
 }
 
-const requestOf = ({ turn, autoRead }: TurnEntry): TurnRequest => ({
+const sentPurpose = ({ loopAnswer, creationDiscussion }: SendOptions) => ({ loopAnswer, creationDiscussion })
+
+const requestOf = ({ turn, autoRead }: Errand): TurnRequest => ({
   chatId: turn.chatId ?? '',
   clientRequestId: turn.clientRequestId,
   text: turn.text,
@@ -192,10 +261,9 @@ const requestOf = ({ turn, autoRead }: TurnEntry): TurnRequest => ({
 async function reserve(
   delivery: ConversationApi,
   { chatId, clientRequestId: attemptId, text: draftText }: TurnRequest,
-  { turn }: TurnEntry,
+  logicalMessageId: string,
 ): Promise<{ attemptId: string } | undefined> {
   if (!delivery.reserveInputIntent) return undefined
-  const logicalMessageId = turn.logicalMessageId ?? attemptId
   const intent = { chatId, attemptId, logicalMessageId, medium: 'text', draftText } as const
   const reserved = await delivery.reserveInputIntent(intent)
   const isSame =

@@ -19,7 +19,8 @@ import type {
 
 /** What belongs to the open chat. It begins anew with every other one. */
 const freshChat = () => ({
-  messages: [] as readonly ChatDisplayMessage[],
+  /** The messages that the server has told, or whose end was told to this page. */
+  history: [] as readonly ChatDisplayMessage[],
 
   // Written by the history.
   welcome: null as WelcomeMessage | null,

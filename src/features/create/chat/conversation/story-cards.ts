@@ -1,6 +1,6 @@
 import type { StoryCard, TurnResult } from '../api/chat-records'
 import { isNewerRevision } from '../story-revision'
-import type { Rows } from './rows'
+import type { Rows } from '../messages/row-list'
 
 /** Marks the card that the server has just made or changed. */
 export function decideStoryCards(

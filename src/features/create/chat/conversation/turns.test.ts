@@ -317,6 +317,7 @@ it('gives way to another attempt of the same message', async () => {
   server.breaks.reserve = 'lost'
   await answered(chat.send(TEXT))
   const { requestId = '' } = chat.messages.value[0]?.status ?? {}
+  server.breaks.reserve = undefined
   server.write(TEXT)
   intents.push(intentOf({ logicalMessageId: requestId, executionState: 'pending' }))
   expect(await answered(chat.resendPendingTurn(requestId))).toBe(false)

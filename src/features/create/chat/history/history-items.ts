@@ -7,7 +7,7 @@ import { decodeProposalRef } from './proposal-ref'
 /** Lets a page turn some messages, such as spoken ones, into rows of its own. */
 export type HistoryItemMapper = (item: HistoryItem) => ChatDisplayMessage | null
 
-/** A message of the history as rows. A user's message that is shown already keeps the id of its row. */
+/** A message of the history as rows. One that is shown already keeps the id of its row, so nothing is drawn anew. */
 export function historyItemToMessages(
   item: HistoryItem,
   mapItem?: HistoryItemMapper,
@@ -16,7 +16,7 @@ export function historyItemToMessages(
   const row = mapItem?.(item) ?? textRow(item)
   const message: ChatDisplayMessage = {
     ...row,
-    id: (item.role === 'user' && knownIdOf(item, row, shown)) || row.id,
+    id: knownIdOf(item, row, shown) ?? row.id,
     inputAttemptId: item.inputAttemptId ?? row.inputAttemptId,
     nativeWritingProposalRef: decodeProposalRef(item.nativeWritingProposalRef),
     creationDeliveryState: item.creationDeliveryState,
@@ -42,12 +42,13 @@ function textRow(item: HistoryItem): ChatDisplayMessage {
   }
 }
 
-/** The id under which the list shows a user's message from the moment it is sent. */
+/** The id under which the list shows a message from the moment it is sent, or its reply from the first word. */
 function knownIdOf(
-  { userMessageEventId, clientRequestId }: HistoryItem,
+  { role, seq, userMessageEventId, clientRequestId }: HistoryItem,
   row: ChatDisplayMessage,
   shown: readonly ChatDisplayMessage[],
 ): string | undefined {
+  if (role === 'assistant') return shown.find((other) => other.role === role && other.seq === seq)?.id
   const isSame = (other: ChatDisplayMessage): boolean =>
     other.role === 'user' && other.userMessageEventId === userMessageEventId
   const known = userMessageEventId ? shown.find(isSame)?.id : undefined

@@ -1,0 +1,192 @@
+import { markdownOf } from '../messages/assistant-replies'
+import type { ChatDisplayMessage, TurnStatus } from '../messages/display-message'
+import { insertAt, replaceRow, type Rows } from '../messages/row-list'
+import type { PendingTurn } from '../records/pending-turns'
+import { attemptIdOf, messageIdOf } from './message-ledger'
+import { isBlocked, standingOf } from './standing'
+
+/** What is being done about a message. */
+export type MessageStep =
+  /** Nothing. */
+  | 'resting'
+  | 'sending'
+  /** Its reply is awaited. */
+  | 'answering'
+  /** The same, once the interview's material is ready. */
+  | 'gathering'
+  /** The server is asked what became of it. */
+  | 'asking'
+  /** The same, and somebody waits for it. */
+  | 'checking'
+  /** The page has looked for the reply long enough. */
+  | 'paused'
+  /** Nobody knows what became of it. */
+  | 'lost'
+  | 'over'
+
+/** A typed message that the history doesn't tell to its end. */
+export interface OpenMessage {
+  turn: PendingTurn
+  step: MessageStep
+  /** Why it was refused, or has failed. */
+  errorCode?: string
+  /** Somebody has just asked for it to be sent again. */
+  isRepeating: boolean
+  /** The server has only its reservation. */
+  isAnnounced: boolean
+  /** The server has said that it works on it. */
+  isAcknowledged: boolean
+  /** Somebody waits for the reply, and has begun nothing else since. */
+  isForeground: boolean
+  /** As much of it as has arrived. */
+  reply?: ChatDisplayMessage
+}
+
+export const SENDING_LABEL = '发送中…'
+const WAITING_LABEL = '已收到，等待回复'
+const GATHERING_LABEL = '正在整理采访素材，完成后会自动继续'
+const UNKNOWN_LABEL = '暂未获取最新回复状态'
+const UNSENT_LABEL = '未发送，内容已保留'
+const FAILURE_LABELS: Readonly<Record<string, string>> = {
+  insufficient_available: '积分不足，内容已保留',
+  creation_chat_empty_reply: '暂时没有收到回复',
+}
+/** The reply was begun, so its row can still say what went wrong. */
+const REPLY_FAILURES = ['creation_chat_turn_failed', 'creation_chat_empty_reply']
+
+export const userRowId = (turn: PendingTurn): string => `u-${messageIdOf(turn)}`
+export const replyRowId = ({ clientRequestId }: PendingTurn): string => `ai-${clientRequestId}`
+
+/** A text that carries nothing but itself. */
+export const isPlainText = (turn: Partial<PendingTurn>): boolean =>
+  !turn.loopAnswer &&
+  !turn.creationDiscussion &&
+  !turn.creationDeliveryRef &&
+  !turn.architectInvitationId &&
+  !turn.nativeWritingRetryOf
+
+/** Puts the open messages into the rows that the history has brought, each once and at its place. */
+export const withOpenMessages = (history: Rows, messages: readonly OpenMessage[]): Rows =>
+  [...messages].sort((one, other) => one.turn.createdAt - other.turn.createdAt).reduce(withMessage, history)
+
+/** The row under which the history holds a message. */
+export const findStored = (rows: Rows, turn: PendingTurn): ChatDisplayMessage | undefined =>
+  rows.find(({ role, inputAttemptId }) => role === 'user' && inputAttemptId === attemptIdOf(turn))
+
+/** The newest words that the history has in answer to a message. */
+export const findAnswer = (rows: Rows, eventId: string | undefined): ChatDisplayMessage | undefined =>
+  rows
+    .filter(({ role, replyToUserMessageEventId }) => role === 'assistant' && replyToUserMessageEventId === eventId)
+    .filter(({ content, seq }) => eventId !== undefined && seq !== undefined && content.trim() !== '')
+    .at(-1)
+
+function withMessage(rows: Rows, message: OpenMessage): Rows {
+  const { turn, reply } = message
+  const stored = findStored(rows, turn)
+  const answer = findAnswer(rows, stored?.userMessageEventId)
+  // The history tells the whole reply, while the stream may still be telling it once more.
+  const isTold = answer !== undefined && (!reply?.content || (reply.seq ?? 0) <= (answer.seq ?? 0))
+  const status = isTold ? undefined : statusOf(message, stored !== undefined)
+  const user = { ...(stored ?? localRow(turn)), id: userRowId(turn), status }
+  const withUser = stored ? replaceRow(rows, stored, user) : insertAt(rows, placeOf(rows, turn), [user])
+  if (isTold) return replaceRow(withUser, answer, { ...answer, id: replyRowId(turn) })
+  if (!reply) return withUser
+  return insertAt(withUser, withUser.indexOf(answer ?? user) + 1, [reply])
+}
+
+const localRows = new WeakMap<PendingTurn, ChatDisplayMessage>()
+
+function localRow(turn: PendingTurn): ChatDisplayMessage {
+  const known = localRows.get(turn)
+  if (known) return known
+  const { text: content, createdAt: timestamp } = turn
+  const isFirst = messageIdOf(turn) === turn.clientRequestId
+  const row: ChatDisplayMessage = {
+    id: userRowId(turn),
+    role: 'user',
+    content,
+    timestamp,
+    initialPlainText: isFirst && isPlainText(turn),
+    ...markdownOf(content),
+  }
+  localRows.set(turn, row)
+  return row
+}
+
+/** Before whatever was said later, on this phone or another. */
+function placeOf(rows: Rows, { afterSeq, createdAt }: PendingTurn): number {
+  const next = rows.findIndex(({ seq, timestamp }) => seq !== undefined && seq > afterSeq && timestamp > createdAt)
+  return next < 0 ? rows.length : next
+}
+
+/** What the user's row says about a message. Nothing while its reply is being written before one's eyes. */
+export function statusOf(message: OpenMessage, isStored: boolean): TurnStatus | undefined {
+  const { turn, step, isRepeating } = message
+  const requestId = turn.clientRequestId
+  if (step === 'sending') {
+    const isAgain = messageIdOf(turn) !== requestId
+    return isStored ? undefined : { requestId, kind: 'sending', label: SENDING_LABEL, busy: isAgain }
+  }
+  const standing = standingOf(turn)
+  if (step !== 'over' && standing === 'unsent') return { requestId, ...unsentStatus(message), busy: isRepeating }
+  if (AT_REST.includes(step) && message.isAnnounced) return { requestId, ...ANNOUNCED, busy: isRepeating }
+  if (step === 'answering' && message.isForeground) return undefined
+  const isKnown = isStored || standing === 'accepted' || Boolean(message.reply?.content.trim())
+  return { requestId, busy: step === 'checking', ...openStatus(message, isKnown) }
+}
+
+type Described = Omit<TurnStatus, 'requestId' | 'busy'>
+
+const ANNOUNCED: Described = {
+  kind: 'failed',
+  label: '未查到发送记录，内容已保留，可重新发送',
+  errorCode: 'creation_input_not_dispatched',
+  action: 'resend',
+}
+
+function unsentStatus({ turn, errorCode }: OpenMessage): Described {
+  if (turn.inputScopeChanged) {
+    return { kind: 'not-sent', label: '当前问题已变化，原文已保留，请按当前问题重新输入' }
+  }
+  if (isBlocked(turn)) return { kind: 'not-sent', label: '这条内容尚未发送，原文已保留，请重新输入' }
+  const label = FAILURE_LABELS[errorCode ?? ''] ?? UNSENT_LABEL
+  return { kind: 'not-sent', label, ...(errorCode && { errorCode }), action: 'resend' }
+}
+
+/** Nobody is asking at the moment. */
+const AT_REST: readonly MessageStep[] = ['resting', 'paused', 'lost']
+const MOVING: readonly MessageStep[] = ['answering', 'gathering', 'asking', 'checking', 'paused']
+const OFFERS_RELOAD: readonly MessageStep[] = ['resting', 'checking', 'paused', 'lost']
+
+function openStatus({ turn, step, errorCode, isAcknowledged }: OpenMessage, isKnown: boolean): Described {
+  const isFailed = step === 'over'
+  const { inputScopeChanged = false } = turn
+  const isAnswered = !inputScopeChanged && (!errorCode || REPLY_FAILURES.includes(errorCode))
+  const code = errorCode ?? (inputScopeChanged ? 'creation_input_scope_changed' : undefined)
+  return {
+    kind: isFailed ? 'failed' : MOVING.includes(step) ? 'waiting' : 'unavailable',
+    label: openLabel(step, { inputScopeChanged, errorCode, isKnown }),
+    ...(!isKnown && !code && { unconfirmedSend: true }),
+    ...(code && { errorCode: code }),
+    ...(OFFERS_RELOAD.includes(step) && { action: 'reload' }),
+    ...(isAnswered && (isKnown || isAcknowledged) && { replyMessageId: replyRowId(turn) }),
+  }
+}
+
+interface Known {
+  inputScopeChanged: boolean
+  errorCode?: string
+  isKnown: boolean
+}
+
+function openLabel(step: MessageStep, { inputScopeChanged, errorCode = '', isKnown }: Known): string {
+  const isChecking = step === 'checking'
+  if (step === 'over') return FAILURE_LABELS[errorCode] ?? '回复未完成，内容已保留'
+  if (inputScopeChanged) {
+    return isChecking ? '会话状态已变化，正在核对原请求…' : '会话状态已变化，内容已保留，请更新状态'
+  }
+  if (step === 'gathering') return GATHERING_LABEL
+  if (step === 'answering') return WAITING_LABEL
+  if (step === 'asking') return isKnown ? WAITING_LABEL : '正在确认回复状态'
+  return isChecking ? '正在更新回复状态…' : UNKNOWN_LABEL
+}
