@@ -110,7 +110,9 @@ export function createPersonLifecycle(parts: PersonParts) {
     rounds.stop()
     activity.stop()
     covers.stop()
-    openings.close()
+    // Whoever comes back goes on where they were, perhaps in the middle of a sentence.
+    if (previews.preview.value?.loading) openings.close()
+    else if (!journal.pending.value) activity.action.value = null
   }
 
   function followDrawn(): void {

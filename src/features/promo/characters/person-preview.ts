@@ -143,9 +143,13 @@ export function createPersonPreview({ currency, reads, images, workspace }: Prev
       base: PersonPreview,
       isCurrent: IsCurrent,
     ): Promise<void> {
+      const before = preview.value
       const periods = await images.readPrepared(preparation, generation, labelsOf(base.roleId))
-      if (!isCurrent()) return
-      preview.value = { ...base, preparation, periods, loading: false, readFailed: false, message: '' }
+      const shown = preview.value
+      // A newer drawing may have come meanwhile, or an answer that says how far the next one is.
+      if (!isCurrent() || shown?.sourceGeneration !== before?.sourceGeneration) return
+      const operation = shown?.operation ?? base.operation
+      preview.value = { ...base, operation, preparation, periods, loading: false, readFailed: false, message: '' }
     },
 
     markReadFailed(message = READ_FAILED): void {

@@ -52,6 +52,7 @@ export function createRecoveryRounds(options: RoundOptions) {
     if (!currency.client() || !context.entryPresented()) return
     const pending = journal.pending.value
     const isAnyOpen =
+      !uses.restored.value ||
       (pending !== null && isUnderWay(pending)) ||
       uses.uses.value.some(mayChange) ||
       journal.openArchives(uses.isSettled).length > 0

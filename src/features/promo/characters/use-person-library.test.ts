@@ -259,3 +259,23 @@ it.each(['person-preparations', 'person-use-views'])(
     expect(library.selected).toBe('person-suyun')
   },
 )
+
+it('keeps the sheet open while another app is looked at, unless it still had nothing to show', async () => {
+  const owner = await app.signIn('linwan')
+  const { library, page } = await app.openReady(await app.produce('direct'), owner)
+  const leaveAndReturn = () => {
+    page.isActive = false
+    page.isActive = true
+  }
+  await library.openLibraryItem('person-qinghe')
+  leaveAndReturn()
+  expect([library.preview?.personId, library.imageReady]).toEqual(['person-qinghe', true])
+  await library.confirm()
+  leaveAndReturn()
+  app.pass(5)
+  await library.recover()
+  await app.until(() => expect([library.selected, library.preview]).toEqual(['person-qinghe', null]))
+  void library.openLibraryItem('person-suyun')
+  leaveAndReturn()
+  expect(library.preview).toBe(null)
+})
