@@ -90,6 +90,8 @@ it('publishes a title that was only just written', async () => {
   const editor = await openEditor()
   const { page, tap } = editor
   await changeTitle(editor, '算盘响了一夜')
+  // Its review lasts longer than the test.
+  await editor.service.call('POST', '/dev/interviewer', { pace: 100 })
   await tap('发布')
   await page.getByRole('button', { name: '审核中不可改' }).waitFor()
   expect(await page.getByText('版本冲突').count()).toBe(0)
@@ -97,8 +99,8 @@ it('publishes a title that was only just written', async () => {
   await page.getByRole('button', { name: '书名 算盘响了一夜' }).waitFor()
 })
 
-it('shows a cover that was drawn while its story got a title', async () => {
-  const editor = await openEditor()
+it('shows a cover that was drawn while its story got a title, also when the server lags behind', async () => {
+  const editor = await openEditor({ realLife: 3 })
   await editor.service.call('POST', '/dev/interviewer', { pace: 1 })
   await editor.tap('AI 推荐')
   await editor.tap('生成封面')

@@ -9,8 +9,14 @@ import { showToast } from '@/platform/messages'
 import { preloadPicture } from '@/platform/preload-picture'
 import { randomBase36 } from '@/platform/random'
 import type { NovelDraft } from '../../stories/novel/novel-draft'
-import { clearCoverPending, saveCoverPending, type CoverPendingScope } from '../covers/cover-pending'
-import { checkCoverPending, settlePendingCover } from '../covers/cover-recovery'
+import { awaitPendingCover } from '../covers/await-pending-cover'
+import {
+  capturePendingCover,
+  clearCoverPending,
+  saveCoverPending,
+  type CoverPendingScope,
+} from '../covers/cover-pending'
+import { settlePendingCover } from '../covers/cover-recovery'
 import { generateWorkCover } from '../covers/generate-work-cover'
 import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
 import { confirmWorkCover, discardWorkCover, uploadWorkCover, type WorkCoverOwner } from '../covers/work-cover'
@@ -44,6 +50,8 @@ export function createEditorCover(
     source: '' as 'ai' | 'upload' | '',
     mediaId: '',
     ...NO_CANDIDATE,
+    /** Another one is still being drawn that was asked for on an earlier visit. */
+    isAwaited: false,
     /** What has replaced it on this page. */
     lastAction: null as 'ai' | 'upload' | null,
   })
@@ -55,9 +63,9 @@ export function createEditorCover(
   const scope = (): CoverPendingScope => ({ ...owner(), accountId: getAccountState().getAccountId() ?? '' })
   const mayAct = (): boolean => !isBusy.value && !story.hasConflict && mayEdit()
 
-  /** Does the work, and says at its end what it gives. */
+  /** Does the work, and says at its end what it gives, also to a creator who was away for a moment. */
   async function run(kind: CoverWork, doWork: (isCurrent: IsCurrent) => Promise<string>): Promise<void> {
-    const isCurrent = visit.capture()
+    const [isCurrent, isSameStory] = [visit.capture(), core.captureStory()]
     const hadConflict = story.hasConflict
     const own = (turn += 1)
     work.cover = kind
@@ -67,9 +75,10 @@ export function createEditorCover(
     } finally {
       if (own === turn) work.cover = null
     }
-    if (isCurrent()) showScopedToast(story.hasConflict && !hadConflict ? CHANGED_ELSEWHERE : notice, isCurrent)
-    // The page was left and is back already. What was made meanwhile appears by itself.
-    else if (visit.isShown()) await refreshCoverResult(visit.capture())
+    if (!isSameStory() || !visit.isShown()) return
+    // What was made meanwhile appears by itself.
+    if (!isCurrent()) await refreshCoverResult(visit.capture())
+    showScopedToast(story.hasConflict && !hadConflict ? CHANGED_ELSEWHERE : notice, visit.capture())
   }
 
   /** Gives false when the story can't be read. */
@@ -95,10 +104,12 @@ export function createEditorCover(
 
   /** An earlier generation whose answer was lost is looked for first. Gives whether the action may go on. */
   async function resolvePendingCover(action?: string): Promise<boolean> {
+    const isThere = capturePendingCover(scope())
     let mayGoOn = false
     await run('generating', async (isCurrent) => {
       const settled = await settlePendingCover(scope(), { forCover: !action, isCurrent })
       const { state, message, cancelled } = settled.recovery
+      if (state === 'succeeded') noteChange(({ draft }) => isThere(draft))
       const hasEnded = state === 'succeeded' || state === 'failed'
       if (!isCurrent() || cancelled) return ''
       if ((hasEnded || isOutdated) && !(await refreshCoverResult(isCurrent))) return UNREADABLE
@@ -113,7 +124,7 @@ export function createEditorCover(
     run('uploading', async (isCurrent) => {
       const previousCoverMediaId = cover.mediaId
       const result = await uploadWorkCover({ ...owner(), filePath, previousCoverMediaId })
-      noteChange()
+      noteChange(({ draft }) => !result.ok || (draft.coverMediaId ?? '') !== previousCoverMediaId)
       if (!isCurrent()) return ''
       if (result.ok) {
         const { mediaId } = result.data
@@ -141,8 +152,9 @@ export function createEditorCover(
       },
     }).catch(() => null)
     const failure = result && !result.ok && mapCoverGenerationFailure({ ...result, code: result.serverCode })
+    const isThere = capturePendingCover(own)
     if (!failure || !failure.outcomeUnknown) clearCoverPending(own, idempotencyKey)
-    noteChange()
+    noteChange(({ draft }) => !result?.ok || isThere(draft))
     if (!result) return '未开始生成封面，请检查浏览器存储设置后重试'
     if (!result.ok || !isCurrent()) return failure ? failure.message : ''
     const { candidateUrl, coverUrl, candidateMediaId, mediaId } = result.data
@@ -161,7 +173,7 @@ export function createEditorCover(
     if (!candidateMediaId) return
     await run('deciding', async (isCurrent) => {
       const { ok } = await send({ ...owner(), candidateMediaId })
-      noteChange()
+      noteChange(({ draft }) => !ok || draft.coverCandidateMediaId !== candidateMediaId)
       if (!ok || !isCurrent()) return failed
       Object.assign(cover, { ...NO_CANDIDATE, lastAction })
       showToast({ text: done })
@@ -204,17 +216,24 @@ export function createEditorCover(
         failed: '暂时无法放弃封面候选，请稍后重试',
       }),
 
-    /** A cover that was asked for on an earlier visit may be there by now. */
+    /** A cover that was asked for on an earlier visit may be there by now, or still be on its way. */
     async findEarlierCover(): Promise<void> {
       const isCurrent = visit.capture()
-      const { state, message } = await checkCoverPending(scope())
+      const isThere = capturePendingCover(scope())
+      const { state, message } = await awaitPendingCover(scope(), isCurrent, () => void (cover.isAwaited = true))
       if (!isCurrent()) return
-      if (state === 'succeeded') await refreshCoverResult(isCurrent)
+      const wasAwaited = cover.isAwaited
+      cover.isAwaited = false
+      if (state === 'succeeded' || (state === 'none' && wasAwaited)) {
+        noteChange(({ draft }) => isThere(draft))
+        await refreshCoverResult(isCurrent)
+      }
       if (state === 'failed') showScopedToast(message, isCurrent)
     },
 
     /** The page was left: what is being drawn goes on, but nobody waits for it. */
     stopWaiting(): void {
+      cover.isAwaited = false
       if (work.cover !== 'generating') return
       turn += 1
       work.cover = null

@@ -95,7 +95,7 @@ export function useNovelEditor() {
   }
 
   const coverHint = computed(() => {
-    if (work.cover === 'generating') return '正在生成封面…'
+    if (work.cover === 'generating' || cover.isAwaited) return '正在生成封面…'
     if (work.cover === 'uploading') return '正在上传封面…'
     if (cover.lastAction) return cover.lastAction === 'ai' ? '封面已生成' : '封面已上传'
     return '标准比例 3:4 · 推荐 900×1200px'
