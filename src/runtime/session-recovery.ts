@@ -8,8 +8,6 @@ const RETRY_DELAYS_MS = [2000, 10_000, 30_000]
 /** What has failed a moment ago isn't worth another wait. */
 const JUST_NOW_MS = 1500
 
-export type SessionRecovery = ReturnType<typeof createSessionRecovery>
-
 /**
  * The phone keeps somebody's session, but the start could not exchange it: the connection was lost, or one call was
  * refused. Until they are known again, or turn out to be nobody, it is tried anew whenever there is reason to hope.

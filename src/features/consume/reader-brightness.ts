@@ -19,8 +19,6 @@ export interface ReaderBrightnessState {
 
 export type BrightnessLeave = 'restored' | 'retrying' | 'deferred'
 
-export type ReaderBrightnessControl = ReturnType<typeof createReaderBrightnessControl>
-
 const DARKEST = 0.05
 
 /** The reader that is on screen. */

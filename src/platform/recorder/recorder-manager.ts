@@ -103,5 +103,3 @@ export function createRecorderManager(create: () => NativeAudioRecorder = create
     onError: (listener: (error: unknown) => void) => void (onError = listener),
   }
 }
-
-export type RecorderManager = ReturnType<typeof createRecorderManager>

@@ -16,8 +16,6 @@ interface Entry {
   readonly revision: number
 }
 
-export type EngagementCache = ReturnType<typeof createEngagementCache>
-
 /**
  * The app's one memory of what the viewer likes and keeps. It settles which answer counts when readings and changes
  * overlap, and it ends with the session that it was filled under.

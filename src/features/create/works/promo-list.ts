@@ -23,32 +23,3 @@ export function promoVideoStatusLabel({ reviewStatus, finalCutState }: PromoRevi
 export function promoShareCenterUrl({ assetId }: { assetId: string }, options: { play?: boolean } = {}): string {
   return withQuery('/pages/trailer/promo-share-center', { assetId, play: options.play ? 1 : undefined })
 }
-
-/**
- * The loads of promo video lists under way. Callers that ask for the same list share one; a reset makes every one of
- * them stale, so that none can show what was there before.
- */
-export function createPromoListCache<T>() {
-  let generation = 0
-  const running = new Map<string, Promise<T>>()
-  return {
-    share(key: string, load: () => Promise<T>): Promise<T> {
-      const shared = running.get(key)
-      if (shared) return shared
-      const started = load().finally(() => {
-        if (running.get(key) === started) running.delete(key)
-      })
-      running.set(key, started)
-      return started
-    },
-    /** Gives a check that is true until the next reset. */
-    captureGeneration(): () => boolean {
-      const captured = generation
-      return () => captured === generation
-    },
-    reset(): void {
-      generation += 1
-      running.clear()
-    },
-  }
-}

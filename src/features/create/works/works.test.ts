@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import type { RequestClient } from '@/api/request-client'
 import { fetchMineStoriesPage } from './mine-stories'
 import { resolveProductionSourceVersionId } from './production-source'
-import { createPromoListCache, promoShareCenterUrl, promoVideoStatusLabel } from './promo-list'
+import { promoShareCenterUrl, promoVideoStatusLabel } from './promo-list'
 import { INVALID_DATE, isoDateOrNull, safeCountOrNull, unwrapData } from './record-readers'
 import { decodeWorkItem, hasPublicationHistory, projectDramaPublication, workPublishState } from './work-item'
 import { decodePromoVideoList, decodeReleasesList, decodeWorksList, mergeReleasesIntoWorks } from './work-lists'
@@ -129,16 +129,6 @@ it('names and shares a promo video', () => {
   expect(promoShareCenterUrl({ assetId: 'a b' }, { play: true })).toBe(
     '/pages/trailer/promo-share-center?assetId=a%20b&play=1',
   )
-})
-
-it('shares one running load, and drops it with a reset', async () => {
-  const cache = createPromoListCache<string>()
-  const load = vi.fn(() => Promise.resolve('list'))
-  const isCurrent = cache.captureGeneration()
-  await Promise.all([cache.share('a', load), cache.share('a', load)])
-  expect(load).toHaveBeenCalledTimes(1)
-  cache.reset()
-  expect(isCurrent()).toBe(false)
 })
 
 it('reads single values strictly', () => {

@@ -67,7 +67,5 @@ export function createPlaybackVisitor(store: Pick<KeyValueStorage, 'get' | 'set'
   }
 }
 
-export type PlaybackVisitor = ReturnType<typeof createPlaybackVisitor>
-
 export const playbackVisitor = createPlaybackVisitor()
 export const resetPlaybackVisitorId = playbackVisitor.reset

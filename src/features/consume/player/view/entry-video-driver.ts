@@ -30,8 +30,6 @@ export interface EntryVideoOptions {
   onFallback(positionSeconds?: number): void
 }
 
-export type EntryVideoDriver = ReturnType<typeof createEntryVideoDriver>
-
 /** Drives the phone's own player of an episode. Whatever goes wrong, it steps back once and for good. */
 export function createEntryVideoDriver(options: EntryVideoOptions) {
   const { token, surface, module, frameSignal, onVideoSize, onFallback } = options

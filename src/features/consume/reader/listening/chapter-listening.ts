@@ -19,8 +19,6 @@ interface ChapterListeningOptions {
   notifyFailure(): void
 }
 
-export type ChapterListening = ReturnType<typeof createChapterListening>
-
 /** Reads a story aloud, segment by segment, and tells what is being spoken. */
 export function createChapterListening({ nextChapter, notifyFailure }: ChapterListeningOptions) {
   const status = ref<ListeningStatus>('idle')

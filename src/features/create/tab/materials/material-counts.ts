@@ -12,8 +12,6 @@ import { createMaterialWatches } from './material-watches'
 
 type Rows = readonly ChatDisplayMessage[]
 
-export type MaterialCounts = ReturnType<typeof createMaterialCounts>
-
 /** Tells below the replies of an interview how much of a story has come together. */
 export function createMaterialCounts(visit: Visit, room: ConversationRoom) {
   const { conversation } = room

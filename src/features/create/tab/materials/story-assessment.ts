@@ -38,8 +38,6 @@ const REQUESTS = {
   optional_supplement: '我愿意补充细节，请一次问一个问题。',
 }
 
-export type StoryAssessment = ReturnType<typeof createStoryAssessment>
-
 export function createStoryAssessment({ story, stories, hasContract, beginTalk, say }: AssessmentParts) {
   const assessment = shallowRef<unknown>(null)
   /** Also where a card was issued: its candidate tells whether it is the card of this very assessment. */

@@ -15,8 +15,6 @@ interface ScenarioParts {
   fail(text: string): void
 }
 
-export type ScenarioMode = ReturnType<typeof createScenarioMode>
-
 /** Lets testers work on a batch that the server has prepared, in place of a chat. */
 export function createScenarioMode(visit: Visit, { onTurn, fail }: ScenarioParts) {
   let running: { key: string; result: Promise<boolean> } | undefined

@@ -25,8 +25,6 @@ const GIVE_UP_MS = 5000
 const COASTING_MS = 500
 const WHEEL_MS = 200
 
-export type ChatScrolling = ReturnType<typeof useChatScrolling>
-
 /**
  * Where the chat stands: at its newest row for as long as nobody has scrolled away, and else where they read. Whatever
  * grows in between, the line that is being read stays where it is.

@@ -131,7 +131,6 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
     sendUnsent: (): void => void making.answerGuard(guard.sendAndContinue),
     clearUnsent: (): void => void making.answerGuard(guard.clearAndContinue),
     keepUnsent: guard.cancel,
-    openAssets: (): void => void drawer.open(),
     /** Follows a notice in the chat. */
     showNoticed(notice: Pick<AssetNotice, 'storyId' | 'stage' | 'chapterId'>): void {
       const target = decodeAssetReadTarget(notice)

@@ -71,7 +71,6 @@ export function createTurnSubjects(talk: StoryTalk, chat: ChatStanding, parts: S
   }
 
   return {
-    isLedHere,
     /** What the text carries. Null when it can't be sent. A reply to a question of the server carries that instead. */
     subjectOf(turn: TextTurn, isReply = false): SendOptions | null {
       parts.releaseStale()

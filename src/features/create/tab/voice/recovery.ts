@@ -23,8 +23,6 @@ interface RecoveryOptions {
   replyTarget: ReturnType<typeof createAutoReadTargetTracker>
 }
 
-export type VoiceRecovery = ReturnType<typeof createVoiceRecovery>
-
 /** Finds out what became of messages whose sending was cut off, and shows them in the open chat until then. */
 export function createVoiceRecovery({ visit, room, input, spoken, contexts, replyTarget }: RecoveryOptions) {
   const { conversation } = room

@@ -47,8 +47,6 @@ export function standingOfTask({ status }: Pick<TaskProgress, 'status'>): Genera
   return HALTED.includes(status ?? '') ? 'failed' : 'running'
 }
 
-export type Following = ReturnType<typeof createFollowedWriting>
-
 export function createFollowedWriting(scope: WritingScope, inbox: InboxView) {
   const followed = shallowRef<FollowedWriting | null>(null)
   const handoffs = createHandoffWatch(scope)

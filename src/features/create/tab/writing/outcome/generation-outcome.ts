@@ -13,8 +13,6 @@ import type { WritingScope } from '../writing-scope'
 import { metadataOf, outcomeOfFollowed, outcomeOfTask, type GenerationOutcome } from './generation-notice'
 import { createManuscriptSearch } from './manuscript-search'
 
-export type GenerationEnd = ReturnType<typeof createGenerationOutcome>
-
 /** Tells in the chat how the writing of a story has ended, and leads to the story. */
 export function createGenerationOutcome(
   scope: WritingScope,
