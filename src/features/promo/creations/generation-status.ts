@@ -16,6 +16,10 @@ const isOneOf = (stage: PromoStage | undefined, ...stages: PromoStage[]): boolea
 export const isGenerationSettled = (stage: PromoStage | undefined): boolean =>
   isOneOf(stage, 'assets_ready', 'delivered', 'ending', 'stopped', 'failed')
 
+/** The server gets on with it, and nobody has to do anything. */
+export const isGenerationAtWork = ({ stage, progress }: GenerationFacts): boolean =>
+  !isGenerationSettled(stage) && !isOneOf(stage, 'unknown', 'blocked') && progress?.state !== 'blocked'
+
 export function generationHeading({ stage, progress, inline }: GenerationFacts): string {
   if (stage === 'delivered') return '宣发视频已生成'
   const isCut = isOneOf(stage, 'editing', 'preparing_package', 'postproduction', 'delivering')

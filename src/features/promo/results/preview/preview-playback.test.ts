@@ -26,6 +26,16 @@ it('begins by itself, and again at its start once it has ended', () => {
   expect(told()).toEqual(['play', 0])
 })
 
+it('waits for a tap within a page, also with the next address', async () => {
+  const quiet = scope.run(() => usePreviewPlayback(() => source.value, { startsByItself: false }))!
+  await nextTick()
+  source.value = 'https://media.test/2.mp4'
+  await nextTick()
+  expect(quiet.command.value?.type).not.toBe('play')
+  quiet.toggle()
+  expect(quiet.command.value?.type).toBe('play')
+})
+
 it('plays again from its start after a finger has dragged it to its end', () => {
   tellTime(4)
   player.scrub(30)

@@ -15,22 +15,31 @@ const BEGINNING = {
   durationSeconds: 0,
 }
 
+export type PreviewPlayback = Readonly<typeof BEGINNING>
+
+/** What a tap on the video does now. */
+export function toggleLabel({ hasFailed, isEnded, isPlaying }: PreviewPlayback): string {
+  if (hasFailed) return '重试播放'
+  if (isEnded) return '重新播放'
+  return isPlaying ? '暂停视频' : '播放视频'
+}
+
 /** Plays one video from its beginning, and each new source likewise. Call it in a component's setup. */
-export function usePreviewPlayback(source: () => string) {
+export function usePreviewPlayback(source: () => string, { startsByItself = true } = {}) {
   const { adapter, surface, command } = createVideoSurfaceBinding('promo-owner-video')
   const playback = shallowRef(BEGINNING)
   /** Where the finger is on the progress bar. */
   const scrubSeconds = shallowRef<number>()
   let generation = 0
-  let wantsToPlay = true
+  let wantsToPlay = startsByItself
 
   const change = (changes: Partial<typeof BEGINNING>): void => void (playback.value = { ...playback.value, ...changes })
 
-  async function start(): Promise<void> {
+  async function start(isWanted = true): Promise<void> {
     const own = ++generation
     playback.value = BEGINNING
     scrubSeconds.value = undefined
-    wantsToPlay = true
+    wantsToPlay = isWanted
     const binding = { mediaId: 'promo-owner-preview', sourceUrl: source(), mediaGeneration: own }
     adapter.bind({ ...binding, generation: own })
     await nextTick()
@@ -67,7 +76,7 @@ export function usePreviewPlayback(source: () => string) {
   }
 
   adapter.subscribe(take)
-  watch(source, () => void start(), { immediate: true })
+  watch(source, () => void start(startsByItself), { immediate: true })
   onScopeDispose(() => {
     generation += 1
     adapter.dispose()
