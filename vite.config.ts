@@ -5,6 +5,7 @@ import { LEGAL_MANIFEST_URL } from './dev/media-places.ts'
 import { buildSettingsFrom } from './src/lib/build-settings-table.ts'
 import { localService } from './tools/local-service-plugin.ts'
 import { preloadHome } from './tools/preload-home.ts'
+import { SCRIPT_FILES } from './tools/script-files.ts'
 
 /** `--mode phone` makes the app, `--mode web` the pages that shared links open. */
 export default defineConfig(({ mode, command, isPreview }) => {
@@ -38,18 +39,7 @@ export default defineConfig(({ mode, command, isPreview }) => {
       outDir: `dist/${isPhone ? 'phone' : 'web'}`,
       target: 'es2022',
       emptyOutDir: true,
-      // Every start opens the home page. In one file it is there much sooner than in fifty small ones.
-      rolldownOptions: {
-        output: {
-          codeSplitting: {
-            groups: [
-              { name: 'start', test: /src\/main\.ts/, priority: 4 },
-              { name: 'home', test: /pages\/consume\/home\.vue/, priority: 3 },
-              { name: 'home-late', test: /consume\/home\/late-parts\.ts/, priority: 2 },
-            ],
-          },
-        },
-      },
+      rolldownOptions: { output: { codeSplitting: { groups: SCRIPT_FILES } } },
     },
   }
 })

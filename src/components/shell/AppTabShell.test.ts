@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { mount } from '@vue/test-utils'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { ROOT_TABS, type RootTabId } from '@/lib/routes/root-tabs'
+import { startPageHost, switchTab } from '@/platform/page-host'
 import AppTabShell from './AppTabShell.vue'
 import { tabBarConnections } from './tab-bar-connections'
 
@@ -40,4 +41,20 @@ it.each<{ active: RootTabId | null; dark?: boolean }>([
   const pictures = mount(AppTabShell, { props }).findAll('img')
   const missing = pictures.map((picture) => `public${picture.attributes('src')}`).filter((path) => !existsSync(path))
   expect(missing).toEqual([])
+})
+
+it('marks the tapped tab while its page is loaded, and the old one again when that fails', async () => {
+  const loads: (() => void)[] = []
+  const load = () => new Promise<never>((_, reject) => loads.push(() => reject(new Error('offline'))))
+  startPageHost({ pages: (route) => (route.includes('home') ? async () => ({ default: {} }) : load), hooks: {} })
+  await switchTab('/pages/consume/home')
+  const bar = mount(AppTabShell, { props: { active: 'home' } })
+  const marked = () => bar.findAll('.tab-bar__tab--active').map((tab) => tab.text())
+  await bar.get('[data-tab-id=create]').trigger('click')
+  expect(marked()).toEqual(['创作'])
+  expect(bar.get('[aria-current]').text()).toBe('首页')
+  await bar.get('[data-tab-id=launch]').trigger('click')
+  expect(marked()).toEqual(['首映礼'])
+  for (const fail of loads) fail()
+  await vi.waitFor(() => expect(marked()).toEqual(['首页']))
 })

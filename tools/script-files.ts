@@ -1,0 +1,19 @@
+/**
+ * Which modules come in one file: on a slow network fifty small ones take much longer than one. A group takes along what its
+ * modules import; the one with the higher priority goes first.
+ */
+export const SCRIPT_FILES = [
+  { name: 'start', test: /src\/main\.ts/, priority: 5 },
+  // Every start opens the home page.
+  { name: 'home', test: /pages\/consume\/home\.vue/, priority: 4 },
+  // What many pages need. It comes right after the first picture, with the next group.
+  {
+    name: 'common',
+    test: /src\/(components|platform|lib|api|features\/(account|images))\//,
+    minShareCount: 6,
+    priority: 3,
+  },
+  { name: 'home-late', test: /consume\/home\/late-parts\.ts/, priority: 2 },
+  // What the create tab shares with the pages of stories.
+  { name: 'creating', test: /src\/features\/create\//, minShareCount: 3, priority: 1 },
+]
