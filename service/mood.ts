@@ -1,17 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { createRandom } from './chance'
 import type { Chat, ChatMessage } from './creation/creation-world'
+import type { Mood } from './fault-orders'
 import type { World } from './world'
-
-/** How the back end behaves: at its best, or as people meet one on their way to work. */
-export interface Mood {
-  seed: number
-  /** How often each call has come. */
-  calls: Map<string, number>
-  /** The newest reply to each read, as it was before later writes. */
-  replies: Map<string, { text: string; status: number; atMs: number }>
-  wroteAtMs: number
-}
 
 export const createMood = (seed: number): Mood => ({ seed, calls: new Map(), replies: new Map(), wroteAtMs: 0 })
 

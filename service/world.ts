@@ -5,8 +5,7 @@ import type { WatchInterval, WatchRewardReport } from '@/features/wallet/watch-r
 import { everybody } from './audience'
 import type { PromoVideo, Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
-import type { Fault } from './fault-orders'
-import type { Mood } from './mood'
+import type { Fault, Mood } from './fault-orders'
 import { findSamplePerson, samplePeople, type Person } from './people'
 
 export interface Session {
