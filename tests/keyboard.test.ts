@@ -117,3 +117,13 @@ it('asks again for a wrong PIN, with the keyboard still open', async () => {
   await confirm.tap()
   await page.getByRole('button', { name: '搜索' }).waitFor()
 })
+
+it.each([
+  ['/pages/consume/search', true],
+  ['/pages/consume/search?tag=慢热', false],
+])('opens %s with the keyboard: %s', async (path, hasKeyboard) => {
+  const { page } = await openApp({ path, pose: { keyboard: 'touch' } })
+  await page.getByRole('search').waitFor()
+  await page.waitForSelector('.page-stack:not(.is-changing)')
+  expect(await page.getByRole('textbox').evaluate((field) => field === document.activeElement)).toBe(hasKeyboard)
+})

@@ -117,3 +117,21 @@ it('keeps the keyboard open while its button is tapped', async () => {
   stack.get('[type=submit]').element.dispatchEvent(tap)
   expect(tap.defaultPrevented).toBe(true)
 })
+
+it('dims what would send nothing, also while the first word is still being formed', async () => {
+  open.value = ['popup']
+  await nextDrawing()
+  const isDimmed = () => stack.get('[role=dialog] [type=submit]').classes().includes('popup__send--idle')
+  const field = stack.get('textarea')
+  const seen = [isDimmed()]
+  const type = async (typed: string, isComposing: boolean) => {
+    field.element.value = typed
+    field.element.dispatchEvent(new InputEvent('input', { isComposing }))
+    await nextDrawing()
+    seen.push(isDimmed())
+  }
+  await type('yu', true)
+  await type('雨', false)
+  await type(' ', false)
+  expect(seen).toEqual([true, false, false, true])
+})
