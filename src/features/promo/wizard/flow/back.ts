@@ -2,9 +2,9 @@ import { isRoundTimedOut } from './billing-texts'
 import type { FlowParts } from './flow-parts'
 import { chooseBack, type BackFacts, type BackStep } from './screen-choice'
 
-/** What the way back does, wherever the creator is. An editor that lies over a sheet goes before the sheet does. */
-export function createFlowBack(parts: FlowParts, dismissEditor: () => boolean): () => void {
-  const { core, sheets, points, facts } = parts
+/** What the way back does, wherever the creator is. */
+export function createFlowBack(parts: FlowParts): () => void {
+  const { core, sheets, facts } = parts
   const { flow } = core
 
   /** The server makes all props and scenes, and nobody plays in the video. */
@@ -12,16 +12,10 @@ export function createFlowBack(parts: FlowParts, dismissEditor: () => boolean): 
     flow.workspace?.capabilities.automatic_object_assets === true && facts.visible.length === 0
 
   const read = (): BackFacts => ({
-    isConfirmingStart: points.shown.confirmation !== null,
-    isShortOfPoints: points.shown.shortfall !== null,
     isTimedOut: isRoundTimedOut(flow.production),
     hasDelivery: flow.production?.final_delivery !== undefined,
     isStartingVideo: parts.video.isStarting(),
-    isAskingForPictures: parts.picker.state.value !== undefined,
     stage: flow.stage,
-    isPersonOpen: facts.isPersonOpen,
-    isCandidateOpen: facts.isCandidateOpen,
-    overlay: sheets.overlay,
     isFormOpen: sheets.isFormOpen,
     hasBackedToIntro: flow.hasBackedToIntro,
     hasNoAssets: hasNoAssets(),
@@ -45,18 +39,11 @@ export function createFlowBack(parts: FlowParts, dismissEditor: () => boolean): 
   }
 
   const STEPS: Readonly<Record<BackStep, () => unknown>> = {
-    'close-start': points.closeConfirmation,
-    'close-shortfall': points.closeShortfall,
     leave: () => void parts.exit.leave(),
     stay: () => undefined,
-    'close-consent': () => parts.picker.cancel(),
-    'close-person': () => dismissEditor() || parts.persons.close(),
-    'close-candidate': () => dismissEditor() || parts.regeneration.closeCandidate(),
-    'close-exit': () => void (sheets.overlay = ''),
     'to-assets': returnToAssets,
     'close-form': () => parts.form.close(),
     'ask-to-exit': () => parts.exit.ask(),
-    'close-overlay': () => parts.form.closeCreateSheet(),
     'previous-asset': returnToPrevious,
   }
 

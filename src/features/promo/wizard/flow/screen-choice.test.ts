@@ -42,16 +42,10 @@ it.each(SCREENS)('shows "%s" for %o', (screen, facts) => {
 })
 
 const calm: BackFacts = {
-  isConfirmingStart: false,
-  isShortOfPoints: false,
   isTimedOut: false,
   hasDelivery: false,
   isStartingVideo: false,
-  isAskingForPictures: false,
   stage: 'assets',
-  isPersonOpen: false,
-  isCandidateOpen: false,
-  overlay: '',
   hasNoAssets: false,
   hasBackedToIntro: false,
   isInteractive: true,
@@ -63,23 +57,16 @@ const calm: BackFacts = {
 const covered = { isInteractive: false }
 
 const STEPS: [BackStep, Partial<BackFacts>][] = [
-  ['close-start', { isConfirmingStart: true, isTimedOut: true }],
-  ['close-shortfall', { isShortOfPoints: true, isTimedOut: true }],
   ['leave', { isTimedOut: true, isStartingVideo: true }],
   ['stay', { isStartingVideo: true, stage: 'language' }],
-  ['close-consent', { isAskingForPictures: true, ...covered }],
   ['leave', { stage: 'generation', ...covered }],
   ['leave', { hasDelivery: true, ...covered }],
-  ['close-person', { isPersonOpen: true, ...covered }],
-  ['close-candidate', { isCandidateOpen: true, ...covered }],
-  ['close-exit', { overlay: 'exit-to-promos', ...covered }],
   ['to-assets', { stage: 'language', ...covered }],
   ['leave', { stage: 'language', hasNoAssets: true, ...covered }],
   ['leave', { hasBackedToIntro: true, ...covered }],
   ['close-form', { isFormOpen: true, isBusy: true, ...covered }],
   ['ask-to-exit', { isBusy: true }],
   ['leave', { isRecovering: true, hasProduction: false, ...covered }],
-  ['close-overlay', { overlay: 'create', ...covered }],
   ['ask-to-exit', covered],
   ['leave', { hasProduction: false, ...covered }],
   ['previous-asset', {}],

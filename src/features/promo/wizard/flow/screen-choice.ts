@@ -41,16 +41,10 @@ export type Overlay = '' | 'create' | 'exit' | 'exit-to-promos'
 
 /** What lies open, and what goes on, when somebody wants to go back. */
 export interface BackFacts {
-  isConfirmingStart: boolean
-  isShortOfPoints: boolean
   isTimedOut: boolean
   hasDelivery: boolean
   isStartingVideo: boolean
-  isAskingForPictures: boolean
   stage: FlowStage
-  isPersonOpen: boolean
-  isCandidateOpen: boolean
-  overlay: Overlay
   /** Nothing but the video is left to be asked about. */
   hasNoAssets: boolean
   hasBackedToIntro: boolean
@@ -62,38 +56,19 @@ export interface BackFacts {
   hasProduction: boolean
 }
 
-export type BackStep =
-  | 'close-start'
-  | 'close-shortfall'
-  | 'leave'
-  | 'stay'
-  | 'close-consent'
-  | 'close-person'
-  | 'close-candidate'
-  | 'close-exit'
-  | 'to-assets'
-  | 'close-form'
-  | 'ask-to-exit'
-  | 'close-overlay'
-  | 'previous-asset'
+export type BackStep = 'leave' | 'stay' | 'to-assets' | 'close-form' | 'ask-to-exit' | 'previous-asset'
 
+/** Where the way back leads when nothing lies over the wizard. */
 export function chooseBack(facts: BackFacts): BackStep {
-  const { stage, overlay, isRecovering } = facts
-  if (facts.isConfirmingStart) return 'close-start'
-  if (facts.isShortOfPoints) return 'close-shortfall'
+  const { stage, isRecovering } = facts
   if (facts.isTimedOut) return 'leave'
   if (facts.isStartingVideo) return 'stay'
-  if (facts.isAskingForPictures) return 'close-consent'
   if (stage === 'generation' || facts.hasDelivery) return 'leave'
-  if (facts.isPersonOpen) return 'close-person'
-  if (facts.isCandidateOpen) return 'close-candidate'
-  if (overlay === 'exit' || overlay === 'exit-to-promos') return 'close-exit'
   if (stage === 'language') return facts.hasNoAssets ? 'leave' : 'to-assets'
   if (facts.hasBackedToIntro) return 'leave'
   if (facts.isInteractive && !facts.isBusy) return 'previous-asset'
-  if (facts.isFormOpen && !overlay && !isRecovering) return 'close-form'
+  if (facts.isFormOpen && !isRecovering) return 'close-form'
   if (facts.isBusy) return 'ask-to-exit'
   if (isRecovering) return 'leave'
-  if (overlay) return 'close-overlay'
   return facts.hasProduction ? 'ask-to-exit' : 'leave'
 }

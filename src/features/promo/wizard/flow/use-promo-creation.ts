@@ -72,15 +72,12 @@ export type PromoCreation = ReturnType<typeof usePromoCreation>
 
 /** The page on which a story becomes a promo video. Call it in the page's setup. */
 export function usePromoCreation() {
-  /** The sheet over the assets, which may have an editor open. */
-  const openSheet = shallowRef<{ dismissEditor(): boolean } | null>(null)
   const photoHost = shallowRef<PhotoHost | null>(null)
   const parts = joinFlow((path) =>
     readPromoPhotoForUpload(path, async (source) => photoHost.value?.prepare(source) ?? null),
   )
   const { load, show, hide, reset } = parts.lifecycle
-  const leadBack = createFlowBack(parts, () => openSheet.value?.dismissEditor() ?? false)
-  const back = (): void => (parts.pictures.shown.value ? parts.pictures.close() : leadBack())
+  const back = createFlowBack(parts)
 
   onLoad(load)
   onShow(show)
@@ -94,5 +91,5 @@ export function usePromoCreation() {
   })
   const view = createFlowScreen(parts)
   const notePhotoHost = (host: unknown): void => void (photoHost.value = host as PhotoHost | null)
-  return { parts, back, openSheet, notePhotoHost, view, stage: createStageView(parts, () => view.objects?.text ?? '') }
+  return { parts, back, notePhotoHost, view, stage: createStageView(parts, () => view.objects?.text ?? '') }
 }
