@@ -149,3 +149,18 @@ it('lets danmaku stand for whoever wants less motion', async () => {
   expect(place).toBeGreaterThanOrEqual(0)
   expect(await placeOf()).toBe(place)
 })
+
+it('takes the focus along: to each next page, back to the button by which it was left, and to the next step', async () => {
+  const { page } = await openApp({ as: 'heqingshan', path: '/pages/create/my-stories' })
+  const isOn = (label: string) => expect.poll(() => focusedLabel(page)).toBe(label)
+  await isOn('我的故事')
+  await page.waitForSelector('.page-stack:not(.is-changing)')
+  await page.getByRole('button', { name: '阅读《老周的煤油灯》' }).first().press('Enter')
+  await isOn('故事阅读')
+  await page.goBack()
+  await isOn('阅读《老周的煤油灯》')
+
+  await page.evaluate(() => (location.hash = '#/pages/cast/cast-accept?visualSeed=1'))
+  await page.getByRole('button', { name: '接受邀请' }).press('Enter')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent?.trim())).toBe('上传参演素材')
+})

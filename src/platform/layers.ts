@@ -1,8 +1,8 @@
 import { nextTick, onScopeDispose, readonly, ref, shallowReactive, watch, type Ref } from 'vue'
 import { trapFocus } from './focus-trap'
+import { lastControl } from './last-control'
 import { topPage, tryUsePage, type PageRecord } from './page-host'
 import { pageEvents } from './page-host/host'
-import { usePagePopGestureLock } from './page-pop-gesture'
 
 /** Up to here the numbers are a page's own, for what stands out on it. */
 const HIGHEST_ON_PAGE = 10
@@ -23,7 +23,7 @@ export interface LayerOptions {
 interface OpenLayer extends LayerOptions {
   readonly page: PageRecord | undefined
   readonly number: number
-  focusBefore: Element | null
+  focusBefore: HTMLElement | undefined
 }
 
 /** Of all pages, in order of opening. */
@@ -45,14 +45,11 @@ export function useLayer(options: LayerOptions): Readonly<Ref<number>> {
     close = undefined
     if (!isOpen) return
     number.value = lastNumber += 1
-    close = openLayer({ ...options, page, number: number.value, focusBefore: document.activeElement })
+    close = openLayer({ ...options, page, number: number.value, focusBefore: lastControl() })
   }
 
-  const isShown = (): boolean => options.isShown?.() ?? true
-  watch(isShown, follow, { immediate: true })
+  watch(() => options.isShown?.() ?? true, follow, { immediate: true })
   onScopeDispose(() => follow(false))
-  // It would take the page away, and everything that lies over it.
-  usePagePopGestureLock(isShown)
   return readonly(number)
 }
 
@@ -119,16 +116,17 @@ function giveFocusBack(layer: OpenLayer): void {
   openLayers.splice(openLayers.indexOf(layer), 1)
   coverOlderLayers()
   // What was opened from here leads to where this one was opened from.
-  for (const other of openLayers) if (panel?.contains(other.focusBefore)) other.focusBefore = layer.focusBefore
+  for (const other of openLayers)
+    if (other.focusBefore && panel?.contains(other.focusBefore)) other.focusBefore = layer.focusBefore
   if (!wasOnTop || !hadFocus) return
   const below = topLayer()
   const isFocused = focusOn(layer.focusBefore)
   if (!isFocused && below) focusOn(panelOf(below))
 }
 
-function focusOn(element: Element | null): boolean {
-  if (element instanceof HTMLElement && element.isConnected) element.focus({ preventScroll: true })
-  return element !== document.body && element === document.activeElement
+function focusOn(element: HTMLElement | null | undefined): boolean {
+  element?.focus({ preventScroll: true })
+  return element === document.activeElement
 }
 
 /** Nobody gets below the newest layer of a page, not even with a screen reader. */

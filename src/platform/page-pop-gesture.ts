@@ -1,7 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
 import { followEdgeSwipe } from './edge-back'
 import { writeLog } from './log'
-import { isPageReady, onHide, onReady, onShow, onUnload, topPage, tryUsePage } from './page-host'
+import { onHide, onReady, onShow, onUnload } from './page-host'
 import { shellModule, type SwipeBackModule } from './shell'
 
 const OFF = 'none'
@@ -82,8 +82,7 @@ function warn(message: string): void {
 
 /** Keeps the swipe off while the condition holds and the page is shown. */
 export function usePagePopGestureLock(isLocked: () => boolean): void {
-  const page = tryUsePage()
-  let isShown = page !== undefined && page === topPage() && isPageReady(page)
+  let isShown = false
   let release: (() => void) | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
 
@@ -108,5 +107,5 @@ export function usePagePopGestureLock(isLocked: () => boolean): void {
   onHide(() => setShown(false))
   onUnload(() => setShown(false))
   onScopeDispose(() => setShown(false))
-  watch(isLocked, () => synchronise(), { flush: 'sync', immediate: true })
+  watch(isLocked, () => synchronise(), { flush: 'sync' })
 }

@@ -39,6 +39,7 @@ export const appHooks: AppHooks = {
     listenNativeNewIntent()
     sessionRecovery.start(resumeForUser)
     afterFirstPicture(expectPageTable)
+    afterFirstPicture(() => void import('./between-pages').catch(() => undefined))
     if (runLaunchOverride()) return finishHostStart()
     await openFirstPage()
     expectFirstPicture(`/${topPage()?.route}` === STARTUP_HOME_ROUTE ? VIDEO_LIMIT_MS : PAGE_LIMIT_MS)

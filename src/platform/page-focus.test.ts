@@ -1,0 +1,38 @@
+import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { lastControl } from './last-control'
+import { followFocus } from './page-focus'
+
+const find = <Kind extends HTMLElement>(selector: string) => document.querySelector<Kind>(selector)!
+
+beforeAll(followFocus)
+beforeEach(() => {
+  document.body.innerHTML = `
+    <main class="page"><div id="step"><button>接受邀请</button></div><input /></main>`
+})
+afterEach(() => {
+  document.body.innerHTML = ''
+})
+
+/** As on an iPhone, which gives no focus to a button. */
+const tap = (element: HTMLElement) => element.dispatchEvent(new MouseEvent('click', { bubbles: true }))
+
+it('knows the button that was tapped, and no text field that was left', () => {
+  find('input').focus()
+  expect(lastControl()).toBe(find('input'))
+  find('input').blur()
+  expect(lastControl()).toBeUndefined()
+  tap(find('button'))
+  expect(lastControl()).toBe(find('button'))
+})
+
+it('leaves the focus to what has replaced a button, unless it is elsewhere', async () => {
+  tap(find('button'))
+  find('#step').innerHTML = '<button>上传素材</button>'
+  await Promise.resolve()
+  expect(document.activeElement).toBe(find('#step'))
+  tap(find('button'))
+  find('input').focus()
+  find('#step').innerHTML = ''
+  await Promise.resolve()
+  expect(document.activeElement).toBe(find('input'))
+})

@@ -1,0 +1,63 @@
+import { lastControl } from './last-control'
+import { addPageHooks, pageElement, topPage, type PageRecord } from './page-host'
+
+/** By which control each covered page was left. */
+const waysOut = new WeakMap<PageRecord, HTMLElement>()
+
+/** Takes the focus along: to each page that is shown, and to the next step where a button was pressed that is gone. */
+export function followFocus(): void {
+  addPageHooks({ show: focusPage, hide: noteWayOut })
+  for (const sign of ['focusin', 'click']) document.addEventListener(sign, watchLastControl, true)
+  const shown = topPage()
+  if (shown) focusPage(shown)
+}
+
+function noteWayOut(page: PageRecord): void {
+  const control = lastControl()
+  if (control && pageElement(page)?.contains(control)) waysOut.set(page, control)
+  else waysOut.delete(page)
+}
+
+function focusPage(page: PageRecord): void {
+  const element = pageElement(page)
+  // The page may have chosen by itself.
+  if (!element || element.contains(document.activeElement)) return
+  waysOut.get(page)?.focus({ preventScroll: true })
+  if (element.contains(document.activeElement)) return
+  const dialogs = element.querySelectorAll<HTMLElement>('[aria-modal="true"]:not([inert])')
+  focusPlace([...dialogs].at(-1) ?? element)
+}
+
+let watched: HTMLElement | undefined
+/** What the last control stands in, from the inside. */
+let surroundings: HTMLElement[] = []
+const removal = new MutationObserver(focusWhatIsLeft)
+
+function watchLastControl(): void {
+  const control = lastControl()
+  if (!control || control === watched) return
+  watched = control
+  surroundings = []
+  removal.disconnect()
+  for (let around = control.parentElement; around?.closest('.page'); around = around.parentElement) {
+    surroundings.push(around)
+    removal.observe(around, { childList: true })
+  }
+}
+
+function focusWhatIsLeft(): void {
+  const isNowhere = !document.activeElement || document.activeElement === document.body
+  if (!watched || watched.isConnected || !isNowhere) return
+  const place = surroundings.find((around) => around.isConnected)
+  removal.disconnect()
+  if (place) focusPlace(place)
+}
+
+/** Focuses something that isn't a control. Whoever goes on with Tab comes to the first one in it. */
+function focusPlace(place: HTMLElement): void {
+  if (!place.hasAttribute('tabindex')) {
+    place.tabIndex = -1
+    place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true })
+  }
+  place.focus({ preventScroll: true })
+}
