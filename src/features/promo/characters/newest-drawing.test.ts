@@ -135,3 +135,33 @@ it('shows whom another phone has ordered to whoever comes back, whatever is stil
   page.isActive = true
   await app.until(() => expect(library.libraryItems[0]).toMatchObject({ source: 'generation', ready: true }))
 })
+
+it('shows the newer drawing that comes while an older one is being opened', async () => {
+  const before = await drawOnce('staged')
+  const { productionId, owner, personId } = before
+  const [known] = await app.usesOf(productionId)
+  const order = { role_id: 'role-1', display_name: '小满', source_preparation_ref: known?.preparation_ref }
+  const post = (route: string, body: object) => app.call(app.pathOf(productionId, route), body)
+  const made = (await post('person-preparations', { ...order, operation_key: 'other' })) as { preparation_ref: string }
+  const wish = { operation_key: 'newer', description: '长发', period_id: `${personId}-young` }
+  await post(`person-preparations/${made.preparation_ref}/generate`, wish)
+  before.close()
+  const { library } = await app.openReady(productionId, owner)
+  await app.order({
+    path: app.pathOf('*', 'results/preview'),
+    method: 'POST',
+    does: 'answer-late',
+    delayMs: 80,
+    times: 2,
+  })
+  const opening = library.openLibraryItem(personId)
+  expect(library.previewPending).toBe(true)
+  app.pass(30)
+  await library.recover()
+  await opening
+  expect([library.preview?.sourceGeneration, library.previewPending, library.imageReady]).toEqual([
+    'newer',
+    false,
+    true,
+  ])
+})
