@@ -1,11 +1,13 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { useAdmission } from '@/features/account/use-admission'
+import { showScopedToast } from '@/components/toast/scoped-toast'
 import { onHide, onShow, onUnload, type PageRecord } from '@/platform/page-host'
 import { readCastSession } from '../cast-session'
 import { createCastReviewClient, INITIAL_CAST_REVIEW } from './review-client'
 import { hasCastMaterial, isCastReviewable } from './review-record'
-import { reviewContextOf, SAMPLE_REVIEW } from './review-texts'
+import type { CastReviewAction } from './review-requests'
+import { reviewContextOf, reviewStatusLabel, SAMPLE_REVIEW } from './review-texts'
 
 /** The page on which an author decides who acts in a promo video. Call it in the page's setup. */
 export function useCastReviewPage() {
@@ -31,6 +33,14 @@ export function useCastReviewPage() {
   function end(): void {
     client?.dispose()
     client = undefined
+  }
+
+  /** What came of it stands with the person, who may be out of sight. */
+  async function decide(action: CastReviewAction): Promise<void> {
+    const before = state.value.item?.creatorReviewState
+    await client?.submit(action, reason.value)
+    const { item } = state.value
+    if (item && item.creatorReviewState !== before) showScopedToast(reviewStatusLabel(item), () => !isHidden)
   }
 
   const isAdmitted = useAdmission(begin)
@@ -70,9 +80,9 @@ export function useCastReviewPage() {
       return previewStatus === 'none' && item && hasCastMaterial(item) ? 'loading' : previewStatus
     }),
     load: () => void client?.load(),
-    accept: () => void client?.submit('accept', reason.value),
-    decline: () => void client?.submit('decline', reason.value),
-    askAgain: () => void client?.submit('request_reupload', reason.value),
+    accept: () => decide('accept'),
+    decline: () => decide('decline'),
+    askAgain: () => decide('request_reupload'),
     previewReady: (token: string) => client?.previewReady(token),
     previewFailed: (token: string) => client?.previewFailed(token),
   }

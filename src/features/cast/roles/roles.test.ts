@@ -154,3 +154,13 @@ it('leads invitees from their roles to the invitation and to what they have acce
     ]),
   )
 })
+
+it.each([pendingRecordOf, reuploadRecordOf, rejectedRecordOf])(
+  'shows a sample without asking the server',
+  (contextOf) => {
+    const options = { visualSeed: '1' }
+    const { result } = openPageSetup(() => useCastRecordPage<{ roleName: string }>(contextOf), options)
+    expect([result.phase.value, result.context.value?.roleName]).toEqual(['ready', '外婆'])
+    expect(app.sent).toEqual([])
+  },
+)

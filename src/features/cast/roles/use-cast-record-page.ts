@@ -3,6 +3,7 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { goBackOr, onShow, redirectPage, usePage } from '@/platform/page-host'
 import type { CastInvitationSummary } from '../records'
+import { SAMPLE_RECORDS } from './sample-records'
 import { useMyCastInvitations } from './use-my-cast-invitations'
 
 export const CAST_ROLES_PAGE = '/pages/me/my-cast-roles'
@@ -31,10 +32,16 @@ export function useCastRecordPage<Context>(
 ) {
   const { invitationId = '', visualSeed } = usePage().options
   const id = invitationId.trim()
-  const records = useOwnCastRecords({ isNeeded: id !== '' && visualSeed !== '1' })
-  const record = computed(() => records.items.value.find((item) => item.invitationId === id))
+  const isSample = visualSeed === '1'
+  const records = useOwnCastRecords({ isNeeded: id !== '' && !isSample })
+  const record = computed(() =>
+    isSample
+      ? SAMPLE_RECORDS.find((sample) => contextOf(sample) !== null)
+      : records.items.value.find((item) => item.invitationId === id),
+  )
   const context = computed(() => (record.value ? contextOf(record.value) : null))
   const phase = computed(() => {
+    if (isSample) return 'ready'
     if (!id) return 'error'
     if (records.phase.value !== 'ready' || context.value) return records.phase.value
     // Whoever asks for a record that was gone sees that it is looked for.
