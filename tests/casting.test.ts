@@ -66,7 +66,7 @@ it.each([{ server: 'at its best' }, { server: 'far away', realLife: 2 }])(
     const first = await openReview(author, link)
     await first.getByRole('textbox', { name: '审核处理原因' }).fill(REASON)
     await tap(first, '要求重传')
-    await first.getByText('待重传').waitFor()
+    await first.getByText('待重传').first().waitFor()
 
     await openLink()
     await friend.getByText(REASON, { exact: true }).waitFor()
@@ -76,7 +76,7 @@ it.each([{ server: 'at its best' }, { server: 'far away', realLife: 2 }])(
 
     const second = await openReview(author, link)
     await tap(second, '通过参演')
-    await second.getByText('已通过', { exact: true }).waitFor()
+    await second.getByText('已通过', { exact: true }).first().waitFor()
     await openLink()
     await friend.getByText('资料已通过').waitFor()
 
