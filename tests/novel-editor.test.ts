@@ -52,7 +52,9 @@ it.each([
 
   await tap('AI 推荐')
   if (retry) await tap('确认重试')
+  await service.fail({ path: `${STORY}/cover:confirm`, does: 'drop-answer' })
   await tap('使用这张')
+  await shown(page, '封面候选已确认并替换当前封面')
   await expect.poll(() => page.getByAltText('故事封面').getAttribute('src')).toContain('/covers/')
   expect([keys.size, await pointsOf(app)]).toEqual([1, points - 30])
 })

@@ -71,16 +71,22 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
       if (arrived) return confirm(arrived)
     } catch (error) {
       // A server that answers, but can't tell, must not keep the text from being sent for ever.
-      if (!hasAnswered(error)) return commentFailure('unknown', '评论发布未成功，请重试', true)
+      if (!hasAnswered(error)) return NOT_HEARD
     }
     const result = await postComment(comment)
     if (result.ok) return confirm({ ...result, rating: result.rating ?? comment.rating ?? null })
     if (!result.error.retryable) return result
     unconfirmed = earlier ?? attempt
-    const arrived = await findArrived(unconfirmed).catch(() => undefined)
-    return arrived ? confirm(arrived) : result
+    try {
+      const arrived = await findArrived(unconfirmed)
+      return arrived ? confirm(arrived) : result
+    } catch {
+      return NOT_HEARD
+    }
   }
 }
+
+const NOT_HEARD = commentFailure('unknown', '还不知道评论有没有发出，请重试', true)
 
 const hasAnswered = (error: unknown): boolean => !(error instanceof ApiClientError) || error.status !== undefined
 

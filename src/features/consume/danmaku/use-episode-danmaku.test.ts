@@ -22,13 +22,13 @@ const history = {
 }
 
 let app: AccountApp
-let canSend: boolean
+let refusal: number | undefined
 beforeEach(() => {
-  canSend = true
+  refusal = undefined
   app = openAccountApp({
     [DANMAKU]({ method, body }) {
       if (method === 'GET') return { data: history }
-      if (!canSend) return { status: 503, error: 'busy' }
+      if (refusal) return { status: refusal, error: 'busy' }
       return { data: { danmakuId: 'stored', item: itemAt(1000, String(body.content)), deduplicated: false } }
     },
     '/api/v1/events': () => ({ data: { items: [] } }),
@@ -110,17 +110,26 @@ it('flies what was written at once, and closes the composer when it has arrived'
   expect(messages.state.toast?.text).toBe('弹幕已发送')
 })
 
-it('leaves the text in the open composer when it could not be sent', async () => {
+it('leaves the text in the open composer when it could not be sent, and sends what may have arrived as the same one', async () => {
   signInAs('ana')
-  canSend = false
   const { danmaku, play, texts } = openPlayer()
   danmaku.bind('r1', 'e1')
-  play(3000)
   danmaku.compose()
-  await danmaku.submit('我也在看')
-  expect(texts()).toEqual([])
-  expect(danmaku.state.value).toMatchObject({ composerOpen: true, sending: false, draft: '我也在看' })
-  expect(messages.state.toast?.text).toBe('弹幕发送失败')
+  for (const [positionMs, status, told] of [
+    [3000, 503, '发送结果未确认，请重试'],
+    [5000, 422, '弹幕发送失败'],
+    [7000, 422, '弹幕发送失败'],
+  ] as const) {
+    refusal = status
+    play(positionMs)
+    await danmaku.submit('我也在看')
+    expect(texts()).toEqual([])
+    expect(danmaku.state.value).toMatchObject({ composerOpen: true, sending: false, draft: '我也在看' })
+    expect(messages.state.toast?.text).toBe(told)
+  }
+  const sent = requests('POST').map(({ body }) => body)
+  expect(sent[1]).toEqual(sent[0])
+  expect(sent[2]?.clientMessageId).not.toBe(sent[0]?.clientMessageId)
 })
 
 it('brings the text back after the sign-in, on the player that it opens', async () => {

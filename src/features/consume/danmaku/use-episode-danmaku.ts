@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
@@ -37,6 +38,12 @@ interface BoundEpisode extends Episode {
   readonly timeline: DanmakuTimeline
 }
 
+interface OwnDanmaku {
+  readonly clientMessageId: string
+  readonly content: string
+  readonly playbackMs: number
+}
+
 const PLAYER_PAGE = '/pages/consume/player'
 const NOTHING = { composerOpen: false, draft: '', sending: false, clockAdvancing: false, items: [] }
 
@@ -51,6 +58,7 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
   /** Asked for while the page is hidden, and bound once it is shown. */
   let waiting: Episode | undefined
   let session = account.getSessionGeneration()
+  let unanswered: OwnDanmaku | undefined
   let isSeeking = false
   let isHidden = false
   let isDisposed = false
@@ -65,6 +73,7 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
     bound?.timeline.dispose()
     bound = undefined
     waiting = undefined
+    unanswered = undefined
     isSeeking = false
     publish(NOTHING)
   }
@@ -119,16 +128,30 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
     if (!sender || state.value.sending) return
     if (!hasConsumerSession()) return askToSignIn(sender, text)
     const { timeline, releaseId, episodeId } = sender
-    const { positionMs: playbackMs } = playback.getClockSnapshot()
-    const own = { clientMessageId: createDanmakuClientMessageId(), content: text }
+    // The same text keeps its id and its moment until the server has answered, so that it arrives once.
+    if (unanswered?.content !== text) {
+      const { positionMs: playbackMs } = playback.getClockSnapshot()
+      unanswered = { clientMessageId: createDanmakuClientMessageId(), content: text, playbackMs }
+    }
+    const { playbackMs, ...own } = unanswered
     publish({ sending: true, draft: text })
     timeline.addOwnPending({ ...own, playbackMs })
     const position = { kind: 'episode', playbackMs } as const
-    const receipt = await transport.sendVod({ ...own, releaseId, episodeId, position }).catch(() => null)
-    if (bound !== sender) return
-    timeline.settleOwnSend(own.clientMessageId, receipt)
-    publish({ sending: false, ...(receipt && { composerOpen: false, draft: '' }) })
-    showToast({ text: receipt ? '弹幕已发送' : '弹幕发送失败' })
+    try {
+      const receipt = await transport.sendVod({ ...own, releaseId, episodeId, position })
+      if (bound !== sender) return
+      unanswered = undefined
+      timeline.settleOwnSend(own.clientMessageId, receipt)
+      publish({ sending: false, composerOpen: false, draft: '' })
+      showToast({ text: '弹幕已发送' })
+    } catch (error) {
+      if (bound !== sender) return
+      timeline.settleOwnSend(own.clientMessageId, null)
+      publish({ sending: false })
+      const isOpen = isOutcomeUnknown(error)
+      if (!isOpen) unanswered = undefined
+      showToast({ text: isOpen ? '发送结果未确认，请重试' : '弹幕发送失败' })
+    }
   }
 
   const removers = [

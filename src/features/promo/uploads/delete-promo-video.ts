@@ -1,12 +1,13 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { isGone } from './upload-errors'
 
+const pathOf = (assetId: string): string => `/api/v1/promo-videos/${encodeURIComponent(assetId)}`
+
 /** Deletes a promo video with everything that was uploaded for it. */
 export async function discardPromo(assetId: string): Promise<void> {
-  const path = `/api/v1/promo-videos/${encodeURIComponent(assetId)}`
-  const { status } = await getConsumerApiClient().request(path, { method: 'DELETE' })
+  const { status } = await getConsumerApiClient().request(pathOf(assetId), { method: 'DELETE' })
   // Any other answer, a friendly one too, doesn't say that the video is gone.
   if (status !== 204) throw new ApiClientError('unknown_error', '删除宣发视频未获得确认', { status })
   notifyWorkListsChanged('promos')
@@ -20,12 +21,24 @@ export async function deletePromoVideo(
     await discardPromo(assetId)
     return { ok: true }
   } catch (error) {
-    // An earlier request may have deleted it, and its answer was lost.
-    if (isGone(error)) {
+    // This request, or an earlier one, may have deleted it although its answer was lost.
+    const isThere = isGone(error) ? false : isOutcomeUnknown(error) ? await hasPromo(assetId) : true
+    if (isThere === false) {
       notifyWorkListsChanged('promos')
       return { ok: true }
     }
+    if (isThere === undefined) return { ok: false, kind: 'unheard', message: 'promo_delete_unheard' }
     const kind = error instanceof ApiClientError ? (error.serverCode ?? error.code) : 'network'
     return { ok: false, kind, message: (error instanceof Error && error.message) || 'promo_delete_failed' }
+  }
+}
+
+/** Undefined when the server can't be asked. */
+async function hasPromo(assetId: string): Promise<boolean | undefined> {
+  try {
+    await getConsumerApiClient().request(pathOf(assetId))
+    return true
+  } catch (error) {
+    return isGone(error) ? false : undefined
   }
 }

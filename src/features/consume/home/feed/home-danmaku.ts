@@ -1,5 +1,5 @@
 import { shallowRef, watch } from 'vue'
-import { ApiClientError } from '@/api/api-client-error'
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { showToast } from '@/platform/messages'
@@ -145,7 +145,7 @@ export function createHomeDanmaku(core: HomeFeedCore, transport = createDanmakuT
     } catch (error) {
       if (binding !== own) return
       own.timeline.settleOwnSend(clientMessageId, null)
-      const isRefused = isFinalRefusal(error)
+      const isRefused = !isOutcomeUnknown(error)
       if (isRefused) pendingSend = undefined
       publish({ sending: false })
       showToastText(isRefused ? '弹幕发送失败' : '发送结果未确认，请重试')
@@ -225,8 +225,3 @@ export function createHomeDanmaku(core: HomeFeedCore, transport = createDanmakuT
 }
 
 const showToastText = (text: string): void => void showToast({ text })
-
-function isFinalRefusal(error: unknown): boolean {
-  const status = error instanceof ApiClientError ? error.status : undefined
-  return status !== undefined && status >= 400 && status < 500 && status !== 408
-}

@@ -174,10 +174,18 @@ export function createEditorCover(
     await run('deciding', async (isCurrent) => {
       const { ok } = await send({ ...owner(), candidateMediaId })
       noteChange(({ draft }) => !ok || draft.coverCandidateMediaId !== candidateMediaId)
-      if (!ok || !isCurrent()) return failed
-      Object.assign(cover, { ...NO_CANDIDATE, lastAction })
-      showToast({ text: done })
-      return (await refreshCoverResult(isCurrent)) ? '' : UNREADABLE
+      if (!isCurrent()) return ''
+      if (ok) {
+        Object.assign(cover, { ...NO_CANDIDATE, lastAction })
+        showToast({ text: done })
+      }
+      // Also after a failure: only the answer may have been lost.
+      const isRead = await refreshCoverResult(isCurrent)
+      if (!isRead) return UNREADABLE
+      if (ok) return ''
+      if (cover.candidateMediaId === candidateMediaId) return failed
+      cover.lastAction = lastAction
+      return done
     })
   }
 

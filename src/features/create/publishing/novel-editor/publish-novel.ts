@@ -19,6 +19,7 @@ export type PublishOutcome =
   | { kind: 'failed'; message: string }
 
 const PUBLISH_FAILED = '发布失败'
+const NOT_HEARD = '暂时没有查到发布结果，请稍后核对'
 
 const failed = (message: string): PublishOutcome => ({
   kind: 'failed',
@@ -71,8 +72,8 @@ async function refusalOf(error: unknown, novelId: string): Promise<PublishOutcom
     return (await findPublished(novelId)) ?? failed('故事已发布，但发布详情暂不可用，请返回重试')
   }
   if (code.includes('submission_open')) return { kind: 'submitted' }
-  const found = isOutcomeUnknown(error) && ((await findPublished(novelId)) ?? (await findSubmitted(novelId)))
-  return found || failed(error instanceof Error ? error.message : '')
+  if (!isOutcomeUnknown(error)) return failed(error instanceof Error ? error.message : '')
+  return (await findPublished(novelId)) ?? (await findSubmitted(novelId)) ?? failed(NOT_HEARD)
 }
 
 async function findPublished(novelId: string): Promise<PublishOutcome | null> {

@@ -34,7 +34,7 @@ async function deliver(order: DetailsOrder, known: KnownDetails): Promise<Detail
   const isRefused = isConflict(first.error)
   if (!isRefused && !isOutcomeUnknown(first.error)) return first
   const record = await fetchNovelRecord(order.novelId)
-  if (!record.ok) return first
+  if (!record.ok) return isRefused ? first : { ...first, message: '还不知道有没有保存，请稍后重试' }
   const { draft } = record.data
   const { metadataRevision: revision } = draft
   const copy = detailsOf(draft)

@@ -54,8 +54,11 @@ it('retries one failure under one key, however often it is pressed', async () =>
   await Promise.all([trailer.retry(), trailer.retry(), pass()])
   expect([keys, app.toast()]).toEqual([['promo-vod-retry:v1:cut:1:3'], '重试转码失败，请稍后重试'])
 
-  app.server.answers[`POST ${PATH}/vod:retry`] = () => ({ data: { vodState: 'registered' } })
-  video = { data: sampleVideo() }
+  // The server has heard it, and its answer is lost.
+  app.server.answers[`POST ${PATH}/vod:retry`] = () => {
+    video = { data: sampleVideo() }
+    return { status: 502, error: 'upstream' }
+  }
   await Promise.all([trailer.retry(), pass()])
   expect([keys[1], trailer.view.value.phase]).toEqual([keys[0], 'ready'])
 })

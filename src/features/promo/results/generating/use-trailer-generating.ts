@@ -5,7 +5,7 @@ import { showToast } from '@/platform/messages'
 import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'
 import { nextPromoVodAttempt, retryPromoVod, type PromoVodState } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
-import { createVideoPolling, type VideoAnswer } from '../video-reading'
+import { createVideoPolling, readPromoVideo, type VideoAnswer } from '../video-reading'
 import { onLocalPreview, takeLocalPreview, type TrailerLocalPreview } from './local-preview'
 import { describeTrailerProgress } from './trailer-phase'
 
@@ -106,10 +106,16 @@ export function useTrailerGenerating() {
       isRetrying.value = true
       const attempt = nextPromoVodAttempt('failed', cut.attempt)
       const result = await retryPromoVod(assetId.value, { ...cut, attempt })
+      // Only the answer may have been lost.
+      const after = result.ok ? null : await readPromoVideo(assetId.value)
       isRetrying.value = false
       if (isClosed || !isSameSession()) return
-      if (!result.ok) return void showToast({ text: chineseTextOr(result.message, '重试转码失败，请稍后重试') })
-      vodState.value = result.data.vodState
+      if (after) takeAnswer(after)
+      if (result.ok) vodState.value = result.data.vodState
+      else if (after && !after.ok) showToast({ text: '还不知道有没有重新转码，请稍后刷新' })
+      else if (vodState.value === 'failed') {
+        showToast({ text: chineseTextOr(result.message, '重试转码失败，请稍后重试') })
+      }
       if (!isSettled()) follow()
     },
     leave(): void {

@@ -1,3 +1,4 @@
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { chineseTextOr } from '@/lib/chinese-text'
@@ -9,6 +10,8 @@ type Submission =
   | { ok: true; video: PromoVideoMeta }
   /** With `isOpen` the server may have the video all the same. */
   | { ok: false; message: string; isOpen: boolean }
+
+const NOT_HEARD = '还不知道有没有提交，请稍后重试'
 
 export const isSubmitted = ({ reviewStatus }: PromoVideoMeta): boolean =>
   ['pending', 'approved', 'published'].includes(reviewStatus)
@@ -22,7 +25,7 @@ export async function submitPromoVideo(video: PromoVideoMeta): Promise<Submissio
     (answer) => !answer.ok || isSubmitted(answer.data),
   )
   if (after.ok && isSubmitted(after.data)) return noteSubmitted(after.data)
-  return { ok: false, message: refusal, isOpen: !after.ok }
+  return { ok: false, message: refusal.isUnheard && !after.ok ? NOT_HEARD : refusal.message, isOpen: !after.ok }
 }
 
 /** Its owner may look at a list of their works by now. */
@@ -43,6 +46,7 @@ async function send({ assetId, serverVersion, declaredAiUsage, ownerUserId }: Pr
     await getConsumerApiClient().request(path, { method: 'POST', body: JSON.stringify(order) })
     return undefined
   } catch (error) {
-    return chineseTextOr(error instanceof Error ? error.message : '', '提交审核失败，请稍后重试')
+    const message = chineseTextOr(error instanceof Error ? error.message : '', '提交审核失败，请稍后重试')
+    return { message, isUnheard: isOutcomeUnknown(error) }
   }
 }

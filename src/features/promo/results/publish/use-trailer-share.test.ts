@@ -86,7 +86,7 @@ it('finds out whether the server has it before anything is handed in again', asy
   const stopHearing = onWorkListsChanged(listsToldOf)
   const { submit } = await open()
   await submit()
-  expect([app.toast(), app.opened]).toEqual(['提交审核失败，请稍后重试', []])
+  expect([app.toast(), app.opened]).toEqual(['还不知道有没有提交，请稍后重试', []])
   video = { data: sampleVideo({ reviewStatus: 'reviewing' }) }
   await submit()
   expect([submissions().length, app.opened]).toEqual([1, [CENTER]])

@@ -18,6 +18,7 @@ const FAILURES: Readonly<Record<string, string>> = {
   network_error: NETWORK,
   timeout: NETWORK,
   aborted: NETWORK,
+  unheard: '还不知道有没有删除，请稍后再试',
 }
 
 interface DeletedVideo {

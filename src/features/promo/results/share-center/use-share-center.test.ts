@@ -139,6 +139,13 @@ it('leads on from a deleted video, though the first answer was lost and the owne
   await remove()
   expect(view.value.deletionFailure).toBe('上传正在收尾，请稍后重试')
 
+  app.server.answers[`DELETE ${VIDEO.slice(4)}`] = () => {
+    app.server.answers[VIDEO] = () => ({ status: 502, error: 'upstream' })
+    return { status: 502, error: 'upstream' }
+  }
+  await remove()
+  expect(view.value.deletionFailure).toBe('还不知道有没有删除，请稍后再试')
+
   app.server.answers[`DELETE ${VIDEO.slice(4)}`] = app.server.answers[VIDEO] = () => ({ status: 404, error: 'gone' })
   app.server.latencyMs = 100
   void center.load()
