@@ -13,6 +13,8 @@ type SentAnswer = AnswerRecoveryRecord & { text: string }
 interface AnswerPage {
   /** Asks for the question and the right to answer it, once more. */
   reopen(draftText: string): Promise<void>
+  /** What was written, for the next visit. */
+  keepDraft(text: string): void
   /** The next visit begins anew. */
   forgetVisit(): void
 }
@@ -123,6 +125,7 @@ export function createAnswerDelivery(core: AnswerCore, page: AnswerPage) {
     const { interviewId, answerId } = receipt.data
     const confirmed = await answerRecoveryStore.confirm(answer, receipt.data, core.scope())
     if (!isCurrent()) return
+    page.keepDraft('')
     state.sent = confirmed
     core.show(applyInviteDecision(state.session, { kind: 'complete', interviewId, answerId }))
     if (!core.isVisible) return page.forgetVisit()
@@ -132,6 +135,7 @@ export function createAnswerDelivery(core: AnswerCore, page: AnswerPage) {
   }
 
   async function takeBack(answer: AnswerRecoveryRecord, errorCode: string, isCurrent: () => boolean): Promise<void> {
+    if (answer.text) page.keepDraft(answer.text)
     await answerRecoveryStore.clear(answer.inviteId, answer.requestId, core.scope())
     if (!isCurrent()) return
     state.sent = null

@@ -153,6 +153,19 @@ it('keeps the words of an answer that was refused, and takes a better one', asyn
   expect([page.state.session.phase, await readAnswers()]).toEqual(['complete', [TOLD]])
 })
 
+it('keeps what was written, also when it was refused and nothing works after that', async () => {
+  ;(await visit()).edit('这段不')
+  const page = await visit()
+  expect(page.state.session.draftText).toBe('这段不')
+  await order({ path: `${INVITE}/exchange`, does: 'drop-request', times: 1 })
+  await page.tell('这段不通过')
+  expect(page.state.session).toMatchObject({ phase: 'failed', draftText: '这段不通过', capabilityToken: null })
+  const next = await visit()
+  expect(next.state.session.draftText).toBe('这段不通过')
+  await next.tell(TOLD)
+  expect([next.state.session.phase, await readAnswers()]).toEqual(['complete', [TOLD]])
+})
+
 it('says so when the invitation was withdrawn before the answer came', async () => {
   const page = await visit()
   await order({ path: ANSWERS, does: 'refuse', status: 403, code: 'capability_revoked' })

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose } from 'vue'
 import { goBackOr, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
+import { keepAnswerDraft, readAnswerDraft } from '../invitation/answer-draft'
 import { answerRecoveryStore } from '../invitation/answer-recovery'
 import {
   applyInviteDecision,
@@ -16,7 +17,8 @@ import { openInvitation } from './open-invitation'
 export function useAnswerPage() {
   const core = createAnswerCore()
   const { state } = core
-  const delivery = createAnswerDelivery(core, { reopen, forgetVisit: () => void (loadedId = undefined) })
+  const keepDraft = (text: string): void => keepAnswerDraft(inviteId, text, core.scope())
+  const delivery = createAnswerDelivery(core, { reopen, keepDraft, forgetVisit: () => void (loadedId = undefined) })
   let inviteId = ''
   let loadedId: string | undefined
 
@@ -43,7 +45,7 @@ export function useAnswerPage() {
   async function findAnswer(isCurrent: () => boolean): Promise<void> {
     const sent = await answerRecoveryStore.read(inviteId, core.scope())
     if (!isCurrent()) return
-    if (!sent) return reopen('')
+    if (!sent) return reopen(readAnswerDraft(inviteId, core.scope()))
     state.sent = sent
     core.show({ ...state.session, interviewId: sent.interviewId, draftText: sent.text ?? '' })
     core.tell('unknown', '正在核验原回答')
@@ -90,6 +92,7 @@ export function useAnswerPage() {
       const { session } = state
       if (['complete', 'expired', 'revoked'].includes(session.phase)) return
       core.show({ ...session, draftText, phase: session.phase === 'ready' ? 'chatting' : session.phase })
+      keepDraft(draftText)
     },
     async leave(): Promise<void> {
       await goBackOr(() => openPage('/pages/h5/h5-accept', { inviteId }))
