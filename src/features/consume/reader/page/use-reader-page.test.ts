@@ -86,6 +86,31 @@ it('still opens the wanted chapter when only the second try succeeds', async () 
   expect(seen()).toBe('c c一 c二')
 })
 
+it('offers a version for adoption also when only the second try succeeds', async () => {
+  app.signIn('ana')
+  const { 'GET /api/v1/novels/n/chapters': answer } = app.server.answers
+  app.server.answers['GET /api/v1/novels/n/chapters'] = () => ({ status: 503, error: 'busy' })
+  const { seen, result } = open({ novelId: 'n', storyPreview: '1', storyId: 's1', draftSequence: '2' })
+  await pass()
+  expect([seen(), result.adoption.candidate.value]).toEqual(['章节加载失败', undefined])
+  if (answer) app.server.answers['GET /api/v1/novels/n/chapters'] = answer
+  const draft = {
+    assetId: 'n',
+    assetSourceKind: 'platform_ai',
+    draftSequence: 2,
+    metadataRevision: 1,
+    chapterIds: ['a'],
+  }
+  app.server.answers['GET /api/v1/novels/n'] = () => ({ data: { ...draft, metadata: { title: '雨' } } })
+  app.server.answers['GET /api/v1/novels/n/confirmation'] = () => ({
+    data: { assetId: 'n', state: 'unconfirmed', metadataRevision: 1 },
+  })
+  result.retryLoad()
+  await vi.dynamicImportSettled()
+  await pass()
+  expect([seen(), result.adoption.candidate.value]).toEqual(['a a一 a二', expect.objectContaining({ storyId: 's1' })])
+})
+
 it('does not wait for a place that comes late, and still goes there', async () => {
   app.signIn('ana')
   const place = { releaseId: 's', componentId: 'c', lastPosition: 5000, updatedAt: 'now', clientSequence: 1 }

@@ -228,7 +228,11 @@ export function useReaderPage() {
     leaveReader,
     brightness: screen.state,
     setBrightness: screen.set,
-    retryLoad: loading.retryLoad,
+    retryLoad(): void {
+      loading.retryLoad()
+      // What kept the text away may have kept this away, too.
+      if (!adoption.candidate.value) void adoption.show()
+    },
     notePositionInput: loading.endPlacing,
     noteBodyRendered: (revision: number): void => manuscriptRead.rendered(revision, isActive),
     toggleTheme(): void {
