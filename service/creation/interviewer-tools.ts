@@ -8,6 +8,7 @@ import { coversOf } from './covers/drawings'
 import { addSampleChats } from './sample-chats'
 import { addSampleWritings } from './stories/sample-writings'
 import { ROADS, storiesOf } from './stories/story-world'
+import { statusOf } from './stories/writings'
 import { startTurn } from './turns'
 
 const orderSchema = v.strictObject({
@@ -49,7 +50,10 @@ export const interviewerTools: Routes = {
       messages,
       intents,
     }))
-    const writings = storiesOf(creation).writings.map(({ story, taskId }) => ({ storyId: story.storyId, taskId }))
+    const writings = storiesOf(creation).writings.map((writing) => ({
+      storyId: writing.story.storyId,
+      status: statusOf(writing),
+    }))
     return success({ pace, points, faults, chats: told, writings })
   },
   'POST /dev/interviewer': ({ world, body }) => {

@@ -8,8 +8,8 @@ import { addNavigationInterceptor } from '@/platform/page-host'
 import { pageEvents } from '@/platform/page-host/host'
 import { providePage } from '@/platform/page-host/use-page'
 import { answer } from '../../../service/index'
-import { createChance, type Chance } from '../../../tests/support/chance'
 import { VIDEO_POINTS } from '../../../service/promo/spending'
+import { createChance, seedsOr, type Chance } from '../../../tests/support/chance'
 import PromoCreation from './promo-creation.vue'
 
 const options = { workId: 'story-bookshop', novelVersionId: 'story-bookshop-v1', source: 'mine' }
@@ -112,7 +112,7 @@ afterEach(async () => {
 })
 
 // These once led into dead ends.
-it.each([6, 11, 24, 29, 56, 82])(
+it.each(seedsOr([6, 11, 24, 29, 56, 82]))(
   'leads to one film, paid once, whoever presses anything, leaves at any moment and loses calls (%i)',
   async (seed) => {
     chance = createChance(seed)

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
-import { decodeCreationProject } from '../../project/creation-project'
+import { tellWholeStory } from '../../../../../tests/support/told-story'
 import { readStoryInboxConversation, saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
 import { giveStoryOrder } from '../../stories/story-order'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
@@ -72,45 +72,13 @@ async function openPage(): Promise<Phone> {
   return phone
 }
 
-/** Makes and confirms the assets of a story by commands, as buttons do. */
-async function confirmByButtons(): Promise<void> {
-  const { loop } = (await call(`${ROOT}/loops?kind=story_direction`)) as {
-    loop: { id: string; stateVersion: number; cardRef: { storyId: string }[] }
-  }
-  const { id, stateVersion, cardRef } = loop
-  await call(`${ROOT}/loops/${id}/commands`, { command: 'confirm_object', clientRequestId: 'yes', stateVersion })
-  const path = `${ROOT}/stories/${cardRef[0]?.storyId}/creation`
-  const read = async () => decodeCreationProject((await call(path)).project)
-  for (const stage of ['background', 'characters', 'method', 'outline'] as const) {
-    for (const action of ['enter', 'confirm']) {
-      const project = await read()
-      const reviewedHash = project?.assets[stage]?.draft?.hash
-      const command = {
-        requestId: `${action}-${stage}`,
-        expectedVersion: project?.version,
-        action,
-        stage,
-        reviewedHash,
-      }
-      await call(`${path}/commands`, command)
-    }
-  }
-}
-
 /** The page, with a story whose five assets were confirmed. */
 async function openConfirmedStory(road: 'talk' | 'buttons' = 'talk'): Promise<Phone> {
   await call('/dev/interviewer', { road })
   const { room } = await openPage()
   await room.switchChat()
   const chatId = room.conversation.currentChatId.value ?? ''
-  let receipt: Record<string, unknown> = {}
-  for (const text of TOLD) receipt = await teller.say(chatId, text)
-  if (road === 'buttons') await confirmByButtons()
-  const answers = road === 'talk' ? 5 : 0
-  for (let asset = 0; asset < answers; asset += 1) {
-    const { currentDeliveryId: deliveryId } = receipt.creationDeliveryState as { currentDeliveryId: string }
-    receipt = await teller.say(chatId, '对', { creationDeliveryRef: { deliveryId } })
-  }
+  await tellWholeStory(teller, chatId, road)
   const phone = await openPage()
   await vi.waitFor(() => expect(phone.view.contract?.confirmLabel).toBe(CONFIRM))
   teller.sent.length = 0
