@@ -118,7 +118,7 @@ afterEach(async () => {
 afterAll(() => void vi.resetModules())
 
 // These once led astray.
-it.each(seedsOr([4, 21, 28, 36]))(
+it.each(seedsOr([4, 9, 27, 28]))(
   'writes one story, ordered once, whoever presses anything on two phones, leaves at any moment and loses calls (%i)',
   async (seed) => {
     chance = createChance(seed)

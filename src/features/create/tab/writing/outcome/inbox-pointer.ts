@@ -15,7 +15,6 @@ import { UNTITLED, type StoryGeneration } from '../generation/story-generation'
 import type { WritingScope } from '../writing-scope'
 
 const HAS_FAILED = '本次生成已结束，请在故事对话中重新确认后再试'
-const NOT_ORDERED = '故事还没有开始写，确认故事契约后就会开始'
 
 interface PointerParts {
   inbox: InboxView
@@ -89,7 +88,8 @@ export function createInboxPointer(scope: WritingScope, parts: PointerParts) {
       void inbox.store.refresh({ preserveHistory: true })
     } else if (isOrdered) await write(storyId)
     else {
-      showToast({ text: found.kind === 'failed' ? HAS_FAILED : NOT_ORDERED })
+      // A story that nobody has ordered has its contract there, which asks by itself.
+      if (found.kind === 'failed') showToast({ text: HAS_FAILED })
       unordered = pointer
       noteRead(parts.project())
     }
