@@ -198,7 +198,7 @@ it('finds a review whose answer was lost before it is sent again, also with othe
   page.reviews.isWriting.value = true
   page.submitReview({ rating: 4, body: '好看' })
   await pass()
-  expect([page.reviews.isWriting.value, app.toast()]).toEqual([true, '评论发布未成功，请重试'])
+  expect([page.reviews.isWriting.value, app.toast()]).toEqual([true, '还不知道评论有没有发出，请重试'])
 
   const createdAt = new Date().toISOString()
   const items = [{ commentId: 'c1', releaseId: 'rain', state: 'visible', body: '好看', rating: 4, createdAt }]
