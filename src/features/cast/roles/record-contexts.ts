@@ -1,4 +1,4 @@
-import type { CastFact } from '../CastFacts.vue'
+import type { Fact } from '@/components/card/FactList.vue'
 import { castRoleDisplayName, formatCastDateTime, toCastRecordView, toCastRoleRow } from '../labels'
 import { hasConfirmedCastAuthorization, type CastInvitationSummary } from '../records'
 
@@ -16,7 +16,7 @@ export interface PendingRecord extends CastRecordWork {
 }
 export interface ReuploadRecord extends CastRecordWork {
   reviewedAt: string
-  feedback: CastFact[]
+  feedback: Fact[]
 }
 export interface RejectedRecord extends CastRecordWork {
   handledAt: string
