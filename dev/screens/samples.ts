@@ -1,0 +1,9 @@
+import type { ScreenSample } from './screen-sample'
+
+const files = import.meta.glob<{ default: Record<string, ScreenSample> }>('./samples/*.ts', { eager: true })
+
+/** By the names of their components. Whoever builds a screen adds it to the file of its feature. */
+export const SCREENS: Record<string, ScreenSample> = Object.assign(
+  {},
+  ...Object.values(files).map((file) => file.default),
+)
