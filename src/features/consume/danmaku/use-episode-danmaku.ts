@@ -5,6 +5,7 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import type { PlaybackClock, PlaybackClockSnapshot } from '../playback/playback-clock'
+import { reopenAfterWelcome } from './composer-after-welcome'
 import { createDanmakuClientMessageId } from './danmaku-client-message-id'
 import { consumeDanmakuLoginIntent, stashDanmakuLoginIntent } from './danmaku-login-intent'
 import { getDanmakuPreferenceStore, type DanmakuPreferenceStore } from './danmaku-preference'
@@ -154,10 +155,19 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
     }
   }
 
+  const compose = (): void => void (bound && preference.getSnapshot().enabled && publish({ composerOpen: true }))
+  const closeComposer = (): void => void (bound && publish({ composerOpen: false }))
+
   const removers = [
     playback.subscribeClock(followClock),
     preference.subscribe(() => publish()),
     account.subscribe(followAccount),
+    reopenAfterWelcome({
+      isOpen: () => state.value.composerOpen,
+      isPageShown: () => !isHidden,
+      open: compose,
+      close: closeComposer,
+    }),
   ]
 
   return {
@@ -172,8 +182,8 @@ export function useEpisodeDanmaku(playback: PlaybackClock, options: EpisodeDanma
       preference.setEnabled(false)
       publish({ composerOpen: false })
     },
-    compose: () => void (bound && preference.getSnapshot().enabled && publish({ composerOpen: true })),
-    closeComposer: () => void (bound && publish({ composerOpen: false })),
+    compose,
+    closeComposer,
     updateDraft: (draft: string) => void (bound && !state.value.sending && publish({ draft })),
     /** A danmaku has left the screen. */
     expired: (renderId: string) => bound?.timeline.removeActive(renderId),

@@ -3,6 +3,7 @@ import { isOutcomeUnknown } from '@/api/api-client-error'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { showToast } from '@/platform/messages'
+import { reopenAfterWelcome } from '../../danmaku/composer-after-welcome'
 import { createDanmakuClientMessageId } from '../../danmaku/danmaku-client-message-id'
 import { consumeDanmakuLoginIntent, stashDanmakuLoginIntent } from '../../danmaku/danmaku-login-intent'
 import { getDanmakuPreferenceStore } from '../../danmaku/danmaku-preference'
@@ -192,7 +193,17 @@ export function createHomeDanmaku(core: HomeFeedCore, transport = createDanmakuT
     if (intent) publish({ composerOpen: true, draft: intent.draft })
   }
 
-  const stops = [preference.subscribe(() => publish()), watch(playback.snapshot, takeSnapshot, { flush: 'sync' })]
+  const setComposer = (composerOpen: boolean): void => publish({ composerOpen })
+  const stops = [
+    preference.subscribe(() => publish()),
+    watch(playback.snapshot, takeSnapshot, { flush: 'sync' }),
+    reopenAfterWelcome({
+      isOpen: () => state.value.composerOpen,
+      isPageShown: () => memory.isVisible,
+      open: () => setComposer(true),
+      close: () => setComposer(false),
+    }),
+  ]
   publish()
 
   return {
@@ -215,7 +226,7 @@ export function createHomeDanmaku(core: HomeFeedCore, transport = createDanmakuT
       if (feedItemId && feedItemId !== core.activeItem()?.feedItemId) return
       if (!needsLogin || core.requireSession('发送弹幕')) publish({ composerOpen: true })
     },
-    closeComposer: () => publish({ composerOpen: false }),
+    closeComposer: () => setComposer(false),
     updateDraft(draft: string): void {
       if (!state.value.sending) publish({ draft })
     },

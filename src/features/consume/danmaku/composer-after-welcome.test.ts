@@ -1,35 +1,34 @@
+import { onTestFinished, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ref } from 'vue'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { welcomePresentation } from '@/features/account/welcome-reward/welcome-presentation'
-import { usePage } from '@/platform/page-host'
-import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
-import { useComposerAfterWelcome } from './use-composer-after-welcome'
+import { reopenAfterWelcome } from './composer-after-welcome'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => {
-  closePageSetups()
   welcomePresentation.value = undefined
   vi.useRealTimers()
 })
 
 function openPage() {
   const [isOpen, isPageShown] = [ref(false), ref(true)]
-  const page = openPageSetup(() => {
-    useComposerAfterWelcome({
-      isOpen: () => isOpen.value,
-      isPageShown: () => isPageShown.value,
-      open: () => void (isOpen.value = true),
-      close: () => void (isOpen.value = false),
-    })
-    return usePage()
-  }).result
+  const stop = reopenAfterWelcome({
+    isOpen: () => isOpen.value,
+    isPageShown: () => isPageShown.value,
+    open: () => void (isOpen.value = true),
+    close: () => void (isOpen.value = false),
+  })
+  onTestFinished(stop)
+  return { isOpen, isPageShown }
+}
+
+function welcome(): void {
+  const page = { id: 1, route: 'pages/consume/player', fullPath: '', options: {} }
   const offer = { userId: 'ana', isCurrent: () => true, read: async () => null }
-  const welcome = () => void (welcomePresentation.value = { page, offer, amount: 100 })
-  return { isOpen, isPageShown, welcome }
+  welcomePresentation.value = { page, offer, amount: 100 }
 }
 
 it.each(['before', 'after'])('opens the composer again that was opened %s the welcome reward', async (order) => {
-  const { isOpen, welcome } = openPage()
+  const { isOpen } = openPage()
   if (order === 'before') isOpen.value = true
   welcome()
   if (order === 'after') isOpen.value = true
@@ -40,7 +39,7 @@ it.each(['before', 'after'])('opens the composer again that was opened %s the we
 })
 
 it('opens none for whoever goes on to another page, or had written nothing', async () => {
-  const { isOpen, isPageShown, welcome } = openPage()
+  const { isOpen, isPageShown } = openPage()
   welcome()
   welcomePresentation.value = undefined
   await vi.advanceTimersByTimeAsync(1000)

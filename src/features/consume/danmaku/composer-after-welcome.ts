@@ -1,6 +1,5 @@
-import { computed, onScopeDispose, watch } from 'vue'
+import { watch } from 'vue'
 import { welcomePresentation } from '@/features/account/welcome-reward/welcome-presentation'
-import { usePage } from '@/platform/page-host'
 
 /** Until then the reward has left, and it is clear whether another page follows. */
 const REOPEN_MS = 300
@@ -12,10 +11,11 @@ interface Composer {
   close(): void
 }
 
-/** Who registered to send a danmaku is welcomed first, which takes the keyboard, and then finds the composer open again. */
-export function useComposerAfterWelcome({ isOpen, isPageShown, open, close }: Composer): void {
-  const page = usePage()
-  const isWelcoming = computed(() => welcomePresentation.value?.page === page)
+/**
+ * Who registered to send a danmaku is welcomed first, which takes the keyboard, and then finds the composer open again. Gives
+ * the call that ends it.
+ */
+export function reopenAfterWelcome({ isOpen, isPageShown, open, close }: Composer): () => void {
   let isWaiting = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -24,16 +24,19 @@ export function useComposerAfterWelcome({ isOpen, isPageShown, open, close }: Co
     if (isPageShown()) open()
   }
 
-  watch(
-    [isWelcoming, isOpen],
+  const stopWatching = watch(
+    [() => welcomePresentation.value !== undefined, isOpen],
     ([isWelcomed, isComposed]) => {
       clearTimeout(timer)
-      if (isWelcomed && isComposed) {
+      if (isWelcomed && isComposed && isPageShown()) {
         isWaiting = true
         close()
       } else if (!isWelcomed && isWaiting) timer = setTimeout(reopen, REOPEN_MS)
     },
     { flush: 'sync' },
   )
-  onScopeDispose(() => clearTimeout(timer))
+  return () => {
+    stopWatching()
+    clearTimeout(timer)
+  }
 }
