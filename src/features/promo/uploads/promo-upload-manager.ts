@@ -1,5 +1,5 @@
 import { createPromoUploadManager, type PromoUploadManager } from './create-promo-upload-manager'
-import { createManualPromoControlPlane } from './manual-promo-control-plane'
+import { createLazyManualPromoControlPlane } from './lazy-control-plane'
 import { createLazyNativeMediaUploadPort } from './media-port/find-media-port'
 import { runningManager } from './running-manager'
 import { createPromoUploadRecordStore } from './upload-record-store'
@@ -8,7 +8,7 @@ import { createPromoUploadRecordStore } from './upload-record-store'
 export const getPromoUploadManager = (): PromoUploadManager =>
   (runningManager.current ??= createPromoUploadManager({
     native: createLazyNativeMediaUploadPort(),
-    controlPlane: createManualPromoControlPlane(),
+    controlPlane: createLazyManualPromoControlPlane(),
     recordStore: createPromoUploadRecordStore(),
     sleep: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
     now: () => new Date(),

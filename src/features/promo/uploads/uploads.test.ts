@@ -3,7 +3,7 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { uploadPart } from '@/api/uploads/upload-part'
 import { eventually, openVoicePhone } from '../../../../tests/support/voice-phone'
 import { createPromoUploadManager, type PromoUploadManager } from './create-promo-upload-manager'
-import { createManualPromoControlPlane } from './manual-promo-control-plane'
+import { createLazyManualPromoControlPlane, manualPromoModule } from './lazy-control-plane'
 import { MediaPortError, type NativeMediaUploadPort } from './media-port/media-port'
 import { createRuntimeMediaUploadPort } from './media-port/runtime-port'
 import { PROMO_UPLOAD_MAX_BYTES, PROMO_UPLOAD_PART_SIZE_BYTES, type PromoUploadSnapshot } from './upload-record'
@@ -41,7 +41,7 @@ async function open(megabytes = 12) {
   const start = (changes: Partial<NativeMediaUploadPort> = {}): PromoUploadManager =>
     createPromoUploadManager({
       native: { ...native, ...changes },
-      controlPlane: createManualPromoControlPlane(),
+      controlPlane: createLazyManualPromoControlPlane(),
       recordStore: createPromoUploadRecordStore(),
       sleep: async () => void (await during.wait()),
       now: () => new Date(),
@@ -282,4 +282,19 @@ it('goes on with a film that was being read when somebody else signed in for a w
   await phone.signIn('linwan')
   expect(await manager.restoreForCurrentOwner()).toMatchObject([{ phase: 'paused' }])
   expect(await manager.resume('cut-1')).toMatchObject({ phase: 'completed' })
+})
+
+it('loads what talks to the server again, once that has failed', async () => {
+  const { phone } = await open(1)
+  const load = vi.fn(manualPromoModule).mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  const controlPlane = createLazyManualPromoControlPlane(load)
+  await expect(controlPlane.getCurrentOwnerId()).rejects.toThrow('Failed to fetch')
+  const ownerId = await controlPlane.getCurrentOwnerId()
+  expect([ownerId, await controlPlane.getCurrentOwnerId(), load.mock.calls.length]).toEqual([ownerId, ownerId, 2])
+  const { assetId } = await controlPlane.createManualPromo(input.novelVersionId, input.parameters)
+  const { listPromoVideosMine } = await manualPromoModule()
+  expect(await listPromoVideosMine()).toContainEqual(
+    expect.objectContaining({ assetId, vodState: 'none', reviewStatus: 'draft' }),
+  )
+  expect(phone.sent).toContain('GET /api/v1/promo-videos')
 })
