@@ -39,8 +39,6 @@ interface ConfirmationOptions {
 
 const ROLE_CHANGED = '角色资料已变化，请重新打开人物预览后确认'
 
-export type PersonConfirmation = ReturnType<typeof createPersonConfirmation>
-
 /** Gives a role to the person in the sheet: kept until all choices are sent together, or told to the server at once. */
 export function createPersonConfirmation(options: ConfirmationOptions) {
   const { context, currency, activity, journal, uses, previews } = options

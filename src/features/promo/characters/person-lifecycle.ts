@@ -3,8 +3,6 @@ import { isForbidden } from './person-failures'
 import type { PersonParts } from './person-parts'
 import { requirementsText } from './role-selections'
 
-export type PersonLifecycle = ReturnType<typeof createPersonLifecycle>
-
 /** Says what ends when, and reacts to what happens around the persons. */
 export function createPersonLifecycle(parts: PersonParts) {
   const { context, currency, activity, entry, journal, uses, catalogue, selections, queue } = parts

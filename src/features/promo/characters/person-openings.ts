@@ -37,8 +37,6 @@ interface OpeningOptions {
 
 type Subject = Pick<PersonPreview, 'personId' | 'name'> & Partial<PersonPreview>
 
-export type PersonOpenings = ReturnType<typeof createPersonOpenings>
-
 /** Every way in which somebody comes into the sheet. Only the last one that was asked for shows up. */
 export function createPersonOpenings(options: OpeningOptions) {
   const { context, currency, activity, journal, uses, selections, catalogue, strip, reads, previews } = options

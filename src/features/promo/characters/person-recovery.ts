@@ -43,8 +43,6 @@ interface Answer {
   key?: string
 }
 
-export type PersonRecovery = ReturnType<typeof createPersonRecovery>
-
 /** Finds out what became of everything that is under way, and goes on with it when the creator asks for that. */
 export function createPersonRecovery(options: RecoveryOptions) {
   const { context, currency, entry, activity, journal, uses, previews } = options

@@ -25,8 +25,6 @@ const POLL_MS = 3000
 /** Nothing happens to these until somebody asks for it. */
 const WAITING_CODES = ['q4_staging_rejected', 'promo_q4_execution_paused', 'promo_q4_session_changed']
 
-export type RecoveryRounds = ReturnType<typeof createRecoveryRounds>
-
 /** One round at a time: by itself while anything is under way, and at once when the creator asks for it. */
 export function createRecoveryRounds(options: RoundOptions) {
   const { context, currency, activity, journal, uses, previews } = options

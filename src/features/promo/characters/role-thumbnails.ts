@@ -17,8 +17,6 @@ interface RoleThumbnailOptions {
   revoke(failure: unknown): boolean
 }
 
-export type RoleThumbnails = ReturnType<typeof createRoleThumbnails>
-
 /** The faces of those who have a role already. */
 export function createRoleThumbnails(options: RoleThumbnailOptions) {
   const { currency, selections, thumbnails, catalogue, revoke } = options

@@ -26,8 +26,6 @@ interface LoadingOptions {
   warmUp(): void
 }
 
-export type StripLoading = ReturnType<typeof createStripLoading>
-
 /** Fills the row of persons. Each part of it is shown only when its faces are there. */
 export function createStripLoading(options: LoadingOptions) {
   const { currency, entry, catalogue, covers, uses, strip, revoke } = options

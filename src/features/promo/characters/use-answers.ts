@@ -34,8 +34,6 @@ export const DRAWING_FAILED = '人物生成失败，请稍后重试'
 const needsReview = ({ state, issue_code: issue }: PersonUse): boolean =>
   state === 'unbound' && issue === 'person_review_required'
 
-export type UseAnswers = ReturnType<typeof createUseAnswers>
-
 /** Draws the consequences of what the server says of an operation, whoever has asked. */
 export function createUseAnswers(options: AnswerOptions) {
   const { context, currency, activity, journal, uses, selections, catalogue, previews } = options

@@ -104,6 +104,7 @@ const requirementsSchema = v.pipe(
   }),
 )
 
+/** The points of one round of work. */
 const billingSchema = v.pipe(
   v.object({
     state: v.picklist(['active', 'timed_out', 'settled']),
@@ -117,8 +118,6 @@ const billingSchema = v.pipe(
   }),
   v.check((billing) => billing.state === 'active' || billing.deadline === null),
 )
-/** The points of one round of work. */
-export type PromoPointBilling = v.InferOutput<typeof billingSchema>
 
 const firstAssetsSchema = v.object({
   state: v.picklist(['waiting_requirements', 'preparing', 'ready', 'partial', 'needs_attention', 'stopped']),

@@ -35,8 +35,6 @@ function describeForm({ facts, persons, objects, form: { form, sending }, produc
   }
 }
 
-export type FlowScreenView = ReturnType<typeof createFlowScreen>
-
 /** What the page shows, and what it says there. */
 export function createFlowScreen(parts: FlowParts) {
   const { core, sheets, points, facts } = parts

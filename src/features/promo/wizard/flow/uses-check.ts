@@ -83,7 +83,6 @@ export function createUsesCheck({ core, flow, noteFailure, finishHandoff }: Uses
   return {
     check,
     stop,
-    stopRetry: (): void => clearTimeout(retryTimer),
     isChecking: checking.isOn,
     isRestored: (): boolean => isRestored.value,
     noteRestored: (): void => void (isRestored.value = true),

@@ -18,8 +18,6 @@ export interface GenerationScene {
   isCurrent(): boolean
 }
 
-export type GenerationRuns = ReturnType<typeof createGenerationRuns>
-
 /** Follows one generation at a time, until its results are there or nobody waits for them. */
 export function createGenerationRuns(
   options: Pick<PromoAssetWorkbenchOptions, 'publishGeneration' | 'controller' | 'active'>,

@@ -26,8 +26,6 @@ interface ReadList {
 const NOTHING: Pick<PromoCandidateDisplay, 'tiles' | 'selected' | 'more'> = { tiles: [], selected: null, more: false }
 const SETTLED = { state: 'ready', moreState: null, error: null } as const
 
-export type CandidateDisplays = ReturnType<typeof createDisplays>
-
 /** Fills the rows of candidates, a few at a time. What somebody looks at goes before what they will see next. */
 export function createDisplays(core: PreparationCore) {
   const { contexts, dependencies } = core

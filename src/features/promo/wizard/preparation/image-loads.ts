@@ -28,8 +28,6 @@ export const promoMediaKey = ({ media_version_ref, sha256, byte_count, role = ''
 
 const keyOf = (medium: PromoMediaRef, size: PromoRenditionSize): string => JSON.stringify([promoMediaKey(medium), size])
 
-export type ImageLoads = ReturnType<typeof createImageLoads>
-
 /** Reads every picture once, for all who show it, and keeps those that can be shown. */
 export function createImageLoads(guard: () => void) {
   const run = createPriorityPool(AT_A_TIME)

@@ -11,8 +11,6 @@ const mayRetry = (context: PromoPreparationContext): boolean =>
   context.attempts < MOST_RETRIES &&
   [...context.previews.values()].some((panel) => panel.fingerprint === context.stamp && isStillPrepared(panel))
 
-export type PanelPasses = ReturnType<typeof createPanelPasses>
-
 /** Prepares the panels of all requirements, each after those that it rests on. */
 export function createPanelPasses(core: PreparationCore, jobs: () => PanelJobs) {
   const { contexts, dependencies } = core

@@ -1,5 +1,4 @@
 export type Priority = () => number
-export type PriorityPool = ReturnType<typeof createPriorityPool>
 
 /**
  * Does a few things at a time. When a place gets free, it goes to whatever matters most at that moment; among equals, to the

@@ -110,7 +110,6 @@ const intentSchema = v.variant('action', [
 ])
 
 export type PromoWorkbenchIntent = v.InferOutput<typeof intentSchema>
-export type PromoWorkbenchAction = PromoWorkbenchIntent['action']
 export type PromoPrepareViewCommand = v.InferOutput<typeof prepareViewCommand>
 export type PromoSourceResult = v.InferOutput<typeof sourceResult>
 

@@ -17,8 +17,6 @@ export interface PromoWorkbenchDependencies extends JournalDependencies, InputsD
   api: PromoWorkbenchApi
 }
 
-export type PromoProductionWorkbench = ReturnType<typeof createPromoProductionWorkbench>
-
 /**
  * The assets of one production: what is needed, what was made, chosen and confirmed. Whatever changes something is written
  * down before it is sent, and found out about when its answer was lost.
