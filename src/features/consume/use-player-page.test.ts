@@ -78,6 +78,15 @@ it.each([
   expect(lastOrder(page.player.playback)).toBe(`${episodeId}-540p-1: play`)
 })
 
+it('says nothing of a work that it could not ask for', async () => {
+  answers['GET /api/v1/releases/rain'] = () => {
+    throw new TypeError('Failed to fetch')
+  }
+  const page = await open()
+  await pass(30_000)
+  expect([page.player.model.value, page.told()]).toEqual([null, ['网络不太稳定，请重试', true]])
+})
+
 it('leaves an episode alone that was seen, or stopped, before the network went', async () => {
   const page = await open()
   const count = () => asked('/api/v1/releases/rain').length

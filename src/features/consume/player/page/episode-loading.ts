@@ -153,6 +153,8 @@ export function createEpisodeLoading(core: PlayerPageCore, { analytics, neighbou
     if (isRetryablePlaybackError(failure) && memory.accessLease?.isCurrent() && isSame) {
       return playback.markUnavailable(reasonOf(failure))
     }
+    // Nobody has said that there is nothing to see.
+    if (LOST_CONNECTION.includes(failure.kind) && !model.value) return playback.markUnavailable(failure.kind)
     memory.accessLease = null
     view.card.value = null
     view.filingNumber.value = null
