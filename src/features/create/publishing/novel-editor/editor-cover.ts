@@ -16,6 +16,7 @@ import {
   saveCoverPending,
   type CoverPendingScope,
 } from '../covers/cover-pending'
+import type { CoverOperationFailure } from '../covers/cover-records'
 import { settlePendingCover } from '../covers/cover-recovery'
 import { generateWorkCover } from '../covers/generate-work-cover'
 import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
@@ -165,24 +166,25 @@ export function createEditorCover(
   }
 
   async function decide(
-    send: (order: WorkCoverOwner & { candidateMediaId: string }) => Promise<{ ok: boolean }>,
+    send: (order: WorkCoverOwner & { candidateMediaId: string }) => Promise<{ ok: true } | CoverOperationFailure>,
     { action, done, failed, lastAction = cover.lastAction }: Decision,
   ): Promise<void> {
     if (!mayAct() || !(await resolvePendingCover(action)) || !mayAct()) return
     const { candidateMediaId } = cover
     if (!candidateMediaId) return
     await run('deciding', async (isCurrent) => {
-      const { ok } = await send({ ...owner(), candidateMediaId })
-      noteChange(({ draft }) => !ok || draft.coverCandidateMediaId !== candidateMediaId)
+      const result = await send({ ...owner(), candidateMediaId })
+      const mayBeDone = result.ok || mapCoverGenerationFailure({ ...result, code: result.serverCode }).outcomeUnknown
+      noteChange(({ draft }) => !mayBeDone || draft.coverCandidateMediaId !== candidateMediaId)
       if (!isCurrent()) return ''
-      if (ok) {
+      if (result.ok) {
         Object.assign(cover, { ...NO_CANDIDATE, lastAction })
         showToast({ text: done })
       }
       // Also after a failure: only the answer may have been lost.
       const isRead = await refreshCoverResult(isCurrent)
       if (!isRead) return UNREADABLE
-      if (ok) return ''
+      if (result.ok) return ''
       if (cover.candidateMediaId === candidateMediaId) return failed
       cover.lastAction = lastAction
       return done

@@ -3,6 +3,7 @@ import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull, lenient } from '@/lib/decode'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { readUntil } from '@/lib/read-until'
 import { invalidateNovelCaches } from '../../stories/novel/invalidate-novel-caches'
 import { fetchNovelPublication } from '../../stories/novel/novel-client'
 import { releasePresetNeedsReview } from '../release-presets'
@@ -73,7 +74,8 @@ async function refusalOf(error: unknown, novelId: string): Promise<PublishOutcom
   }
   if (code.includes('submission_open')) return { kind: 'submitted' }
   if (!isOutcomeUnknown(error)) return failed(error instanceof Error ? error.message : '')
-  return (await findPublished(novelId)) ?? (await findSubmitted(novelId)) ?? failed(NOT_HEARD)
+  const find = async () => (await findPublished(novelId)) ?? (await findSubmitted(novelId))
+  return (await readUntil(find, (outcome) => outcome !== null)) ?? failed(NOT_HEARD)
 }
 
 async function findPublished(novelId: string): Promise<PublishOutcome | null> {

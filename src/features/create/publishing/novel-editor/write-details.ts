@@ -1,6 +1,7 @@
 import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
+import { readUntil } from '@/lib/read-until'
 import { invalidateNovelCaches } from '../../stories/novel/invalidate-novel-caches'
 import { releasePresetVisibility } from '../release-presets'
 import { detailsOf, isSameNovel, type KnownDetails, type NovelDetails } from './novel-details'
@@ -33,7 +34,10 @@ async function deliver(order: DetailsOrder, known: KnownDetails): Promise<Detail
   if (first.kind !== 'failed') return first
   const isRefused = isConflict(first.error)
   if (!isRefused && !isOutcomeUnknown(first.error)) return first
-  const record = await fetchNovelRecord(order.novelId)
+  const record = await readUntil(
+    () => fetchNovelRecord(order.novelId),
+    (answer) => isRefused || !answer.ok || isSameNovel(detailsOf(answer.data.draft), order.details),
+  )
   if (!record.ok) return isRefused ? first : { ...first, message: '还不知道有没有保存，请稍后重试' }
   const { draft } = record.data
   const { metadataRevision: revision } = draft

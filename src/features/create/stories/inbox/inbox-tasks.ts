@@ -1,3 +1,4 @@
+import { readUntil } from '@/lib/read-until'
 import type { InboxCache } from './inbox-cache'
 import { decodeCreationTask } from './inbox-decode'
 import type { StoryInboxResult } from './inbox-failure'
@@ -49,8 +50,13 @@ export function createInboxTasks(inbox: InboxStateHolder, { api, cache, refresh 
     const isCurrent = (): boolean => inbox.syncSession() === visit
     let result = await api.resumeCreationTask(creationTaskId, revision, requestId)
     if (isCurrent() && !result.ok && result.kind === 'unknown') {
-      const read = await api.readCreationTask(creationTaskId)
-      if (read.ok && GOES_ON.includes(read.data.status)) result = read
+      const goesOn = (read: StoryInboxResult<CreationTask>) => read.ok && GOES_ON.includes(read.data.status)
+      const isRefused = !result.outcomeUnknown
+      const read = await readUntil(
+        () => api.readCreationTask(creationTaskId),
+        (answer) => isRefused || !answer.ok || goesOn(answer),
+      )
+      if (goesOn(read)) result = read
     }
     if (!isCurrent()) return staleAnswer('账号已切换')
     if (result.ok) await acceptCreationTask(result.data)

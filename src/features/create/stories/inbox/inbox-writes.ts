@@ -1,3 +1,4 @@
+import { readUntil } from '@/lib/read-until'
 import { PAGE_CACHE_DOMAIN_NOVEL_DETAIL, PAGE_CACHE_DOMAIN_RELEASE_CARD, type PageCache } from '@/platform/page-cache'
 import { invalidateWorksCache } from '../../works/invalidate-works-cache'
 import type { StoryInboxResult } from './inbox-failure'
@@ -66,14 +67,22 @@ export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now
     confirmKeys.set(draft, idempotencyKey)
     const confirmed = await api.confirm({ assetId, expectedDraftSequence, idempotencyKey })
     if (confirmed.ok || confirmed.kind !== 'unknown') return confirmed
-    const read = await api.getConfirmation(assetId)
-    return read.ok && read.data.state === 'confirmed' ? read : confirmed
+    const isConfirmed = (read: StoryInboxResult<StoryConfirmation>) => read.ok && read.data.state === 'confirmed'
+    const isRefused = !confirmed.outcomeUnknown
+    const read = await readUntil(
+      () => api.getConfirmation(assetId),
+      (answer) => isRefused || !answer.ok || isConfirmed(answer),
+    )
+    return isConfirmed(read) ? read : confirmed
   }
 
   /** Sends once more, with the same key, what may not have arrived. */
-  async function saveOnce(order: SaveInfoOrder): Promise<StoryInboxResult<StoryConfirmation>> {
-    const saved = await api.saveInfo(order)
-    return !saved.ok && saved.outcomeUnknown && order.idempotencyKey ? api.saveInfo(order) : saved
+  async function insist<Order extends { idempotencyKey?: string }, T>(
+    send: (order: Order) => Promise<StoryInboxResult<T>>,
+    order: Order,
+  ): Promise<StoryInboxResult<T>> {
+    const result = await send(order)
+    return !result.ok && result.outcomeUnknown && order.idempotencyKey ? send(order) : result
   }
 
   return {
@@ -89,10 +98,10 @@ export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now
         }),
       ),
     saveInfo: (order: SaveInfoOrder): Promise<StoryInboxResult<StoryConfirmation>> =>
-      inSession(() => saveOnce(order), applyOrShow(reload)),
+      inSession(() => insist(api.saveInfo, order), applyOrShow(reload)),
     generateCandidate: (order: GenerateCandidateOrder): Promise<StoryInboxResult<CoverCandidate>> =>
       inSession(() => api.generateCandidate(order)),
     uploadCandidate: (order: UploadCandidateOrder): Promise<StoryInboxResult<CoverCandidate>> =>
-      inSession(() => api.uploadCandidate(order)),
+      inSession(() => insist(api.uploadCandidate, order)),
   }
 }

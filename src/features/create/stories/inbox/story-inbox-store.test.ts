@@ -177,9 +177,10 @@ const CONFIRMATION = '/novels/a1/confirmation'
 
 it('finds out whether an adoption has arrived whose answer was lost', async () => {
   const unconfirmed = { ...confirmation, state: 'unconfirmed' }
+  // A server that lags behind tells of it only later.
   const { store, sent } = openInbox({
     [`POST ${CONFIRMATION}`]: [lost],
-    [`GET ${CONFIRMATION}`]: [unconfirmed, confirmation],
+    [`GET ${CONFIRMATION}`]: [lost, unconfirmed, confirmation],
   })
   const adopt = (expectedDraftSequence: number) => store.confirm({ assetId: 'a1', expectedDraftSequence })
   expect(await adopt(3)).toMatchObject({ ok: false, outcomeUnknown: true })
