@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { createFinger } from './support/finger'
-import { openWizard, type OpenedWizard } from './support/promo-wizard'
+import { leaveApp, openWizard, type OpenedWizard } from './support/promo-wizard'
 import { filmEmptyStretches } from './support/screen-film'
 
 const WORKBENCH = '/api/v2/promo-creations/*/asset-workbench'
@@ -32,6 +32,23 @@ it('completes a person in the ages that a character needs', async () => {
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   // In this story they go by the character's name.
   await expect.poll(() => named('预览人物沈砚').getAttribute('aria-pressed')).toBe('true')
+})
+
+it('keeps a half-typed wish while another app is looked at', async () => {
+  const app = await openCharacter()
+  const { page, named } = app
+  await named('预览人物沈舟').tap()
+  await named('选择该人物').tap()
+  await page.getByText('已确认', { exact: true }).first().waitFor()
+  await named('预览人物沈舟').tap()
+  await named('重新生成').first().tap()
+  await page.getByRole('textbox').fill('头发改短，穿')
+  const read = page.waitForResponse((reply) => reply.url().includes('/person-uses'))
+  await leaveApp(app)
+  await read
+  expect(await page.getByRole('textbox').inputValue()).toBe('头发改短，穿')
+  await named('确认生成').tap()
+  await page.getByText('生成中', { exact: true }).waitFor()
 })
 
 it('leads on while somebody is drawn anew', async () => {

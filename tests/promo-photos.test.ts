@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { PromoPhotoPayload } from '@/features/promo/wizard/photos/read-promo-photo'
 import { openApp } from './support/app'
 import { startDevelopmentServer } from './support/development-server'
-import { openWizard, type OpenedWizard } from './support/promo-wizard'
+import { leaveApp, openWizard, type OpenedWizard } from './support/promo-wizard'
 
 declare global {
   interface Window {
@@ -110,15 +110,6 @@ it('holds up nothing with the photo of a prop that got stuck, once its form was 
   await createFromPhoto('service/promo/pictures/files/qinghe-young.webp')
   await expect.poll(() => page.getByText('本项已确认').isVisible(), { timeout: 30_000 }).toBe(true)
 })
-
-/** Looks at another app for a moment. */
-const leaveApp = ({ page }: OpenedWizard): Promise<void> =>
-  page.evaluate(() => {
-    for (const isHidden of [true, false]) {
-      Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true })
-      document.dispatchEvent(new Event('visibilitychange'))
-    }
-  })
 
 it.each<[string, (app: OpenedWizard) => Promise<void>]>([
   ['goes on with a photo that got stuck, once the app was left', leaveApp],

@@ -77,6 +77,15 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
   }
 }
 
+/** Looks at another app for a moment. */
+export const leaveApp = ({ page }: Pick<OpenedApp, 'page'>): Promise<void> =>
+  page.evaluate(() => {
+    for (const isHidden of [true, false]) {
+      Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    }
+  })
+
 interface ToldProduction {
   id: string
   spentPoints: number

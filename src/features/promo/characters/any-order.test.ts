@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createChance, type Chance } from '../../../../tests/support/chance'
+import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { openPersonApp, type PersonApp } from '../../../../tests/support/person-library'
 import { generatedPortraits, jobsOf, personGenerationOutcome } from './generated-persons'
 import type { PersonUse } from './person-records'
@@ -161,7 +161,7 @@ function findRepeats(drawings: readonly PersonUse[]): string[] {
 }
 
 // Some of these once went wrong.
-it.each([1, 2, 3, 4, 157, 228, 232, 240, 300])(
+it.each(seedsOr([1, 2, 3, 4, 157, 228, 232, 240, 300]))(
   'draws everything once, and lets everybody be seen and chosen as they were drawn last, whatever happens when (%i)',
   async (seed) => {
     chance = createChance(seed)
