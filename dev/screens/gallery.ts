@@ -5,7 +5,10 @@ const main = document.querySelector('main')
 
 function show(): void {
   const chosen = new FormData(form ?? undefined)
-  const textOf = (name: string): string => String(chosen.get(name) ?? '')
+  const textOf = (name: string): string => {
+    const value = chosen.get(name)
+    return typeof value === 'string' ? value : ''
+  }
   const [phone = '', width = '', height = ''] = textOf('phone').split(' ')
   const shown = Object.entries(SCREENS).flatMap(([screen, { states }]) =>
     Object.keys(states)
