@@ -64,7 +64,11 @@ it.each([
   const fontSize = await question.evaluate((element) => Number.parseFloat(getComputedStyle(element).fontSize))
   expect(fontSize).toBeGreaterThanOrEqual(26)
 
-  await guest.getByRole('textbox', { name: '采访回答' }).fill(TOLD)
+  const field = guest.getByRole('textbox', { name: '采访回答' })
+  await field.fill('十九岁。')
+  await guest.reload()
+  await expect.poll(() => field.inputValue()).toBe('十九岁。')
+  await field.fill(TOLD)
   await lose(author)
   await tap(guest, '提交回答')
   await guest.getByText('回答提交结果待核验，请查询原回答').waitFor()
