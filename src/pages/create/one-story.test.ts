@@ -13,7 +13,7 @@ const pages = {
 }
 const CONTRACT_YES = '确认并开始写故事'
 const YES = [CONTRACT_YES, '开始写', '确认开写']
-const WAY_ON = new RegExp(`^(${YES.join('|')}|生成故事|重新连接|重新准备契约卡|.*重试|重新读取|知道了)$`)
+const WAY_ON = new RegExp(`^(${YES.join('|')}|生成故事|重新连接|重新准备契约卡|.*重试|重新读取|知道了|去购买积分)$`)
 
 interface Phone {
   /** Its owner has said yes to the story. */
@@ -88,7 +88,7 @@ async function tellStory(seed: number): Promise<string> {
   vi.stubGlobal('XMLHttpRequest', FetchedRequest)
   const { chatId } = await teller.call(`${ROOT}/chats`, { operation: 'new' })
   await tellWholeStory(teller, String(chatId), road)
-  await teller.call('/dev/interviewer', { pace: 1, writingFails: seed % 3 === 0 })
+  await teller.call('/dev/interviewer', { pace: 1, writingFails: seed % 3 === 0, points: seed % 5 === 0 ? 300 : 5000 })
   const { stories } = (await teller.call(`${ROOT}/story-meta`)) as { stories: { storyId: string }[] }
   return stories.at(-1)?.storyId ?? ''
 }
@@ -138,6 +138,7 @@ it.each(seedsOr([4, 9, 27, 28]))(
     lossRate = 0.33
     for (let step = 0; step < 50; step += 1) await useSomePhone(0.6, links)
     lossRate = 0
+    await teller.call('/dev/interviewer', { points: 5000 })
     for (let step = 0; step < 150 && !(await countWritings('done')); step += 1) await useSomePhone(0.95, links)
     await pass(30_000)
 
