@@ -99,6 +99,7 @@ export function createPersonLifecycle(parts: PersonParts) {
     void loading.refresh()
     void rounds.recover()
     rounds.schedulePoll()
+    openings.openAgain()
   }
 
   function sleep(): void {
@@ -108,9 +109,8 @@ export function createPersonLifecycle(parts: PersonParts) {
     rounds.stop()
     activity.stop()
     covers.stop()
-    // Whoever comes back goes on where they were, perhaps in the middle of a sentence.
-    if (previews.preview.value?.loading) openings.close()
-    else if (!journal.pending.value) activity.action.value = null
+    // The sheet stays open: whoever comes back goes on where they were, perhaps in the middle of a sentence.
+    if (!journal.pending.value) activity.action.value = null
   }
 
   function followDrawn(): void {

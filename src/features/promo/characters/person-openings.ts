@@ -274,6 +274,13 @@ export function createPersonOpenings(options: OpeningOptions) {
     openGeneration,
     openConfirmationSource,
     inspectSelected,
+    /** Nobody waits any more for what was read when the wizard was left. */
+    openAgain(): void {
+      const { loading, readOnly, initialPeriod = '', personId = '' } = previews.preview.value ?? {}
+      if (!loading) return
+      close()
+      void (readOnly ? inspectSelected(initialPeriod) : openLibraryItem(personId))
+    },
     /** A drawing that fails while somebody else is looked at must not hold them up either. */
     followFailures(): void {
       const shown = previews.preview.value

@@ -260,7 +260,7 @@ it.each(['person-preparations', 'person-use-views'])(
   },
 )
 
-it('keeps the sheet open while another app is looked at, unless it still had nothing to show', async () => {
+it('keeps the sheet open while another app is looked at, also while its pictures are on their way', async () => {
   const owner = await app.signIn('linwan')
   const { library, page } = await app.openReady(await app.produce('direct'), owner)
   const leaveAndReturn = () => {
@@ -277,5 +277,5 @@ it('keeps the sheet open while another app is looked at, unless it still had not
   await app.until(() => expect([library.selected, library.preview]).toEqual(['person-qinghe', null]))
   void library.openLibraryItem('person-suyun')
   leaveAndReturn()
-  expect(library.preview).toBe(null)
+  await app.until(() => expect([library.preview?.personId, library.imageReady]).toEqual(['person-suyun', true]))
 })
