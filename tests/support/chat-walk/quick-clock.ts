@@ -7,6 +7,8 @@ export interface Life {
   /** What its phone has stored. */
   readonly stored: Map<string, string>
   isOver: boolean
+  /** Brings a plain request to the server. */
+  request?(method: string, path: string, body: object): Promise<object>
 }
 
 /** Tells whose code is running, however often it has waited. */
@@ -75,25 +77,32 @@ export function startQuickClock() {
 }
 
 const TAG = /~\d+~/g
+let livesBegun = 0
+
+export const beginLife = (stored: Map<string, string>): Life => {
+  livesBegun += 1
+  return { owner: `walker~${livesBegun}~`, stored, isOver: false }
+}
 
 /**
  * All lives of a phone share what it has stored, though not what they remember: each knows its owner by a name of its own.
  */
-export function shareStorage(): void {
+export function createSharedStorage(stored: () => Map<string, string> | undefined): Storage {
   const own = (text: string): string => text.replaceAll('~~', lives.getStore()?.owner.match(TAG)?.[0] ?? '~~')
   const shared = (text: string): string => text.replace(TAG, '~~')
-  const stored = (): Map<string, string> => lives.getStore()?.stored ?? new Map()
-  vi.stubGlobal('localStorage', {
+  const texts = (): Map<string, string> => stored() ?? new Map<string, string>()
+  const isOver = (): boolean => lives.getStore()?.isOver ?? false
+  return {
     get length() {
-      return stored().size
+      return texts().size
     },
-    key: (index: number) => own([...stored().keys()][index] ?? ''),
-    getItem(key: string) {
-      const text = stored().get(shared(key))
+    key: (index) => own([...texts().keys()][index] ?? ''),
+    getItem(key) {
+      const text = texts().get(shared(key))
       return text === undefined ? null : own(text)
     },
-    setItem: (key: string, text: string) => void (lives.getStore()?.isOver || stored().set(shared(key), shared(text))),
-    removeItem: (key: string) => void (lives.getStore()?.isOver || stored().delete(shared(key))),
-    clear: () => stored().clear(),
-  })
+    setItem: (key, text) => void (isOver() || texts().set(shared(key), shared(text))),
+    removeItem: (key) => void (isOver() || texts().delete(shared(key))),
+    clear: () => texts().clear(),
+  }
 }

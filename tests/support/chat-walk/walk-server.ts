@@ -29,6 +29,8 @@ interface Message {
   eventId: string
   seq: number
   replySeq?: number
+  /** How far the story was with the answer; 0 before it. */
+  storyAt: number
 }
 
 interface Chat {
@@ -108,7 +110,15 @@ export function createWalkServer(isUnlucky: () => boolean) {
     if (attempt?.state === 'superseded') refuse('creation_input_superseded', 409)
     if (attempt) attempt.state = 'accepted'
     const eventId = `event-${messages.length}`
-    const message: Message = { chatId, attemptId, words, isUnbegun: !item.voice && isUnlucky(), eventId, seq: 0 }
+    const message: Message = {
+      chatId,
+      attemptId,
+      words,
+      isUnbegun: !item.voice && isUnlucky(),
+      eventId,
+      seq: 0,
+      storyAt: 0,
+    }
     messages.push(message)
     if (message.isUnbegun) return message
     state.points -= 1
@@ -121,6 +131,7 @@ export function createWalkServer(isUnlucky: () => boolean) {
     const answer = { role: 'assistant', text: REPLY, replyToUserMessageEventId: message.eventId } as const
     message.replySeq = addItem(chatOf(message.chatId), answer)
     state.story += 1
+    message.storyAt = state.story
     for (const listener of [...listeners]) listener()
   }
 

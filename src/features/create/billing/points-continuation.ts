@@ -124,13 +124,15 @@ export function removePointsContinuation(
   for (const { key } of removed) store.remove(key)
 }
 
-/** Somebody has said something newer in the chat: a text that waits for points there doesn't leave by itself any more. */
+/**
+ * Somebody has said something newer: a text that waits for points in the same chat doesn't leave by itself any more, and
+ * nobody is led away to one in another chat.
+ */
 export function dropWaitingTurns(ownerId: string, chatId: string): void {
-  const isDropped = ({ record }: { record: PointsContinuationRecord }): boolean =>
-    record.kind === 'turn' && record.chatId === chatId
-  for (const { key } of ownContinuations(storage, ownerId).filter(isDropped)) {
-    storage.remove(key)
+  for (const { key, record } of ownContinuations(storage, ownerId)) {
+    if (record.kind !== 'turn') continue
     clearContinuationReturn(ownerId, key)
+    if (record.chatId === chatId) storage.remove(key)
   }
 }
 

@@ -15,7 +15,6 @@ import type { PendingLoopAnswer } from '../records/pending-loop-answers'
 import type { PendingTurn } from '../records/pending-turns'
 import type { RequestRunner } from '../requests/request-runner'
 import type { SpeechEvent } from '../stream/reply-stream-types'
-import type { TellTurnEnd, TurnEnd } from './turn-ends'
 
 /** What the conversation asks of the server. Previews and tests bring their own; what is optional there may be missing. */
 export type ConversationApi = Pick<
@@ -32,6 +31,20 @@ export type ConversationApi = Pick<
   | 'prepareStream'
   | 'fetchCreationDeliveries'
 >
+
+/** A message has its answer, or can't get one any more. */
+export interface TurnEnd {
+  messageId: string
+  medium: 'text' | 'voice'
+  chatId: string
+  outcome: 'answered' | 'failed'
+  /** What reply or receipt says about stories, answers and points. Absent when the end was found later. */
+  result?: Partial<TurnResult>
+  /** Whether the same person still has the same chat open. */
+  isCurrent(): boolean
+}
+
+export type TellTurnEnd = (end: Omit<TurnEnd, 'isCurrent'>) => void
 
 export interface CreateChatConversationOptions {
   delivery: ConversationApi

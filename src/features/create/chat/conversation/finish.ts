@@ -21,7 +21,7 @@ import type { ConversationCore } from './state'
 import { decideStoryCards } from './story-cards'
 import { finishedSteps } from './tool-steps'
 import type { Errand, Errands } from './errands'
-import type { TellTurnEnd } from './turn-ends'
+import type { TellTurnEnd } from './conversation-types'
 import type { MessageOutcomes } from './outcomes'
 
 interface FinishParts {

@@ -6,7 +6,7 @@ import type { Errand, Errands } from './errands'
 import type { ConversationInput } from './input'
 import type { ConversationCore } from './state'
 import { BACKGROUND_GENERATION_TOOLS, finishedSteps, WAITING_TOOL, withToolStep } from './tool-steps'
-import type { TellTurnEnd } from './turn-ends'
+import type { TellTurnEnd } from './conversation-types'
 
 export type MessageOutcomes = ReturnType<typeof createMessageOutcomes>
 

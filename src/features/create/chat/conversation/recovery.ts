@@ -10,6 +10,7 @@ import {
   underAttempt,
   writeMessage,
 } from '../ledger/message-ledger'
+import { findAnswer, findStored } from '../ledger/message-rows'
 import { isReturnedByServer, standingOf } from '../ledger/standing'
 import type { ChatPointer } from '../records/chat-pointer'
 import type { PendingTurn } from '../records/pending-turns'
@@ -40,6 +41,9 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
   const isSameRecord = (one: PendingTurn, other: PendingTurn): boolean =>
     one.clientRequestId === other.clientRequestId && one.chatId === other.chatId
 
+  const isAnswered = (turn: PendingTurn): boolean =>
+    findAnswer(state.history, findStored(state.history, turn)?.userMessageEventId) !== undefined
+
   /** What this page does about a message begins anew when another window has sent it again. */
   function takeUp({ isArriving = false } = {}): void {
     const turns = openMessages(state.owner)
@@ -52,7 +56,7 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
       const isUnsent = standingOf(turn) === 'unsent'
       const errand = known ?? errands.begin(turn, { step: isUnsent ? 'resting' : 'paused' })
       const isIdle = !errand.handle && !errand.observation && errands.isOpen(errand)
-      if (!isUnsent && isIdle && (isArriving || !known)) void observe(errand)
+      if (!isUnsent && isIdle && (isArriving || !known || isAnswered(turn))) void observe(errand)
     }
   }
 

@@ -41,11 +41,14 @@ export function mergeLatestPage(
   const first = items[0]?.seq
   if (first === undefined) return [...rows]
   const leavesGap = hasOlder === true && first > readThrough + 1
-  const older = leavesGap ? [] : rows.filter(({ seq }) => seq !== undefined && seq < first)
+  // What came from two phones at once stood by its turns until now.
+  const older = leavesGap ? [] : inOrder(rows.filter(({ seq }) => seq !== undefined && seq < first))
   // What this page was told itself can be newer.
   const newer = rows.filter(({ seq }) => seq !== undefined && seq > (items.at(-1)?.seq ?? first))
   return keepAnswerNotices(dedupeDeliveryEntries([...older, ...newest, ...newer]), rows)
 }
+
+const inOrder = (rows: Rows): ChatDisplayMessage[] => [...rows].sort((one, other) => (one.seq ?? 0) - (other.seq ?? 0))
 
 /** The welcome stands above the chat's first message. */
 export function withWelcomeEntry(rows: Rows, welcome: WelcomeMessage | null): ChatDisplayMessage[] {

@@ -1,0 +1,113 @@
+import { listPendingTurns } from '@/features/create/chat/records/pending-turns'
+import type { Walk, WalkWindow } from './walk'
+import { listOffers } from './walk-offers'
+import type { WalkPage } from './walk-page'
+import { tapOffer } from './walk-steps'
+
+/** Whoever stays with the page sees all that was answered there, without leaving it or tapping anything. */
+export async function stayWithPages(walk: Walk): Promise<void> {
+  const { clock, server, windows, faults } = walk
+  await clock.pass(500_000)
+  for (const { page } of windows) {
+    if (!page.visit.activity.active) continue
+    void page.inLife(() => page.conversation.refreshLatest())
+    await clock.pass(20_000)
+    const chatId = page.conversation.currentChatId.value ?? ''
+    const missed = server.messages.filter(
+      (message) =>
+        page.seen.sent.has(message.attemptId) && message.chatId === chatId && message.storyAt > page.seen.story,
+    )
+    if (missed.length > 0) faults.push(`story not read after ${missed.map(({ words }) => words).join()}`)
+    await checkHistory(walk, page, chatId)
+  }
+}
+
+/** Looks through all chats and taps every button, until nothing is left to tap. */
+export async function tapEverything(walk: Walk): Promise<void> {
+  const { clock, server, windows } = walk
+  for (let round = 0, isDone = false; round < 6 && !isDone; round += 1) {
+    isDone = true
+    for (const window of windows) {
+      const { page } = window
+      page.hide()
+      page.show()
+      await clock.pass(30_000)
+      for (const chatId of server.chats.keys()) {
+        if (chatId !== page.conversation.publicChatId.value) void page.inLife(() => page.switchTo(chatId))
+        await clock.pass(3000)
+        if (await tapAll(walk, window)) isDone = false
+      }
+    }
+  }
+  // A new conversation that never got a chat may still hold words.
+  for (const window of windows) {
+    void window.page.inLife(() => window.page.switchTo())
+    await clock.pass(5000)
+    await tapAll(walk, window)
+  }
+}
+
+/** Tells whether there was anything to tap. */
+async function tapAll({ clock, log }: Walk, window: WalkWindow): Promise<boolean> {
+  const labels = listOffers(window.page).map(({ label }) => label)
+  for (const label of labels) {
+    const offer = listOffers(window.page).find((one) => one.label === label)
+    if (!offer) continue
+    log.push(`- end ${label}`)
+    tapOffer(window, offer)
+    await clock.pass(20_000)
+  }
+  return labels.length > 0
+}
+
+/** Then every message has been accepted once, is answered, and stands in one place of every window. */
+export async function checkEnd(walk: Walk): Promise<void> {
+  const { clock, server, windows, faults } = walk
+  for (const { page } of windows) {
+    for (const chatId of server.chats.keys()) {
+      void page.inLife(() => page.switchTo(chatId))
+      await clock.pass(3000)
+      await checkHistory(walk, page, chatId)
+      checkRows(walk, page)
+    }
+    const { ends, story } = page.seen
+    if (new Set(ends).size < ends.length) faults.push(`told twice: ${ends.join()}`)
+    if (story !== server.state.story) faults.push(`story read to ${story} of ${server.state.story}`)
+  }
+  checkAccepted(walk)
+}
+
+function checkAccepted({ server, windows, said, spoken, faults }: Walk): void {
+  const accepted = server.messages.filter(({ isUnbegun }) => !isUnbegun).map(({ words }) => words)
+  if (new Set(accepted).size < accepted.length) faults.push(`accepted twice: ${accepted.join()}`)
+  const kept = windows.flatMap(({ page }) => [
+    ...page.inLife(() => listPendingTurns(page.life.owner)).map(({ text }) => text),
+    page.turns.composer.draft.value,
+  ])
+  for (const words of [...said, ...[...spoken].map(String)]) {
+    if (!accepted.includes(words)) faults.push(`${kept.includes(words) ? 'not delivered' : 'lost'}: ${words}`)
+  }
+}
+
+function checkRows({ faults }: Walk, { rows }: WalkPage): void {
+  const own = rows.value.filter(({ role }) => role === 'user')
+  const shown = own.map(({ content, voice }) => content || String(voice?.durationMs))
+  if (new Set(shown).size < shown.length) faults.push(`shown twice: ${shown.join()}`)
+  for (const { content, voice, status } of own) {
+    const isOpen = voice && (voice.state !== 'ready' || voice.agentProcessing || voice.recoveryPending)
+    if (status || isOpen) faults.push(`shown as open: ${content} ${JSON.stringify(status ?? voice)}`)
+  }
+}
+
+/** Reads the open chat from its end to its beginning. */
+async function checkHistory({ clock, server, faults }: Walk, page: WalkPage, chatId: string): Promise<void> {
+  const { conversation, rows } = page
+  for (let pages = 0; pages < 20 && conversation.hasOlder.value; pages += 1) {
+    void page.inLife(() => conversation.loadOlder())
+    await clock.pass(200)
+  }
+  // Replies stand with what they answer, also when something else was said meanwhile.
+  const seqs = rows.value.flatMap(({ seq }) => seq ?? []).sort((one, other) => one - other)
+  const written = server.chats.get(chatId)?.items.map(({ seq }) => seq) ?? []
+  if (seqs.join() !== written.join()) faults.push(`chat shows ${seqs.join()} of ${written.length}`)
+}

@@ -1,0 +1,179 @@
+import { effectScope, nextTick, shallowRef } from 'vue'
+import type { ConversationApi } from '@/features/create/chat/conversation/conversation-types'
+import { voiceMessageFromHistory } from '@/features/create/chat/messages/voice-rows'
+import { createChatWindowScope } from '@/features/create/chat/records/chat-window-scope'
+import { createRequestRunner } from '@/features/create/chat/requests/request-runner'
+import { createChatHistoryCache } from '@/features/create/chat/support/chat-history-cache'
+import { createChatRestoreController } from '@/features/create/chat/support/chat-restore-controller'
+import { useCreateChatConversation } from '@/features/create/chat/use-create-chat-conversation'
+import type { ConversationRoom } from '@/features/create/tab/conversation/conversation-room'
+import { useDisplayedRows } from '@/features/create/tab/conversation/displayed-rows'
+import { createTextTurns } from '@/features/create/tab/turns/text-turns'
+import { createVisit } from '@/features/create/tab/visit/visit'
+import { createSpokenTurns } from '@/features/create/tab/voice/spoken-turns'
+import { createVoiceRoom } from '@/features/create/tab/voice/voice-room'
+import { createPointsResume } from '@/features/create/tab/writing/points/points-resume'
+import { createPointsShortage } from '@/features/create/tab/writing/points/points-shortage'
+import { findRefusedVoices } from '@/features/create/tab/writing/points/refused-voices'
+import { createWritingScope } from '@/features/create/tab/writing/writing-scope'
+import type { KeyValueStorage } from '@/platform/storage'
+import { lives, type Life } from './quick-clock'
+
+export type WalkPage = ReturnType<typeof openWalkPage>
+export type WalkRooms = ReturnType<typeof openRooms>
+
+interface PageParts {
+  life: Life
+  windowStorage: KeyValueStorage
+  delivery: ConversationApi
+  /** How far the story is. */
+  readStory(): number
+}
+
+/** The create tab as far as somebody talks through it. */
+export function openWalkPage(parts: PageParts) {
+  const { life } = parts
+  const scope = effectScope(true)
+  const rooms = scope.run(() => openRooms(parts))!
+  const { visit, conversation, turns, voice, shortage } = rooms
+  const inLife = <Result>(work: () => Result): Result => lives.run(life, work)
+  return {
+    ...rooms,
+    life,
+    inLife,
+    show: () => inLife(() => void (visit.activity.show() && rooms.read())),
+    hide(): void {
+      inLife(() => {
+        if (!visit.activity.hide()) return
+        turns.forgetSends()
+        voice.rest()
+        conversation.interruptStream('page-hide')
+        shortage.close()
+      })
+    },
+    /** Types a text and sends it. What stands in the composer already goes first. Gives what was sent. */
+    say(text: string): string {
+      return inLife(() => {
+        const { composer, sendLocked, send } = turns
+        if (!visit.activity.active || sendLocked.value) return ''
+        const written = composer.draft.value || text
+        composer.replaceDraft(written)
+        void send(written)
+        return written
+      })
+    },
+    speak: (durationMs: number): Promise<boolean> => inLife(() => speak(rooms, durationMs)),
+    close(): void {
+      life.isOver = true
+      scope.stop()
+    },
+  }
+}
+
+/** The rooms of the create tab, joined as the tab joins them. */
+function openRooms({ life, windowStorage, delivery, readStory }: PageParts) {
+  const visit = createVisit()
+  visit.userId.value = life.owner
+  visit.isSignedIn.value = true
+  const windowScope = createChatWindowScope(windowStorage, { read: () => null, follow: () => undefined })
+  const requests = createRequestRunner()
+  const spoken = createSpokenTurns()
+  const error = shallowRef<string | null>(null)
+  const isSettled = shallowRef(false)
+  /** The messages whose ends the page was told, the attempts that left from it, and how far it has read the story. */
+  const seen = { ends: [] as string[], sent: new Set<string>(), story: 0 }
+  const conversation = useCreateChatConversation({
+    delivery: {
+      ...delivery,
+      startStream(request) {
+        seen.sent.add(request.clientRequestId)
+        return delivery.startStream(request)
+      },
+    },
+    requests,
+    windowScope,
+    principalKeyResolver: async () => life.owner,
+    historySessionScope: () => 'session',
+    mapHistoryItem: voiceMessageFromHistory,
+    onTurnEnd({ messageId }) {
+      seen.ends.push(messageId)
+      seen.story = readStory()
+    },
+  })
+  const restoring = createChatRestoreController({
+    conversation,
+    windowScope,
+    page: visit.activity,
+    session: () => ({ key: 'session', ownerId: life.owner, cacheHistory: false }),
+    cache: createChatHistoryCache,
+    onLoading: () => void (isSettled.value = false),
+    async onReady(isLive) {
+      await nextTick()
+      if (isLive()) settle()
+    },
+    onError: fail,
+  })
+
+  function settle(): void {
+    seen.story = readStory()
+    error.value = null
+    isSettled.value = true
+  }
+
+  function fail(): void {
+    error.value = '暂时无法读取对话'
+    isSettled.value = true
+  }
+
+  const rows = useDisplayedRows(conversation, [spoken.addRows])
+  const room = {
+    ...{ conversation, requests, windowScope, rows, error, isSettled },
+    isReady: isSettled,
+    restore: restoring.start,
+    keepSnapshot: () => undefined,
+  } as unknown as ConversationRoom
+  const turns = createTextTurns(visit, room, { isSendingHeld: () => voice.isHolding() })
+  const voice: ReturnType<typeof createVoiceRoom> = createVoiceRoom(visit, room, { spoken, turns })
+  const writing = createWritingScope(visit, room, { focusedStoryId: shallowRef(null) as never })
+  const { refused, retryVoice } = findRefusedVoices(room, spoken, voice.sending.retryVoice)
+  const shortage = createPointsShortage(writing, room, refused)
+  createPointsResume(writing, room, { shortage, isHeld: () => turns.sendLocked.value, openChat: switchTo, retryVoice })
+
+  async function read(): Promise<void> {
+    await restoring.start()
+    void voice.recover()
+  }
+
+  /** Without a chat: begins a new one. */
+  async function switchTo(chatId?: string): Promise<void> {
+    voice.forget()
+    turns.forgetSends()
+    visit.leaveChat()
+    restoring.reset()
+    const { revision } = restoring
+    const opened = chatId === undefined ? conversation.createIndependentChat() : conversation.resumeChat(chatId)
+    try {
+      if ((await opened) === 'applied' && restoring.revision === revision && visit.activity.active) settle()
+    } catch {
+      fail()
+    }
+    void voice.recover()
+  }
+
+  return { visit, conversation, rows, turns, voice, spoken, shortage, seen, read, switchTo }
+}
+
+/** Has a recording of this length sent, which no other has. Tells whether it was taken. */
+async function speak({ conversation, visit, turns, voice, spoken, seen }: WalkRooms, durationMs: number) {
+  if (!visit.activity.active || turns.sendLocked.value) return false
+  const token = conversation.beginInputIntent()
+  const isHere = visit.captureVisit()
+  if (!conversation.currentChatId.value) await conversation.ensureInputChat(token).catch(() => undefined)
+  const chatId = conversation.currentChatId.value
+  if (!chatId || !isHere() || !conversation.isInputIntentCurrent(token)) return false
+  const taken = { filePath: `_doc/lumo-voice-outbox/${durationMs}.wav`, durationMs, recordedAt: Date.now() }
+  const origin = { ownerId: conversation.principalUserId.value, chatId, token, isHere }
+  void voice.sending.sendTake(taken as never, origin).catch(() => undefined)
+  for (const { clientRequestId } of spoken.turns.value) seen.sent.add(clientRequestId)
+  return true
+}

@@ -1,0 +1,75 @@
+import { findPendingTurn } from '@/features/create/chat/records/pending-turns'
+import type { Walk, WalkWindow } from './walk'
+import { listOffers, type Offer } from './walk-offers'
+
+type Done = string | number | undefined | void
+type Step = (walk: Walk, window: WalkWindow) => Done | Promise<Done>
+
+/** Anything that somebody may do. Each step says what it did it with. */
+const steps: Record<string, Step> = {
+  write({ said }, { page, wishes }) {
+    const text = page.say(`第${said.size}句`)
+    if (!text) return ''
+    wishes.push({ text, newIn: page.conversation.currentChatId.value })
+    said.add(text)
+    return text
+  },
+  async speak({ spoken, log }, { page }) {
+    // Every step is one line of the log, so no other recording is as long.
+    const durationMs = 1000 + log.length
+    if (!(await page.speak(durationMs))) return ''
+    spoken.add(durationMs)
+    return durationMs
+  },
+  tap({ chance }, window) {
+    const offer = chance.pick(listOffers(window.page))
+    if (offer) tapOffer(window, offer)
+    return offer?.label
+  },
+  hide: (_, { page }) => page.hide(),
+  show: (_, { page }) => page.show(),
+  kill: ({ reopen }, window) => reopen(window),
+  switch({ chance, server }, { page }) {
+    const chatId = chance.pick([...server.chats.keys()])
+    if (chatId !== page.conversation.publicChatId.value) void page.inLife(() => page.switchTo(chatId))
+    return chatId
+  },
+  begin: (_, { page }) => void page.inLife(() => page.switchTo()),
+  network({ chance }, { network }) {
+    network.badShare = chance.pick([0, 0.3, 0.6, 1]) ?? 0
+    return network.badShare
+  },
+  buy({ server }, { page, wishes }) {
+    server.state.points += 5
+    const { requestId = '' } = page.conversation.pointsRequirement.value ?? {}
+    const waiting = page.inLife(() => findPendingTurn(page.life.owner, requestId))
+    if (page.shortage.shortfall.value) {
+      if (waiting) wishes.push({ text: waiting.text })
+      page.inLife(page.shortage.purchase)
+    }
+    page.hide()
+    page.show()
+  },
+}
+
+const ODDS = 'write write write write speak speak tap tap tap hide show show kill switch begin network network buy'
+const PAUSES_MS = [0, 10, 40, 300, 3000, 15_000, 70_000, 200_000]
+
+/** Does anything in any window, and lets some time pass. */
+export async function takeStep(walk: Walk): Promise<void> {
+  const { chance, clock, windows, log } = walk
+  const name = chance.pick(ODDS.split(' ')) ?? ''
+  const window = chance.pick(windows)
+  if (!window) return
+  let done: Done
+  void Promise.resolve(steps[name]?.(walk, window)).then((result) => (done = result))
+  const passedMs = chance.pick(PAUSES_MS) ?? 0
+  await clock.pass(passedMs)
+  log.push(`- ${windows.indexOf(window)} ${name} ${done ?? ''} +${passedMs}`)
+}
+
+export function tapOffer({ page, wishes }: WalkWindow, offer: Offer): void {
+  const [, text] = /^(?:resend|check) (.*)/.exec(offer.label) ?? []
+  if (text && !page.turns.sendLocked.value) wishes.push({ text })
+  void page.inLife(offer.tap)
+}

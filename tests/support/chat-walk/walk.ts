@@ -1,0 +1,87 @@
+import { createKeyValueStorage } from '@/platform/storage'
+import { createChance } from '../chance'
+import { beginLife, createSharedStorage, lives, startQuickClock } from './quick-clock'
+import { openWalkPage, type WalkPage } from './walk-page'
+import { createRoad, deliverBy, type Network } from './walk-road'
+import { createWalkServer } from './walk-server'
+
+/** A window of a browser, or the only one of an app. */
+export interface WalkWindow {
+  /** What its phone has stored, for all its windows. */
+  readonly stored: Map<string, string>
+  /** What only this window keeps. */
+  readonly kept: Map<string, string>
+  readonly network: Network
+  /** The texts that somebody wanted to be sent, in the order of their wishes, and the chat in which a new one was written. */
+  readonly wishes: { text: string; newIn?: string | null }[]
+  page: WalkPage
+}
+
+export type Walk = ReturnType<typeof beginWalk>
+
+/** Somebody signs in on one phone or two, each with an app or with two windows of a browser. */
+export function beginWalk(seed: number) {
+  const chance = createChance(seed)
+  const clock = startQuickClock()
+  const luck = { isOver: false }
+  const server = createWalkServer(() => !luck.isOver && chance.isIn(0.05))
+  server.state.points = chance.pick([1, 3, 20]) ?? 0
+  const windows: WalkWindow[] = []
+  const faults: string[] = []
+  const phones = chance.isIn(0.5) ? 2 : 1
+  const windowsOfPhone = chance.isIn(0.3) ? 2 : 1
+
+  /** A text that fails may wait, but must not arrive by itself behind what was written after it. */
+  function checkOrder({ wishes }: Omit<WalkWindow, 'page'>, text: string, chatId: string): void {
+    const wished = wishes.map((wish) => wish.text).lastIndexOf(text)
+    if (wishes.slice(wished + 1).some(({ newIn }) => newIn === chatId)) faults.push(`overtaken: ${text}`)
+  }
+
+  function openPage(window: Omit<WalkWindow, 'page'>): WalkPage {
+    const life = beginLife(window.stored)
+    const carry = createRoad(chance, window.network)
+    life.request = (...request) => carry(() => server.answerVoice(...request))
+    const delivery = deliverBy(carry, server, chance, window.network)
+    const { startStream } = delivery
+    delivery.startStream = (request) => {
+      checkOrder(window, request.text, request.chatId)
+      return startStream(request)
+    }
+    const windowStorage = createKeyValueStorage(() => createSharedStorage(() => window.kept))
+    const page = lives.run(life, () =>
+      openWalkPage({ life, windowStorage, delivery, readStory: () => server.state.story }),
+    )
+    page.show()
+    return page
+  }
+
+  for (let phone = 0; phone < phones; phone += 1) {
+    const stored = new Map<string, string>()
+    for (let count = 0; count < windowsOfPhone; count += 1) {
+      const window = { stored, kept: new Map<string, string>(), network: { badShare: 0 }, wishes: [] }
+      windows.push({ ...window, page: openPage(window) })
+    }
+  }
+
+  return {
+    chance,
+    clock,
+    server,
+    windows,
+    faults,
+    /** The texts that were sent, and the lengths of what was spoken. */
+    said: new Set<string>(),
+    spoken: new Set<number>(),
+    /** What happened, for whoever looks for the reason of a fault. */
+    log: [] as string[],
+    reopen(window: WalkWindow): void {
+      window.page.close()
+      window.page = openPage(window)
+    },
+    /** From now on all goes well. */
+    calm(): void {
+      luck.isOver = true
+      for (const { network } of windows) network.badShare = 0
+    },
+  }
+}
