@@ -10,7 +10,13 @@ export interface ScreenSample {
   /** Whose ground it stands on. */
   route: string
   /** How its page sets up the shell, where it isn't as usual. */
-  shell?: { tab?: RootTabId; showTab?: boolean; bodyMode?: 'reserved' | 'overlay'; insetTop?: 'chrome' | 'immersive' }
+  shell?: {
+    tab?: RootTabId
+    showTab?: boolean
+    bodyMode?: 'reserved' | 'overlay'
+    insetTop?: 'chrome' | 'immersive'
+    style?: Record<string, string>
+  }
   /** By name: "loading", "failed", "empty" and whatever else the screen can look like. */
   states: Record<string, Record<string, unknown>>
   load: () => Promise<{ default: Component }>

@@ -1,0 +1,171 @@
+import type { PlayerSnapshot } from '@/components/consume/player-types'
+import type { DanmakuViewState } from '@/features/consume/danmaku/use-episode-danmaku'
+import type { FeedContentItem } from '@/features/consume/content/feed-item'
+import type { HomePlaybackSnapshot } from '@/features/consume/playback/home/home-playback-types'
+import { buildEpisodePlayerModel } from '@/features/consume/player/episode-player-model'
+import { sampleOf } from '../screen-sample'
+import { sampleDrama } from '../sample-works'
+
+const player: PlayerSnapshot = {
+  state: 'paused',
+  mediaId: 'sample',
+  mediaGeneration: 1,
+  generation: 1,
+  firstFrameObserved: false,
+  positionSeconds: 42,
+  durationSeconds: 128,
+  bufferedUntilSeconds: 60,
+  isSeeking: false,
+  progressSequence: 1,
+  failureCode: null,
+}
+const playback: HomePlaybackSnapshot = {
+  autoplay: false,
+  activeIndex: 0,
+  activeFeedItemId: 'sample',
+  activeQuality: null,
+  eligibility: { capability: 'full-player', network: 'online', resourceAvailability: 'available' },
+  descriptorState: { status: 'loading' },
+  player,
+  resumeProgress: null,
+  canSeek: true,
+  canToggleWhileWaiting: false,
+  playbackRequested: false,
+  showLoading: false,
+  isLoadingLong: false,
+  message: null,
+  canRetry: false,
+  seekGestureActive: false,
+  resourceWindow: {
+    metrics: { policy: 'off', hits: 0, cancels: 0, failures: 0 },
+    previous: null,
+    next: null,
+  },
+}
+const broken = { message: '视频暂时无法播放', canRetry: true }
+const danmaku: DanmakuViewState = {
+  available: true,
+  enabled: true,
+  hydrated: true,
+  composerOpen: false,
+  draft: '',
+  sending: false,
+  clockAdvancing: false,
+  items: [],
+}
+
+const item: FeedContentItem = {
+  feedItemId: 'sample',
+  originalIndex: 0,
+  positionReason: 'recommended',
+  contentOrdinal: 1,
+  itemType: 'content',
+  releaseId: sampleDrama.releaseId,
+  campaignId: null,
+  publicContentCard: sampleDrama,
+  previewPlayback: null,
+  previewAvailability: 'available',
+  previewPosterUrl: sampleDrama.coverUrl,
+  likeCount: 12_800,
+  commentCount: 236,
+  viewerLiked: true,
+  viewerFavorited: false,
+  episodeCount: 24,
+  previewEpisode: { episodeId: 'e1', episodeNumber: 1, title: '第一封信', summary: '她在旧书里找到了写给自己的信。' },
+  danmakuTimeline: null,
+  videoDanmaku: null,
+}
+const home = {
+  minorMode: false,
+  pageVisible: true,
+  interactionUnconfirmed: () => false,
+  interactionPending: () => false,
+  feedTab: 'recommend',
+  items: [item],
+  mode: 'ready',
+  activeIndex: 0,
+  hasMoreRecommendations: false,
+  recommendationTail: 'idle',
+  playback,
+  previewCountdown: null,
+  surface: null,
+  command: null,
+  posterFitFor: () => 'cover' as const,
+  landscapeRatio: null,
+  reserveVideoBottom: true,
+  landscapeFullscreen: false,
+  drawerOpen: false,
+  holdSpeedBlocked: false,
+  prefixTask: null,
+  nextFrameTask: null,
+  previousFrameTask: null,
+  nextVideoCancel: 0,
+  danmaku,
+} as const
+
+const session = buildEpisodePlayerModel({
+  releaseId: sampleDrama.releaseId,
+  host: 'app',
+  resourceAvailability: 'available',
+  episodeId: 'e2',
+  episodeIds: ['e1', 'e2', 'e3'],
+  title: sampleDrama.title,
+  synopsis: sampleDrama.subtitle,
+  likeCount: 12_800,
+})
+const episode = {
+  minorMode: false,
+  session,
+  metadataPending: false,
+  filingNo: sampleDrama.filingNumber,
+  playback: { ...playback, showLoadingFeedback: false, posterUrl: sampleDrama.coverUrl },
+  surface: null,
+  command: null,
+  entryPicture: null,
+  landscapeRatio: null,
+  nativePresentation: false,
+  landscapeFullscreen: false,
+  pageVisible: true,
+  controlsHeld: false,
+  drawerOpen: false,
+  liked: true,
+  favorited: false,
+  likeUnconfirmed: false,
+  favoriteUnconfirmed: false,
+  likePending: false,
+  favoritePending: false,
+  episodeSwipe: true,
+  episodeSwipeLocked: false,
+  pagerDuration: 0,
+  prepareEpisodeVideo: false,
+  episodeEntry: null,
+  nextVideoCancel: 0,
+  deniedEpisodeIds: [],
+  previousFrameTask: null,
+  nextOpeningTask: null,
+  nextEpisodeTask: null,
+  danmaku,
+}
+
+export default {
+  HomeScreen: sampleOf(() => import('@/features/consume/home/view/HomeScreen.vue'), {
+    route: 'pages/consume/home',
+    shell: { tab: 'home', insetTop: 'immersive' },
+    states: {
+      full: home,
+      'video failed': { ...home, playback: { ...playback, ...broken } },
+      loading: { ...home, items: [], mode: 'loading' },
+      failed: { ...home, items: [], mode: 'error' },
+      empty: { ...home, items: [], mode: 'empty' },
+    },
+  }),
+  PlayerScreen: sampleOf(() => import('@/features/consume/player/view/PlayerScreen.vue'), {
+    route: 'pages/consume/player',
+    shell: { insetTop: 'immersive' },
+    states: {
+      full: episode,
+      loading: { ...episode, metadataPending: true },
+      failed: { ...episode, playback: { ...episode.playback, ...broken } },
+    },
+  }),
+}
