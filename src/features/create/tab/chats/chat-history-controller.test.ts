@@ -83,6 +83,26 @@ it('loads on after a chat was renamed while the list was loading', async () => {
   expect(shown()).toEqual(['红伞', 'b'])
 })
 
+it('shows a new title also when the list was closed before its answer', async () => {
+  const { open, close, beginRename, updateRenameTitle, saveRename, server, shown } = openHistory()
+  server.load.mockResolvedValue(page(['a']))
+  open()
+  await settled()
+  beginRename('a')
+  updateRenameTitle('红伞')
+  let answer = (): void => undefined
+  server.rename.mockImplementationOnce(
+    ({ chatId, title }) => new Promise((resolve) => (answer = () => resolve({ chatId, title }))),
+  )
+  const saved = saveRename()
+  close()
+  open()
+  await settled()
+  answer()
+  await saved
+  expect(shown()).toEqual(['红伞'])
+})
+
 it('waits for nothing any more when an answer comes for somebody who has gone', async () => {
   const { open, beginRename, saveRename, loadMore, server, state } = openHistory()
   server.load.mockResolvedValueOnce(page(['a'], '2'))

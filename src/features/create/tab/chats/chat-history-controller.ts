@@ -9,7 +9,7 @@ const RENAME_UNCERTAIN = '暂未确认是否保存，请重新打开历史对话
 
 interface ChatHistoryOptions {
   load(query: { limit: number; cursor?: string; signal: AbortSignal }): Promise<unknown>
-  rename(change: { chatId: string; title: string; signal: AbortSignal }): Promise<unknown>
+  rename(change: { chatId: string; title: string }): Promise<unknown>
   /** Whose chats they are; null while there is nobody. */
   scope(): string | null
 }
@@ -37,6 +37,8 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
   let cursor: string | null = null
   let owner: string | null = null
   let running: AbortController | undefined
+  /** What the open form has sent. It goes on when the list is closed. */
+  let renaming: object | undefined
 
   const isOwn = (): boolean => owner !== null && scope() === owner
 
@@ -55,7 +57,6 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
     running?.abort()
     running = undefined
     state.loading = false
-    state.renameSaving = false
   }
 
   /** Nothing runs any more, also when the answer came for somebody who has gone. */
@@ -89,6 +90,7 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
   function close(): void {
     state.visible = false
     abort()
+    renaming = undefined
     Object.assign(state, freshRename())
   }
 
@@ -105,20 +107,26 @@ export function createChatHistoryController({ load, rename, scope }: ChatHistory
     const title = state.renameTitle.trim()
     state.renameError = validateChatTitle(title)
     if (state.renameError) return
-    const { signal, isCurrent } = begin()
+    abort()
+    const own = (renaming = {})
+    const ownerThen = owner
+    const isSameOwner = (): boolean => owner === ownerThen && isOwn()
     state.renameSaving = true
     try {
-      const renamed = decode(renamedSchema, await rename({ chatId, title, signal }))
-      if (!isCurrent()) return
+      const renamed = decode(renamedSchema, await rename({ chatId, title }))
+      if (!isSameOwner()) return
       if (renamed.chatId !== chatId || validateChatTitle(renamed.title)) throw new Error('chat_rename_result_invalid')
       state.items = state.items.map((item) => (item.chatId === chatId ? { ...item, title: renamed.title } : item))
-      Object.assign(state, freshRename())
+      if (renaming === own) Object.assign(state, freshRename())
+      if (!state.loading) return
+      // The list was closed and opened again meanwhile. What is on its way may not know of the new title.
+      abort()
+      void loadPage(false)
     } catch {
-      if (!isCurrent()) return
       // It may have been saved all the same.
-      state.renameError = RENAME_UNCERTAIN
+      if (renaming === own && isSameOwner()) state.renameError = RENAME_UNCERTAIN
     } finally {
-      end(signal)
+      if (renaming === own) state.renameSaving = false
     }
   }
 
