@@ -47,15 +47,27 @@ export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now
     inbox.change({ confirmationByAsset: { ...confirmationByAsset, [confirmation.assetId]: confirmation } })
   }
 
+  function beginListAnew(): void {
+    inbox.syncSession().writes += 1
+    void refresh()
+  }
+
+  /** Nobody may wait for the answer any more, so the list tells what became of a change whose answer was lost. */
+  const applyOrLook =
+    <T>(apply: (data: T) => void) =>
+    (result: StoryInboxResult<T>): void => {
+      applyOrShow(apply)(result)
+      if (!result.ok && result.outcomeUnknown) beginListAnew()
+    }
+
   /** Other pages show the story, too. */
   function reload({ releaseId }: StoryConfirmation): void {
-    inbox.syncSession().writes += 1
     void invalidateWorksCache(['novels'], pageCache)
     if (releaseId) {
       void pageCache.drop(PAGE_CACHE_DOMAIN_NOVEL_DETAIL, releaseId, 2)
       void pageCache.drop(PAGE_CACHE_DOMAIN_RELEASE_CARD, releaseId, 1)
     }
-    void refresh()
+    beginListAnew()
   }
 
   /** Whether an order whose answer was lost has taken effect is found out here. */
@@ -92,13 +104,13 @@ export function createInboxWrites(inbox: InboxStateHolder, { api, pageCache, now
     confirm: (order: ConfirmOrder): Promise<StoryInboxResult<StoryConfirmation>> =>
       inSession(
         () => confirmOnce(order),
-        applyOrShow((confirmation) => {
+        applyOrLook((confirmation) => {
           noteConfirmation(confirmation)
           reload(confirmation)
         }),
       ),
     saveInfo: (order: SaveInfoOrder): Promise<StoryInboxResult<StoryConfirmation>> =>
-      inSession(() => insist(api.saveInfo, order), applyOrShow(reload)),
+      inSession(() => insist(api.saveInfo, order), applyOrLook(reload)),
     generateCandidate: (order: GenerateCandidateOrder): Promise<StoryInboxResult<CoverCandidate>> =>
       inSession(() => api.generateCandidate(order)),
     uploadCandidate: (order: UploadCandidateOrder): Promise<StoryInboxResult<CoverCandidate>> =>

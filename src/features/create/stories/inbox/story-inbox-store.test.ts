@@ -128,6 +128,16 @@ it('gives the newest list to everybody who waits, and asks anew after a story wa
   expect(count(INBOX)).toBe(2)
 })
 
+it('looks whether a story was renamed when the answer about that was lost', async () => {
+  const { store, keys } = openInbox({
+    [INBOX]: [inboxOf({ items: [storyOf('a1')] })],
+    'PATCH /novels/a1/story-info': [lost],
+  })
+  const values = { title: '红伞', authorName: '', tags: [], intro: '' }
+  expect(await store.saveInfo({ assetId: 'a1', expectedRevision: 1, values })).toMatchObject({ ok: false })
+  await vi.waitFor(() => expect(keys()).toEqual(['story:a1']))
+})
+
 it('holds on to a task that was just begun, until its story is there', async () => {
   const { answer, give } = later()
   const { store, keys, answers } = openInbox({ [INBOX]: [answer] })
