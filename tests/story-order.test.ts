@@ -8,6 +8,7 @@ it('writes a story that was ordered from its outline once it was asked for, and 
   const { page, service } = app
   const storyId = await tellPastPage(app, 'buttons')
   await service.call('POST', '/dev/interviewer', { pace: 3 })
+  await service.call('PUT', '/dev/faults', { mood: 'real-life', seed: Number(process.env.REAL_LIFE ?? 1) })
   const open = (path: string) =>
     page.evaluate((route) => void (location.hash = `#${route}`), `${path}?storyId=${storyId}`)
   const button = (name: string) => page.getByRole('button', { name, exact: true })
