@@ -49,10 +49,13 @@ export function createAssetConfirmation(
     }
   }
 
+  const mayHaveHalted = ({ state }: PromoOperation): boolean => ['preparing', 'unknown', 'blocked'].includes(state)
+
   function read(workbench: PromoAssetWorkbenchApi, generation: PromoOperation, isCurrent: () => boolean) {
-    const { state, operation_key: key, requirement_id: requirementId } = generation
-    const mayHaveHalted = state === 'preparing' || state === 'unknown' || state === 'blocked'
-    return mayHaveHalted ? workbench.retryGeneration(generation, isCurrent) : workbench.generation(key, requirementId)
+    const { operation_key: key, requirement_id: requirementId } = generation
+    return mayHaveHalted(generation)
+      ? workbench.retryGeneration(generation, isCurrent)
+      : workbench.generation(key, requirementId)
   }
 
   function showState(generation: PromoOperation, tile: PromoCandidatePreview['tile']): void {
@@ -66,6 +69,8 @@ export function createAssetConfirmation(
     const [workbench, { generation }] = [options.controller(), tile]
     if (!workbench || !generation) return
     const isShown = preview.capture()
+    // What may set a drawing going again counts also when nobody looks any more.
+    const isWanted = (): boolean => mayHaveHalted(generation) || assets.preview?.tile.key === tile.key
     await core.runBusy(
       async () => {
         const newest = await read(workbench, generation, isShown)
@@ -79,7 +84,7 @@ export function createAssetConfirmation(
           if (isShown()) showState(newest, tile)
         }
       },
-      { onFailure: (failure) => core.reportQuietly(failure, true) },
+      { isWanted, onFailure: (failure) => core.reportQuietly(failure, isWanted()) },
     )
   }
 

@@ -35,9 +35,9 @@ export function isAwaited(workbench: PromoAssetWorkbenchApi, key: string): boole
 
 const mustPassOn = (failure: unknown): boolean => ['forbidden', 'invalid'].includes(toPromoWorkbenchError(failure).kind)
 
-const read = ({ workbench, run }: Followed): Promise<PromoOperation | null> =>
+const read = ({ workbench, run, isCurrent }: Followed): Promise<PromoOperation | null> =>
   isAwaited(workbench, run.key)
-    ? (workbench.recover(true) as Promise<PromoOperation | null>)
+    ? (workbench.recover(true, isCurrent) as Promise<PromoOperation | null>)
     : workbench.generation(run.key, run.requirementId)
 
 async function begin(followed: Followed, mode: FollowMode): Promise<PromoOperation | null> {

@@ -41,7 +41,7 @@ export function createWorkbenchJournal(productionId: string, { key, check, resto
   const newKey = workbenchDecoder(id)
   let record: PromoWorkbenchRecoveryRecord = { version: 1, productionId: newKey(productionId), pending: null }
   let isClosed = false
-  let isBusy = false
+  let holder: { isWanted(): boolean; end: Promise<void> } | undefined
   let isUnsaved = false
   let hasFailedToRestore = false
   /** Grows whenever the uses of assets may have changed. */
@@ -93,16 +93,27 @@ export function createWorkbenchJournal(productionId: string, { key, check, resto
     }
   }
 
-  async function section<T>(isMutating: boolean, run: () => Promise<T>): Promise<T> {
+  async function section<T>(
+    isMutating: boolean,
+    run: () => Promise<T>,
+    isWanted: () => boolean = () => true,
+  ): Promise<T> {
     assertCurrent()
     if (hasFailedToRestore) throw new PromoWorkbenchError('操作恢复信息不可用，请保留当前页面并稍后重试')
-    if (isBusy) throw new PromoWorkbenchError('请等待当前操作完成')
-    isBusy = true
+    if (holder?.isWanted()) throw new PromoWorkbenchError('请等待当前操作完成')
+    if (holder) {
+      // What was given up sends nobody away: its last answer is waited for.
+      await holder.end
+      return section(isMutating, run, isWanted)
+    }
+    let end = (): void => {}
+    holder = { isWanted, end: new Promise((resolve) => (end = resolve)) }
     if (isMutating) useRevision += 1
     try {
       return await run()
     } finally {
-      isBusy = false
+      holder = undefined
+      end()
       if (isMutating) useRevision += 1
     }
   }
@@ -110,7 +121,7 @@ export function createWorkbenchJournal(productionId: string, { key, check, resto
   return {
     productionId,
     assertCurrent,
-    /** Runs alone: a second one fails at once. */
+    /** Runs alone: a second one fails at once, as long as somebody wants the first. */
     section,
     key(): string {
       assertCurrent()

@@ -17,6 +17,20 @@ it('sends nothing that it could not write down, and one thing at a time', async 
   expect(workbench.pending()).toBeNull()
 })
 
+it('sends nobody away because of something that was given up', async () => {
+  let answer = (_operation: object): void => {}
+  const slow = new Promise((resolve) => (answer = resolve))
+  const { workbench, sentTo } = openWorkbench({ generation: () => slow, generate: () => operation() })
+  let isOpen = true
+  const former = workbench.retryGeneration(operation() as never, () => isOpen)
+  await expect(workbench.generate(draw)).rejects.toThrow('请等待当前操作完成')
+  isOpen = false
+  const drawing = workbench.generate(draw)
+  answer(operation())
+  await former
+  expect([(await drawing).state, sentTo('generate')]).toEqual(['running', [draw]])
+})
+
 it('draws a picture once, though the answer was lost and the app started anew', async () => {
   const first = openWorkbench()
   await expect(first.workbench.generate(draw)).rejects.toThrow('Network request failed')

@@ -88,6 +88,23 @@ export function createWorkbenchReads(
     requireSame([view.requirement_id, requirementId], [view.view_digest, digest ?? view.view_digest])
   }
 
+  async function upload(photo: PromoPhotoOrder, signal?: AbortSignal): Promise<string> {
+    if (journal.pending()) throw settleFirst()
+    const reply = await api.uploadPhoto(photo, signal).catch((error: unknown) => {
+      throw photoFailure(error)
+    })
+    journal.assertCurrent()
+    if (!v.is(completedPhoto, reply)) throw unclearPhoto()
+    const { operation_key: key, requirement_id: requirementId, media } = workbenchDecoder(photoSchema)(reply)
+    requireSame(
+      [key, photo.operation_key],
+      [requirementId, photo.requirement_id],
+      [media.sha256, photo.sha256],
+      [media.byte_count, String(photo.byte_count)],
+    )
+    return key
+  }
+
   return {
     observeWorkspace,
     workspace: async (isFresh = false, projection: 'full' | 'bindings' = 'full'): Promise<PromoWorkspace> => {
@@ -225,21 +242,10 @@ export function createWorkbenchReads(
     },
 
     uploadPhoto: (photo: PromoPhotoOrder, signal?: AbortSignal): Promise<string> =>
-      journal.section(true, async () => {
-        if (journal.pending()) throw settleFirst()
-        const reply = await api.uploadPhoto(photo, signal).catch((error: unknown) => {
-          throw photoFailure(error)
-        })
-        journal.assertCurrent()
-        if (!v.is(completedPhoto, reply)) throw unclearPhoto()
-        const { operation_key: key, requirement_id: requirementId, media } = workbenchDecoder(photoSchema)(reply)
-        requireSame(
-          [key, photo.operation_key],
-          [requirementId, photo.requirement_id],
-          [media.sha256, photo.sha256],
-          [media.byte_count, String(photo.byte_count)],
-        )
-        return key
-      }),
+      journal.section(
+        true,
+        () => upload(photo, signal),
+        () => signal?.aborted !== true,
+      ),
   }
 }

@@ -206,21 +206,25 @@ export function createWorkbenchRecovery(core: WorkbenchCore, operations: Workben
 
   return {
     /** "isReading" only looks. Without a screen that still waits for it, nothing is sent again. */
-    recover: (isReading = false, isCurrent: () => boolean = () => false): Promise<WorkbenchAnswer | null> =>
-      journal.section(!isReading, () => recoverPending(isReading, isCurrent)),
+    recover: (isReading = false, isCurrent?: () => boolean): Promise<WorkbenchAnswer | null> =>
+      journal.section(!isReading, () => recoverPending(isReading, isCurrent ?? (() => false)), isCurrent),
 
     retryGeneration: (
       operation: GenerationRef,
       isCurrent: () => boolean = () => false,
     ): Promise<PromoOperation | null> =>
-      journal.section(true, async () => {
-        if (!isCurrent()) return null
-        const pending = journal.pending()
-        const answer = pending
-          ? await retryPending(pending, operation, isCurrent)
-          : await goOn(await generation(operation.operation_key, operation.requirement_id), isCurrent)
-        return answer as PromoOperation | null
-      }),
+      journal.section(
+        true,
+        async () => {
+          if (!isCurrent()) return null
+          const pending = journal.pending()
+          const answer = pending
+            ? await retryPending(pending, operation, isCurrent)
+            : await goOn(await generation(operation.operation_key, operation.requirement_id), isCurrent)
+          return answer as PromoOperation | null
+        },
+        isCurrent,
+      ),
 
     /** Takes up a handoff that another visit has begun. */
     adoptHandoffRecovery({ pin_ref: pinRef, ...command }: PromoHandoffRecovery): boolean {
