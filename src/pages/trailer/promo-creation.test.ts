@@ -112,7 +112,7 @@ afterEach(async () => {
 })
 
 // These once led into dead ends.
-it.each(seedsOr([6, 11, 24, 29, 56, 82]))(
+it.each(seedsOr([6, 11, 24, 29, 56, 82, 8157]))(
   'leads to one film, paid once, whoever presses anything, leaves at any moment and loses calls (%i)',
   async (seed) => {
     chance = createChance(seed)

@@ -74,6 +74,8 @@ export function createFlowPolling({ core, flow, ...parts }: PollingParts) {
       arm()
       armRecovery()
     },
+    /** What will be looked at again. It depends on more than what ends with `settled`. */
+    dueRecovery: (): RecoveryTask | null => nextRecovery(parts.recoveryFacts()),
     armRecovery,
     stop,
     reset(): void {

@@ -109,6 +109,7 @@ export function followFlow(parts: FlowParts): void {
     () => [parts.objects.pending, flow.isPreparationPending, flow.handoffPhase, flow.workbench, facts.isStillDrawn],
     () => polling.settled(),
   )
+  watch(polling.dueRecovery, polling.armRecovery)
   watch(
     () => flow.isActive && flow.isPresented && facts.current?.kind === 'character' && facts.firstAsset,
     (asset) => {
