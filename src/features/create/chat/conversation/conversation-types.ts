@@ -262,7 +262,7 @@ export interface ConversationOperations {
   createIndependentChat(): Promise<RestoreOutcome>
   /** Shows rows of an earlier visit until the first restore. */
   seed(rows: readonly ChatDisplayMessage[]): void
-  /** Nobody may see any more whose chats these were. Texts that were never sent wait for their owner. */
+  /** Nobody may see any more whose chats these were. What was never sent stays on the phone for its owner. */
   leaveOwner(): void
   dispose(): void
   /** Raised by everything that overtakes a running restore. */

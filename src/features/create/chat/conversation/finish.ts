@@ -13,6 +13,7 @@ import { findPendingDiscussion, type MessageIdentity } from '../records/pending-
 import { runDetached } from '../requests/detached'
 import type { ChatTarget } from './chat-target'
 import { applyChatState } from './chat-state'
+import type { TellTurnEnd } from './conversation-types'
 import type { ConversationTask } from './creation-task'
 import type { ChatHistory } from './history'
 import type { MessageIdentities } from './message-identity'
@@ -21,7 +22,6 @@ import type { ConversationCore } from './state'
 import { decideStoryCards } from './story-cards'
 import { finishedSteps } from './tool-steps'
 import type { Errand, Errands } from './errands'
-import type { TellTurnEnd } from './conversation-types'
 import type { MessageOutcomes } from './outcomes'
 
 interface FinishParts {

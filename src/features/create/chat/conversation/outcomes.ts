@@ -2,11 +2,11 @@ import { forgetMessage, messageIdOf, moveMessage, writeMessage } from '../ledger
 import { standingOf } from '../ledger/standing'
 import type { PendingTurn } from '../records/pending-turns'
 import type { ChatTarget } from './chat-target'
+import type { TellTurnEnd } from './conversation-types'
 import type { Errand, Errands } from './errands'
 import type { ConversationInput } from './input'
 import type { ConversationCore } from './state'
 import { BACKGROUND_GENERATION_TOOLS, finishedSteps, WAITING_TOOL, withToolStep } from './tool-steps'
-import type { TellTurnEnd } from './conversation-types'
 
 export type MessageOutcomes = ReturnType<typeof createMessageOutcomes>
 

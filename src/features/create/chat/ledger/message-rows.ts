@@ -42,7 +42,7 @@ export interface OpenMessage {
   reply?: ChatDisplayMessage
 }
 
-export const SENDING_LABEL = '发送中…'
+const SENDING_LABEL = '发送中…'
 const WAITING_LABEL = '已收到，等待回复'
 const GATHERING_LABEL = '正在整理采访素材，完成后会自动继续'
 const UNKNOWN_LABEL = '暂未获取最新回复状态'

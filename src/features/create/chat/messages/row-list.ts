@@ -29,9 +29,6 @@ export function patched(row: ChatDisplayMessage, changes: Partial<ChatDisplayMes
   return { ...plain, ...changes, ...markdownOf(changes.content) }
 }
 
-export const withoutRow = (rows: Rows, id: string): Rows =>
-  rows.some((row) => row.id === id) ? rows.filter((row) => row.id !== id) : rows
-
 /** Puts each row before the first one that comes later in the chat. */
 export function insertBySeq(rows: Rows, added: Rows): ChatDisplayMessage[] {
   const result = [...rows]
@@ -43,11 +40,6 @@ export function insertBySeq(rows: Rows, added: Rows): ChatDisplayMessage[] {
 export function indexAfter(rows: Rows, after: number | undefined): number {
   const index = after === undefined ? -1 : rows.findIndex(({ seq }) => seq !== undefined && seq > after)
   return index < 0 ? rows.length : index
-}
-
-export function insertBehind(rows: Rows, isAnchor: (row: ChatDisplayMessage) => boolean, added: Rows): Rows {
-  const anchor = rows.findIndex(isAnchor)
-  return insertAt(rows, anchor < 0 ? rows.length : anchor + 1, added)
 }
 
 /** Rows that say the same as before stay the same records, so that nothing is drawn again for them. */
