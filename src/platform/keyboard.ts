@@ -10,10 +10,12 @@ export function onKeyboardHeight(listener: (height: number) => void): () => void
 const TEXT_FIELD =
   'textarea, [contenteditable], input:not([type=checkbox], [type=radio], [type=range], [type=button], [type=submit], [type=file])'
 
+export const isTextField = (element: Element): boolean => element.matches(TEXT_FIELD)
+
 /** The text field that has the keyboard. */
 export function focusedTextField(): HTMLElement | undefined {
   const { activeElement } = document
-  return activeElement instanceof HTMLElement && activeElement.matches(TEXT_FIELD) ? activeElement : undefined
+  return activeElement instanceof HTMLElement && isTextField(activeElement) ? activeElement : undefined
 }
 
 /**

@@ -1,4 +1,4 @@
-import { focusedTextField } from './keyboard'
+import { focusedTextField, isTextField } from './keyboard'
 
 const CONTROLS = 'button, a[href], input, textarea, select, [role="button"], [role="tab"], [role="link"]'
 
@@ -9,8 +9,8 @@ let last: HTMLElement | undefined
  * was left is none, since its keyboard would rise again.
  */
 export function lastControl(): HTMLElement | undefined {
-  const isLeftField = last?.matches('input, textarea') && last !== focusedTextField()
-  return last?.isConnected && !isLeftField ? last : undefined
+  if (!last?.isConnected) return undefined
+  return isTextField(last) && last !== focusedTextField() ? undefined : last
 }
 
 function note({ target }: Event): void {

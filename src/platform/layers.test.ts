@@ -46,7 +46,7 @@ const settle = async (): Promise<void> => {
   await nextTick()
   await nextTick()
 }
-const focused = () => document.activeElement?.textContent
+const focused = () => document.querySelector('button:focus')?.textContent
 
 /** The same numbers at every run. */
 function createDice(seed: number): (sides: number) => number {
