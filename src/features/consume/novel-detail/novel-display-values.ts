@@ -9,8 +9,8 @@ export interface NovelInteraction {
 }
 
 export interface NovelMetric {
-  key: 'view' | 'wish' | 'star' | 'share'
   label: string
+  icon: string
   value: string
   /** As a screen reader says it. */
   spoken: string
@@ -33,7 +33,13 @@ export function describeNovelMetrics({ detail, summary, interaction }: NovelCoun
   ]
 }
 
-function describe(key: NovelMetric['key'], label: string, unit: string, count?: number | null): NovelMetric {
-  if (count == null) return { key, label, value: '—', spoken: `${label}次数暂不可用` }
-  return { key, label, value: String(count), spoken: `${label}${count}${unit}` }
+function describe(
+  key: 'view' | 'wish' | 'star' | 'share',
+  label: string,
+  unit: string,
+  count?: number | null,
+): NovelMetric {
+  const icon = `novel-metric-${key}`
+  if (count == null) return { label, icon, value: '—', spoken: `${label}次数暂不可用` }
+  return { label, icon, value: String(count), spoken: `${label}${count}${unit}` }
 }
