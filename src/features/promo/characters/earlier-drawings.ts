@@ -1,4 +1,5 @@
-import { STILL_BUSY, type PersonActivity } from './person-activity'
+import { libraryPersonCoversGeneration } from './generated-persons'
+import { PERSON_CHANGED, STILL_BUSY, type PersonActivity } from './person-activity'
 import type { PersonWorkbenchClient } from './person-client'
 import type { PersonJournal } from './person-journal'
 import type { PersonPreview } from './person-library-types'
@@ -26,6 +27,12 @@ export function createEarlierDrawings({ activity, journal, uses, apply, schedule
       const left = journal.openArchives(isOver).find((one) => one.kind === 'generate' && one.person === personId)
       return uses.drawingOf(personId)?.operation_key ?? (left && operationKeyOf(left))
     },
+    /** The sheet was opened before the person was drawn last, and still lacks what there is by now. */
+    isOutdated({ personId, person, sourceGeneration }: PersonPreview): boolean {
+      const newest = uses.generationOf(personId)
+      const isShown = newest?.operation_key === sourceGeneration
+      return newest !== undefined && !isShown && !(person && libraryPersonCoversGeneration(person, newest))
+    },
     /** What was paused goes on. For anything else the creator has to wait. */
     async goOnWith(client: PersonWorkbenchClient, key: string): Promise<boolean> {
       if (uses.find(key)?.state !== 'blocked') {
@@ -49,7 +56,7 @@ export function createEarlierDrawings({ activity, journal, uses, apply, schedule
       uses.set(items, sequence)
       if (uses.drawingOf(personId)) activity.error.value = STILL_BUSY
       else if (uses.generationOf(personId)?.operation_key === follows) return true
-      else activity.error.value = '人物资料已变化，请重新打开预览后再生成'
+      else activity.error.value = PERSON_CHANGED
       return false
     },
   }

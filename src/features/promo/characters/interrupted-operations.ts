@@ -2,7 +2,7 @@ import type { DrawnPersons } from './drawn-persons'
 import type { EarlierDrawings } from './earlier-drawings'
 import { isPaused } from './generated-persons'
 import { missingPeriod } from './library-periods'
-import type { PersonActivity } from './person-activity'
+import { PERSON_CHANGED, type PersonActivity } from './person-activity'
 import type { PersonWorkbenchClient } from './person-client'
 import type { IsCurrent, PersonCurrency } from './person-currency'
 import type { PersonJournal } from './person-journal'
@@ -92,7 +92,7 @@ export function createInterruptedOperations(options: InterruptedOptions) {
     if (next.period_id && !(await options.drawn.mayDrawAgain(preparation, role, next.period_id))) {
       if (!round.isCurrent()) return false
       journal.write(null)
-      activity.error.value = '人物资料已变化，请重新打开预览后再生成'
+      activity.error.value = PERSON_CHANGED
       return false
     }
     const { preparation_ref, person_id: person } = preparation

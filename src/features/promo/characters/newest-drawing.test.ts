@@ -78,6 +78,36 @@ it('orders missing ages once, also when somebody else was begun meanwhile', asyn
   expect(await app.usesOf(productionId)).toHaveLength(1)
 })
 
+it('shows the missing ages in the sheet in which their order was sent again', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const { library } = await app.openReady(productionId, owner)
+  await library.openLibraryItem('person-jianguo')
+  await app.order({ path: app.pathOf('*', 'person-preparations'), method: 'POST', does: 'drop-request', times: 1 })
+  expect(await library.prepareGenerate('沉稳')).toBe(false)
+  await library.openLibraryItem('person-jianguo')
+  await library.recover(true)
+  app.pass(30)
+  await library.recover()
+  await app.until(() =>
+    expect([library.imageReady, library.missing, library.previewPending]).toEqual([true, [], false]),
+  )
+})
+
+it('reads the ages that were drawn, when their pictures got lost at first', async () => {
+  const owner = await app.signIn('linwan')
+  const { library } = await app.openReady(await app.produce('staged'), owner)
+  await library.openLibraryItem('person-jianguo')
+  expect(await library.prepareGenerate('沉稳')).toBe(true)
+  app.pass(30)
+  await app.order({ path: app.pathOf('*', 'results/preview'), method: 'POST', does: 'refuse', status: 503 })
+  await library.recover()
+  await app.until(() => expect(library.preview?.readFailed).toBe(true))
+  await fetch('http://localhost/dev/faults', { method: 'DELETE' })
+  await library.reloadPreview()
+  expect([library.imageReady, library.missing]).toEqual([true, []])
+})
+
 it.each(['before they were ordered here', 'after an order that got lost'])(
   'pays for no age that another phone has ordered %s',
   async (moment) => {

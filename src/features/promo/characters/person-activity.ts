@@ -4,6 +4,7 @@ import { isForbidden } from './person-failures'
 import type { PersonSheetAction } from './person-library-types'
 
 export const STILL_BUSY = '当前人物仍在处理中，请稍后再试'
+export const PERSON_CHANGED = '人物资料已变化，请重新打开预览后再生成'
 
 export type PersonActivity = ReturnType<typeof createPersonActivity>
 

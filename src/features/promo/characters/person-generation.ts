@@ -3,7 +3,7 @@ import type { DrawnPersons } from './drawn-persons'
 import type { EarlierDrawings } from './earlier-drawings'
 import type { FormGeneration } from './form-generation'
 import { missingPeriod } from './library-periods'
-import { STILL_BUSY, type PersonActivity } from './person-activity'
+import { PERSON_CHANGED, STILL_BUSY, type PersonActivity } from './person-activity'
 import type { PersonCatalogue } from './person-catalogue'
 import type { PersonWorkbenchClient } from './person-client'
 import type { IsCurrent, PersonCurrency } from './person-currency'
@@ -158,7 +158,7 @@ export function createPersonGeneration(options: GenerationOptions) {
     if (!isCurrent()) return false
     if (isUnchanged) return true
     journal.write(null)
-    activity.error.value = '人物资料已变化，请重新打开预览后再生成'
+    activity.error.value = PERSON_CHANGED
     return false
   }
 
@@ -272,6 +272,10 @@ export function createPersonGeneration(options: GenerationOptions) {
     if (!isAgain && isComplete(shown, wish.periodId)) return false
     const earlier = isAgain || !shown ? undefined : earlierDrawings.find(shown)
     if (earlier) return earlierDrawings.goOnWith(client, earlier)
+    if (!isAgain && shown && !wish.periodId && earlierDrawings.isOutdated(shown)) {
+      activity.error.value = PERSON_CHANGED
+      return false
+    }
     if (!isAgain && !makeRoom()) return false
 
     const isShown = currency.capture('active', 'preview', 'role')

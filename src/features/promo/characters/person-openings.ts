@@ -316,6 +316,9 @@ export function createPersonOpenings(options: OpeningOptions) {
       const generation = shown.sourceGeneration && uses.findGeneration(shown.sourceGeneration)
       if (generation) return openGeneration(generation)
       const person = shown.person ?? catalogue.find(shown.personId)
+      const newest = uses.generationOf(shown.personId)
+      // They may have been drawn since, or got the ages that were missing.
+      if (newest && !(person && libraryPersonCoversGeneration(person, newest))) return openGeneration(newest)
       if (person) await open(person, shown.readFailed)
     },
   }

@@ -58,6 +58,8 @@ export function createUseAnswers(options: AnswerOptions) {
     if (!shown) return false
     if (shown.operation?.operation_key === use.operation_key) return true
     if (use.kind === 'person-role') return shown.view?.view_ref === use.view_ref
+    // Whoever is looked at is being drawn once more, since an order that got lost went out after all.
+    if (use.state === 'pending' && use.person_id === shown.personId) return !shown.operation && !shown.readOnly
     const ref = shown.preparation?.preparation_ref
     return (
       !shown.operation &&
