@@ -54,7 +54,7 @@ export function useLayer(options: LayerOptions): Readonly<Ref<number>> {
 }
 
 /** Whether something lies over the page that is seen. */
-export const isLayerOpen = (): boolean => topLayer() !== undefined
+export const isLayerOpen = (): boolean => openLayers.some(isOnShownPage)
 
 /** Whether a newer layer lies over the one with this z-index. */
 export function hasLayerAbove(zIndex: number): boolean {
@@ -93,11 +93,11 @@ function openLayer(layer: OpenLayer): () => void {
   }
 }
 
+const isOnShownPage = ({ page }: OpenLayer): boolean => !page || page === topPage()
 const panelOf = (layer: OpenLayer): HTMLElement | null => layer.panel?.() ?? null
 
 function topLayer(): OpenLayer | undefined {
-  const isReachable = (layer: OpenLayer): boolean =>
-    (!layer.page || layer.page === topPage()) && !panelOf(layer)?.closest('[inert]')
+  const isReachable = (layer: OpenLayer): boolean => isOnShownPage(layer) && !panelOf(layer)?.closest('[inert]')
   return openLayers.filter(isReachable).at(-1)
 }
 

@@ -3,4 +3,4 @@ import { messages } from './message-state'
 export type { ModalAnswer, ModalOptions, ToastOptions } from './message-state'
 export { default as MessageLayer } from './MessageLayer.vue'
 
-export const { showToast, hideToast, showModal, showActionSheet, cancelOpenModal } = messages
+export const { showToast, hideToast, showModal, showActionSheet, cancelOpenModal, isModalOpen } = messages

@@ -102,6 +102,7 @@ export function createMessages() {
     showModal: (options: ModalOptions) => showModal(options),
     showActionSheet,
     cancelOpenModal,
+    isModalOpen: () => state.modals.length > 0,
     setDrawn,
   }
 }
