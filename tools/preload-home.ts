@@ -17,14 +17,14 @@ export function preloadHome(): Plugin {
         if (home?.type !== 'chunk') return []
         const scripts = [home.fileName, ...home.imports].filter((file) => !html.includes(file))
         const styles = [...(home.viteMetadata?.importedCss ?? [])]
-        const preload = (attrs: HtmlTagDescriptor['attrs']): HtmlTagDescriptor => ({
+        const link = (attrs: HtmlTagDescriptor['attrs']): HtmlTagDescriptor => ({
           tag: 'link',
           attrs: { crossorigin: true, ...attrs },
           injectTo: 'head',
         })
         return [
-          ...scripts.map((file) => preload({ rel: 'modulepreload', fetchpriority: 'low', href: `/${file}` })),
-          ...styles.map((file) => preload({ rel: 'preload', as: 'style', href: `/${file}` })),
+          ...scripts.map((file) => link({ rel: 'modulepreload', fetchpriority: 'low', href: `/${file}` })),
+          ...styles.map((file) => link({ rel: 'stylesheet', href: `/${file}` })),
         ]
       },
     },
