@@ -5,7 +5,7 @@ export const LIMITS = {
    * Whoever passes one has put something into the start that can come after it: see "What is loaded when" in `docs/`.
    */
   firstPageKilobytes: 157,
-  firstVideoKilobytes: 157,
+  firstVideoKilobytes: 156,
   /** From start to the first page, against a bare Vue page. The feed stands below it and has begun to load. */
   startRatio: 5.2,
   /** Opening a page over the feed, against swapping a bare component. */

@@ -5,7 +5,7 @@ import { getPageCache, type PageCache } from '@/platform/page-cache'
 import { openPage } from '@/platform/page-host'
 import { nativePlatformName } from '@/platform/system-info'
 import type { PublicContentCard } from './content/public-content-card'
-import { createEpisodeHandoffPreparer, type EntryVideoWarmer } from './home/feed/episode-handoff'
+import type { EntryVideoWarmer } from './home/feed/episode-handoff'
 import { createFeedEngagement } from './home/feed/feed-engagement'
 import { describeFeedFailure, writeFeedFailure, type FeedFailureRecord } from './home/feed/feed-failure-log'
 import { useFeedLifecycle } from './home/feed/feed-lifecycle'
@@ -22,6 +22,7 @@ import { fetchHomeFeedPage, type FeedTab } from './home/feed/home-feed-page'
 import { getHomeFeedStore } from './home/feed/home-feed-store'
 import { setHomeTabIntent } from './home/feed/home-tab-intent'
 import { createLateDanmaku } from './home/feed/late-danmaku'
+import { createLateHandoffPreparer } from './home/feed/late-episode-handoff'
 import { createLateWatchReward } from './home/feed/late-watch-reward'
 import { renewWatchDescriptor } from './home/feed/renew-watch-descriptor'
 import { discardHomeDanmakuLoginIntent } from './danmaku/danmaku-login-intent'
@@ -133,7 +134,7 @@ export function useHomeFeedPage(setup: HomeFeedPageSetup = {}) {
   const engagement = createFeedEngagement(core)
   const danmaku = createLateDanmaku(core)
   // On iOS the page's own video starts as quickly.
-  const preparer = createEpisodeHandoffPreparer(nativePlatformName() === 'ios' ? undefined : entryVideoWarmer)
+  const preparer = createLateHandoffPreparer(nativePlatformName() === 'ios' ? undefined : entryVideoWarmer)
   const fullPlayer = createFullPlayer(core, { analytics, preparer, previewEndMode: setup.previewEndMode })
   const observers = useFeedObservers(core, { host, heartbeat, rewardClock, preparer })
   const lifecycle = useFeedLifecycle(core, {

@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import { lazyComponent } from '@/components/lazy-component'
 import { afterFirstPicture } from '@/platform/first-picture'
 
@@ -26,6 +27,14 @@ async function load(): Promise<LateParts> {
 export const whenLatePartsCome = (use: (parts: LateParts) => void): void =>
   afterFirstPicture(() => void loadLateParts().then(use))
 
+/** Turns true with them. */
+export const haveLatePartsCome = shallowRef(false)
+whenLatePartsCome(() => (haveLatePartsCome.value = true))
+
+export const AdjacentOpeningFrame = lazyComponent(async () => ({
+  default: (await loadLateParts()).AdjacentOpeningFrame,
+}))
+export const NextVideoTransport = lazyComponent(async () => ({ default: (await loadLateParts()).NextVideoTransport }))
 export const DanmakuComposer = lazyComponent(async () => ({ default: (await loadLateParts()).DanmakuComposer }))
 export const DanmakuLayer = lazyComponent(async () => ({ default: (await loadLateParts()).DanmakuLayer }))
 export const HomeLandscapeLayer = lazyComponent(async () => ({ default: (await loadLateParts()).HomeLandscapeLayer }))
