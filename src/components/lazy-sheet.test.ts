@@ -7,13 +7,17 @@ import { lazySheet } from './lazy-sheet'
 const Sheet = defineComponent({
   props: { visible: Boolean, shownTitle: { type: String, default: '' } },
   emits: ['close'],
-  setup: (props) => () => h('p', props.visible ? props.shownTitle : 'left'),
+  setup:
+    (props, { slots }) =>
+    () =>
+      h('p', props.visible ? [props.shownTitle, slots.default?.()] : 'left'),
 })
 
 afterEach(messages.hideToast)
 
 function open(load: () => Promise<{ default: typeof Sheet }>) {
-  const view = mount(lazySheet(load), { props: { visible: false, 'shown-title': '分享' } as object })
+  const props = { visible: false, 'shown-title': '分享' } as object
+  const view = mount(lazySheet(load), { props, slots: { default: () => '给好友' } })
   return { view, set: (props: object) => view.setProps(props as never) }
 }
 
@@ -22,7 +26,7 @@ it('comes with all that it is given, and stays until it has left', async () => {
   expect(view.text()).toBe('')
   await set({ visible: true })
   await flushPromises()
-  expect(view.text()).toBe('分享')
+  expect(view.text()).toBe('分享给好友')
   await set({ visible: false })
   expect(view.text()).toBe('left')
 })

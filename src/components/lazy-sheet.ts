@@ -7,16 +7,16 @@ import { readNetworkType } from '@/platform/network'
 const FETCH_AHEAD_MS = 2000
 
 /**
- * A sheet or dialog that a tap opens, and that asks to be closed by "close", "cancel" or "back". One that its page opens with `visible`
- * or `open` is fetched ahead, so that it opens at once, and kept after its first opening, so that it leaves as it came. The
- * page is never held by a sheet that isn't there: a way back, or a connection that is lost, closes it.
+ * A sheet or dialog that a tap opens, and that asks to be closed by "close", "cancel" or "back". One that its page opens with
+ * `visible` or `open` is fetched ahead, so that it opens at once, and kept after its first opening, so that it leaves as it
+ * came. The page is never held by a sheet that isn't there: a way back, or a connection that is lost, closes it.
  */
 export function lazySheet<Part extends Component>(load: () => Promise<{ default: Part }>): Part {
   const sheet = defineComponent({
     inheritAttrs: false,
     // Whatever stands in the page only while it is open has neither.
     props: { visible: { type: Boolean, default: undefined }, open: { type: Boolean, default: undefined } },
-    setup(props, { attrs }) {
+    setup(props, { attrs, slots }) {
       const part = shallowRef<Part>()
       const wasOpened = shallowRef(false)
       let timer: ReturnType<typeof setTimeout> | undefined
@@ -58,7 +58,7 @@ export function lazySheet<Part extends Component>(load: () => Promise<{ default:
       return () => {
         if (!part.value || !wasOpened.value) return null
         const given = Object.entries(props).filter(([, value]) => value !== undefined)
-        return h(part.value, { ...attrs, ...Object.fromEntries(given) })
+        return h(part.value, { ...attrs, ...Object.fromEntries(given) }, slots)
       }
     },
   })

@@ -192,7 +192,6 @@ export function useReaderPage() {
   }
 
   async function leaveReader(): Promise<void> {
-    if (panels.closeOne()) return
     listening.cancel()
     if (pageStack().length > 1 && (await goBack()).ok) return
     const url = readerExitUrl(story.source, isSample.value)
@@ -252,18 +251,11 @@ function usePanels() {
   const chromeOpen = ref(true)
   const shareVisible = ref(false)
 
-  function closeOne(): boolean {
-    const open = [settingsOpen, directoryOpen].find(({ value }) => value)
-    if (open) open.value = false
-    return open !== undefined
-  }
-
   return {
     directoryOpen,
     settingsOpen,
     chromeOpen,
     shareVisible,
-    closeOne,
     closeAll(): void {
       directoryOpen.value = false
       settingsOpen.value = false
