@@ -16,7 +16,7 @@ await whenShellReady()
 const { default: Screen } = await sample.load()
 const shell = { bodyMode: 'overlay', insetTop: 'chrome', motionEnter: false, ...sample.shell } as const
 const page = defineComponent(() => () => h(AppPageShell, shell, () => h(Screen, state)))
-startPageHost({ pages: () => () => Promise.resolve({ default: page }), hooks: {}, entryPage: `/${sample.route}` })
+startPageHost({ pages: () => () => Promise.resolve({ default: page }), hooks: {}, entryPage: sample.route })
 const scale = { '--settings-font-scale': query.get('scale') ?? '1' }
 createApp({ render: () => h(AppFrame, { style: scale }, () => h(PageStack)) }).mount('#app')
 finishHostStart()
