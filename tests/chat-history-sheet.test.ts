@@ -24,14 +24,21 @@ it('lists earlier chats, finds one on the last page, and goes back one layer at 
   await page.getByRole('button', { name: '编辑采访名称' }).tap()
   await layer('编辑采访名称').getByRole('textbox').fill('雨停了')
   await page.keyboard.press('Enter')
-  await layer('采访列表')
-    .getByRole('button', { name: /^雨停了/ })
-    .waitFor()
+  const renamed = layer('采访列表').getByRole('button', { name: /^雨停了/ })
+  await renamed.waitFor()
 
   // Neither does the tap that follows a scroll get lost.
   await finger.put(x + 40, y + 20)
   await finger.slide(x + 40, y + 20, y - 60)
   await finger.lift()
+  // While a list still moves by itself, the browser takes a tap for its end.
+  let place: number | undefined
+  const hasComeToRest = async (): Promise<boolean> => {
+    const before = place
+    place = (await renamed.boundingBox())?.y
+    return place === before
+  }
+  await expect.poll(hasComeToRest, { interval: 100 }).toBe(true)
   await page.getByRole('button', { name: '搜索采访' }).tap()
   await page.getByRole('searchbox').fill('最早')
   await layer('搜索采访')

@@ -81,6 +81,8 @@ it.each(cases)('keeps a $name above the keyboard and the page in its place ($pho
   const find = (name: string | RegExp) => page.getByRole('button', { name }).or(page.getByRole('tab', { name })).first()
   for (const name of taps.slice(0, -1)) await find(name).tap()
   await find(taps.at(-1) ?? '').waitFor()
+  // A page that comes in has not found its place yet.
+  await expect.poll(() => page.locator('.page:not([inert]) .app-page-shell__body--entering').count()).toBe(0)
   const before = await readPage(page)
   await find(taps.at(-1) ?? '').tap()
 
