@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { createFinger } from './support/finger'
 import { openFeed, waitForSecond, WATCHED } from './support/watching'
 
 const CARD = '.page:not([inert]) .card-frame:not([inert])'
@@ -26,6 +27,25 @@ it('has everything within reach when the phone is turned in the feed', async () 
   await page.getByRole('button', { name: '关闭选集' }).tap()
   await page.getByRole('button', { name: '退出横屏' }).tap()
   await expect.poll(() => page.getByRole('navigation', { name: '产品主导航' }).isVisible()).toBe(true)
+})
+
+it('turns the phone upright by any way back', async () => {
+  const { page } = await openFeed({ phone: 'ios' })
+  const finger = await createFinger(page)
+  await findLandscapeVideo(page)
+  // The left edge of the picture is the upper one of the window in which the turned phone lies.
+  const swipeFromEdge = async (): Promise<void> => {
+    await finger.put(200, 8)
+    await finger.slide(200, 8, 200)
+    await finger.lift()
+  }
+  for (const goBack of [swipeFromEdge, () => page.keyboard.press('Escape'), () => page.goBack()]) {
+    await page.getByRole('button', { name: '全屏观看' }).tap()
+    await page.locator('.cinema').waitFor({ state: 'attached' })
+    await goBack()
+    await page.locator('.cinema').waitFor({ state: 'detached' })
+    await expect.poll(() => page.getByRole('navigation', { name: '产品主导航' }).isVisible()).toBe(true)
+  }
 })
 
 it('offers to turn a short phone clear of the picture and the title', async () => {
