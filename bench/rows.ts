@@ -209,7 +209,7 @@ export const ROWS: Record<string, Row> = {
     says: 'storing three minutes of voice / decoding them',
     limit: LIMITS.storingRatio,
     seconds: 180,
-    measure: async ({ app, feedBrowser }) => measureStoring(await feedBrowser(), app),
+    measure: ({ app, feedBrowser }) => measureStoring(feedBrowser, app),
   },
   'chat-memory': {
     says: 'memory after 20 changes of chat / after 5',

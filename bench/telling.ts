@@ -1,6 +1,7 @@
 import type { BrowserContext } from 'playwright-core'
 
 const SLOWDOWN = 6
+const ROUNDS = 3
 
 /** A microphone that hears one steady tone, so that the first sound is there at once. */
 const HUM = `let context
@@ -43,7 +44,14 @@ const STORE = `(async () => {
 })()`
 
 /** How long keeping and uploading three minutes occupies a slow phone at most, against decoding them. */
-export async function measureStoring(context: BrowserContext, app: string): Promise<number> {
+export async function measureStoring(openBrowser: () => Promise<BrowserContext>, app: string): Promise<number> {
+  const ratios: number[] = []
+  for (let round = 0; round < ROUNDS; round += 1) ratios.push(await tellStory(await openBrowser(), app))
+  // The least of several: whatever else the machine does only adds to it.
+  return Math.min(...ratios)
+}
+
+async function tellStory(context: BrowserContext, app: string): Promise<number> {
   const page = await context.newPage()
   await page.addInitScript(HUM)
   await page.goto(`${app}/?as=linwan&phone=harmony&take=180#/pages/create/create-entry`)
