@@ -13,9 +13,13 @@ export async function stayWithPages(walk: Walk): Promise<void> {
     void page.inLife(() => page.conversation.refreshLatest())
     await clock.pass(20_000)
     const chatId = page.conversation.currentChatId.value ?? ''
+    const shown = page.rows.value.map(({ seq }) => seq)
     const missed = server.messages.filter(
       (message) =>
-        page.seen.sent.has(message.attemptId) && message.chatId === chatId && message.storyAt > page.seen.story,
+        page.seen.sent.has(message.attemptId) &&
+        message.chatId === chatId &&
+        shown.includes(message.replySeq) &&
+        message.storyAt > page.seen.story,
     )
     if (missed.length > 0) faults.push(`story not read after ${missed.map(({ words }) => words).join()}`)
     await checkHistory(walk, page, chatId)

@@ -7,10 +7,10 @@ type Step = (walk: Walk, window: WalkWindow) => Done | Promise<Done>
 
 /** Anything that somebody may do. Each step says what it did it with. */
 const steps: Record<string, Step> = {
-  write({ said }, { page, wishes }) {
+  write({ said }, { id, page, wishes }) {
     const text = page.say(`第${said.size}句`)
     if (!text) return ''
-    wishes.push({ text, newIn: page.conversation.currentChatId.value })
+    wishes.push({ text, window: id, newIn: page.conversation.currentChatId.value })
     said.add(text)
     return text
   },
@@ -39,12 +39,12 @@ const steps: Record<string, Step> = {
     network.badShare = chance.pick([0, 0.3, 0.6, 1]) ?? 0
     return network.badShare
   },
-  buy({ server }, { page, wishes }) {
+  buy({ server }, { id, page, wishes }) {
     server.state.points += 5
     const { requestId = '' } = page.conversation.pointsRequirement.value ?? {}
     const waiting = page.inLife(() => findPendingTurn(page.life.owner, requestId))
     if (page.shortage.shortfall.value) {
-      if (waiting) wishes.push({ text: waiting.text })
+      if (waiting) wishes.push({ text: waiting.text, window: id })
       page.inLife(page.shortage.purchase)
     }
     page.hide()
@@ -68,8 +68,8 @@ export async function takeStep(walk: Walk): Promise<void> {
   log.push(`- ${windows.indexOf(window)} ${name} ${done ?? ''} +${passedMs}`)
 }
 
-export function tapOffer({ page, wishes }: WalkWindow, offer: Offer): void {
+export function tapOffer({ id, page, wishes }: WalkWindow, offer: Offer): void {
   const [, text] = /^(?:resend|check) (.*)/.exec(offer.label) ?? []
-  if (text && !page.turns.sendLocked.value) wishes.push({ text })
+  if (text && !page.turns.sendLocked.value) wishes.push({ text, window: id })
   void page.inLife(offer.tap)
 }

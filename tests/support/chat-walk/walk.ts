@@ -5,15 +5,24 @@ import { openWalkPage, type WalkPage } from './walk-page'
 import { createRoad, deliverBy, type Network } from './walk-road'
 import { createWalkServer } from './walk-server'
 
+/** That somebody wanted a text to be sent. */
+interface Wish {
+  text: string
+  /** The chat in which it was written just then. */
+  newIn?: string | null
+  window: number
+}
+
 /** A window of a browser, or the only one of an app. */
 export interface WalkWindow {
+  readonly id: number
   /** What its phone has stored, for all its windows. */
   readonly stored: Map<string, string>
   /** What only this window keeps. */
   readonly kept: Map<string, string>
   readonly network: Network
-  /** The texts that somebody wanted to be sent, in the order of their wishes, and the chat in which a new one was written. */
-  readonly wishes: { text: string; newIn?: string | null }[]
+  /** All wishes of its phone, in their order. */
+  readonly wishes: Wish[]
   page: WalkPage
 }
 
@@ -31,10 +40,11 @@ export function beginWalk(seed: number) {
   const phones = chance.isIn(0.5) ? 2 : 1
   const windowsOfPhone = chance.isIn(0.3) ? 2 : 1
 
-  /** A text that fails may wait, but must not arrive by itself behind what was written after it. */
-  function checkOrder({ wishes }: Omit<WalkWindow, 'page'>, text: string, chatId: string): void {
+  /** A text that fails may wait, but must not arrive by itself behind what was written after it in the same window. */
+  function checkOrder(wishes: readonly Wish[], text: string, chatId: string): void {
     const wished = wishes.map((wish) => wish.text).lastIndexOf(text)
-    if (wishes.slice(wished + 1).some(({ newIn }) => newIn === chatId)) faults.push(`overtaken: ${text}`)
+    const later = wishes.slice(wished + 1).filter(({ window }) => window === wishes[wished]?.window)
+    if (later.some(({ newIn }) => newIn === chatId)) faults.push(`overtaken: ${text}`)
   }
 
   function openPage(window: Omit<WalkWindow, 'page'>): WalkPage {
@@ -44,7 +54,7 @@ export function beginWalk(seed: number) {
     const delivery = deliverBy(carry, server, chance, window.network)
     const { startStream } = delivery
     delivery.startStream = (request) => {
-      checkOrder(window, request.text, request.chatId)
+      checkOrder(window.wishes, request.text, request.chatId)
       return startStream(request)
     }
     const windowStorage = createKeyValueStorage(() => createSharedStorage(() => window.kept))
@@ -57,8 +67,9 @@ export function beginWalk(seed: number) {
 
   for (let phone = 0; phone < phones; phone += 1) {
     const stored = new Map<string, string>()
+    const wishes: Wish[] = []
     for (let count = 0; count < windowsOfPhone; count += 1) {
-      const window = { stored, kept: new Map<string, string>(), network: { badShare: 0 }, wishes: [] }
+      const window = { id: windows.length, stored, wishes, kept: new Map<string, string>(), network: { badShare: 0 } }
       windows.push({ ...window, page: openPage(window) })
     }
   }

@@ -64,7 +64,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
   const observe: ObserveMessage = createTurnObservation(core, { errands, outcomes, history, finishTurn })
   const inputEnds = createInputEnds(core, { errands, outcomes, observe })
   const interrupt = createInterruption(core, { errands, outcomes, input })
-  const recovery = createMessageRecovery(core, { errands, outcomes, target, observe })
+  const recovery = createMessageRecovery(core, { errands, outcomes, target, observe, tellTurnEnd })
   const restoring = createChatRestore(core, {
     input,
     errands,

@@ -124,6 +124,15 @@ it('keeps what was written for a new conversation apart from the old one', async
   expect(look(chat)).toEqual(['我：写给旧的 [未发送，内容已保留→resend]'])
 })
 
+it.each([0, 20, 30])('reads a new chat to its end when somebody speaks %i ms after its beginning', async (delayMs) => {
+  const chat = await open(createTestInterviewer())
+  void chat.createIndependentChat()
+  await vi.advanceTimersByTimeAsync(delayMs)
+  await answered(chat.ensureInputChat(chat.beginInputIntent()))
+  await seconds(20)
+  expect([chat.currentChatId.value, chat.restoreState.value]).toEqual(['chat-2', 'ready'])
+})
+
 it('forgets everything of one user before it shows the chat of the next', async () => {
   const server = createTestInterviewer()
   const chat = await open(server)

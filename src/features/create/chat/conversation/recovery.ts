@@ -16,6 +16,7 @@ import type { ChatPointer } from '../records/chat-pointer'
 import type { PendingTurn } from '../records/pending-turns'
 import { runDetached } from '../requests/detached'
 import type { ChatTarget } from './chat-target'
+import type { TellTurnEnd } from './conversation-types'
 import type { Errand, Errands } from './errands'
 import { isUnbegun, type ObserveMessage } from './observe'
 import type { MessageOutcomes } from './outcomes'
@@ -28,6 +29,7 @@ interface RecoveryParts {
   outcomes: MessageOutcomes
   target: ChatTarget
   observe: ObserveMessage
+  tellTurnEnd: TellTurnEnd
 }
 
 export type MessageRecovery = ReturnType<typeof createMessageRecovery>
@@ -36,7 +38,7 @@ export type MessageRecovery = ReturnType<typeof createMessageRecovery>
 export function createMessageRecovery(core: ConversationCore, parts: RecoveryParts) {
   const { state, options } = core
   const { delivery } = options
-  const { errands, outcomes, target, observe } = parts
+  const { errands, outcomes, target, observe, tellTurnEnd } = parts
 
   const isSameRecord = (one: PendingTurn, other: PendingTurn): boolean =>
     one.clientRequestId === other.clientRequestId && one.chatId === other.chatId
@@ -49,7 +51,14 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
     const turns = openMessages(state.owner)
     for (const errand of errands.all()) {
       const isKept = turns.some((turn) => isSameRecord(turn, errand.turn))
-      if (!isKept && ['resting', 'lost', 'paused'].includes(errand.step)) errands.drop(errand)
+      const isBusy = errand.step === 'sending' || errand.connection || errand.observation
+      if (isKept || isBusy || errand.step === 'over') continue
+      errands.drop(errand)
+      const { turn } = errand
+      // Another window has found its end.
+      if (!turns.some((one) => messageIdOf(one) === messageIdOf(turn))) {
+        tellTurnEnd({ messageId: messageIdOf(turn), medium: 'text', chatId: turn.chatId ?? '', outcome: 'answered' })
+      }
     }
     for (const turn of turns) {
       const known = errands.of(turn)

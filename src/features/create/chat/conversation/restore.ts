@@ -78,8 +78,9 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
           throw error
         }
       }
-      if (run.isUntouched()) break
-      // Somebody has begun to write. Their message goes first, then the rest of the chat is read.
+      // Whoever asked for a certain chat looks again themselves.
+      if (run.isUntouched() && run.selection === options.selection) break
+      // Somebody has begun to write, which may have opened a new chat. Their message goes first, then the rest is read.
       await parts.input.settled()
     }
     return 'superseded'

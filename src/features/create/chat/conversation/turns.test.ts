@@ -343,6 +343,22 @@ it('shows a message once that another phone has sent after this one could only a
   expect(look(chat)).toEqual([MINE, ANSWER])
 })
 
+it('shows a message once that another window has sent while this one was away', async () => {
+  const server = createTestInterviewer()
+  const chat = await open(server)
+  server.breaks.post = 'lost'
+  void chat.send(TEXT)
+  await seconds(0.1)
+  chat.interruptStream('page-hide')
+  server.breaks.post = undefined
+  const other = await open(server)
+  await seconds(10)
+  expect(await answered(other.resendPendingTurn(other.messages.value[0]?.status?.requestId ?? ''))).toBe(true)
+  await seconds(10)
+  await answered(chat.restore())
+  expect(look(chat)).toEqual([MINE, ANSWER])
+})
+
 it('looks for a reply as soon as the network is back', async () => {
   const server = createTestInterviewer()
   const chat = await open(server)

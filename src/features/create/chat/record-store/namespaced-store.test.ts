@@ -44,6 +44,20 @@ it('keeps the records of each owner over a restart, and removes them for good', 
   expect(keys().filter((key) => key.startsWith('notes:ana:entry:'))).toEqual(['notes:ana:entry:1%2F2'])
 })
 
+it('forgets what another window has removed, and nothing when all storage was cleared', () => {
+  const { open, keys, storage } = openPhone()
+  const store = open()
+  store.put('ana', note('1'))
+  store.put('ana', note('2'))
+  store.read('ana')
+  const other = open()
+  other.read('ana')
+  other.remove('ana', '1')
+  expect(store.read('ana').records).toEqual([note('2')])
+  for (const key of keys()) storage.remove(key)
+  expect(store.read('ana').records).toEqual([note('2')])
+})
+
 it('keeps what a full phone refused, and writes it later', () => {
   const { phone, open } = openPhone()
   const store = open()

@@ -48,9 +48,11 @@ export function createOwnerRecords<Item>(options: OwnerRecordsOptions<Item>) {
 
   function refresh(id: string): boolean {
     return succeeds(() => {
-      const record = dirty.has(id) ? undefined : stored.read(id)
+      if (dirty.has(id)) return
+      const record = stored.read(id)
       if (record === null) forget(id)
       else if (record !== undefined) keep(id, record)
+      else if (isMigrationStored && stored.isErased(id)) values.delete(id)
     })
   }
 

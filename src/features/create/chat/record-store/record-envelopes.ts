@@ -63,6 +63,12 @@ export function createEnvelopes<Item>({ storage, owner, prefix, identity, valid 
       addToIndex(id)
     },
 
+    /** Another window has taken the record away for good. Where all storage was cleared, nobody has. */
+    isErased(id: string): boolean {
+      const index = storage.get(indexKey)
+      return Array.isArray(index) && !index.includes(id)
+    },
+
     /** Also finds what the index has lost. A key that can't be read gives null. */
     scan(): Array<string | null> {
       const keys = storage.keys().filter((key) => key.startsWith(entryPrefix))

@@ -14,7 +14,7 @@ export function watchSpokenEnds({ conversation }: Pick<ConversationRoom, 'conver
   watch([messages, spoken.turns], () => {
     const chatId = currentChatId.value
     for (const turn of spoken.turns.value) {
-      if (turn.chatId === chatId && turn.stage !== 'failed') awaited.add(turn.bubble.voiceMessageId)
+      if (turn.chatId === chatId) awaited.add(turn.bubble.voiceMessageId)
     }
     if (!chatId || awaited.size === 0) return
     const answered = answeredVoiceEventIds(messages.value)
