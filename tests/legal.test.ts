@@ -52,7 +52,7 @@ it('jumps to a chapter each time its line is tapped, and keeps tables inside the
     expect(await distance()).toBeGreaterThan(740)
   }
   const [pageWidth, tableWidth] = await page.evaluate(() => [
-    document.querySelector('.legal-paper')?.scrollWidth,
+    document.querySelector('.frame__body')?.scrollWidth,
     document.querySelector('.legal-table')?.scrollWidth,
   ])
   expect(pageWidth).toBe(360)

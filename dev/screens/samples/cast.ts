@@ -167,6 +167,10 @@ export default {
     route: 'pages/cast/cast-applications',
     states: { empty: {} },
   }),
+  CastRecordDetailScreen: sampleOf(() => import('@/features/cast/roles/CastRecordDetailScreen.vue'), {
+    route: 'pages/me/cast-pending-detail',
+    states: { empty: { title: '参演详情', work: null, status: '待审核', sections: null } },
+  }),
   CastPendingDetailScreen: sampleOf(() => import('@/features/cast/roles/CastPendingDetailScreen.vue'), {
     route: 'pages/me/cast-pending-detail',
     states: { full: recordOf(pendingRecordOf), ...recordStates },

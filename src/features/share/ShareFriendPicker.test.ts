@@ -23,7 +23,7 @@ it.each<[string, Partial<Props>, string | undefined]>([
   ['without a match', { ready: true, query: '林' }, '未找到匹配的好友'],
   ['after a failure', { message: '好友读取失败' }, '好友读取失败重试'],
 ])('says what is missing %s', (_when, changes, text) => {
-  const empty = mount(ShareFriendPicker, { props: { ...nothing, ...changes } }).find('.picker__empty')
+  const empty = mount(ShareFriendPicker, { props: { ...nothing, ...changes } }).find('.failed-page')
   expect(empty.exists() ? empty.text() : undefined).toBe(text)
 })
 
