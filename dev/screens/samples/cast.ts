@@ -82,7 +82,7 @@ export default {
         statusKind: 'info',
       },
       loading: { loading: true },
-      failed: { statusMessage: FAILED, statusKind: 'danger' },
+      failed: { statusMessage: FAILED, unread: true },
     },
   }),
   CastUploadScreen: sampleOf(() => import('@/features/cast/material/CastUploadScreen.vue'), {
