@@ -216,6 +216,7 @@ export default {
     () => import('@/features/create/publishing/dramas/detail/DramaPublishDetailScreen.vue'),
     {
       route: 'pages/me/drama-publish-detail',
+      shell: { insetTop: 'immersive' },
       states: {
         full: detail,
         unconfirmed: { ...detail, publicationPending: true },
