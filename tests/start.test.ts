@@ -79,7 +79,10 @@ it('keeps a session over a restart, and ends signed out without a loop when the 
 
 it('renews an access token once for all who find it expired', async () => {
   const { page, service } = await openApp({ as: 'linwan', path: '/pages/me/mine-home' })
-  await page.locator('.splash').waitFor({ state: 'detached' })
+  // The last call of the start, which comes after the first picture.
+  await page.waitForFunction(() =>
+    performance.getEntriesByType('resource').some(({ name }) => name.endsWith('/legal-consent')),
+  )
   await page.waitForLoadState('networkidle')
   const replies: string[] = []
   page.on('response', (reply) => replies.push(`${reply.status()} ${new URL(reply.url()).pathname}`))
