@@ -17,17 +17,21 @@ export function visibleChatMessages(
 
 /** The voice messages that have got an answer. */
 export function answeredVoiceEventIds(messages: readonly ChatDisplayMessage[]): Set<string> {
-  const answered = new Set(
-    messages
-      .filter(({ role, assetNotice }) => role === 'assistant' && !assetNotice)
-      .filter(({ content, storyCards }) => content.trim() || storyCards?.length)
-      .map(({ replyToUserMessageEventId }) => replyToUserMessageEventId),
-  )
+  const answered = answeredEventIds(messages)
   const voiceIds = messages
     .filter(({ role, voice }) => role === 'user' && voice)
     .flatMap(({ userMessageEventId }) => userMessageEventId ?? [])
   return new Set(voiceIds.filter((id) => answered.has(id)))
 }
+
+/** Also of messages that stand further up than the list has been read. */
+export const answeredEventIds = (messages: readonly ChatDisplayMessage[]): Set<string | undefined> =>
+  new Set(
+    messages
+      .filter(({ role, assetNotice }) => role === 'assistant' && !assetNotice)
+      .filter(({ content, storyCards }) => content.trim() || storyCards?.length)
+      .map(({ replyToUserMessageEventId }) => replyToUserMessageEventId),
+  )
 
 const FIVE_MINUTES_MS = 300_000
 

@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { answeredVoiceEventIds } from '../../chat/messages/visible-messages'
+import { answeredEventIds } from '../../chat/messages/visible-messages'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { SpokenTurns } from './spoken-turns'
 
@@ -9,19 +9,26 @@ import type { SpokenTurns } from './spoken-turns'
  */
 export function watchSpokenEnds({ conversation }: Pick<ConversationRoom, 'conversation'>, spoken: SpokenTurns): void {
   const { messages, currentChatId, tellTurnEnd } = conversation
-  const awaited = new Set<string>()
+  /** With the event under which the server has taken each message, once that is known. */
+  const awaited = new Map<string, string | undefined>()
 
   watch([messages, spoken.turns], () => {
     const chatId = currentChatId.value
     for (const turn of spoken.turns.value) {
-      if (turn.chatId === chatId) awaited.add(turn.bubble.voiceMessageId)
+      const { voiceMessageId } = turn.bubble
+      if (turn.chatId === chatId) awaited.set(voiceMessageId, turn.userMessageEventId ?? awaited.get(voiceMessageId))
     }
     if (!chatId || awaited.size === 0) return
-    const answered = answeredVoiceEventIds(messages.value)
-    for (const { voice, userMessageEventId = '' } of messages.value) {
-      if (!voice || !awaited.has(voice.voiceMessageId) || !answered.has(userMessageEventId)) continue
-      awaited.delete(voice.voiceMessageId)
-      tellTurnEnd({ messageId: voice.voiceMessageId, medium: 'voice', chatId, outcome: 'answered' })
+    for (const { voice, userMessageEventId } of messages.value) {
+      if (voice && userMessageEventId && awaited.has(voice.voiceMessageId)) {
+        awaited.set(voice.voiceMessageId, userMessageEventId)
+      }
+    }
+    const answered = answeredEventIds(messages.value)
+    for (const [messageId, eventId] of awaited) {
+      if (eventId === undefined || !answered.has(eventId)) continue
+      awaited.delete(messageId)
+      tellTurnEnd({ messageId, medium: 'voice', chatId, outcome: 'answered' })
     }
   })
 }
