@@ -225,6 +225,7 @@ function conversationValues(core: ConversationCore, rows: Errands['rows']): Conv
     principalUserId: toRef(state, 'owner'),
     publicChatId: computed(core.publicChatId),
     currentChatId: computed(core.chatId),
+    awaitedChat: toRef(state, 'awaited'),
     currentConversationId: computed(() => state.pointer?.conversationId ?? null),
     previousChatId: computed(() => (state.owner && windowScope?.read(state.owner)?.previousChatId) || null),
     defaultDraftKey: core.defaultDraftKey,

@@ -66,7 +66,7 @@ export function useCreateTab() {
       (rows) => materials.counts.addCounts(rows),
       (rows) => interview.addRows(rows),
     ],
-    prepareEarly: (rows, history) => materials.counts.reserveCounts(rows, history),
+    prepareEarly: (rows, history) => materials.counts.reserveCounts(spoken.addRows(rows), history),
     onRestored: readStory,
   })
   const { conversation } = room
@@ -292,6 +292,7 @@ export function useCreateTab() {
     },
     { flush: 'sync' },
   )
+  const stopWatchingAwaited = watch(conversation.awaitedChat, (chat) => void (chat && voice.showWaiting()))
   const stopListening = getConsumerSession().subscribe(({ type }) => {
     if (type === 'session_invalidated') return end('session-end')
     const next = readLoginUserId()
@@ -336,6 +337,7 @@ export function useCreateTab() {
     unload(): void {
       stopListening()
       stopWatchingChat()
+      stopWatchingAwaited()
       voice.recording.leave()
       visit.activity.unload()
       end('unload')

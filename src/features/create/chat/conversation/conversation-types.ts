@@ -248,6 +248,8 @@ export interface ConversationValues {
   /** The chat that the user knows; the conversation may go on in another one. */
   readonly publicChatId: Observable<string | null>
   readonly currentChatId: Observable<string | null>
+  /** The chat whose rows are shown before the server has told anything. */
+  readonly awaitedChat: Observable<{ ownerId: string; chatId: string } | null>
   readonly currentConversationId: Observable<string | null>
   readonly previousChatId: Observable<string | null>
   /** Where the composer's draft is kept while there is no chat. */
@@ -260,8 +262,8 @@ export interface ConversationOperations {
   restore(options?: RestoreOptions): Promise<RestoreOutcome>
   resumeChat(chatId: string): Promise<RestoreOutcome>
   createIndependentChat(): Promise<RestoreOutcome>
-  /** Shows rows of an earlier visit until the first restore. */
-  seed(rows: readonly ChatDisplayMessage[]): void
+  /** Shows rows of an earlier visit, and what this phone has of the chat besides, until the first restore. */
+  seed(rows: readonly ChatDisplayMessage[], ownerId: string, publicChatId: string): void
   /** Nobody may see any more whose chats these were. What was never sent stays on the phone for its owner. */
   leaveOwner(): void
   dispose(): void

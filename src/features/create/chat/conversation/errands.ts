@@ -2,7 +2,7 @@ import { computed, shallowRef, type ComputedRef } from 'vue'
 import { onNetworkChange } from '@/platform/network'
 import type { TurnResult } from '../api/chat-records'
 import { messageIdOf } from '../ledger/message-ledger'
-import { withOpenMessages, type MessageStep, type OpenMessage } from '../ledger/message-rows'
+import { awaitedMessage, withOpenMessages, type MessageStep, type OpenMessage } from '../ledger/message-rows'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import { keepUnchanged, type Rows } from '../messages/row-list'
 import type { PendingTurn } from '../records/pending-turns'
@@ -72,10 +72,15 @@ export function createErrands({ state, chatId }: ConversationCore, target: ChatT
     receipt === undefined && (turn.chatId === null ? target.belongsToWindow(turn) : turn.chatId === chatId())
   const describe = (errand: Errand): OpenMessage => ({ ...errand, isForeground: isForeground(errand) })
   const openMessages = computed(() => (revision.value >= 0 ? all().filter(isShown).map(describe) : []))
+  const awaitedMessages = computed(() => {
+    const knownIds = new Set(openMessages.value.map(({ turn }) => messageIdOf(turn)))
+    return (state.awaited?.turns ?? []).filter((turn) => !knownIds.has(messageIdOf(turn))).map(awaitedMessage)
+  })
   let shown: Rows = []
-  const rows: ComputedRef<Rows> = computed(
-    () => (shown = keepUnchanged(withOpenMessages(state.history, openMessages.value), shown)),
-  )
+  const rows: ComputedRef<Rows> = computed(() => {
+    const messages = [...awaitedMessages.value, ...openMessages.value]
+    return (shown = keepUnchanged(withOpenMessages(state.history, messages), shown))
+  })
 
   function detach(errand: Errand): void {
     const { handle } = errand

@@ -1,5 +1,7 @@
 import type { ChatRecord, MessagePage } from '../api/chat-records'
 import { mergeWritingApprovals } from '../history/writing-approvals'
+import { messagesOf } from '../ledger/message-ledger'
+import { awaitedMessage, withOpenMessages } from '../ledger/message-rows'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { RestoreOptions } from './conversation-types'
 import { nextOlderCursor, type ChatHistory, type HistoryRead } from './history'
@@ -20,12 +22,13 @@ export function createHistoryReading(core: ConversationCore, history: ChatHistor
     const rows = dedupeDeliveryEntries(history.toRows(page.items))
     const hasOlder = page.hasOlder === true
     const approved = mergeWritingApprovals(rows, [], page.writingApprovalActions, chatId, { hasOlder })
+    const awaited = messagesOf(state.owner, chatId).map(awaitedMessage)
     const welcome = hasOlder ? null : history.resolveWelcome(chatId, [chat, page])
     state.readable = {
       chatId,
       activePreset: page.activePreset ?? chat.activePreset,
       hasOlder: nextOlderCursor(page) !== null || Boolean(chat.historyPrefix ?? chat.historyPrefixError),
-      rows: withWelcomeEntry(approved, welcome).map(readableRow),
+      rows: withOpenMessages(withWelcomeEntry(approved, welcome), awaited).map(readableRow),
       isCurrent: isUnchanged,
     }
   }
@@ -48,7 +51,7 @@ export function createHistoryReading(core: ConversationCore, history: ChatHistor
 }
 
 function readableRow(row: ChatDisplayMessage): ChatDisplayMessage {
-  const { id, role, kind, content, timestamp, seq, markdownNodes, voice, source, readAloudRef } = row
+  const { id, role, kind, content, timestamp, seq, markdownNodes, voice, source, readAloudRef, status } = row
   const { userMessageEventId, replyToUserMessageEventId } = row
   return {
     id,
@@ -61,6 +64,7 @@ function readableRow(row: ChatDisplayMessage): ChatDisplayMessage {
     voice,
     source,
     readAloudRef,
+    status,
     userMessageEventId,
     replyToUserMessageEventId,
   }

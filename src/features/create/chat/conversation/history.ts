@@ -4,10 +4,12 @@ import type { CreationDeliveryState } from '../creation-delivery-decode'
 import { historyItemToMessages } from '../history/history-items'
 import { decodeWelcomeMessage, type WelcomeMessage } from '../history/welcome-message'
 import { mergeWritingApprovals } from '../history/writing-approvals'
+import { messagesOf } from '../ledger/message-ledger'
 import { markdownOf } from '../messages/assistant-replies'
 import { bindCreationDeliveries } from '../messages/delivery-binding'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import { keepUnchanged, type Rows } from '../messages/row-list'
+import { readChatPointer } from '../records/chat-pointer'
 import { dedupeDeliveryEntries, mergeLatestPage, withWelcomeEntry } from './rows'
 import type { ConversationCore } from './state'
 import { decideStoryCards, projectStoryCards } from './story-cards'
@@ -111,9 +113,12 @@ export function createChatHistory(core: ConversationCore) {
       delivery.fetchMessages({ chatId, userMessageEventId, limit: TURN_LIMIT, signal }),
     readOlder: (chatId: string, beforeSeq: number): Promise<MessagePage> =>
       delivery.fetchMessages({ chatId, direction: 'backward', beforeSeq, limit: PAGE_SIZE }),
-    /** Rows of an earlier visit, until the server has answered. */
-    seed(rows: Rows): void {
+    /** The chat of an earlier visit as the phone knows it, until the server has answered. */
+    seed(rows: Rows, ownerId: string, publicChatId: string): void {
       if (state.isRestoredOnce || state.isDisposed || state.history.length > 0) return
+      const pointer = readChatPointer(ownerId)
+      const chatId = pointer?.rootChatId === publicChatId ? pointer.chatId : publicChatId
+      state.awaited = { ownerId, chatId, turns: messagesOf(ownerId, chatId) }
       state.history = rows.filter(({ kind }) => kind !== 'welcome').map(seededRow)
     },
     restoreCards(

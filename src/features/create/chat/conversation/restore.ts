@@ -169,6 +169,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     state.readable = chatId ? { chatId, isCurrent: core.capture('session', 'restoreVersion') } : null
     state.restoreState = 'ready'
     recovery.takeUp({ isArriving: true })
+    state.awaited = null
     if (chatId) runDetached(() => recovery.discover(chatId))
     return 'applied'
   }

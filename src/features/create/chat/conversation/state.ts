@@ -7,6 +7,7 @@ import type { WelcomeMessage } from '../history/welcome-message'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { ChatPointer } from '../records/chat-pointer'
 import { DEFAULT_DRAFT_PREFIX } from '../records/composer-draft'
+import type { PendingTurn } from '../records/pending-turns'
 import { runDetached } from '../requests/detached'
 import { createRequestRunner, type RequestRunner } from '../requests/request-runner'
 import type {
@@ -17,10 +18,19 @@ import type {
   RestoreState,
 } from './conversation-types'
 
+export interface AwaitedChat {
+  ownerId: string
+  chatId: string
+  turns: readonly PendingTurn[]
+}
+
 /** What belongs to the open chat. It begins anew with every other one. */
 const freshChat = () => ({
   /** The messages that the server has told, or whose end was told to this page. */
   history: [] as readonly ChatDisplayMessage[],
+
+  /** An earlier visit's chat with the messages that only this phone knows, until the server has told how they stand. */
+  awaited: null as AwaitedChat | null,
 
   // Written by the history.
   welcome: null as WelcomeMessage | null,

@@ -240,6 +240,23 @@ it('finds the unsent text of a window that was closed', async () => {
   expect(look(await open(server, { windowScope: windowOf() }))).toEqual([UNSENT])
 })
 
+it('shows an unsent text with the rows that the phone has kept, and lets it be sent once the server has answered', async () => {
+  const server = createTestInterviewer()
+  const createdAt = Date.now()
+  const turn = { chatId: CHAT_ID, clientRequestId: 'r', text: TEXT, afterSeq: 1, createdAt, streamPostAttempted: false }
+  savePendingTurn(owner, { ...turn, state: 'not_sent' })
+  const { fetchMessages } = server.api
+  server.api.fetchMessages = async (query) => {
+    await new Promise((resolve) => setTimeout(resolve, 9000))
+    return fetchMessages(query)
+  }
+  const chat = await open(server)
+  chat.seed([{ id: 'seq-1', role: 'assistant', content: REPLY, timestamp: createdAt - 1000, seq: 1 }], owner, CHAT_ID)
+  expect(look(chat)).toEqual([ANSWER, `${MINE} [未发送，内容已保留]`])
+  await seconds(20)
+  expect(look(chat)).toEqual([UNSENT])
+})
+
 it('never shows what an earlier version gave back to the composer, and forgets it after a week', async () => {
   const createdAt = Date.now()
   const turn = { chatId: CHAT_ID, clientRequestId: 'r', text: TEXT, afterSeq: 0, createdAt, streamPostAttempted: false }

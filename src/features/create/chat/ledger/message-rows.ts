@@ -65,6 +65,16 @@ export const isPlainText = (turn: Partial<PendingTurn>): boolean =>
   !turn.architectInvitationId &&
   !turn.nativeWritingRetryOf
 
+/** A message as its record tells of it, before the server was asked. Nothing can be done about it yet. */
+export const awaitedMessage = (turn: PendingTurn): OpenMessage => ({
+  turn,
+  step: 'asking',
+  isRepeating: false,
+  isAnnounced: false,
+  isAcknowledged: false,
+  isForeground: false,
+})
+
 /** Puts the open messages into the rows that the history has brought, each once and at its place. */
 export const withOpenMessages = (history: Rows, messages: readonly OpenMessage[]): Rows =>
   [...messages].sort((one, other) => one.turn.createdAt - other.turn.createdAt).reduce(withMessage, history)
@@ -144,13 +154,13 @@ const ANNOUNCED: Described = {
   action: 'resend',
 }
 
-function unsentStatus({ turn, errorCode }: OpenMessage): Described {
+function unsentStatus({ turn, step, errorCode }: OpenMessage): Described {
   if (turn.inputScopeChanged) {
     return { kind: 'not-sent', label: '当前问题已变化，原文已保留，请按当前问题重新输入' }
   }
   if (isBlocked(turn)) return { kind: 'not-sent', label: '这条内容尚未发送，原文已保留，请重新输入' }
   const label = FAILURE_LABELS[errorCode ?? ''] ?? UNSENT_LABEL
-  return { kind: 'not-sent', label, ...(errorCode && { errorCode }), action: 'resend' }
+  return { kind: 'not-sent', label, ...(errorCode && { errorCode }), ...(step !== 'asking' && { action: 'resend' }) }
 }
 
 /** Nobody is asking at the moment. */

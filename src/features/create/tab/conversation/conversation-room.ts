@@ -143,7 +143,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     const isStillMeant = expectedChat().chatId === scope.chatId && restoring.revision === revision
     const openChat = conversation.publicChatId.value
     if (!isSameVisit() || !isStillMeant || (openChat && openChat !== scope.chatId)) return
-    conversation.seed(kept)
+    conversation.seed(kept, scope.ownerId, scope.chatId)
   }
 
   /** Leaves the chat for another one, or for a new one when none is named. */

@@ -88,12 +88,11 @@ export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state
     return receipt.status === 'found' && receipt.original.requestId === command.requestId
   }
 
-  /** Nobody has heard how the command ended: reads the story again, which may tell. */
+  /** Nobody has heard how the command ended: reads the story again, which may tell. Until then it just takes longer. */
   async function findOut(record: PendingCreationCommand, text: string, isCurrent: () => boolean): Promise<boolean> {
-    state.showError(text)
     await state.refresh(record.storyId, { keepsError: true })
     if (!isCurrent()) return false
-    const isDone = await isApplied(record)
+    const isDone = await isApplied(record).catch(() => false)
     if (!isCurrent()) return false
     if (isDone) return finish(record)
     // What is being made, or couldn't be, is told by the project.

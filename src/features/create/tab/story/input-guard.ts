@@ -34,6 +34,8 @@ interface GuardParts {
   onReleased(step: GuardedStep): void
 }
 
+/** For steps that turn to nothing else. */
+export const BEFORE_GOING_ON = '还有没发出去的内容，先发送或清空，再继续这次操作。'
 const IN_THE_WAY = '还有没发出去的内容，先发送或清空，再切换讨论对象。'
 
 export type InputGuard = ReturnType<typeof createInputGuard>

@@ -45,6 +45,8 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
   const error = shallowRef<string | null>(null)
   /** Nobody has asked for most reads, so a failed one is only told where the story is looked at. */
   const readFailure = shallowRef<string | null>(null)
+  /** Nobody knows how another story stands, not even that there is nothing of it yet. */
+  const readStoryId = shallowRef<string | null>(null)
   let latestRead = 0
 
   const isOfOther = (storyId: string): boolean => project.value !== null && project.value.storyId !== storyId
@@ -53,6 +55,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
 
   function clear(): void {
     project.value = null
+    readStoryId.value = null
     notices.value = []
   }
 
@@ -60,6 +63,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     focus.remember(next.storyId)
     if (nextNotices) notices.value = nextNotices
     project.value = next
+    readStoryId.value = next.storyId
   }
 
   /** Shows what a command has made of the story, unless its teller has turned to another one. */
@@ -97,6 +101,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
       readFailure.value = null
       paths.record(storyId, talk.chatId(), state.project)
       take(state, storyId, keepsError || parts.hasOpenWork(storyId))
+      if (!isOfOther(storyId)) readStoryId.value = storyId
       return true
     } catch (failure) {
       if (counts() && !isOfOther(storyId)) readFailure.value = readFailureText(failure)
@@ -115,6 +120,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     notices: computed(() => notices.value),
     error: computed(() => error.value),
     readFailure: computed(() => readFailure.value),
+    readStoryId: computed(() => readStoryId.value),
     refresh,
     show,
     showError: (text: string | null): void => void (error.value = text),

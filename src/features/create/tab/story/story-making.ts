@@ -167,7 +167,10 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     notices: state.notices,
     error: state.error,
     readFailure: state.readFailure,
+    readStoryId: state.readStoryId,
     isBusy: work.isBusy,
+    /** A command is under way, or nobody has heard how it ended. */
+    hasOpenCommand: computed(() => commands.pending.value !== null),
     loop: direction.loop,
     loopStoryId: direction.storyId,
     isLoopBusy,

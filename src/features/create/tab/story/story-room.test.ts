@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { effectScope, shallowRef, type EffectScope } from 'vue'
+import { effectScope, shallowRef, watch, type EffectScope } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { answer } from '../../../../../service/index'
@@ -246,12 +246,14 @@ it('confirms the direction of a second story while the first one is still rememb
   expect(story.loopStoryId.value).not.toBe(first)
 })
 
-it('finds out by itself that a confirmation has taken effect whose answer was lost', async () => {
+it('finds out by itself that a confirmation has taken effect whose answer was lost, and calls it no failure', async () => {
   const phone = await openDraft()
+  const told: unknown[] = []
+  watch(phone.story.error, (text) => void (text && told.push(text)), { flush: 'sync' })
   await breakCommand('drop-answer')
   await act(phone, 'confirm_asset', 'background')
   await until(() => phone.story.project.value?.focus.mode === 'interview')
-  expect(standing(phone)).toEqual({ error: null, retry: null })
+  expect({ ...standing(phone), told }).toEqual({ error: null, retry: null, told: [] })
   expect(commands.map((line) => line.split(' ')[0])).toEqual(['confirm', 'pause'])
 })
 
@@ -282,6 +284,19 @@ it('sends what never arrived again under its own id, also after a reload', async
   expect(statusOf(phone, 'background')).toBe('confirmed')
   expect(standing(phone)).toEqual({ error: null, retry: null })
   expect(commands[0]).toBe(commands[1])
+})
+
+it('offers no step that was taken long ago while the story is still being read', async () => {
+  const { story } = await openDraft()
+  story.forget()
+  const offered: unknown[] = []
+  watch(
+    () => story.view.loop?.display.action,
+    (action) => offered.push(action),
+    { flush: 'sync' },
+  )
+  await story.restore(() => true)
+  expect(offered).toEqual(['none', 'generate-characters'])
 })
 
 /** Says something in the chat, as far as the story is told of it: the words themselves go another way. */

@@ -52,6 +52,7 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
   const hint = useReviewHint(making.talk, () => project.value, drawer)
   /** Its teller has gone on talking. What is read of it later is shown again. */
   const leftLoop = shallowRef<CreationLoop | null>(null)
+  const stepsTaken = shallowRef(0)
   const focusLabel = computed(() => focusLabelOf(conversation, project.value))
   const switchOptions = computed(() => focusSwitchOptions(project.value))
 
@@ -69,11 +70,16 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
     else void act('resume_creation', stage)
   }
 
+  function take(step: Promise<void>): void {
+    stepsTaken.value += 1
+    void step
+  }
+
   const operations: StoryOperations = {
     loop: {
-      confirm: () => void making.confirmDirection(),
-      generateBackground: () => void making.makeFromDirection('background'),
-      generateCharacters: () => void making.makeFromDirection('characters'),
+      confirm: () => take(making.confirmDirection()),
+      generateBackground: () => take(making.makeFromDirection('background')),
+      generateCharacters: () => take(making.makeFromDirection('characters')),
       viewBackground() {
         if (assetStageOrder(project.value).includes('background')) drawer.openAt('background')
       },
@@ -85,8 +91,8 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
       },
     },
     review: {
-      confirm: (snapshot) => void making.confirmItem(snapshot),
-      prepare: (stage, assetRevisionId) => void making.prepareReview(stage, assetRevisionId),
+      confirm: (snapshot) => take(making.confirmItem(snapshot)),
+      prepare: (stage, assetRevisionId) => take(making.prepareReview(stage, assetRevisionId)),
       select: selectReviewed,
       expand: drawer.openAt,
       viewAll() {
@@ -103,17 +109,19 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
       back: drawer.back,
       viewChange: drawer.show,
       action(kind, stage, details) {
-        if (isVisibleAction(kind)) void act(kind, stage, details)
+        if (!isVisibleAction(kind)) return
+        if (/^(confirm|generate)_/.test(kind)) take(act(kind, stage, details))
+        else void act(kind, stage, details)
       },
       retry: () => void making.retry(),
       refresh: () => void making.readAgain(),
     },
-    advanceStage: () => void making.advance(),
+    advanceStage: () => take(making.advance()),
   }
 
   return {
     ...making,
-    view: useStoryView(making, { ...options.outlook, drawer, hint, focusLabel, leftLoop }),
+    view: useStoryView(making, { ...options.outlook, drawer, hint, focusLabel, leftLoop, stepsTaken }),
     operations,
     focusView: proxyRefs({ focusLabel, focusSwitchOptions: switchOptions }),
     guardView: proxyRefs({ inputGuardMessage: guard.message, inputGuardBusy: guard.isBusy }),

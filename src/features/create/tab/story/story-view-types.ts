@@ -100,6 +100,8 @@ export interface StoryView {
   readonly standing: StoryStandingView | null
   readonly stageAdvance: StageAdvanceView | null
   readonly assets: AssetsDrawerView
+  /** Grows with each step that its teller takes. What comes of it stands at the end of the chat. */
+  readonly stepsTaken: number
 }
 
 export interface StoryOperations {

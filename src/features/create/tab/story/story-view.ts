@@ -20,6 +20,8 @@ import type {
 import { MAKING } from './creation-commands'
 import { isTestService } from './test-service'
 
+const UNKNOWN_NEXT = { state: 'confirming', action: 'none' } as const
+
 /** What other rooms know of the story. */
 export interface StoryOutlook {
   /** A direction that was assessed before it was proposed. */
@@ -36,6 +38,7 @@ interface ViewParts extends StoryOutlook {
   focusLabel: ComputedRef<string>
   /** A talk about a direction that has come to nothing, and that was left. */
   leftLoop: Ref<CreationLoop | null>
+  stepsTaken: Ref<number>
 }
 
 /** The panels about a story, each drawn again only for what it shows. */
@@ -54,12 +57,17 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
   const isReviewed = computed(() => isReviewMode(project.value))
   const has = (stage: AssetStage): boolean => project.value !== null && hasAsset(project.value, stage)
 
+  /** The story may be further than its direction, while that is still being read. */
+  const isNextKnown = (): boolean =>
+    display.value?.state !== 'confirmed' ||
+    making.readStoryId.value === loopStoryId.value ||
+    making.readFailure.value !== null
   const loopPanel = computed((): LoopPanelView | null => {
     // A question is answered in the talk, and has no panel.
     if (!display.value || display.value.state === 'awaiting-answer' || isReviewed.value) return null
     if (parts.leftLoop.value === loop.value) return null
     return {
-      display: display.value,
+      display: isNextKnown() ? display.value : { ...display.value, ...UNKNOWN_NEXT },
       direction: direction.value,
       busy: making.isLoopBusy.value || isBusy.value || isMaking.value,
       backgroundNext: project.value?.assetFlow === 'five_assets',
@@ -108,5 +116,5 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     readinessHint: computed(() => parts.readinessHint?.() ?? null),
   })
 
-  return proxyRefs({ loop: loopPanel, review, standing, stageAdvance, assets })
+  return proxyRefs({ loop: loopPanel, review, standing, stageAdvance, assets, stepsTaken: parts.stepsTaken })
 }

@@ -26,16 +26,19 @@ interface RecoveryOptions {
 /** Finds out what became of messages whose sending was cut off, and shows them in the open chat until then. */
 export function createVoiceRecovery({ visit, room, input, spoken, contexts, replyTarget }: RecoveryOptions) {
   const { conversation } = room
-  const { principalUserId, currentChatId, messages, restoreState } = conversation
+  const { principalUserId, currentChatId, awaitedChat, messages, restoreState } = conversation
   let visits = 0
 
   const pending = createPendingVoiceRecovery({
     requests: room.requests,
     currentEpoch: () => visits,
-    principalUserId: () => principalUserId.value,
+    principalUserId: () => principalUserId.value || (awaitedChat.value?.ownerId ?? ''),
     readEntries: () => spoken.turns.value,
     setEntries: spoken.show,
-    readOutbox: (userId) => readVoiceOutbox(userId).filter(({ chatId }) => chatId === currentChatId.value),
+    readOutbox(userId) {
+      const openId = currentChatId.value ?? awaitedChat.value?.chatId
+      return readVoiceOutbox(userId).filter(({ chatId }) => chatId === openId)
+    },
     recover(userId, entry, { signal, isCurrent }) {
       const context = contexts({ signal, isCurrent, token: input.tokenOf(entry.clientRequestId) })
       const { chatId, filePath, filename, mimeType, durationMs } = entry
