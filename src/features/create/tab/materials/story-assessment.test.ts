@@ -74,6 +74,7 @@ it.each<[string, object, Standing, string[] | undefined]>([
   ['what can be added, and no card to issue', ENOUGH, {}, ['继续讲述', '继续补充']],
   ['what must be confirmed', { status: 'needs_confirmation' }, {}, ['继续讲述', '继续确认']],
   ['the way on after a failure', { code: 'snapshot_unreadable' }, {}, ['继续讲述', '重试']],
+  ['it also after one that nobody has heard of', { code: 'model_overloaded', status: 503 }, {}, ['继续讲述', '重试']],
   ['nothing beside a direction', ENOUGH, { phase: 'processing' }, undefined],
   ['nothing where the talk leads', ENOUGH, { isNative: true }, undefined],
   ['nothing while its assets are made', ENOUGH, { mode: 'creation' }, undefined],

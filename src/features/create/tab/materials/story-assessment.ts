@@ -1,8 +1,10 @@
 import { computed, shallowRef } from 'vue'
 import { useCalmValue } from '@/components/use-calm-value'
+import { isObjectRecord } from '@/lib/object-record'
 import { loopDisplayOf } from '../../chat/loop/loop-display'
 import { deriveStoryCardFlow, type StoryCardFlow } from '../../chat/materials/story-card-flow'
 import { isNativeDirectionProject } from '../../project/asset-reading'
+import { BEFORE_GOING_ON } from '../story/input-guard'
 import type { StoryRoom } from '../story/story-room'
 import type { ListedStories } from './listed-stories'
 
@@ -43,7 +45,11 @@ export function createStoryAssessment({ story, stories, hasContract, beginTalk, 
   /** Also where a card was issued: its candidate tells whether it is the card of this very assessment. */
   const flow = computed(() =>
     assessment.value
-      ? deriveStoryCardFlow({ requestPhase: 'idle', assessment: assessment.value, existingStoryCardId: null })
+      ? deriveStoryCardFlow({
+          requestPhase: hasFailed(assessment.value) ? 'request_failed' : 'idle',
+          assessment: assessment.value,
+          existingStoryCardId: null,
+        })
       : null,
   )
 
@@ -83,8 +89,17 @@ export function createStoryAssessment({ story, stories, hasContract, beginTalk, 
     /** Says in the name of its teller what a button stands for. */
     act(kind: AssessmentAction): void {
       if (kind === 'continue_interview') return beginTalk()
-      const message = '还有没发出去的内容，先发送或清空，再继续这次操作。'
-      void story().guard.request({ key: `assessment:${kind}`, message, run: () => say(REQUESTS[kind]) })
+      void story().guard.request({
+        key: `assessment:${kind}`,
+        message: BEFORE_GOING_ON,
+        run: () => say(REQUESTS[kind]),
+      })
     },
   }
+}
+
+/** A failure names no verdict, but what went wrong: in one of several places, and by more codes than are known here. */
+function hasFailed(assessment: unknown): boolean {
+  if (!isObjectRecord(assessment) || typeof assessment.status === 'string') return false
+  return ['code', 'errorCode', 'serverCode', 'error', 'clientAction'].some((name) => Boolean(assessment[name]))
 }

@@ -21,6 +21,8 @@ const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨�
 
 let teller: CreationPhone
 let page: EffectScope | undefined
+/** What stands in the composer. */
+let draft = ''
 
 const call: CreationPhone['call'] = (path, body) => teller.call(path, body)
 
@@ -47,7 +49,7 @@ async function openPage(): Promise<Phone> {
         await story.restore(isLive)
       },
     })
-    const input = { draft: () => '', clearDraft: () => undefined, sendDraft: async () => true }
+    const input = { draft: () => draft, clearDraft: () => void (draft = ''), sendDraft: async () => true }
     const story: StoryRoom = createStoryRoom(visit, room, { input, beginTalk: () => undefined })
     const materials: MaterialRoom = createMaterialRoom(visit, room, {
       story: () => story,
@@ -255,6 +257,25 @@ it('finds the story again that was begun by buttons, while it is written and whe
   vi.setSystemTime(Date.now() + 3_600_000)
   phone = await openPage()
   await until(() => phone.view.notice, expect.objectContaining({ state: 'done', title: '外婆的红伞' }))
+})
+
+it('takes no yes to a story that was led by buttons while nobody knows how another step has ended', async () => {
+  const { story, view, act } = await openConfirmedStory('buttons')
+  await call('/dev/faults', { path: `${ROOT}/stories/*/creation/commands`, does: 'drop-request' })
+  await story.act('revise_asset', 'outline')
+  expect(view.contract).toMatchObject({ confirmDisabled: true, subtitle: expect.stringContaining('尚未确认') })
+  act.confirmContract()
+  await vi.waitFor(() => expect(story.isBusy.value).toBe(false))
+  expect(countOf('/generate')).toBe(0)
+})
+
+it('asks about unsent words before the yes to a story that was led by buttons', async () => {
+  const { story, act } = await openConfirmedStory('buttons')
+  draft = '还有一句'
+  act.confirmContract()
+  expect([story.guardView.inputGuardMessage, countOf('/generate')]).toEqual([expect.stringContaining('没发出去'), 0])
+  story.clearUnsent()
+  await until(() => [draft, countOf('/generate')], ['', 1])
 })
 
 it('says what a story may cost, however late the price is known', async () => {

@@ -7,7 +7,16 @@ import type { Visit } from '../visit/visit'
 /** What the writing asks of the story in the making. */
 export type WritingStory = Pick<
   StoryRoom,
-  'project' | 'isBusy' | 'focusedStoryId' | 'focusStory' | 'isNativeStory' | 'refresh' | 'act' | 'guard' | 'readAgain'
+  | 'project'
+  | 'isBusy'
+  | 'hasOpenCommand'
+  | 'focusedStoryId'
+  | 'focusStory'
+  | 'isNativeStory'
+  | 'refresh'
+  | 'act'
+  | 'guard'
+  | 'readAgain'
 >
 
 export type WritingScope = ReturnType<typeof createWritingScope>

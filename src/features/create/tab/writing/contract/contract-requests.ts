@@ -110,7 +110,7 @@ export function createContractRequests(scope: WritingScope, room: ConversationRo
   async function ask(): Promise<void> {
     const project = story.project.value
     const context = scope.context()
-    if (!project || !context.ownerId || !context.sessionId || !context.storyId) return
+    if (!isAllowed() || !project || !context.ownerId || !context.sessionId || !context.storyId) return
     noteSeen()
     const outcome = await preparer.prepare({ project, context, existingOffer: offers.offer.value })
     if (!scope.isSame(context) || outcome.status === 'deduplicated') return

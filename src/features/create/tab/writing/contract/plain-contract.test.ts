@@ -26,7 +26,7 @@ it('waits a minute and a half for an assessment, and anew once something else ha
   const page = effectScope()
   const contract = page.run(() =>
     createPlainContract({ storyId: () => 's', ownerId: () => 'u', isActive: () => true } as never, {
-      story: { project, refresh } as never,
+      story: { project, refresh, hasOpenCommand: shallowRef(false) } as never,
       isGenerated: () => false,
       isBeingWritten: () => false,
       isUnheard: () => false,

@@ -18,6 +18,7 @@ import type { WritingStory } from '../writing-scope'
 
 const CHECK_PAUSE_MS = 3000
 const MOST_CHECKS = 30
+const COMMAND_OPEN = '上次创作操作尚未确认，请先重试或重读状态。'
 
 interface PlainParts {
   story: WritingStory
@@ -69,7 +70,10 @@ export function createPlainContract(scope: WritingScope, parts: PlainParts) {
     card: computed(() => {
       if (!availability.value.visible || isDismissed.value || isReassessing.value) return null
       const card = buildContractCard(own.value, { costHint: costHint.value, reserveCostHint: true })
-      return card && isUnheard(card.storyId) ? { ...card, ...UNVERIFIED } : card
+      if (!card || !story.hasOpenCommand.value)
+        return card && isUnheard(card.storyId) ? { ...card, ...UNVERIFIED } : card
+      // Most commands end before anybody could read why.
+      return { ...card, ...(!story.isBusy.value && { subtitle: COMMAND_OPEN }), confirmDisabled: true }
     }),
     hint: computed(() =>
       availability.value.reason === 'not_ready'

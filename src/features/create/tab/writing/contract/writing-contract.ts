@@ -3,6 +3,7 @@ import { forgetContractDismissed, rememberContractDismissed } from '../../../cha
 import { isWriteIntent } from '../../../chat/writing/write-intent'
 import type { GenerationState } from '../../../stories/generation/generation-notice-texts'
 import type { ConversationRoom } from '../../conversation/conversation-room'
+import { BEFORE_GOING_ON } from '../../story/input-guard'
 import type { OneAtATime } from '../../story/one-at-a-time'
 import type { FollowWriting } from '../generation/followed-writing'
 import type { WritingScope } from '../writing-scope'
@@ -85,6 +86,13 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     if (!isNative.value) await parts.write(card.value.storyId)
     else if (offer.value) await approval.approve(offer.value)
   }
+  async function giveYes(): Promise<boolean> {
+    const isPossible = card.value !== null && !card.value.confirmDisabled
+    if (isPossible) refusedYes.withdraw()
+    // The story is on its way for a while, and nothing else waits for that.
+    if (isPossible) void sayYes()
+    return isPossible
+  }
   const refusedYes = createRefusedYes(scope, {
     card: () => card.value,
     mayAnswer: () => !card.value?.confirmDisabled && !work.isBusy.value && !parts.isOnlyReading(),
@@ -117,8 +125,9 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     reassess: plain.reassess,
     confirm(): void {
       if (work.isBusy.value) return
-      refusedYes.withdraw()
-      void sayYes()
+      // What the talk leads is written from all that was said in it.
+      if (isNative.value) void giveYes()
+      else void story.guard.request({ key: 'write_story', message: BEFORE_GOING_ON, run: giveYes })
     },
     /** The chat has been read. What was refused for lack of points goes on. */
     resume: refusedYes.resume,
