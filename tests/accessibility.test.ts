@@ -86,13 +86,13 @@ it('finds nothing serious on the screens of the promo wizard', async () => {
   const page = await (await openContext()).newPage()
   const barriers: string[] = []
   for (const state of [
-    'assets&state=persons',
-    'assets&state=confirming',
-    'language',
-    'form&state=portrait',
-    'delivery',
+    'PromoAssetStage&state=persons',
+    'PromoAssetStage&state=confirming',
+    'PromoLanguageScreen',
+    'PromoAssetForm&state=portrait',
+    'PromoFinalDelivery',
   ]) {
-    await page.goto(`${origin}/dev/wizard/index.html?screen=${state}`)
+    await page.goto(`${origin}/dev/screens/phone.html?screen=${state}`)
     await page.getByRole('heading', { level: 1 }).waitFor()
     barriers.push(...(await findBarriers(page)).map((barrier) => `${state}: ${barrier}`))
   }

@@ -6,7 +6,7 @@ import { leaveApp, openWizard, type OpenedWizard } from './support/promo-wizard'
 
 declare global {
   interface Window {
-    /** Of `dev/wizard`. */
+    /** Of `dev/photos`. */
     checkPhoto?(path: string): Promise<PromoPhotoPayload>
   }
 }
@@ -63,7 +63,7 @@ async function uploadShot({ width, height, orientation = 0, type = 'image/jpeg',
 
 it('sends photos upright and small enough, while the page goes on answering', async () => {
   const origin = await startDevelopmentServer('phone')
-  const { page } = await openApp({ origin, file: 'dev/wizard/index.html', pose: { screen: 'photo' } })
+  const { page } = await openApp({ origin, file: 'dev/photos/index.html' })
   await page.waitForFunction(() => window.checkPhoto)
   const upload = (shot: Shot) => page.evaluate(uploadShot, shot)
 

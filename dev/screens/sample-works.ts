@@ -3,6 +3,7 @@ import type { PublicContentCard } from '@/features/consume/content/public-conten
 import { MEDIA_ORIGIN } from '../media-places'
 
 export const LONG_NAME = '一个名字特别特别特别特别长的讲故事的人'
+export const LONG_TITLE = '雨停之前别回头，也别问那把红伞后来去了哪里'
 
 /** A story that is told as a drama, too. Its title is longer than two lines. */
 export const sampleStory: PublicContentCard = {

@@ -1,9 +1,10 @@
-import PromoAssetStage from '@/features/promo/wizard/asset-stage/PromoAssetStage.vue'
+import { emptyAssetDraft } from '@/features/promo/wizard/asset-form/asset-draft'
 import type { StageFacts } from '@/features/promo/wizard/asset-stage/stage-facts'
 import type { PromoOperation } from '@/features/promo/workbench/records/operation'
 import type { PromoAssetTile } from '@/features/promo/workbench/tiles/asset-tile'
 import type { PromoStageRequirement } from '@/features/promo/workbench/tiles/stage-requirement'
-import type { ScreenSample } from './screen-sample'
+import { sampleOf } from '../screen-sample'
+import { LONG_TITLE } from '../sample-works'
 
 const pictures = import.meta.glob<string>('/service/promo/pictures/files/*-thumbnail.webp', {
   eager: true,
@@ -72,7 +73,7 @@ const tiles = [1, 2, 3, 4].map((number) => tile(`umbrella-${number}`))
 const [first = null] = tiles
 
 const props: StageFacts = {
-  title: '雨停之前别回头',
+  title: LONG_TITLE,
   tab: 1,
   itemRef: 'umbrella',
   furthestTab: 1,
@@ -100,18 +101,18 @@ const props: StageFacts = {
 const persons: StageFacts = { ...props, tab: 0, itemRef: 'lin-young', furthestTab: 0, previousAvailable: false }
 const drawing = { state: 'running' } as PromoOperation
 
-const states: Record<string, StageFacts> = {
+const stages: Record<string, StageFacts> = {
   persons,
-  'persons-open': { ...persons, coverage: {}, confirmedRoles: [], choices: {}, nextDisabled: true },
+  'persons open': { ...persons, coverage: {}, confirmedRoles: [], choices: {}, nextDisabled: true },
   person: { ...persons, itemRef: 'shen' },
   open: { ...props, nextDisabled: true },
   chosen: { ...props, choice: first, coverage: { ...props.coverage, umbrella: 'registered_bindable' } },
   default: { ...props, defaultChoice: first },
   drawing: { ...props, tiles: [], activeGeneration: drawing, nextDisabled: true },
-  empty: { ...props, tiles: [], nextDisabled: true },
-  reading: { ...props, tiles: [], listState: 'loading', nextDisabled: true },
-  lost: { ...props, tiles: [], listState: 'failed', nextDisabled: true },
-  unread: { ...props, tiles: tiles.map((one) => ({ ...one, thumbnail: '', thumbnailFailed: true })) },
+  'list empty': { ...props, tiles: [], nextDisabled: true },
+  'list loading': { ...props, tiles: [], listState: 'loading', nextDisabled: true },
+  'list failed': { ...props, tiles: [], listState: 'failed', nextDisabled: true },
+  'pictures failed': { ...props, tiles: tiles.map((one) => ({ ...one, thumbnail: '', thumbnailFailed: true })) },
   optional: { ...props, itemRef: 'letter' },
   last: { ...props, tab: 2, furthestTab: 2, itemRef: 'station', tiles: [], defaultStatus: '正在准备默认图片' },
   confirming: { ...props, cardConfirmation: 'pending', confirmingChoice: first },
@@ -119,10 +120,38 @@ const states: Record<string, StageFacts> = {
   handoff: { ...props, handoffPhase: 'confirming', choice: first },
   loading: { ...props, loading: true },
   failed: { ...persons, loadError: '资产制作数据暂不可用，请重新读取' },
-  waiting: { ...props, known: false, requirements: [], itemRef: null },
+  empty: { ...props, known: false, requirements: [], itemRef: null },
 }
 
-export const assetStage: ScreenSample = {
-  component: PromoAssetStage,
-  states: Object.fromEntries(Object.entries(states).map(([name, facts]) => [name, { facts }])),
+const photo = '/static/promo-creation/people/reference-face.webp'
+const withPhoto = { ...emptyAssetDraft('photo'), references: { face: photo } }
+const person = {
+  requirement: { id: 'lin-wan', kind: 'character', name: '林晚', description: LIN },
+  draft: emptyAssetDraft('ai'),
+  requiredPeriods: ['青年时期', '老年时期'],
+  error: '',
+} as const
+const prop = {
+  requirement: { id: 'umbrella', kind: 'prop', name: '道具·红色旧伞', description: '伞骨断过一根，用铜丝缠着。' },
+  draft: emptyAssetDraft('photo'),
+  requiredPeriods: [],
+  error: '',
+} as const
+
+export default {
+  PromoAssetStage: sampleOf(() => import('@/features/promo/wizard/asset-stage/PromoAssetStage.vue'), {
+    route: 'pages/trailer/promo-creation',
+    states: Object.fromEntries(Object.entries(stages).map(([name, facts]) => [name, { facts }])),
+  }),
+  PromoAssetForm: sampleOf(() => import('@/features/promo/wizard/asset-form/PromoAssetForm.vue'), {
+    route: 'pages/trailer/promo-creation',
+    states: {
+      person,
+      portrait: { ...person, draft: withPhoto },
+      prop,
+      era: { ...prop, draft: { ...emptyAssetDraft('ai'), era: '民国' }, useOnSuccess: true },
+      working: { ...person, draft: { ...withPhoto, authorized: true }, busy: true, generating: true },
+      failed: { ...prop, retryGeneration: true, error: '生成未完成，请检查后重试' },
+    },
+  }),
 }

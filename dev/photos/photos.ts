@@ -3,10 +3,10 @@ import { AppFrame, finishHostStart, PageStack, startPageHost } from '@/platform/
 import { whenShellReady } from '@/platform/shell'
 import { closeNativeSplash } from '@/platform/splash'
 import '@/styles/base.css'
-import WizardPage from './WizardPage.vue'
+import PhotoCheck from './PhotoCheck.vue'
 
 await whenShellReady()
-startPageHost({ pages: () => () => Promise.resolve({ default: WizardPage }), hooks: {} })
+startPageHost({ pages: () => () => Promise.resolve({ default: PhotoCheck }), hooks: {} })
 createApp({ render: () => h(AppFrame, () => h(PageStack)) }).mount('#app')
 finishHostStart()
 closeNativeSplash()?.()

@@ -1,0 +1,94 @@
+import type { PromoReviewStatus } from '@/features/promo/creations/promo-video'
+import { promoVideoActions } from '@/features/promo/creations/list/promo-video-actions'
+import { sampleOf } from '../screen-sample'
+import { LONG_NAME, LONG_TITLE, sampleDrama, sampleStory } from '../sample-works'
+
+const done = {
+  context: {
+    headline: '宣发视频结果',
+    qualityLabel: '以服务端生成结果为准',
+    costLabel: '以服务端账本为准',
+    durationLabel: '1 分 28 秒',
+    styleLabel: '以作品参数为准',
+  },
+  starringMode: 'ai',
+  title: LONG_TITLE,
+  assetUrl: 'https://media.tavlo.test/films/rain.mp4',
+  posterUrl: sampleDrama.coverUrl ?? '',
+  showSuccess: true,
+} as const
+const share = {
+  title: LONG_TITLE,
+  loaded: true,
+  canPublish: true,
+  canSave: true,
+  coverLabel: '原封面',
+  coverUrl: sampleDrama.coverUrl,
+} as const
+
+const video = { vodState: 'ready', finalCutState: 'confirmed', finalCutMediaId: 'cut' } as const
+const centerOf = (reviewStatus: PromoReviewStatus) => ({
+  title: LONG_TITLE,
+  coverUrl: sampleDrama.coverUrl ?? '',
+  ownerDisplayName: LONG_NAME,
+  originalStory: { state: 'ready', card: sampleStory, chapterCount: 26 } as const,
+  published: reviewStatus === 'published',
+  reviewStatus,
+  hydrating: false,
+  hydrateFailed: false,
+  missingAsset: false,
+  canDeletePromo: reviewStatus === 'rejected',
+  deletePending: false,
+  deletionFailure: '',
+  vodState: 'ready' as const,
+  assetUrl: done.assetUrl,
+  actions: promoVideoActions({
+    ...video,
+    reviewStatus,
+    published: reviewStatus === 'published',
+    releaseId: sampleDrama.releaseId,
+  }),
+  sharePending: false,
+  statusMessage: '',
+})
+const rejected = { ...centerOf('rejected'), reviewReason: '封面上有其他平台的标志，请更换后重新提交。' }
+
+export default {
+  TrailerDoneScreen: sampleOf(() => import('@/features/promo/results/finished/TrailerDoneScreen.vue'), {
+    route: 'pages/trailer/trailer-done',
+    states: {
+      full: done,
+      loading: { ...done, assetUrl: null, showSuccess: false, loading: true },
+      failed: {
+        ...done,
+        assetUrl: null,
+        showSuccess: false,
+        statusMessage: '原制作的成片暂不可播放，请返回重新检查',
+      },
+    },
+  }),
+  TrailerShareScreen: sampleOf(() => import('@/features/promo/results/publish/TrailerShareScreen.vue'), {
+    route: 'pages/trailer/trailer-share',
+    states: {
+      full: { ...share, problem: '作品名称需为 2 至 14 个字，请先修改故事名称' },
+      reviewing: { ...share, reviewing: true, reviewStatusLabel: '审核中' },
+      loading: { title: '', coverLabel: '' },
+      failed: { title: '', coverLabel: '', statusMessage: '宣发视频信息读取失败，请返回重试' },
+      empty: { ...share, coverUrl: null, coverLabel: '', canPublish: false },
+    },
+  }),
+  PromoShareCenterScreen: sampleOf(() => import('@/features/promo/results/share-center/PromoShareCenterScreen.vue'), {
+    route: 'pages/trailer/promo-share-center',
+    shell: {
+      style: { background: 'var(--color-surface)', '--card-ground': 'var(--color-canvas)', '--card-shadow': 'none' },
+    },
+    states: {
+      full: centerOf('published'),
+      rejected: { ...rejected, vodState: 'transcoding' },
+      'deletion failed': { ...rejected, deletionFailure: '网络异常，删除失败，请重试' },
+      loading: { ...centerOf('unknown'), hydrating: true },
+      failed: { ...centerOf('unknown'), hydrateFailed: true },
+      empty: { ...centerOf('unknown'), hydrateFailed: true, missingAsset: true },
+    },
+  }),
+}
