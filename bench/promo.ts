@@ -6,7 +6,7 @@ import { readMemory } from './memory'
 const ROUNDS = 9
 /** So many there are at least for each asset. */
 const CANDIDATES = 2
-const STAGE = '.asset-stage .candidate img'
+const STAGE = '.asset-stage .library-tile img'
 const LIST = '/pages/create/my-stories?tab=promos'
 
 interface ToldProductions {
@@ -83,7 +83,7 @@ export async function measurePromoPictures(options: LaunchOptions, app: string):
 async function lookAtAsset(page: Page): Promise<void> {
   const named = (name: string) => page.getByRole('button', { name, exact: true })
   for (let place = 1; place <= CANDIDATES; place += 1) {
-    await page.locator('.asset-stage .candidate').nth(place).click()
+    await page.locator('.asset-stage .library-tile').nth(place).click()
     await page.locator('.sheet .picture__open:enabled').waitFor()
     await named(place < CANDIDATES ? '关闭弹窗' : '确认使用').click()
     await page.locator('.sheet').waitFor({ state: 'detached' })

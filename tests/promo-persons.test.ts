@@ -67,7 +67,7 @@ it('leads on while somebody is drawn anew', async () => {
   await named('选择该人物').tap()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await named('下一步').tap()
-  await page.locator('.candidate').nth(1).tap()
+  await page.locator('.library-tile').nth(1).tap()
   await named('确认使用').tap()
   await expect.poll(() => page.getByText('道具资产1/2 已确认').isVisible()).toBe(true)
 })
@@ -109,7 +109,7 @@ const EMPTY_PLACE_PX = 60
 it.each(['finger', 'wheel'])('has a face at every place while many persons are scrolled by %s', async (by) => {
   const { page, service } = await openCharacter(undefined, { personCount: PERSONS })
   await service.fail({ path: `${WORKBENCH}/persons`, does: 'answer-late', delayMs: 100 })
-  const faces = await page.locator('.person__face').nth(1).boundingBox()
+  const faces = await page.locator('.library-tile__frame').nth(1).boundingBox()
   const y = (faces?.y ?? 0) + (faces?.height ?? 0) / 2
   const finger = await createFinger(page)
   await page.mouse.move(200, y)

@@ -67,11 +67,8 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
   }
 
   async function chooseFirst(): Promise<void> {
-    const isPerson = (await page.locator('.person').count()) > 0
-    await page
-      .locator(isPerson ? '.person' : '.candidate')
-      .nth(1)
-      .tap()
+    const isPerson = (await page.locator('.library-row--round').count()) > 0
+    await page.locator('.library-tile').nth(1).tap()
     await named(isPerson ? '选择该人物' : '确认使用').tap()
     await page.locator('.sheet').waitFor({ state: 'hidden' })
   }
