@@ -141,6 +141,20 @@ it('tells a friend what is true when the answers to what they do are lost', asyn
   expect(await read('invite-bookshop-new')).toMatchObject({ state: 'rejected' })
 })
 
+it('leaves an author where they are when their decision has arrived', async () => {
+  const path = `/pages/cast/cast-review?assetId=${FILM}&invitationId=invite-village-photo`
+  const { page } = await openApp({ as: 'heqingshan', path })
+  const reason = page.getByRole('textbox', { name: '审核处理原因' })
+  const placeOfReason = async () => Math.round((await reason.boundingBox())?.y ?? Number.NaN)
+  await page.locator('.page-stack:not(.is-changing)').waitFor()
+  await reason.fill(REASON)
+  await reason.scrollIntoViewIfNeeded()
+  const place = await placeOfReason()
+  await tap(page, '婉拒')
+  await page.getByText('已重新读取最新参演状态').waitFor()
+  await expect.poll(placeOfReason).toBe(place)
+})
+
 it('leaves the invitation by its back button also while the ways of inviting are open, and never comes round to it', async () => {
   const { page } = await openApp({ as: 'heqingshan', path: `/pages/cast/role-invite?assetId=${FILM}&roleId=孙女` })
   await tap(page, '邀请好友')

@@ -1,21 +1,23 @@
 import { onBeforeUpdate, onUpdated } from 'vue'
 
-function scrollerOf(element: Element | null): Element | null {
+function scrollerOf(element: Element | null): HTMLElement | null {
   const parent = element?.parentElement ?? null
   return !parent || parent.scrollTop > 0 ? parent : scrollerOf(parent)
 }
 
 /**
- * What comes or goes further up doesn't move what somebody looks at. WebKit alone leaves that to the page. Call it in the
- * setup of the component that changes.
+ * What comes or goes further up doesn't move what somebody looks at. Browsers see to that only now and then, and WebKit never
+ * does. Call it in the setup of the component that changes.
  */
 export function useSteadyPlace(anchor: () => Element | null): void {
-  if (CSS.supports('overflow-anchor', 'auto')) return
   const placeOf = (): number => anchor()?.getBoundingClientRect().top ?? 0
   let before = 0
   onBeforeUpdate(() => void (before = placeOf()))
   onUpdated(() => {
     const scroller = scrollerOf(anchor())
-    if (scroller && before) scroller.scrollTop += placeOf() - before
+    if (!scroller || !before) return
+    // Else a browser that does see to it would move the page once more.
+    scroller.style.overflowAnchor = 'none'
+    scroller.scrollTop += placeOf() - before
   })
 }
