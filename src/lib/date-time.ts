@@ -18,17 +18,27 @@ export function isZonedInstant(value: unknown): value is string {
   return typeof value === 'string' && /t.*(?:z|[+-]\d{2}:\d{2})$/i.test(value) && !Number.isNaN(Date.parse(value))
 }
 
-const STRICT_INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d{1,9})?)?(?:Z|[+-]\d{2}:\d{2})$/
+const CLOCK_TIME = '(?:[01]\\d|2[0-3]):[0-5]\\d'
+const INSTANT_WITH_SECONDS = new RegExp(
+  `^\\d{4}-\\d\\d-\\d\\dT${CLOCK_TIME}:[0-5]\\d(?:\\.\\d{1,9})?(?:Z|[+-]${CLOCK_TIME})$`,
+)
+
+// "02-30" would be read as a day in March.
+const isRealDay = (instant: string): boolean =>
+  new Date(instant.slice(0, 10)).getUTCDate() === Number(instant.slice(8, 10))
+
+/** A day of the calendar, a time of the clock with its seconds, and a zone. */
+export const isStrictInstant = (text: string): boolean => INSTANT_WITH_SECONDS.test(text) && isRealDay(text)
+
+const PREMIERE_INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d{1,9})?)?(?:Z|[+-]\d{2}:\d{2})$/
 /** Without daylight saving time, so no phone needs to know the zone. */
 const SHANGHAI_OFFSET_MS = 8 * 3_600_000
 
 /** "2026-03-05 20:30" as clocks in Shanghai show it; null for anything that isn't a strict instant. */
 export function formatPremiereTime(instant: unknown): string | null {
-  if (typeof instant !== 'string' || !STRICT_INSTANT.test(instant)) return null
+  if (typeof instant !== 'string' || !PREMIERE_INSTANT.test(instant)) return null
   const timeMs = Date.parse(instant)
-  // "02-30" would be read as a day in March.
-  const isRealDay = new Date(instant.slice(0, 10)).getUTCDate() === Number(instant.slice(8, 10))
-  if (!isRealDay || Number.isNaN(timeMs)) return null
+  if (!isRealDay(instant) || Number.isNaN(timeMs)) return null
   return new Date(timeMs + SHANGHAI_OFFSET_MS).toISOString().slice(0, 16).replace('T', ' ')
 }
 

@@ -1,0 +1,86 @@
+import * as v from 'valibot'
+import { decodeAt, exactRecord, filled, isoInstant, openRecord, wholeNumber } from '@/lib/decode-at'
+import { isObjectRecord } from '@/lib/object-record'
+
+const STREAM_PREFIX = 'premiere:'
+export const premiereStreamId = (premiereId: string): string => STREAM_PREFIX + premiereId
+
+const payloadRecord = v.custom<Record<string, unknown>>(isObjectRecord, 'realtime event payload must be an object')
+
+/** Something that has happened at a premiere. What its payload holds depends on its kind. */
+export const realtimeEventSchema = openRecord(
+  {
+    payload: v.nullish(payloadRecord, {}),
+    eventId: filled,
+    premiereId: filled,
+    sequence: wholeNumber(1),
+    kind: filled,
+    projectionVersion: filled,
+  },
+  'realtime event must be an object',
+)
+export type PremiereRealtimeEvent = Readonly<v.InferOutput<typeof realtimeEventSchema>>
+
+/** Who reads: events of another premiere or another projection aren't theirs. */
+export interface EventReader {
+  streamId: string
+  projectionVersion: string
+}
+
+/** Gives nothing for an event that isn't the reader's, or a danmaku that can't be shown. */
+export function decodeRealtimeEvent(value: unknown, reader: EventReader): PremiereRealtimeEvent | undefined {
+  const event = decodeAt('', realtimeEventSchema, value)
+  if (premiereStreamId(event.premiereId) !== reader.streamId) return undefined
+  if (event.projectionVersion !== reader.projectionVersion) return undefined
+  return isReadable(event) ? event : undefined
+}
+
+function isReadable(event: PremiereRealtimeEvent): boolean {
+  try {
+    decodePremiereDanmakuEvent(event)
+    return true
+  } catch {
+    return false
+  }
+}
+
+const responseSchema = openRecord(
+  { items: v.array(v.unknown(), 'realtime.items must be an array') },
+  'realtime response must be an object',
+)
+
+/** One event that breaks a rule fails them all: whoever went on behind it would never hear of it. */
+export const decodeRealtimeResponse = (value: unknown, reader: EventReader): PremiereRealtimeEvent[] =>
+  decodeAt('', responseSchema, value).items.flatMap((item) => decodeRealtimeEvent(item, reader) ?? [])
+
+export const premiereDanmakuSchema = exactRecord({
+  actorRole: v.pipe(filled, v.picklist(['audience', 'creator'], ' must be audience|creator')),
+  danmakuId: filled,
+  programItemId: filled,
+  programOffsetMs: wholeNumber(0),
+  content: v.string(' must be a string'),
+  actorDisplayName: filled,
+  occurredAt: isoInstant,
+})
+export type PremiereDanmaku = Readonly<v.InferOutput<typeof premiereDanmakuSchema>>
+
+export interface PremiereDanmakuEvent {
+  readonly eventId: string
+  readonly sequence: number
+  /** Null for an event that has nothing to show. */
+  readonly payload: PremiereDanmaku | null
+}
+
+const danmakuEventSchema = openRecord({
+  eventId: filled,
+  sequence: wholeNumber(1),
+  payload: v.custom<object>(isObjectRecord, 'premiere.danmaku payload must be an object'),
+})
+
+/** Gives nothing for an event of any other kind. */
+export function decodePremiereDanmakuEvent(value: unknown): PremiereDanmakuEvent | undefined {
+  if (isObjectRecord(value) && value.kind !== 'premiere.danmaku') return undefined
+  const { payload, ...event } = decodeAt('premiere event', danmakuEventSchema, value)
+  const isEmpty = Object.keys(payload).length === 0
+  return { ...event, payload: isEmpty ? null : decodeAt('premiere.danmaku payload', premiereDanmakuSchema, payload) }
+}

@@ -1,0 +1,100 @@
+import * as v from 'valibot'
+import { lenient } from '@/lib/decode'
+import { decodeAt, filled, openRecord, strictInstant, textOrNull, wholeNumber } from '@/lib/decode-at'
+import { isObjectRecord } from '@/lib/object-record'
+import { currentItemSchema } from './program-decode'
+
+const PREMIERE_STATES = ['booking', 'scheduled', 'live', 'ended', 'cancelled'] as const
+export type PremiereState = (typeof PREMIERE_STATES)[number]
+
+const stageAudioFields = {
+  audioDurationSeconds: v.pipe(v.number(' is invalid'), v.finite(' is invalid'), v.minValue(0, ' is invalid')),
+  text: textOrNull,
+  audioUrl: textOrNull,
+}
+export const stageAudioSchema = openRecord(stageAudioFields)
+export type StageAudio = Readonly<v.InferOutput<typeof stageAudioSchema>>
+
+/** A speech that is fetched again is of no use without its sound. */
+export function decodeStageAudio(value: unknown): StageAudio & { audioUrl: string } {
+  if (!isObjectRecord(value)) throw new Error('stage audio must be an object')
+  const { audioUrl, ...stage } = decodeAt('stage', stageAudioSchema, value)
+  if (!audioUrl) throw new Error('stage.audioUrl is unavailable')
+  return { ...stage, audioUrl }
+}
+
+const stageSchema = openRecord({
+  ...stageAudioFields,
+  audioExpiresAt: v.nullish(strictInstant, null),
+  /** With it the sound can be asked for again. */
+  resumeToken: textOrNull,
+  resumeExpiresAt: v.nullish(strictInstant, null),
+})
+export type LiveStage = Readonly<v.InferOutput<typeof stageSchema>>
+
+const onlyIfTrue = v.fallback(v.optional(v.boolean(), false), false)
+const screeningSchema = openRecord({
+  title: textOrNull,
+  movedCount: wholeNumber(0),
+  hasMoved: onlyIfTrue,
+  canMove: onlyIfTrue,
+})
+export type ScreeningSummary = Readonly<v.InferOutput<typeof screeningSchema>>
+
+const count = wholeNumber(0)
+const creatorAggregateSchema = openRecord({
+  checkInCount: count,
+  checkedInSeats: openRecord({ guest: count, family: count, audience: count, other: count }),
+  flowerCount: count,
+  applauseCount: count,
+  movedCount: count,
+  danmakuCount: count,
+})
+export type CreatorAggregate = Readonly<v.InferOutput<typeof creatorAggregateSchema>>
+
+const openingCopySchema = v.strictObject({
+  creatorDisplayName: v.nullable(v.string()),
+  creatorWords: v.nullable(v.string()),
+})
+export type OpeningCopy = Readonly<v.InferOutput<typeof openingCopySchema>>
+
+const permissionsSchema = openRecord({
+  role: v.picklist(['guest', 'viewer', 'creator', 'admin'], 'live snapshot role is invalid'),
+  canReadProgram: v.boolean(' is invalid'),
+})
+export type LivePermissions = Readonly<v.InferOutput<typeof permissionsSchema>>
+
+/** How a premiere stands at one moment of the server's clock. */
+export const liveSnapshotSchema = openRecord({
+  state: v.picklist(PREMIERE_STATES, 'live snapshot state is invalid'),
+  permissions: permissionsSchema,
+  premiereId: filled,
+  /** Can only be compared for being the same, like the two below. */
+  snapshotRevision: filled,
+  programRevision: wholeNumber(0),
+  projectionVersion: filled,
+  serverNow: strictInstant,
+  effectiveStartAt: strictInstant,
+  effectiveEndAt: strictInstant,
+  currentItem: v.nullish(currentItemSchema, null),
+  openingCopy: v.fallback(v.nullish(openingCopySchema, null), null),
+  creatorAvatarUrl: lenient(v.pipe(v.string(), v.trim(), v.regex(/^https?:\/\//i))),
+  creatorAggregate: lenient(creatorAggregateSchema),
+  screening: v.optional(screeningSchema),
+  stagePresentation: lenient(v.literal(true)),
+  stage: v.optional(stageSchema),
+  cursorScope: filled,
+})
+export type PremiereLiveSnapshot = Readonly<v.InferOutput<typeof liveSnapshotSchema>>
+
+export function decodeLiveSnapshot(value: unknown): PremiereLiveSnapshot {
+  if (!isObjectRecord(value)) throw new Error('live snapshot must be an object')
+  if (!isObjectRecord(value.permissions)) throw new Error('permissions must be an object')
+  const { stage, screening, creatorAggregate, ...rest } = value
+  return decodeAt('', liveSnapshotSchema, {
+    ...rest,
+    ...(rest.stagePresentation === true && stage ? { stage } : {}),
+    ...(screening ? { screening } : {}),
+    ...(value.permissions.role === 'creator' ? { creatorAggregate } : {}),
+  })
+}

@@ -1,0 +1,76 @@
+import * as v from 'valibot'
+import { decodeAt, filled, openRecord, strictInstant, wholeNumber } from '@/lib/decode-at'
+import { isCredentialFreeHttpsUrl } from '@/lib/http-url'
+import { isObjectRecord } from '@/lib/object-record'
+import { PLAYABLE_ITEM_TYPES } from './program-decode'
+
+/** The film of one item, in the version that the program names. */
+export interface ProgramMediaIdentity {
+  premiereId: string
+  programItemId: string
+  mediaId: string
+  mediaGeneration: number
+  deliveryId: string
+}
+
+export interface ProgramMediaSource extends Pick<ProgramMediaIdentity, 'mediaId' | 'mediaGeneration' | 'deliveryId'> {
+  kind: 'video'
+  sourceUrl: string
+}
+
+const sourceSchema = openRecord({
+  quality: v.string(),
+  protocol: v.pipe(filled, v.picklist(['mp4', 'hls'], 'playback descriptor source protocol is invalid')),
+  url: v.pipe(filled, v.check(isCredentialFreeHttpsUrl, ' must be a credential-free HTTPS URL')),
+})
+const SOURCES_MISSING = 'playback descriptor sources are required'
+
+export const mediaSourceSchema = openRecord({
+  premiereId: filled,
+  programItemId: filled,
+  mediaId: filled,
+  mediaGeneration: wholeNumber(1),
+  programItemType: filled,
+  descriptorId: filled,
+  issuedAt: strictInstant,
+  audienceRef: filled,
+  deliveryId: filled,
+  purpose: v.literal('premiere_program', 'playback descriptor purpose is invalid'),
+  expiresAt: strictInstant,
+  defaultQuality: filled,
+  // Only the source that is chosen has to be sound.
+  sources: v.pipe(
+    v.array(v.custom<v.InferInput<typeof sourceSchema>>(isObjectRecord, ' must be an object'), SOURCES_MISSING),
+    v.minLength(1, SOURCES_MISSING),
+  ),
+})
+
+const PLACE = 'playback descriptor'
+
+/** `nowMs` is the server's time: a phone's clock may be minutes off. */
+export function decodeMediaSource(
+  value: unknown,
+  wanted: ProgramMediaIdentity,
+  itemType: string,
+  nowMs: number,
+): ProgramMediaSource {
+  const found = decodeAt(PLACE, mediaSourceSchema, value)
+  const refuse = (problem: string): never => {
+    throw new Error(`${PLACE} ${problem}`)
+  }
+  const { mediaId, mediaGeneration, deliveryId } = wanted
+  const isSameItem = found.premiereId === wanted.premiereId && found.programItemId === wanted.programItemId
+  if (!isSameItem || found.mediaId !== mediaId || found.mediaGeneration !== mediaGeneration) {
+    refuse('identity does not match current program item')
+  }
+  if (found.programItemType !== itemType || !PLAYABLE_ITEM_TYPES.has(itemType)) {
+    refuse('program item type is unavailable')
+  }
+  if (found.deliveryId !== deliveryId) refuse('delivery does not match current program item')
+  if (Date.parse(found.expiresAt) <= nowMs) refuse('is expired')
+  const index = found.sources.findIndex(({ quality }) => quality === found.defaultQuality)
+  const isOnlyOne = found.sources.filter(({ quality }) => quality === found.defaultQuality).length === 1
+  if (!isOnlyOne) refuse('default rendition is unavailable')
+  const { url } = decodeAt(`${PLACE}.sources[${index}]`, sourceSchema, found.sources[index])
+  return { kind: 'video', mediaId, mediaGeneration, deliveryId, sourceUrl: url }
+}

@@ -1,0 +1,69 @@
+import { withQuery } from '@/lib/query'
+import type { PremiereState } from './live-decode'
+import type { LiveRole, LiveSessionState } from './live-session'
+import type { CurrentProgramItem } from './program-decode'
+
+export type LiveScene =
+  | 'theater'
+  | 'creator-ready'
+  | 'opening-ceremony'
+  | 'pre-ad'
+  | 'live-viewer'
+  | 'live-creator'
+  | 'credits'
+  | 'curtain'
+  | 'unavailable'
+
+/** The opening ceremony has no page of its own: it is held in the room. */
+export const PREMIERE_SCENE_PAGES = {
+  theater: '/pages/launch/conference-theater',
+  'creator-ready': '/pages/launch/conference-creator-ready',
+  'pre-ad': '/pages/launch/conference-pre-ad',
+  'live-viewer': '/pages/launch/conference-live',
+  'live-creator': '/pages/launch/conference-live-creator',
+  credits: '/pages/launch/conference-credits',
+  curtain: '/pages/launch/conference-curtain-call',
+} as const satisfies Partial<Record<LiveScene, string>>
+
+const ITEM_SCENES: Readonly<Record<string, LiveScene>> = {
+  opening_ad: 'pre-ad',
+  opening_voice: 'live-viewer',
+  virtual_host: 'live-viewer',
+  promo: 'live-viewer',
+  episode_clip: 'live-viewer',
+  interview_audio: 'live-viewer',
+  curtain_voice: 'live-viewer',
+  credits: 'credits',
+  curtain_call: 'curtain',
+}
+
+export function sceneForServerState(
+  serverState: PremiereState,
+  currentItem: Pick<CurrentProgramItem, 'type'> | null,
+  hasStage = false,
+): LiveScene {
+  if (serverState === 'scheduled') return 'theater'
+  if (serverState === 'ended') return 'curtain'
+  if (serverState !== 'live' || !currentItem) return 'unavailable'
+  if (hasStage && currentItem.type === 'opening_ceremony') return 'opening-ceremony'
+  return ITEM_SCENES[currentItem.type] ?? 'unavailable'
+}
+
+export const sceneForLiveState = (state: LiveSessionState): LiveScene =>
+  state.connected ? sceneForServerState(state.serverState, state.currentItem, state.stagePresentation) : 'unavailable'
+
+export interface RoomVisit {
+  premiereId: string
+  releaseId?: string
+  requestedRole?: LiveRole
+  ticketId?: string
+  fromProfile?: boolean
+}
+
+/** The room finds its scene by itself; the one given here only says whether it is open. */
+export function conferenceRoomUrl(scene: LiveScene, visit: RoomVisit): string | null {
+  const { premiereId, releaseId, requestedRole: role, ticketId, fromProfile } = visit
+  if (scene === 'unavailable' || !premiereId.trim()) return null
+  const query = { premiereId, releaseId, role, ticketId, fromProfile: fromProfile && 1 }
+  return withQuery('/pages/launch/conference-room', query)
+}
