@@ -1,4 +1,5 @@
 import type { PromoReviewStatus } from '@/features/promo/creations/promo-video'
+import { emptyPromoCreations } from '@/features/promo/creations/creations-state'
 import { promoVideoActions } from '@/features/promo/creations/list/promo-video-actions'
 import { sampleOf } from '../screen-sample'
 import { LONG_NAME, LONG_TITLE, sampleDrama, sampleStory } from '../sample-works'
@@ -53,7 +54,44 @@ const centerOf = (reviewStatus: PromoReviewStatus) => ({
 })
 const rejected = { ...centerOf('rejected'), reviewReason: '封面上有其他平台的标志，请更换后重新提交。' }
 
+const nothing = emptyPromoCreations('linwan')
+const read = { ...nothing.assets, items: [], loaded: true }
+const production = {
+  ownerUserId: 'linwan',
+  workId: 'work',
+  versionId: 'version',
+  state: 'accepted',
+  description: '',
+  canContinue: true,
+  createdAt: null,
+} as const
+const productions = [
+  { ...production, id: 'a', title: LONG_TITLE, statusLabel: '素材已确认' },
+  {
+    ...production,
+    id: 'b',
+    title: '灯塔',
+    statusLabel: '正在生成',
+    needsProgress: true,
+    progress: { stage: 'generating' },
+  },
+] as const
+
 export default {
+  StoryPromoList: sampleOf(() => import('@/features/promo/creations/list/StoryPromoList.vue'), {
+    route: 'pages/create/my-stories',
+    shell: { bodyMode: 'reserved', style: { padding: '0 16px' } },
+    states: {
+      full: {
+        state: { ...nothing, assets: read, productions: { ...read, items: productions } },
+        authorLabel: LONG_NAME,
+        productionCoverSources: { a: sampleDrama.coverUrl ?? '', b: '' },
+      },
+      loading: { state: { ...nothing, assets: { ...nothing.assets, loading: true } } },
+      failed: { state: { ...nothing, assets: { ...nothing.assets, error: '宣发视频列表暂不可用，请重试' } } },
+      empty: { state: { ...nothing, assets: read, productions: { ...read, items: [] } } },
+    },
+  }),
   TrailerDoneScreen: sampleOf(() => import('@/features/promo/results/finished/TrailerDoneScreen.vue'), {
     route: 'pages/trailer/trailer-done',
     states: {
