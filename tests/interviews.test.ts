@@ -73,7 +73,13 @@ it.each([
   await tap(guest, '提交回答')
   await guest.getByText('回答提交结果待核验，请查询原回答').waitFor()
   await comeBack(guest, author)
-  await guest.getByRole('heading', { name: '本次回答已提交' }).waitFor()
+  // Far away, the receipt may need a second look.
+  const again = guest.getByRole('button', { name: '重新核验' })
+  const isFiled = async (): Promise<boolean> => {
+    if (await again.isVisible()) await again.tap({ timeout: 1000 }).catch(() => undefined)
+    return guest.getByRole('heading', { name: '本次回答已提交' }).isVisible()
+  }
+  await expect.poll(isFiled, { interval: 500 }).toBe(true)
 
   const { page } = await openApp({ as: 'linwan', sameAs: author, path: '/pages/me/my-interviews?tab=ongoing' })
   await page.getByText('已回答 1/3 个问题').waitFor()
