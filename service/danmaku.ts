@@ -6,14 +6,13 @@ import type {
   danmakuReceiptSchema,
   DanmakuItem,
 } from '@/features/consume/danmaku/danmaku-records'
+import { readNumber, type EventStream } from './event-streams'
 import { sampleDanmaku } from './danmaku-samples'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Call, type Routes } from './router'
 import type { DanmakuTimeline, World } from './world'
 
 const PAGE_SIZE = 100
-/** How often a stream says that it is still there. */
-const HEARTBEAT_MS = 15_000
 
 /** Any video has danmaku, whether or not anybody knows it otherwise. */
 function timelineOf({ danmaku }: World, videoKey: string): DanmakuTimeline {
@@ -24,11 +23,6 @@ function timelineOf({ danmaku }: World, videoKey: string): DanmakuTimeline {
 
 const videoKeyOf = ({ releaseId, episodeId, videoId }: Record<string, string>): string =>
   [releaseId, episodeId ? 'episodes' : 'videos', episodeId ?? videoId].join('/')
-
-function readNumber(url: URL, name: string, usual: number): number {
-  const value = url.searchParams.get(name)
-  return value === null ? usual : Number(value)
-}
 
 /** The danmaku of a window, in the order of the video. The cursor is how many were given before. */
 function answerHistory({ world, params, url }: Call): Response {
@@ -82,40 +76,17 @@ const answerSend = signedIn(({ world, params, account, body }) =>
   ),
 )
 
-function findStream({ world, url }: Call): DanmakuTimeline {
-  const [, videoKey] = /^danmaku:(.+)$/.exec(url.searchParams.get('streamId') ?? '') ?? []
-  if (!videoKey) throw new Refusal(404, 'stream_not_found')
-  return timelineOf(world, videoKey)
-}
-
-const eventsAfter = ({ sent }: DanmakuTimeline, sequence: number) =>
-  [...sent.values()]
-    .map((payload, index) => ({ eventId: payload.danmakuId, sequence: index + 1, kind: 'danmaku.created', payload }))
-    .slice(sequence)
-
-/** Sends each event as soon as it happens. */
-function streamEvents(call: Call): Response {
-  const timeline = findStream(call)
-  let sequence = readNumber(call.url, 'afterSequence', 0)
-  let stop = (): void => undefined
-  const body = new ReadableStream<string>({
-    start(controller) {
-      const push = (): void => {
-        for (const event of eventsAfter(timeline, sequence)) controller.enqueue(`data: ${JSON.stringify(event)}\n\n`)
-        sequence = timeline.sent.size
-      }
-      const heartbeat = setInterval(() => controller.enqueue(': still here\n\n'), HEARTBEAT_MS)
-      stop = () => {
-        clearInterval(heartbeat)
-        timeline.listeners.delete(push)
-      }
-      timeline.listeners.add(push)
-      controller.enqueue(': hello\n\n')
-      push()
-    },
-    cancel: () => stop(),
-  })
-  return new Response(body.pipeThrough(new TextEncoderStream()), { headers: { 'Content-Type': 'text/event-stream' } })
+/** The danmaku that were sent here since. */
+export function danmakuStream(world: World, videoKey: string): EventStream {
+  const { sent, listeners } = timelineOf(world, videoKey)
+  const read = () =>
+    [...sent.values()].map((payload, index) => ({
+      eventId: payload.danmakuId,
+      sequence: index + 1,
+      kind: 'danmaku.created',
+      payload,
+    }))
+  return { read, listeners }
 }
 
 type Preference = Reply<typeof danmakuPreferenceSchema>
@@ -126,12 +97,6 @@ export const danmakuRoutes: Routes = {
   'GET /api/v1/releases/:releaseId/videos/:videoId/danmaku': answerHistory,
   'POST /api/v1/releases/:releaseId/episodes/:episodeId/danmaku': answerSend,
   'POST /api/v1/releases/:releaseId/videos/:videoId/danmaku': answerSend,
-
-  'GET /api/v1/events': (call) => {
-    const events = eventsAfter(findStream(call), readNumber(call.url, 'afterSequence', 0))
-    return success({ items: events.slice(0, readNumber(call.url, 'limit', PAGE_SIZE)) })
-  },
-  'GET /api/v1/events/stream': streamEvents,
 
   'GET /api/v1/danmaku/preferences': signedIn(({ world, account }) =>
     success<Preference>(world.danmakuPreferences.get(account.userId) ?? NO_CHOICE),

@@ -26,6 +26,7 @@ import { voiceTools } from './creation/voice/voice-tools'
 import { workListRoutes } from './creation/works/work-lists'
 import { danmakuRoutes, danmakuTools } from './danmaku'
 import { devToolRoutes } from './dev-tools'
+import { eventRoutes } from './events'
 import { faultRoutes, strike } from './faults'
 import { legalRoutes, legalToolRoutes } from './legal'
 import { mediaRoutes } from './media'
@@ -35,7 +36,9 @@ import { chapterRoutes } from './novels/chapters'
 import { listeningRoutes } from './novels/listening'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { pointsRoutes } from './points'
-import { premiereRoutes } from './premieres'
+import { eveningRoutes } from './premieres/evening-routes'
+import { premiereTools } from './premieres/evening-tools'
+import { liveShareRoutes } from './premieres/live-share'
 import { personRoutes } from './promo/persons/person-routes'
 import { productionRoutes } from './promo/creation-routes'
 import { cutUploadRoutes } from './promo/films/cut-uploads'
@@ -74,6 +77,7 @@ const routeApp = createRouter({
   ...shareRoutes,
   ...commentRoutes,
   ...danmakuRoutes,
+  ...eventRoutes,
   ...playbackAnalyticsRoutes,
   ...watchRewardRoutes,
   ...readingProgressRoutes,
@@ -95,7 +99,8 @@ const routeApp = createRouter({
   ...consumptionRoutes,
   ...collectionRoutes,
   ...adRoutes,
-  ...premiereRoutes,
+  ...liveShareRoutes,
+  ...eveningRoutes,
   ...productionRoutes,
   ...workbenchRoutes,
   ...personRoutes,
@@ -121,6 +126,7 @@ const routeTools = createRouter({
   ...voiceTools,
   ...promoTools,
   ...castTools,
+  ...premiereTools,
   ...faultRoutes,
 })
 

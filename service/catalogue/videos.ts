@@ -43,6 +43,15 @@ export function previewOf(work: Drama | PromoVideo): Video & { episode?: Episode
   return { mediaId, shots, episode, isWhole }
 }
 
+/** What a premiere shows of a drama, clip after clip. */
+export const premiereFilmOf = (drama: Drama): Video => ({
+  mediaId: `${drama.releaseId}-premiere`,
+  shots: episodesOf(drama)
+    .slice(0, 5)
+    .flatMap(({ shots }) => shots),
+})
+
 export const findVideo = (mediaId: string): Video | undefined =>
   [...dramas, ...promoVideos].map(previewOf).find((preview) => preview.mediaId === mediaId) ??
-  [...dramas, ...finishedDramaList].flatMap(episodesOf).find((episode) => episode.mediaId === mediaId)
+  [...dramas, ...finishedDramaList].flatMap(episodesOf).find((episode) => episode.mediaId === mediaId) ??
+  dramas.map(premiereFilmOf).find((film) => film.mediaId === mediaId)

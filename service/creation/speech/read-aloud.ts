@@ -24,13 +24,14 @@ function speechOf(world: World): Map<string, Uint8Array<ArrayBuffer>> {
   return (holder.speech ??= new Map())
 }
 
-const addressOf = (mediaId: string): string =>
+export const speechAddress = (mediaId: string): string =>
   signMediaAddress(`/creation-speech/${mediaId}.wav`, Date.now() + ADDRESS_MS)
 
-function makeSpeech(world: World, text: string): { mediaId: string; audioUrl: string } {
+export function makeSpeech(world: World, text: string): { mediaId: string; byteLength: number } {
   const mediaId = randomUUID()
-  speechOf(world).set(mediaId, speak(text))
-  return { mediaId, audioUrl: addressOf(mediaId) }
+  const file = speak(text)
+  speechOf(world).set(mediaId, file)
+  return { mediaId, byteLength: file.byteLength }
 }
 
 function findText({ messages }: Chat, ref: ReadAloudRef): string | undefined {
@@ -53,7 +54,9 @@ async function* tellSegments(world: World, text: string, pace: number): AsyncGen
   const total = sentences.length
   for (const [index, sentence] of sentences.entries()) {
     await pause(MAKING_MS * pace)
-    const segment: ReadAloudSegment = { index, total, ...makeSpeech(world, sentence), mimeType: 'audio/wav' }
+    const { mediaId } = makeSpeech(world, sentence)
+    const audio = { mediaId, audioUrl: speechAddress(mediaId), mimeType: 'audio/wav' } as const
+    const segment: ReadAloudSegment = { index, total, ...audio }
     yield `event: segment\ndata: ${JSON.stringify(segment)}\n\n`
   }
   yield `event: complete\ndata: ${JSON.stringify({ total })}\n\n`
@@ -78,11 +81,11 @@ export const speechRoutes: Routes = {
     return new Response(streamOf(events), { headers: { 'Content-Type': 'text/event-stream' } })
   }),
   [`POST ${ROOT}/chats/:chatId/read-aloud`]: inChat((call) =>
-    success({ state: 'ready', audioUrl: makeSpeech(call.world, requireText(call)).audioUrl }),
+    success({ state: 'ready', audioUrl: speechAddress(makeSpeech(call.world, requireText(call)).mediaId) }),
   ),
   [`GET ${ROOT}/tts/audio/:mediaId/access`]: inCreation(({ world, params: { mediaId = '' } }) => {
     if (!speechOf(world).has(mediaId)) throw new Refusal(404, 'creation_tts_media_not_found')
-    return success({ audioUrl: addressOf(mediaId) })
+    return success({ audioUrl: speechAddress(mediaId) })
   }),
   'GET /media/creation-speech/:mediaId.wav': ({ url, world, params }) => {
     checkAddress(url)

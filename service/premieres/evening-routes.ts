@@ -1,0 +1,171 @@
+import type { liveSnapshotSchema, stageAudioSchema } from '@/features/launch/live/live-decode'
+import type { mediaSourceSchema } from '@/features/launch/live/media-source-decode'
+import type { programSchema } from '@/features/launch/live/program-decode'
+import { makeSpeech, speechAddress } from '../creation/speech/read-aloud'
+import { ADDRESS_MS, signMediaAddress } from '../media-addresses'
+import type { Person } from '../people'
+import { Refusal, success, type Reply } from '../replies'
+import { signedIn, type Call, type Routes } from '../router'
+import type { World } from '../world'
+import {
+  findEvening,
+  placeAt,
+  projectionOf,
+  writePlaylist,
+  type Evening,
+  type EveningItem,
+  type Speech,
+} from './evening'
+import { answerPlaylist } from './playlist-reply'
+
+const WORDS: Record<string, string> = {
+  opening_ceremony: '谢谢你们今晚来。这部短剧写了三年，现在交给你们。',
+  curtain_call: '灯亮了。谢谢每一个看到最后的人，我们下次再见。',
+}
+const WAV_BYTES_PER_SECOND = 32_000
+
+const P = '/api/v1/premieres/:premiereId'
+
+function requireEvening({ world, params }: Pick<Call, 'world' | 'params'>): Evening {
+  const evening = findEvening(world, params.premiereId)
+  if (!evening) throw new Refusal(404, 'premiere_not_found')
+  return evening
+}
+
+const isoTime = (ms: number): string => new Date(ms).toISOString()
+
+function speechIn(world: World, { speeches }: Evening, { programItemId, type }: EveningItem): Speech | undefined {
+  const text = WORDS[type]
+  if (!text) return undefined
+  const known = speeches.get(programItemId)
+  if (known) return known
+  const { mediaId, byteLength } = makeSpeech(world, text)
+  const speech = { mediaId, text, seconds: byteLength / WAV_BYTES_PER_SECOND }
+  speeches.set(programItemId, speech)
+  return speech
+}
+
+const describeSpeech = ({ mediaId, text, seconds }: Speech): Reply<typeof stageAudioSchema> => ({
+  text,
+  audioDurationSeconds: seconds,
+  audioUrl: speechAddress(mediaId),
+})
+
+function describeStage(world: World, evening: Evening, nowMs: number) {
+  const { row } = placeAt(evening, nowMs)
+  const speech = row && speechIn(world, evening, row.item)
+  if (!speech) return { stagePresentation: true as const }
+  const expiresAt = isoTime(nowMs + ADDRESS_MS)
+  const resume = { audioExpiresAt: expiresAt, resumeToken: row.item.programItemId, resumeExpiresAt: expiresAt }
+  return { stagePresentation: true as const, stage: { ...describeSpeech(speech), ...resume } }
+}
+
+const countOf = ({ events }: Evening, kind: string): number => events.filter((event) => event.kind === kind).length
+
+function countFor(evening: Evening) {
+  return {
+    checkInCount: 3,
+    checkedInSeats: { guest: 1, family: 0, audience: 2, other: 0 },
+    flowerCount: countOf(evening, 'premiere.flower'),
+    applauseCount: countOf(evening, 'premiere.applause'),
+    movedCount: countOf(evening, 'premiere.moved'),
+    danmakuCount: countOf(evening, 'premiere.danmaku'),
+  }
+}
+
+function describeContent({ title }: Evening, { type }: EveningItem, creatorDisplayName: string | null) {
+  const unavailable = 'unavailable' as const
+  const common = {
+    storyTitle: title,
+    creatorDisplayName,
+    assetCreatedAt: null,
+    aiDisclosure: '本片含 AI 生成内容',
+    checkedInNames: ['陈默', '小满'],
+    omittedCount: 1,
+    contentState: 'ready',
+    tts: unavailable,
+    video: unavailable,
+    voice: unavailable,
+    media: unavailable,
+  }
+  if (type === 'credits') return { ceremonyContent: { ...common, creatorWords: WORDS.opening_ceremony } }
+  if (type !== 'curtain_call') return {}
+  return { ceremonyContent: { ...common, curtainMode: 'text' as const, curtainThanks: WORDS.curtain_call } }
+}
+
+function describeEvening(call: Call, { userId }: Person): Reply<typeof liveSnapshotSchema> {
+  const evening = requireEvening(call)
+  const nowMs = Date.now()
+  const { state, row, endsAtMs } = placeAt(evening, nowMs)
+  const { premiereId, ownerId, programRevision, kind, title } = evening
+  const owner = call.world.accounts.get(ownerId)
+  const creatorDisplayName = owner?.name ?? null
+  const isOwner = ownerId === userId
+  const hasStage = kind === 'stage' && call.request.headers.get('x-lumo-premiere-stage') === 'true'
+  return {
+    premiereId,
+    state,
+    // Counters and the time leave it as it is: else no two reads would agree.
+    snapshotRevision: [state, row?.item.programItemId, programRevision].join('-'),
+    programRevision,
+    projectionVersion: projectionOf(evening),
+    cursorScope: `scope-${evening.scope}`,
+    serverNow: isoTime(nowMs),
+    effectiveStartAt: isoTime(evening.startsAtMs),
+    effectiveEndAt: isoTime(endsAtMs),
+    permissions: { role: isOwner ? 'creator' : 'viewer', canReadProgram: true },
+    currentItem: row
+      ? {
+          ...row.item,
+          itemStartAt: isoTime(row.startMs),
+          itemEndAt: isoTime(row.endMs),
+          offsetSeconds: Math.floor((nowMs - row.startMs) / 1000),
+          ...describeContent(evening, row.item, creatorDisplayName),
+        }
+      : null,
+    openingCopy: { creatorDisplayName, creatorWords: WORDS.opening_ceremony ?? null },
+    ...(owner?.avatarUrl && { creatorAvatarUrl: owner.avatarUrl }),
+    ...(isOwner && { creatorAggregate: countFor(evening) }),
+    screening: { title, movedCount: countOf(evening, 'premiere.moved'), hasMoved: false, canMove: state === 'live' },
+    ...(hasStage && describeStage(call.world, evening, nowMs)),
+  }
+}
+
+function describeFilm({ premiereId, items }: Evening, itemId = ''): Reply<typeof mediaSourceSchema> {
+  const item = items.find(({ programItemId }) => programItemId === itemId)
+  const { mediaId, mediaGeneration, deliveryId } = item ?? {}
+  if (!item || !mediaId || !mediaGeneration || !deliveryId) throw new Refusal(404, 'program_item_not_found')
+  const untilMs = Date.now() + ADDRESS_MS
+  const url = `${signMediaAddress(`/videos/${mediaId}/720p.m3u8`, untilMs)}&auth_key=${untilMs}`
+  return {
+    ...{ premiereId, programItemId: itemId, programItemType: item.type, mediaId, mediaGeneration, deliveryId },
+    ...{ descriptorId: `${itemId}-${untilMs}`, issuedAt: isoTime(Date.now()), audienceRef: 'everybody' },
+    ...{ purpose: 'premiere_program', expiresAt: isoTime(untilMs), defaultQuality: '720p' },
+    sources: [{ quality: '720p', protocol: 'hls', url }],
+  }
+}
+
+export const eveningRoutes: Routes = {
+  [`GET ${P}/live-snapshot`]: signedIn((call) => success(describeEvening(call, call.account))),
+
+  [`GET ${P}/program`]: signedIn((call) => success<Reply<typeof programSchema>>({ items: requireEvening(call).items })),
+
+  [`GET ${P}/program-items/:itemId/playback-descriptor`]: signedIn((call) =>
+    success(describeFilm(requireEvening(call), call.params.itemId)),
+  ),
+
+  // A video element asks for it, which has no token.
+  [`GET ${P}/stitched.m3u8`]: (call) => {
+    const evening = requireEvening(call)
+    if (evening.kind === 'items') throw new Refusal(404, 'stream_not_found')
+    return answerPlaylist(writePlaylist(evening, Date.now(), call.url.searchParams.get('fromStart') === 'true'))
+  },
+
+  [`POST ${P}/ceremony-audio/resume`]: signedIn((call) => {
+    const evening = requireEvening(call)
+    const item = evening.items.find(({ programItemId }) => programItemId === call.body.token)
+    const speech = item && speechIn(call.world, evening, item)
+    if (!speech) throw new Refusal(404, 'ceremony_audio_not_found')
+    return success(describeSpeech(speech))
+  }),
+}

@@ -1,0 +1,79 @@
+import * as v from 'valibot'
+import { withQuery } from '@/lib/query'
+import { dramas } from '../catalogue/dramas'
+import { Refusal, success } from '../replies'
+import type { Routes } from '../router'
+import { addEvent, beginEvening, eveningsOf, findEvening, placeAt, type Evening } from './evening'
+
+const seconds = v.pipe(v.number(), v.integer(), v.minValue(0))
+
+const beginSchema = v.strictObject({
+  kind: v.optional(v.picklist(['stage', 'stitched', 'items']), 'stage'),
+  dramaId: v.optional(v.string(), 'drama-umbrella'),
+  inSeconds: v.optional(v.number(), 5),
+  /** 1: the films of an evening last a minute and a half; 0.5: half of it. Speeches last as long as their words. */
+  pace: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(1)), 1),
+})
+
+const changeSchema = v.strictObject({
+  premiereId: v.string(),
+  /** The last clip becomes longer, also while it runs. */
+  growSeconds: v.optional(v.pipe(seconds, v.multipleOf(2))),
+  /** This item gets another film. */
+  replaceItem: v.optional(v.string()),
+  /** Events are read from a new scope afterwards. */
+  restart: v.optional(v.boolean()),
+  /** So many people send a flower at once. */
+  flowers: v.optional(seconds),
+})
+
+const describe = (evening: Evening) => ({
+  premiereId: evening.premiereId,
+  kind: evening.kind,
+  ...placeAt(evening, Date.now()),
+  room: withQuery('/pages/launch/conference-room', { premiereId: evening.premiereId, role: 'viewer' }),
+})
+
+function requireOrder<Schema extends v.GenericSchema>(schema: Schema, body: unknown): v.InferOutput<Schema> {
+  const order = v.safeParse(schema, body)
+  if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
+  return order.output
+}
+
+function change(evening: Evening, order: v.InferOutput<typeof changeSchema>): void {
+  const { growSeconds, replaceItem, restart, flowers = 0 } = order
+  const lastClip = evening.items.filter(({ type }) => type === 'episode_clip').at(-1)
+  if (growSeconds && lastClip) revise(evening, lastClip.programItemId, { growSeconds })
+  if (replaceItem) revise(evening, replaceItem, { isReplaced: true })
+  if (restart) evening.scope += 1
+  for (let count = 0; count < flowers; count += 1) addEvent(evening, 'premiere.flower', {})
+}
+
+function revise(evening: Evening, itemId: string, { growSeconds = 0, isReplaced = false }): void {
+  evening.items = evening.items.map((item) => {
+    if (item.programItemId !== itemId) return item
+    const changed = { durationSeconds: item.durationSeconds + growSeconds, revision: item.revision + 1 }
+    if (!isReplaced || !item.mediaGeneration) return { ...item, ...changed }
+    return { ...item, ...changed, mediaGeneration: item.mediaGeneration + 1 }
+  })
+  evening.programRevision += 1
+}
+
+/** `POST` without an id begins an evening; with one it changes what is under way. */
+export const premiereTools: Routes = {
+  'GET /dev/premieres': ({ world }) => success([...eveningsOf(world).values()].map(describe)),
+
+  'POST /dev/premieres': ({ world, body }) => {
+    if (body.premiereId === undefined) {
+      const { kind, dramaId, inSeconds, pace } = requireOrder(beginSchema, body)
+      const drama = dramas.find(({ releaseId }) => releaseId === dramaId)
+      if (!drama) throw new Refusal(404, 'release_not_found')
+      return success(describe(beginEvening(world, { drama, kind, pace, startsAtMs: Date.now() + inSeconds * 1000 })))
+    }
+    const order = requireOrder(changeSchema, body)
+    const evening = findEvening(world, order.premiereId)
+    if (!evening) throw new Refusal(404, 'premiere_not_found')
+    change(evening, order)
+    return success(describe(evening))
+  },
+}

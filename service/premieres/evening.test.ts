@@ -1,0 +1,86 @@
+// @vitest-environment node
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { decodeRealtimeResponse } from '@/features/launch/live/event-decode'
+import { decodeLiveSnapshot, decodeStageAudio } from '@/features/launch/live/live-decode'
+import { decodeMediaSource } from '@/features/launch/live/media-source-decode'
+import { decodeProgram, hasMediaIdentity } from '@/features/launch/live/program-decode'
+import { premiereLiveShareStatusSchema } from '@/features/share/premiere-live-share'
+import { decode } from '@/lib/decode'
+import { openEvening } from '../../tests/support/premiere-evening'
+
+beforeEach(() => vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-12-24T12:00:00Z') }))
+afterEach(() => vi.useRealTimers())
+
+const pass = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000)
+
+it.each([
+  ['stage', ['opening_ceremony', 'episode_clip', 'episode_clip', 'credits', 'curtain_call']],
+  ['stitched', ['opening_voice', 'episode_clip', 'episode_clip', 'curtain_voice']],
+  ['items', ['opening_ad', 'promo', 'episode_clip', 'interview_audio', 'episode_clip', 'credits']],
+] as const)('holds an evening of the kind "%s" from its beginning to its end', async (kind, types) => {
+  const evening = await openEvening({ kind, pace: 0.25 })
+  const seen: string[] = []
+  for (let second = 0; second < 120; second += 1) {
+    const { state, currentItem } = decodeLiveSnapshot(await evening.ask('live-snapshot'))
+    const step = currentItem ? currentItem.programItemId : state
+    if (seen.at(-1) !== step) seen.push(step)
+    pass(1)
+  }
+  const program = decodeProgram(await evening.ask('program'), evening.premiereId)
+  expect(program.map(({ type }) => type)).toEqual(types)
+  expect(seen).toEqual(['scheduled', ...program.map(({ programItemId }) => programItemId), 'ended'])
+})
+
+it('gives each item its film, and each speech its sound', async () => {
+  const items = await openEvening({ kind: 'items' })
+  const [first] = decodeProgram(await items.ask('program'), items.premiereId)
+  if (!first || !hasMediaIdentity(first)) throw new Error('no film')
+  const descriptor = await items.ask(`program-items/${first.programItemId}/playback-descriptor`)
+  const wanted = { ...first, premiereId: items.premiereId }
+  const { sourceUrl } = decodeMediaSource(descriptor, wanted, first.type, Date.now())
+  expect(await items.fetchText(sourceUrl.replace(/^.*\.test/, '/media'))).toContain('#EXTINF')
+
+  const stage = await openEvening({ kind: 'stage' })
+  pass(6)
+  const speech = decodeLiveSnapshot(await stage.ask('live-snapshot')).stage
+  expect(speech?.audioDurationSeconds).toBeGreaterThan(3)
+  const resumed = decodeStageAudio(await stage.ask('ceremony-audio/resume', { token: speech?.resumeToken }))
+  expect(resumed.text).toBe(speech?.text)
+})
+
+it('lets the stream grow with the clock, and end with the last clip', async () => {
+  const evening = await openEvening({ kind: 'stage', inSeconds: 0 })
+  const read = () => evening.fetchText(`/api/v1/premieres/${evening.premiereId}/stitched.m3u8`)
+  const lengths: number[] = []
+  for (const seconds of [0, 9, 1, 1, 1, 200]) {
+    pass(seconds)
+    lengths.push((await read()).split('#EXTINF').length - 1)
+  }
+  expect(lengths).toEqual([0, 0, 1, 2, 2, 44])
+  expect(await read()).toContain('#EXT-X-ENDLIST')
+  const [lastPiece = ''] = (await read()).match(/https.*43\.m4s.*/) ?? []
+  expect(await evening.fetchText(lastPiece.replace(/^.*\.test/, '/media'))).toContain('moof')
+})
+
+it('tells events in one order, a hundred at a time', async () => {
+  const evening = await openEvening({ kind: 'stage' })
+  await evening.change({ flowers: 130 })
+  const { projectionVersion } = decodeLiveSnapshot(await evening.ask('live-snapshot'))
+  const streamId = `premiere:${evening.premiereId}`
+  const read = async (after: number) => {
+    const events = await evening.fetchData(`/api/v1/events?streamId=${streamId}&afterSequence=${after}&limit=100`)
+    return decodeRealtimeResponse(events, { streamId, projectionVersion }).map(({ sequence }) => sequence)
+  }
+  const [first, rest] = [await read(0), await read(100)]
+  expect([first.length, first.at(-1), rest.length, rest.at(-1)]).toEqual([100, 100, 30, 130])
+})
+
+it('shows the same film to anybody with a link', async () => {
+  const evening = await openEvening({ kind: 'stage' })
+  const states: string[] = []
+  for (const seconds of [0, 6, 9, 88]) {
+    pass(seconds)
+    states.push(decode(premiereLiveShareStatusSchema, await evening.ask('live-share')).state)
+  }
+  expect(states).toEqual(['waiting', 'waiting', 'live', 'ended'])
+})

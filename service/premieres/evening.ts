@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto'
+import type { realtimeEventSchema } from '@/features/launch/live/event-decode'
+import type { PremiereState } from '@/features/launch/live/live-decode'
+import type { programItemSchema } from '@/features/launch/live/program-decode'
+import { premiereFilmOf } from '../catalogue/videos'
+import type { Drama } from '../catalogue/work'
+import { ownerIdOf } from '../catalogue/works'
+import type { EventStream } from '../event-streams'
+import { PIECE_SECONDS } from '../films/films'
+import { signMediaAddress } from '../media-addresses'
+import type { Reply } from '../replies'
+import type { World } from '../world'
+
+/** `stage`: speeches beside one stream of clips; `stitched`: one stream with all; `items`: a film for each item. */
+export type EveningKind = 'stage' | 'stitched' | 'items'
+
+export type EveningItem = Reply<typeof programItemSchema>
+
+export interface Speech {
+  mediaId: string
+  text: string
+  seconds: number
+}
+
+export interface Evening {
+  premiereId: string
+  kind: EveningKind
+  title: string
+  drama: Drama
+  ownerId: string
+  startsAtMs: number
+  items: EveningItem[]
+  programRevision: number
+  /** Grows when the server was restarted: readers of events have to begin anew. */
+  scope: number
+  events: Reply<typeof realtimeEventSchema>[]
+  listeners: Set<() => void>
+  /** By the items in which they are held. */
+  speeches: Map<string, Speech>
+}
+
+// Kept with the world that it belongs to, which outlives an edit of these modules.
+export function eveningsOf(world: World): Map<string, Evening> {
+  const holder: World & { evenings?: Map<string, Evening> } = world
+  return (holder.evenings ??= new Map())
+}
+
+export const findEvening = (world: World, premiereId = ''): Evening | undefined => eveningsOf(world).get(premiereId)
+
+type Plan = readonly (readonly [type: string, seconds: number])[]
+/** Speeches last as long as their words, whatever the pace. */
+const PLANS: Record<EveningKind, Plan> = {
+  stage: [
+    ['opening_ceremony', 9],
+    ['episode_clip', 48],
+    ['episode_clip', 40],
+    ['credits', 12],
+    ['curtain_call', 9],
+  ],
+  stitched: [
+    ['opening_voice', 12],
+    ['episode_clip', 48],
+    ['episode_clip', 32],
+    ['curtain_voice', 12],
+  ],
+  items: [
+    ['opening_ad', 12],
+    ['promo', 16],
+    ['episode_clip', 28],
+    ['interview_audio', 16],
+    ['episode_clip', 28],
+    ['credits', 12],
+  ],
+}
+const SPEECHES = ['opening_ceremony', 'curtain_call']
+
+/** A premiere has an id of its own each time, since the app takes no state back. */
+export function beginEvening(
+  world: World,
+  { drama, kind, startsAtMs, pace }: Pick<Evening, 'drama' | 'kind' | 'startsAtMs'> & { pace: number },
+): Evening {
+  const premiereId = `${drama.releaseId}-${kind}-${startsAtMs}`
+  const evening: Evening = {
+    ...{ premiereId, kind, drama, startsAtMs },
+    title: drama.title,
+    ownerId: ownerIdOf(drama),
+    items: PLANS[kind].map(([type, seconds], index) => planItem(drama, type, index, paced(type, seconds, pace))),
+    programRevision: 1,
+    scope: 1,
+    events: [],
+    listeners: new Set(),
+    speeches: new Map(),
+  }
+  eveningsOf(world).set(premiereId, evening)
+  return evening
+}
+
+/** The stream is made of whole pieces. */
+const paced = (type: string, seconds: number, pace: number): number =>
+  SPEECHES.includes(type) ? seconds : Math.max(1, Math.round((seconds * pace) / PIECE_SECONDS)) * PIECE_SECONDS
+
+function planItem(drama: Drama, type: string, index: number, durationSeconds: number): EveningItem {
+  const item = { programItemId: `item-${index + 1}`, type, durationSeconds, sequence: index + 1, revision: 1 }
+  if (SPEECHES.includes(type) || type === 'credits') return item
+  return { ...item, mediaId: `${drama.releaseId}-e${index + 1}`, mediaGeneration: 1, deliveryId: 'delivery-1' }
+}
+
+interface Row {
+  item: EveningItem
+  startMs: number
+  endMs: number
+}
+
+export function rowsOf({ items, startsAtMs }: Evening): Row[] {
+  let endMs = startsAtMs
+  return items.map((item) => {
+    const startMs = endMs
+    endMs += item.durationSeconds * 1000
+    return { item, startMs, endMs }
+  })
+}
+
+/** How far an evening has come. */
+export function placeAt(evening: Evening, nowMs: number) {
+  const rows = rowsOf(evening)
+  const endsAtMs = rows.at(-1)?.endMs ?? evening.startsAtMs
+  const hasBegun = nowMs >= evening.startsAtMs
+  const row = hasBegun ? rows.find(({ endMs }) => nowMs < endMs) : undefined
+  const state: PremiereState = row ? 'live' : hasBegun ? 'ended' : 'scheduled'
+  return { state, row, endsAtMs, nextChangeMs: row?.endMs ?? (hasBegun ? null : evening.startsAtMs) }
+}
+
+export const premiereStream = (world: World, premiereId: string): EventStream | undefined => {
+  const evening = findEvening(world, premiereId)
+  return evening && { read: () => evening.events, listeners: evening.listeners }
+}
+
+export function addEvent(evening: Evening, kind: string, payload: Record<string, unknown>): void {
+  const { premiereId, events, listeners } = evening
+  const sequence = events.length + 1
+  events.push({ eventId: randomUUID(), premiereId, sequence, kind, projectionVersion: projectionOf(evening), payload })
+  for (const listener of listeners) listener()
+}
+
+export const projectionOf = ({ premiereId }: Evening): string => `${premiereId}-projection-1`
+
+/** It lists the piece that is running and grows with the clock; nobody can see further. */
+export function writePlaylist(evening: Evening, nowMs: number, fromStart = false): string {
+  const rows = rowsOf(evening).filter(({ item }) => evening.kind !== 'stage' || item.type === 'episode_clip')
+  const passedMs = rows.reduce(
+    (sum, row) => sum + Math.min(Math.max(0, nowMs - row.startMs), row.endMs - row.startMs),
+    0,
+  )
+  const totalSeconds = rows.reduce((sum, { item }) => sum + item.durationSeconds, 0)
+  const isOver = nowMs >= (rows.at(-1)?.endMs ?? 0)
+  const count = isOver ? totalSeconds / PIECE_SECONDS : passedMs && Math.floor(passedMs / 1000 / PIECE_SECONDS) + 1
+  const untilMs = evening.startsAtMs + 24 * 3_600_000
+  const addressOf = (file: string): string =>
+    signMediaAddress(`/videos/${premiereFilmOf(evening.drama).mediaId}/720p/${file}`, untilMs)
+  return [
+    '#EXTM3U',
+    '#EXT-X-VERSION:7',
+    `#EXT-X-TARGETDURATION:${PIECE_SECONDS}`,
+    '#EXT-X-PLAYLIST-TYPE:EVENT',
+    '#EXT-X-INDEPENDENT-SEGMENTS',
+    ...(fromStart ? ['#EXT-X-START:TIME-OFFSET=0'] : []),
+    `#EXT-X-MAP:URI="${addressOf('head.mp4')}"`,
+    ...Array.from({ length: count }, (_, index) => [`#EXTINF:${PIECE_SECONDS},`, addressOf(`${index}.m4s`)]).flat(),
+    ...(isOver ? ['#EXT-X-ENDLIST'] : []),
+  ].join('\n')
+}
