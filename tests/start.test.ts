@@ -179,3 +179,26 @@ it('answers whoever taps before the first video shows anything', async () => {
   await page.getByRole('button', { name: '首映' }).tap()
   await expect.poll(() => page.url()).toContain('#/pages/launch/conference')
 })
+
+it('gives up the danmaku composer, and not the app, when somebody goes back before it is there', async () => {
+  const { page, origin } = await openApp({ path: '/pages/launch/conference' })
+  await page.evaluate(WELCOMED_TODAY)
+  let release = (): void => undefined
+  const isReleased = new Promise<void>((resolve) => (release = resolve))
+  await page.route(/home-late/, async (route) => {
+    await isReleased
+    await route.continue()
+  })
+  await page.goto(origin)
+  const button = page.getByRole('button', { name: '弹幕设置' }).first()
+  await button.tap()
+  await page.goBack()
+  await button.tap({ trial: true })
+  release()
+  await button.tap()
+  const composer = page.getByRole('textbox', { name: '弹幕输入' })
+  await composer.waitFor()
+  await page.goBack()
+  await composer.waitFor({ state: 'hidden' })
+  expect(page.url()).toContain('#/pages/consume/home')
+})

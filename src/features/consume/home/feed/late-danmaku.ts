@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { useLayer } from '@/platform/layers'
 import type { DanmakuViewState } from '../../danmaku/use-episode-danmaku'
 import { loadLateParts, whenLatePartsCome } from '../load-late-parts'
 import type { createHomeDanmaku } from './home-danmaku'
@@ -21,6 +22,7 @@ const NOT_YET: DanmakuViewState = Object.freeze({
 /** The feed's danmaku, which come after its first picture. Until then only a tap on their button brings them. */
 export function createLateDanmaku(core: HomeFeedCore) {
   const danmaku = shallowRef<HomeDanmaku>()
+  const isComposerWanted = shallowRef(false)
   let isOver = false
   let hasDraft = false
 
@@ -33,11 +35,16 @@ export function createLateDanmaku(core: HomeFeedCore) {
 
   function compose(feedItemId?: string, needsLogin?: boolean): void {
     if (danmaku.value) return danmaku.value.compose(feedItemId, needsLogin)
+    isComposerWanted.value = true
     void loadLateParts().then((parts) => {
       begin(parts)
-      danmaku.value?.compose(feedItemId, needsLogin)
+      if (isComposerWanted.value) danmaku.value?.compose(feedItemId, needsLogin)
+      isComposerWanted.value = false
     })
   }
+
+  // From the tap on there is something that a way back closes. It would leave the app.
+  useLayer({ back: () => (isComposerWanted.value = false), isShown: () => isComposerWanted.value })
 
   whenLatePartsCome(begin)
 
