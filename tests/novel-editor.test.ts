@@ -42,7 +42,7 @@ it.each([
   const points = await pointsOf(app)
   await service.fail({ path: `${STORY}/cover:generate`, does })
   await tap('AI 推荐')
-  await tap('生成封面')
+  await tap('确认生成')
   await shown(page, '本次生成结果暂未确认，请稍后再次点击 AI 推荐重试')
   await service.clearFaults()
 
@@ -105,7 +105,7 @@ it('shows a cover that was drawn while its story got a title, also when the serv
   const editor = await openEditor({ realLife: 3 })
   await editor.service.call('POST', '/dev/interviewer', { pace: 1 })
   await editor.tap('AI 推荐')
-  await editor.tap('生成封面')
+  await editor.tap('确认生成')
   await changeTitle(editor, '算盘')
   await editor.page.getByRole('button', { name: 'AI 推荐' }).waitFor()
   await expect.poll(() => editor.page.getByAltText('封面候选').isVisible()).toBe(true)

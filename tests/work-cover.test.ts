@@ -13,8 +13,8 @@ it('has a cover drawn whose first request was lost, pays for it once, and takes 
 
   await service.fail({ path: `/api/v1/dramas/${DRAMA}/cover:generate`, does: 'drop-request' })
   await tap('AI推荐')
-  await page.getByText('本次最高应付 30 积分。').waitFor()
-  await tap('生成封面')
+  await page.getByText('本次最高应付 30 积分，确认生成新的封面候选吗？').waitFor()
+  await tap('确认生成')
   await page.getByText('封面生成结果暂未确认').waitFor()
   await service.clearFaults()
   await page.reload()

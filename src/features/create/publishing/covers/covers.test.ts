@@ -73,16 +73,15 @@ async function answerQuestion(title: string, answer: 'confirmed' | 'cancelled' =
 }
 
 /** As the editors do it: the request is noted right before it leaves. */
-async function generate(answer?: 'cancelled') {
+async function generate(isAgreed = true) {
   const idempotencyKey = 'cover-1'
-  const generated = generateWorkCover({
+  return generateWorkCover({
     ...owner,
+    askForPoints: () => Promise.resolve(isAgreed),
     idempotencyKey,
     beforeRequest: (request) =>
       saveCoverPending(scope, { idempotencyKey, baselineCandidateId: '', baselineMediaId: 'm1', request }),
   })
-  await answerQuestion('生成封面', answer)
-  return generated
 }
 
 const settle = (forCover = false) => settlePendingCover(scope, { forCover, isCurrent: () => true })
@@ -93,14 +92,16 @@ it('draws a candidate for the price that was agreed to', async () => {
 })
 
 it('leaves nothing behind when the price is declined, or AI was never agreed to', async () => {
-  expect(await generate('cancelled')).toMatchObject({ serverCode: 'cover_generation_cancelled', message: '' })
+  expect(await generate(false)).toMatchObject({ serverCode: 'cover_generation_cancelled', message: '' })
   connectConsumerAuth({
     guardRequest: () => {
       throw new Error('ai_consent_required')
     },
   })
   server.sent = []
-  await expect(generateWorkCover(owner)).rejects.toThrow('ai_consent_required')
+  await expect(generateWorkCover({ ...owner, askForPoints: () => Promise.resolve(true) })).rejects.toThrow(
+    'ai_consent_required',
+  )
   expect(server.sent).toEqual([])
   expect([server.drawn.size, readCoverPending(scope)]).toEqual([0, null])
 })

@@ -1,7 +1,6 @@
 import { getConsumerSession, guardConsumerRequest } from '@/api/consumer-auth'
 import { assertConsumerScope, captureConsumerScope, type ConsumerServiceScope } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
-import { showModal, type ModalAnswer } from '@/platform/messages'
 import { fetchModelQuote, modelBillingHeaders, toastReservedPoints, type ModelQuote } from '../../billing/model-quote'
 import { coverFailure, coverRequestFailure, isDone } from './cover-answer'
 import { COVER_QUOTE_TIMEOUT_MS } from './cover-failures'
@@ -11,6 +10,8 @@ import { mapCoverGenerationFailure } from './map-cover-generation-failure'
 import { coverAddress, readWorkCover, sendCoverCall, type WorkCoverOwner } from './work-cover'
 
 export interface GenerateCoverOrder extends WorkCoverOwner {
+  /** Whether it may cost that much. Null: nobody knows beforehand. */
+  askForPoints: (points: number | null) => Promise<boolean>
   idempotencyKey?: string
   /**
    * Called when the creator has agreed and before anything is sent: the place to note the request. Nothing is sent when
@@ -43,7 +44,7 @@ export async function generateWorkCover(order: GenerateCoverOrder): Promise<Cove
 }
 
 async function agreeOnPrice(
-  { realm }: WorkCoverOwner,
+  { realm, askForPoints }: GenerateCoverOrder,
   service: ConsumerServiceScope,
 ): Promise<ModelQuote | CoverOperationFailure> {
   const account = getAccountState()
@@ -54,19 +55,8 @@ async function agreeOnPrice(
     return coverFailure('暂时无法获取封面生成报价，请稍后重试或上传图片', 'cover_quote_unavailable')
   }
   toastReservedPoints(quote)
-  const answer = await askForPoints(quote)
-  if (answer === 'unavailable') return generationFailure('cover_confirmation_failed')
-  const isAgreed = answer === 'confirmed' && account.getSessionGeneration() === generation
+  const isAgreed = (await askForPoints(quote.reservedPoints)) && account.getSessionGeneration() === generation
   return isAgreed ? quote : generationFailure('cover_generation_cancelled')
-}
-
-function askForPoints({ reservedPoints }: ModelQuote): Promise<ModalAnswer> {
-  const price = reservedPoints === null ? '本次费用按当前计费规则结算' : `本次最高应付 ${reservedPoints} 积分`
-  return showModal({
-    title: '生成封面',
-    content: `${price}。确认生成新的封面候选吗？当前封面会保留。`,
-    confirmText: '生成封面',
-  })
 }
 
 async function draw(

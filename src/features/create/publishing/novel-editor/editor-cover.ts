@@ -18,7 +18,7 @@ import {
 } from '../covers/cover-pending'
 import type { CoverOperationFailure } from '../covers/cover-records'
 import { settlePendingCover } from '../covers/cover-recovery'
-import { generateWorkCover } from '../covers/generate-work-cover'
+import { generateWorkCover, type GenerateCoverOrder } from '../covers/generate-work-cover'
 import { mapCoverGenerationFailure } from '../covers/map-cover-generation-failure'
 import { confirmWorkCover, discardWorkCover, uploadWorkCover, type WorkCoverOwner } from '../covers/work-cover'
 import type { EditorCore } from './editor-core'
@@ -43,7 +43,13 @@ export type EditorCover = ReturnType<typeof createEditorCover>
 /** The story's cover, and the ways to another one. At most one of them is under way. */
 export function createEditorCover(
   core: EditorCore,
-  picker: Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'>,
+  {
+    picker,
+    askForPoints,
+  }: { picker: Pick<ReturnType<typeof useImagePicker>, 'chooseUploadImage'> } & Pick<
+    GenerateCoverOrder,
+    'askForPoints'
+  >,
 ) {
   const { visit, story, work, isBusy, mayEdit, noteChange, readStory } = core
   const cover = shallowReactive({
@@ -145,6 +151,7 @@ export function createEditorCover(
     const idempotencyKey = `novel-cover-${Date.now().toString(36)}-${randomBase36(11)}`
     const result = await generateWorkCover({
       ...owner(),
+      askForPoints,
       idempotencyKey,
       beforeRequest(request) {
         if (!visit.isShown()) throw new Error('The page was left')

@@ -7,6 +7,7 @@ import { showToast } from '@/platform/messages'
 import { goBackOr, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
 import type { ReleasePreset } from '../release-presets'
 import { validateTag } from '../work-tags'
+import { usePointsConfirmation } from '../covers/use-points-confirmation'
 import { createEditorCore } from './editor-core'
 import { createEditorCover } from './editor-cover'
 import { hydrateNovelEditor } from './editor-loading'
@@ -24,7 +25,8 @@ export function useNovelEditor() {
   const picker = useImagePicker()
   const core = createEditorCore(visit)
   const { story, standing, work, gate, mayEdit } = core
-  const covers = createEditorCover(core, picker)
+  const points = usePointsConfirmation()
+  const covers = createEditorCover(core, { picker, askForPoints: points.ask })
   const { cover } = covers
   const publishState = createEditorStanding(core)
   const writing = createEditorWriting(core, covers, { server: () => server, refresh })
@@ -128,6 +130,7 @@ export function useNovelEditor() {
     view,
     isAllowed,
     picker,
+    points,
     save: (): void => void writing.saveNovelMetadata(),
     publish: (): void => void writing.publishNovel(),
     editTitle: editOn('/pages/create/novel-title-edit'),

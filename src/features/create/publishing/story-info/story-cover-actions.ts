@@ -24,7 +24,7 @@ import { createCoverLock } from './cover-lock'
 import type { StoryInfoCore } from './story-info-core'
 import type { StoryReading } from './story-info-reading'
 import type { StorySaving } from './story-info-saving'
-import type { usePointsConfirmation } from './use-points-confirmation'
+import type { usePointsConfirmation } from '../covers/use-points-confirmation'
 
 interface CoverParts {
   reading: StoryReading

@@ -16,7 +16,7 @@ import { createStoryReading } from './story-info-reading'
 import { createStorySaving } from './story-info-saving'
 import type { StoryInfoView } from './story-info-view'
 import { createStorySuggestions } from './story-suggestions'
-import { usePointsConfirmation } from './use-points-confirmation'
+import { usePointsConfirmation } from '../covers/use-points-confirmation'
 
 const ROUTE = '/pages/create/story-info-editor'
 const CREATE_TAB = '/pages/create/create-entry'

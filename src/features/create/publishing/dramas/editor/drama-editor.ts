@@ -4,6 +4,7 @@ import { useImagePicker } from '@/features/images/use-image-picker'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import type { ReleasePreset } from '../../release-presets'
 import { createEditorCore } from './editor-core'
+import { usePointsConfirmation } from '../../covers/use-points-confirmation'
 import { createEditorCover } from './editor-cover'
 import { createEditorReading } from './editor-reading'
 import { createEditorSaving } from './editor-saving'
@@ -42,7 +43,8 @@ export function useDramaEditor(assetId: string) {
   const { state } = core
   const picker = useImagePicker()
   const reading = createEditorReading(core)
-  const cover = createEditorCover(core, reading, picker)
+  const points = usePointsConfirmation()
+  const cover = createEditorCover(core, reading, { picker, askForPoints: points.ask })
   const saving = createEditorSaving(core, { reading, settleCover: cover.settle })
   const synopsis = createEditorSynopsis(core)
 
@@ -90,6 +92,7 @@ export function useDramaEditor(assetId: string) {
     assetId,
     view,
     picker,
+    points,
     cover,
     saving,
     synopsis,

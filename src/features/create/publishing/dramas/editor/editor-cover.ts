@@ -4,7 +4,7 @@ import { awaitPendingCover } from '../../covers/await-pending-cover'
 import { capturePendingCover, clearCoverPending, readCoverPending, saveCoverPending } from '../../covers/cover-pending'
 import type { CoverOperationFailure, CoverOperationResult } from '../../covers/cover-records'
 import { settlePendingCover, type CoverRecoveryResult } from '../../covers/cover-recovery'
-import { generateWorkCover } from '../../covers/generate-work-cover'
+import { generateWorkCover, type GenerateCoverOrder } from '../../covers/generate-work-cover'
 import { mapCoverGenerationFailure } from '../../covers/map-cover-generation-failure'
 import { confirmWorkCover, discardWorkCover, uploadWorkCover } from '../../covers/work-cover'
 import type { DramaWorkDetail } from '../../../works/work-lists'
@@ -60,7 +60,11 @@ function describeRecovery({ state, message, canRetry, refused }: CoverRecoveryRe
 }
 
 /** Changes the drama's cover: by a picture from the phone, or by a candidate that AI draws and its owner confirms. */
-export function createEditorCover(core: EditorCore, reading: EditorReading, picker: Picker) {
+export function createEditorCover(
+  core: EditorCore,
+  reading: EditorReading,
+  { picker, askForPoints }: { picker: Picker } & Pick<GenerateCoverOrder, 'askForPoints'>,
+) {
   const { state, assetId } = core
   const drama = { realm: 'drama', assetId } as const
   /** The answer about the last change of the cover was lost. */
@@ -140,6 +144,7 @@ export function createEditorCover(core: EditorCore, reading: EditorReading, pick
     const baselines = { baselineCandidateId: coverCandidateMediaId ?? '', baselineMediaId: coverMediaId ?? '' }
     const result = await generateWorkCover({
       ...drama,
+      askForPoints,
       idempotencyKey,
       beforeRequest(request) {
         if (!isCurrent()) throw new Error('cover_state_unavailable')

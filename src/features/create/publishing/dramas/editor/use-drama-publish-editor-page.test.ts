@@ -3,7 +3,6 @@ import { approvedVersion, sampleOwnedDrama, samplePublication } from '../../../.
 import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../../../tests/support/page-setup'
 import { parseQuery } from '@/lib/query'
-import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import { coverPendingKey, saveCoverPending } from '../../covers/cover-pending'
 import { clearPendingDramaOperation } from '../pending-drama-operation'
@@ -239,11 +238,9 @@ async function drawCover(reply: () => FeedReply) {
   app.server.answers['POST /api/v1/points/model-quote'] = () => ({ data: quote })
   app.server.answers[`POST ${DRAMA}/cover:generate`] = reply
   const { editor } = await open()
-  messages.setDrawn(true)
   void editor.cover.draw()
   await pass(300)
-  messages.state.modals[0]?.answer('confirmed')
-  messages.setDrawn(false)
+  editor.points.finish(true)
   await pass(300)
 }
 

@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
 
 /** Asks whether a cover may cost what it costs. A question that nobody has answered counts as a no when the next one comes. */
 export function usePointsConfirmation() {
@@ -11,6 +11,8 @@ export function usePointsConfirmation() {
     answer?.(isAgreed)
     answer = undefined
   }
+
+  onScopeDispose(() => finish(false))
 
   return {
     message,
