@@ -40,12 +40,13 @@ it('keeps a report that was begun, and leaves the tab by a swipe from either edg
 })
 
 it('closes one thing with each swipe: the question about unsent words, the drawer that it lies over, and the tab', async () => {
-  const { page, field, say } = await openNewTalk({ road: 'buttons' }, 'ios')
+  const { page, field, say, chooseKeyboard } = await openNewTalk({ road: 'buttons' }, 'ios')
   const named = (name: string) => page.getByRole('button', { name, exact: true })
   for (const text of ['外婆在灯笼巷修伞。', '她撑着红伞来接我。', '那把伞总是往我这边歪。']) await say(text)
   await named('确认故事方向').tap()
   await named('生成故事背景').tap()
   await named('确认故事背景').waitFor()
+  await chooseKeyboard()
   await field.fill('伞是舅舅送的')
   await named('查看故事背景').tap()
   const drawer = page.getByRole('dialog', { name: '故事创作资产' })

@@ -55,8 +55,9 @@ export function chatOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>) {
   async function chooseKeyboard(): Promise<void> {
     const keyboard = page.getByRole('button', { name: '切换到文本输入' })
     await keyboard.or(field).first().waitFor()
-    if (!(await keyboard.isVisible())) return
-    await keyboard.tap()
+    if (await keyboard.isVisible()) await keyboard.tap()
+    else if (await field.evaluate((element) => element === document.activeElement)) return
+    else await field.focus()
     // It comes a moment after the focus, and moves what somebody is about to tap.
     await page.waitForTimeout(200)
   }
