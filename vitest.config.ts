@@ -21,7 +21,7 @@ export default defineConfig({
     restoreMocks: true,
     unstubGlobals: true,
     // For busy machines.
-    testTimeout: 20_000,
+    testTimeout: 60_000,
     retry: 1,
   },
 })

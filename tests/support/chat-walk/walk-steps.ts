@@ -69,7 +69,8 @@ export async function takeStep(walk: Walk): Promise<void> {
 }
 
 export function tapOffer({ id, page, wishes }: WalkWindow, offer: Offer): void {
-  const [, text] = /^(?:resend|check) (.*)/.exec(offer.label) ?? []
-  if (text && !page.turns.sendLocked.value) wishes.push({ text, window: id })
+  const [, wish, text] = /^(resend|check) (.*)/.exec(offer.label) ?? []
+  // A text that is looked for leaves later, when nothing is on its way any more.
+  if (text && (wish === 'check' || !page.turns.sendLocked.value)) wishes.push({ text, window: id })
   void page.inLife(offer.tap)
 }

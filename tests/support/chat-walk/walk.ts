@@ -11,6 +11,8 @@ interface Wish {
   /** The chat in which it was written just then. */
   newIn?: string | null
   window: number
+  /** It has left the phone. */
+  hasLeft?: true
 }
 
 /** A window of a browser, or the only one of an app. */
@@ -41,10 +43,13 @@ export function beginWalk(seed: number) {
   const windowsOfPhone = chance.isIn(0.3) ? 2 : 1
 
   /** A text that fails may wait, but must not arrive by itself behind what was written after it in the same window. */
-  function checkOrder(wishes: readonly Wish[], text: string, chatId: string): void {
-    const wished = wishes.map((wish) => wish.text).lastIndexOf(text)
-    const later = wishes.slice(wished + 1).filter(({ window }) => window === wishes[wished]?.window)
-    if (later.some(({ newIn }) => newIn === chatId)) faults.push(`overtaken: ${text}`)
+  function checkOrder({ id, wishes }: Omit<WalkWindow, 'page'>, text: string, chatId: string): void {
+    const own = wishes.filter(({ window }) => window === id)
+    const wished = own.map((wish) => wish.text).lastIndexOf(text)
+    const wish = own[wished]
+    const later = wish ? own.slice(wished + 1) : []
+    if (later.some(({ newIn, hasLeft }) => hasLeft && newIn === chatId)) faults.push(`overtaken: ${text}`)
+    if (wish) wish.hasLeft = true
   }
 
   function openPage(window: Omit<WalkWindow, 'page'>): WalkPage {
@@ -54,7 +59,7 @@ export function beginWalk(seed: number) {
     const delivery = deliverBy(carry, server, chance, window.network)
     const { startStream } = delivery
     delivery.startStream = (request) => {
-      checkOrder(window.wishes, request.text, request.chatId)
+      checkOrder(window, request.text, request.chatId)
       return startStream(request)
     }
     const windowStorage = createKeyValueStorage(() => createSharedStorage(() => window.kept))
