@@ -26,6 +26,8 @@ const offline = ({ context }: OpenedChat): Promise<void> => context.setOffline(t
 async function leaveAndReturn({ page }: OpenedChat): Promise<void> {
   await page.getByRole('button', { name: '关闭创作，返回首页' }).tap()
   await page.locator('[data-tab-id="create"]:visible').tap()
+  // A page that is just opening takes no touches.
+  await page.waitForSelector('.page-stack:not(.is-changing)')
 }
 
 const BREAKAGES: Record<string, Breakage> = {
