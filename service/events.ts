@@ -10,7 +10,10 @@ const HEARTBEAT_MS = 15_000
 
 function findStream({ world, url }: Call): EventStream {
   const [, kind, id = ''] = /^(danmaku|premiere):(.+)$/.exec(url.searchParams.get('streamId') ?? '') ?? []
-  const stream = kind === 'danmaku' ? danmakuStream(world, id) : kind && premiereStream(world, id)
+  const stream =
+    kind === 'danmaku'
+      ? danmakuStream(world, id)
+      : kind && premiereStream(world, id, url.searchParams.get('cursorScope'))
   if (!stream) throw new Refusal(404, 'stream_not_found')
   return stream
 }

@@ -1,6 +1,6 @@
 // @vitest-environment node
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { decodeRealtimeResponse } from '@/features/launch/live/event-decode'
+import { decodeEventPage } from '@/features/launch/live/event-decode'
 import { decodeLiveSnapshot, decodeStageAudio } from '@/features/launch/live/live-decode'
 import { decodeMediaSource } from '@/features/launch/live/media-source-decode'
 import { decodeProgram, hasMediaIdentity } from '@/features/launch/live/program-decode'
@@ -65,11 +65,13 @@ it('lets the stream grow with the clock, and end with the last clip', async () =
 it('tells events in one order, a hundred at a time', async () => {
   const evening = await openEvening({ kind: 'stage' })
   await evening.change({ flowers: 130 })
-  const { projectionVersion } = decodeLiveSnapshot(await evening.ask('live-snapshot'))
+  const { projectionVersion, cursorScope } = decodeLiveSnapshot(await evening.ask('live-snapshot'))
   const streamId = `premiere:${evening.premiereId}`
   const read = async (after: number) => {
-    const events = await evening.fetchData(`/api/v1/events?streamId=${streamId}&afterSequence=${after}&limit=100`)
-    return decodeRealtimeResponse(events, { streamId, projectionVersion }).map(({ sequence }) => sequence)
+    const events = await evening.fetchData(
+      `/api/v1/events?streamId=${streamId}&afterSequence=${after}&cursorScope=${cursorScope}&limit=100`,
+    )
+    return decodeEventPage(events, { streamId, projectionVersion }).events.map(({ sequence }) => sequence)
   }
   const [first, rest] = [await read(0), await read(100)]
   expect([first.length, first.at(-1), rest.length, rest.at(-1)]).toEqual([100, 100, 30, 130])

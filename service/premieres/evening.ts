@@ -130,10 +130,14 @@ export function placeAt(evening: Evening, nowMs: number) {
   return { state, row, endsAtMs, nextChangeMs: row?.endMs ?? (hasBegun ? null : evening.startsAtMs) }
 }
 
-export const premiereStream = (world: World, premiereId: string): EventStream | undefined => {
+/** Whoever still reads in the scope of before a restart hears nothing more. */
+export function premiereStream(world: World, premiereId: string, scope: string | null): EventStream | undefined {
   const evening = findEvening(world, premiereId)
-  return evening && { read: () => evening.events, listeners: evening.listeners }
+  const read = () => (evening && scope === scopeOf(evening) ? evening.events : [])
+  return evening && { read, listeners: evening.listeners }
 }
+
+export const scopeOf = ({ scope }: Evening): string => `scope-${scope}`
 
 export function addEvent(evening: Evening, kind: string, payload: Record<string, unknown>): void {
   const { premiereId, events, listeners } = evening

@@ -1,4 +1,14 @@
-import { answer } from '../../service'
+import { monotonicNowMs } from '@/platform/clock'
+import { eventRoutes } from '../../service/events'
+import { mediaRoutes } from '../../service/media'
+import { findSamplePerson } from '../../service/people'
+import { findEvening, placeAt, rowsOf } from '../../service/premieres/evening'
+import { eveningRoutes } from '../../service/premieres/evening-routes'
+import { premiereTools } from '../../service/premieres/evening-tools'
+import { liveShareRoutes } from '../../service/premieres/live-share'
+import { createRouter } from '../../service/router'
+import { openSession } from '../../service/sessions'
+import { createWorld } from '../../service/world'
 
 interface Begin {
   kind: 'stage' | 'stitched' | 'items'
@@ -6,18 +16,22 @@ interface Begin {
   pace?: number
 }
 
-let worldCount = 0
+const route = createRouter({ ...eveningRoutes, ...liveShareRoutes, ...eventRoutes, ...mediaRoutes, ...premiereTools })
 
-/** An evening of the local back end in a world of its own, and somebody who is signed in there. */
+/** An evening of the local back end in a world of its own, for somebody who is signed in there. */
 export async function openEvening(begin: Begin) {
-  const headers: Record<string, string> = { 'x-service-world': `evening-${(worldCount += 1)}` }
+  const world = createWorld()
+  const { accessToken } = openSession(world, findSamplePerson('chenmo')?.userId ?? '')
+  const headers = {
+    authorization: `Bearer ${accessToken}`,
+    'x-lumo-premiere-stage': 'true',
+  }
+  let changedAtMs = -Infinity
 
   const fetchResponse = (path: string, body?: object): Promise<Response> => {
     const init = body && { method: 'POST', body: JSON.stringify(body) }
     const type = body && { 'content-type': 'application/json' }
-    return answer(new Request(`http://localhost${path}`, { ...init, headers: { ...headers, ...type } }), {
-      isLocal: true,
-    })
+    return route(new Request(`http://localhost${path}`, { ...init, headers: { ...headers, ...type } }), world)
   }
   const fetchData = async (path: string, body?: object): Promise<unknown> => {
     const response = await fetchResponse(path, body)
@@ -26,11 +40,14 @@ export async function openEvening(begin: Begin) {
     return reply.data
   }
 
-  const signIn = (await fetchData('/dev/sign-in?as=chenmo')) as { refreshToken: string }
-  const session = (await fetchData('/api/v1/auth/refresh', signIn)) as { accessToken: string }
-  headers.authorization = `Bearer ${session.accessToken}`
-  headers['x-lumo-premiere-stage'] = 'true'
   const { premiereId } = (await fetchData('/dev/premieres', begin)) as { premiereId: string }
+  const evening = findEvening(world, premiereId)
+  if (!evening) throw new Error('no evening has begun')
+
+  const streamSeconds = (): number =>
+    rowsOf(evening)
+      .filter(({ item }) => evening.kind === 'stitched' || item.type === 'episode_clip')
+      .reduce((sum, { startMs, endMs }) => sum + Math.max(0, Math.min(Date.now(), endMs) - startMs), 0) / 1000
 
   return {
     premiereId,
@@ -38,6 +55,27 @@ export async function openEvening(begin: Begin) {
     fetchText: async (path: string): Promise<string> => (await fetchResponse(path)).text(),
     /** Of this premiere. */
     ask: (path: string, body?: object) => fetchData(`/api/v1/premieres/${premiereId}/${path}`, body),
-    change: (order: object) => fetchData('/dev/premieres', { premiereId, ...order }),
+    change(order: object): Promise<unknown> {
+      changedAtMs = monotonicNowMs()
+      return fetchData('/dev/premieres', { premiereId, ...order })
+    },
+    changedAtMs: () => changedAtMs,
+    eventCount: () => evening.events.length,
+    secondsLeft: () => (placeAt(evening, Date.now()).endsAtMs - Date.now()) / 1000,
+    /** The last second of the film that a player can have: a stream lists the piece that is running. */
+    loadableSecond: () => (evening.kind === 'items' ? Infinity : Math.floor(streamSeconds() / 2) * 2 + 2),
+    /** What everybody should see now, told by the server's own clock. */
+    truth() {
+      const { row } = placeAt(evening, Date.now())
+      const hasFilm = row && (evening.kind === 'stage' ? row.item.type === 'episode_clip' : Boolean(row.item.mediaId))
+      const own = row ? (Date.now() - row.startMs) / 1000 : 0
+      return {
+        itemId: row?.item.programItemId,
+        second: hasFilm ? (evening.kind === 'items' ? own : streamSeconds() - 3) : null,
+        isClip: row?.item.type === 'episode_clip',
+        /** Nobody can still be where all were before. */
+        isSure: own > 8,
+      }
+    },
   }
 }

@@ -30,10 +30,11 @@ export interface EventReader {
 /** Gives nothing for an event that isn't the reader's, or a danmaku that can't be shown. */
 export function decodeRealtimeEvent(value: unknown, reader: EventReader): PremiereRealtimeEvent | undefined {
   const event = decodeAt('', realtimeEventSchema, value)
-  if (premiereStreamId(event.premiereId) !== reader.streamId) return undefined
-  if (event.projectionVersion !== reader.projectionVersion) return undefined
-  return isReadable(event) ? event : undefined
+  return isFor(reader, event) ? event : undefined
 }
+
+const isFor = ({ streamId, projectionVersion }: EventReader, event: PremiereRealtimeEvent): boolean =>
+  premiereStreamId(event.premiereId) === streamId && event.projectionVersion === projectionVersion && isReadable(event)
 
 function isReadable(event: PremiereRealtimeEvent): boolean {
   try {
@@ -49,9 +50,32 @@ const responseSchema = openRecord(
   'realtime response must be an object',
 )
 
+/** Events in the order of the server, some of which may have been left out. */
+export interface EventPage {
+  events: readonly PremiereRealtimeEvent[]
+  /** Of the last event that was sent, readable or not: behind it one reads on. 0 for none. */
+  lastSequence: number
+  /** There may be more. */
+  isFull: boolean
+}
+
+export interface LiveEventListener {
+  onEvents(events: readonly PremiereRealtimeEvent[]): void
+  /** Told once. Whoever wants to hear more subscribes again. */
+  onDisconnect(): void
+}
+
+export const EVENTS_PER_PAGE = 100
+
 /** One event that breaks a rule fails them all: whoever went on behind it would never hear of it. */
-export const decodeRealtimeResponse = (value: unknown, reader: EventReader): PremiereRealtimeEvent[] =>
-  decodeAt('', responseSchema, value).items.flatMap((item) => decodeRealtimeEvent(item, reader) ?? [])
+export function decodeEventPage(value: unknown, reader: EventReader): EventPage {
+  const items = decodeAt('', responseSchema, value).items.map((item) => decodeAt('', realtimeEventSchema, item))
+  return {
+    events: items.filter((event) => isFor(reader, event)),
+    lastSequence: Math.max(0, ...items.map(({ sequence }) => sequence)),
+    isFull: items.length >= EVENTS_PER_PAGE,
+  }
+}
 
 export const premiereDanmakuSchema = exactRecord({
   actorRole: v.pipe(filled, v.picklist(['audience', 'creator'], ' must be audience|creator')),

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { isStrictInstant } from '@/lib/date-time'
 import { isCredentialFreeHttpsUrl } from '@/lib/http-url'
 import { at, sampleProgram, sampleSnapshot, START_MS } from '../../../../tests/support/sample-evening'
-import { decodePremiereDanmakuEvent, decodeRealtimeResponse } from './event-decode'
+import { decodePremiereDanmakuEvent, decodeEventPage } from './event-decode'
 import { decodeLiveSnapshot, decodeStageAudio } from './live-decode'
 import { decodeMediaSource } from './media-source-decode'
 import { decodeProgram } from './program-decode'
@@ -109,7 +109,7 @@ describe('events', () => {
     ...{ danmakuId: 'd1', programItemId: 'item-2', programOffsetMs: 5, content: '' },
     ...{ actorRole: 'audience', actorDisplayName: '小满', occurredAt: at(0) },
   }
-  const read = (...items: unknown[]) => decodeRealtimeResponse({ items }, reader).map(({ eventId }) => eventId)
+  const read = (...items: unknown[]) => decodeEventPage({ items }, reader).events.map(({ eventId }) => eventId)
 
   it('leaves out those of others, and danmaku that can not be shown', () => {
     const half = { ...event, eventId: 'e4', kind: 'premiere.danmaku', payload: { ...danmaku, occurredAt: undefined } }
@@ -123,7 +123,7 @@ describe('events', () => {
   it('fails as a whole when one is broken', () => {
     expect(() => read(event, { ...event, sequence: 0 })).toThrow('sequence must be a safe integer >= 1')
     expect(() => read({ ...event, payload: 'x' })).toThrow('realtime event payload must be an object')
-    expect(() => decodeRealtimeResponse({}, reader)).toThrow('realtime.items must be an array')
+    expect(() => decodeEventPage({}, reader)).toThrow('realtime.items must be an array')
   })
 
   it('knows a danmaku without words from one with strange ones', () => {

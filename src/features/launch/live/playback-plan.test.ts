@@ -50,7 +50,8 @@ describe('the common second', () => {
     ]
     expect(planPlayback(facts(rows, 4), ms(6.5))).toEqual({ key: 'p1|item-1|film-1|1|d1', source: 'item', second: 6.5 })
     expect(secondAt(facts(rows, 50), 50)).toBe(5)
-    expect(secondAt(facts(rows, 4), 40)).toBe(15)
+    // The answer about the next item is late.
+    expect(secondAt(facts(rows, 4), 17)).toBe(17)
   })
 
   it('of a stream counts the clips before, and lies three seconds behind its growing end', () => {

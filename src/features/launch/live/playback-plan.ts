@@ -1,7 +1,7 @@
 import { isStitchedProgram, playbackKeyOf, secondsOf, stitchedKeyOf, type LiveSessionState } from './live-session'
 import { hasMediaIdentity, PLAYABLE_ITEM_TYPES } from './program-decode'
 import { sceneForLiveState, type LiveScene } from './scenes'
-import { isInStream, stitchedTimeline } from './stitched-timeline'
+import { stitchedTimeline } from './stitched-timeline'
 
 /** What the player last told, and when on the server's clock. */
 export interface FilmReport {
@@ -20,7 +20,7 @@ export interface EveningFacts {
   film: FilmReport
 }
 
-/** The film that is on, and its second that everybody sees now. */
+/** The film that is on, and its second that everybody sees now. It runs on until the server tells of the next one. */
 export interface PlaybackPlan {
   key: string
   source: 'item' | 'stitched'
@@ -43,7 +43,7 @@ export function planPlayback(facts: EveningFacts, serverNowMs: number): Playback
   const { currentItem: item, premiereId } = state
   const key = item && PLAYABLE_ITEM_TYPES.has(item.type) ? playbackKeyOf(premiereId, item) : null
   if (!item || !key) return null
-  const second = clamp((serverNowMs - Date.parse(item.itemStartAt)) / 1000, item.durationSeconds)
+  const second = Math.max(0, (serverNowMs - Date.parse(item.itemStartAt)) / 1000)
   return { key, source: 'item', second }
 }
 
@@ -55,13 +55,12 @@ function planStream(facts: EveningFacts, serverNowMs: number): PlaybackPlan | nu
 }
 
 function streamSecond(state: LiveSessionState, serverNowMs: number): number | null {
-  const { currentItem: item, program, stagePresentation } = state
+  const { currentItem: item } = state
   const timeline = stitchedTimeline(state)
   const start = item && timeline.startSeconds.get(item.programItemId)
   if (!item || start === undefined || start === null) return null
   const passed = (serverNowMs - Date.parse(item.itemStartAt)) / 1000
-  const length = secondsOf(program.filter((one) => isInStream(one, stagePresentation)))
-  return clamp(start + passed - STITCHED_DELAY_SECONDS, length)
+  return Math.max(0, start + passed - STITCHED_DELAY_SECONDS)
 }
 
 function isStreamOn(facts: EveningFacts, serverNowMs: number): boolean {
@@ -146,5 +145,3 @@ export function nextLookMs({ state, film }: EveningFacts, serverNowMs: number): 
   const nextMs = Math.min(...moments.filter((moment) => moment > serverNowMs))
   return Number.isFinite(nextMs) ? Math.min(nextMs - serverNowMs, LONGEST_TIMER_MS) : null
 }
-
-const clamp = (seconds: number, length: number): number => Math.min(Math.max(0, seconds), length)

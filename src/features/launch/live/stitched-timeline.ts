@@ -33,4 +33,4 @@ export function stitchedTimeline({
   }
 }
 
-export const isInStream = ({ type }: ProgramItem, hasStage = false): boolean => !hasStage || type === 'episode_clip'
+const isInStream = ({ type }: ProgramItem, hasStage = false): boolean => !hasStage || type === 'episode_clip'
