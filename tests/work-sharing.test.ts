@@ -18,7 +18,7 @@ it('has the ways to share ready before somebody asks for them', async () => {
   expect(await page.getByRole('button', { name: '复制链接' }).isVisible()).toBe(true)
 })
 
-it('keeps the button below a poster clear of the edge that the phone keeps for itself', async () => {
+it('keeps the button below a poster clear of the edge, and leads from there back to the button that shares', async () => {
   const { page } = await openApp({ as: 'linwan', path: '/pages/consume/drama-detail?releaseId=drama-umbrella' })
   await page.getByRole('button', { name: '分享', exact: true }).tap()
   await page.getByRole('button', { name: '生成分享图' }).tap()
@@ -26,6 +26,14 @@ it('keeps the button below a poster clear of the edge that the phone keeps for i
   await save.waitFor()
   const { y = 0, height = 0 } = (await save.boundingBox()) ?? {}
   expect(y + height).toBeLessThanOrEqual(844 - 20)
+
+  const panel = page.getByRole('dialog', { name: '分享至' })
+  await page.goBack()
+  await panel.waitFor()
+  await page.goBack()
+  await panel.waitFor({ state: 'detached' })
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  await expect.poll(focused).toBe('分享')
 })
 
 it('leaves a shared page usable when the connection is lost before somebody shares it', async () => {

@@ -45,7 +45,7 @@ export function useLayer(options: LayerOptions): Readonly<Ref<number>> {
     close = undefined
     if (!isOpen) return
     number.value = lastNumber += 1
-    close = openLayer({ ...options, page, number: number.value, focusBefore: lastControl() })
+    close = openLayer({ ...options, page, number: number.value, focusBefore: lastControl() ?? controlBelow() })
   }
 
   watch(() => options.isShown?.() ?? true, follow, { immediate: true })
@@ -100,6 +100,10 @@ function topLayer(): OpenLayer | undefined {
   const isReachable = (layer: OpenLayer): boolean => isOnShownPage(layer) && !panelOf(layer)?.closest('[inert]')
   return openLayers.filter(isReachable).at(-1)
 }
+
+/** By which control the layers were opened that are there, for one that comes back after its own control has gone. */
+const controlBelow = (): HTMLElement | undefined =>
+  openLayers.filter((layer) => isOnShownPage(layer) && layer.focusBefore?.isConnected).at(-1)?.focusBefore
 
 function takeFocus(layer: OpenLayer): void {
   const panel = panelOf(layer)

@@ -16,3 +16,12 @@ it('lets nothing but `useLayer` lift what lies over a page', () => {
   const high = lifted.filter(({ isHigh }) => isHigh).map(({ path }) => path)
   expect(high).toEqual([ABOVE_ALL_PAGES])
 })
+
+it('lets nothing but `useLayer` cover a page', () => {
+  const covering = Object.entries(files).filter(
+    ([path, text]) => path.endsWith('.vue') && text.includes('aria-modal="true"'),
+  )
+  expect(covering.length).toBeGreaterThan(10)
+  const others = covering.filter(([, text]) => !text.includes('useLayer(')).map(([path]) => path)
+  expect(others).toEqual(['/src/platform/messages/ModalDialog.vue'])
+})
