@@ -31,6 +31,7 @@ export function createReplyReading(core: ConversationCore, parts: ReplyParts) {
       errands.showReply(errand, { content, seq, ...markdownOf(content) }),
     )
     let watchdog: ReturnType<typeof setTimeout> | undefined
+    let hasBegun = false
 
     const waitForMore = (): void => {
       clearTimeout(watchdog)
@@ -41,6 +42,7 @@ export function createReplyReading(core: ConversationCore, parts: ReplyParts) {
 
     function takeChunk(chunk: ReplyChunk): void {
       if (!isAwaited()) return
+      hasBegun = true
       waitForMore()
       outcomes.awaitReply(errand)
       text.add(chunk)
@@ -51,7 +53,8 @@ export function createReplyReading(core: ConversationCore, parts: ReplyParts) {
       text.flush()
       const code = turnFailureCode(error)
       if (error.authRecoveryFailed) outcomes.pause(errand)
-      else if (code && error.terminal) outcomes.fail(errand, code, error.lastSeq)
+      // What the server has never begun can be sent again. Only the server knows.
+      else if (code && error.terminal && hasBegun) outcomes.fail(errand, code, error.lastSeq)
       else void observe(errand)
     }
 
@@ -61,6 +64,7 @@ export function createReplyReading(core: ConversationCore, parts: ReplyParts) {
       onChunk: takeChunk,
       onTool({ name }) {
         if (!isAwaited()) return
+        hasBegun = true
         waitForMore()
         outcomes.noteTool(errand, name)
         outcomes.showTool(errand, name)

@@ -50,7 +50,10 @@ function answerWith(server: TestInterviewer, answer: (handlers: ChatStreamHandle
 it.each<[string, (handlers: ChatStreamHandlers) => void, string]>([
   [
     'the server gives the turn up',
-    ({ onError }) => onError({ error: 'creation_chat_turn_failed', terminal: true, lastSeq: 1 }),
+    ({ onTool, onError }) => {
+      onTool({ name: 'story_ingest' })
+      onError({ error: 'creation_chat_turn_failed', terminal: true, lastSeq: 1 })
+    },
     '回复未完成，内容已保留',
   ],
   ['the reply is blank', ({ onDone }) => onDone({ reply: ' ', lastSeq: 1 }), '暂时没有收到回复'],
@@ -404,9 +407,12 @@ it('forgets what was written in a chat that is gone', async () => {
   expect(listPendingTurns(owner)).toEqual([])
 })
 
-it('offers to send again what the server has taken and never begun', async () => {
+it.each<[string, Parameters<ChatStreamHandlers['onError']>[0]]>([
+  ['the connection breaks', { error: 'stream_transport_error' }],
+  ['the server gives it up', { error: 'creation_chat_turn_failed', terminal: true }],
+])('offers to send again what the server has taken and never begun when %s', async (_case, error) => {
   const server = createTestInterviewer()
-  answerWith(server, ({ onError }) => onError({ error: 'stream_transport_error' }))
+  answerWith(server, ({ onError }) => onError(error))
   const chat = await open(server)
   void chat.send(TEXT)
   await seconds(0.1)
