@@ -1,4 +1,4 @@
-import { decodePointsShortfall } from '../../billing/points-shortfall'
+import { decodePointsShortfall, type PointsShortfall } from '../../billing/points-shortfall'
 import type { ChatState } from '../api/chat-records'
 import { decodeInterviewExport } from '../history/interview-export'
 import type { ConversationCore } from './state'
@@ -17,11 +17,14 @@ export function applyChatState(state: State, record: ChatState): void {
 
 function applyPoints(state: State, billingRequired: unknown): void {
   const requirement = decodePointsShortfall(billingRequired)
-  const isKnown = JSON.stringify(requirement) === JSON.stringify(state.pointsRequirement?.requirement)
-  // Every message says it again, and whoever has read it once has closed it.
+  const isKnown = amountOf(requirement) === amountOf(state.pointsRequirement?.requirement)
+  // Every message says it again, under a name of its own, and whoever has read it once has closed it.
   if (requirement && !isKnown) state.pointsRequirement = { requirement }
   if (billingRequired === null) state.pointsRequirement = null
 }
+
+const amountOf = (missing: PointsShortfall | null | undefined): string =>
+  JSON.stringify(missing && { ...missing, startIntentId: undefined })
 
 function applyPreset(state: State, { activePreset, assetProgress, planProgress }: ChatState): void {
   // Records of the curator can arrive late; the work never goes back from the architect to them.

@@ -219,8 +219,11 @@ it('asks for the same points once, however often the server says so', async () =
     comparison: 'gte',
     mode: 'turn',
   }
-  const billingRequired = { ...missing, mode: 'background', startIntentId: 'start' }
-  answerWith(server, ({ onDone }) => onDone({ reply: '好', lastSeq: 2, replySeq: 2, billingRequired }))
+  let starts = 0
+  answerWith(server, ({ onDone }) => {
+    const billingRequired = { ...missing, mode: 'background', startIntentId: `start-${(starts += 1)}` }
+    onDone({ reply: '好', lastSeq: 2, replySeq: 2, billingRequired })
+  })
   const chat = await open(server)
   await answered(chat.send(TEXT))
   const asked = chat.pointsRequirement.value

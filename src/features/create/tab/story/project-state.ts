@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { readUntil } from '@/lib/read-until'
 import type { CreationChatApi, CreationState } from '../../chat/api/creation-chat-api'
 import type { CreationNotice } from '../../chat/api/creation-notices'
 import { isGenerationBusy } from '../../project/asset-reading'
@@ -20,6 +21,8 @@ export interface RefreshOptions {
 }
 
 interface ProjectListeners {
+  /** The direction of this story has been said yes to. */
+  isBegun(storyId: string): boolean
   /** Whether a command for this story still waits for its end. */
   hasOpenWork(storyId: string): boolean
   /** Settles what the project shows to be over. Tells how far the making of it is, if there is any. */
@@ -96,7 +99,11 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     const counts = (): boolean => own === latestRead && isSameVisit() && isCurrent()
     if (isOfOther(storyId)) clear()
     try {
-      const state = await api.fetchCreationState(storyId)
+      const isExpected = (): boolean => project.value?.storyId === storyId || parts.isBegun(storyId)
+      const state = await readUntil(
+        () => api.fetchCreationState(storyId),
+        (found) => found.project !== null || !counts() || !isExpected(),
+      )
       if (!counts() || !accepts(state.project)) return false
       readFailure.value = null
       paths.record(storyId, talk.chatId(), state.project)

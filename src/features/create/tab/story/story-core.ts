@@ -58,6 +58,7 @@ export function createStoryCore(visit: Visit, room: Pick<ConversationRoom, 'conv
   const state = createProjectState(talk, api, {
     paths,
     focus,
+    isBegun: (storyId) => direction.loop.value?.phase === 'confirmed' && direction.storyId.value === storyId,
     hasOpenWork: (storyId): boolean =>
       commands.pending.value?.storyId === storyId || (queue.standing() !== null && queue.head()?.storyId === storyId),
     settleBy: (project): (string | undefined)[] => [commands.settleBy(project), queue.settleBy(project)],
