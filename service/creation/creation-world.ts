@@ -6,7 +6,7 @@ export interface ChatMessage {
   role: 'user' | 'assistant'
   /** A spoken message has no text of its own. */
   kind?: 'voice'
-  voice?: object
+  voice?: { transcript: string }
   text: string
   createdAt: string
   /** A message of the user's, and the attempt that brought it. */

@@ -15,7 +15,7 @@ const LONGEST_QUOTE = 60
 export function readTelling(messages: readonly ChatMessage[]): Telling {
   const texts = messages
     .filter(({ role }) => role === 'user')
-    .map(({ text }) => text.trim())
+    .map(({ text, voice }) => (voice?.transcript ?? text).trim())
     .filter((text) => text.length >= 6)
   const heard = texts.map(listen)
   const first = (name: 'who' | 'where' | 'when' | 'thing'): string | undefined =>

@@ -61,6 +61,8 @@ export async function deliverVoice(
     inputAttemptId: attemptId,
     clientRequestId: status.clientRequestId,
   }
+  // A story is made of all that was told, also of this.
+  chat.messages.push({ ...spoken, voice: { ...voiceInHistory(message), transcript: text } })
   const said = answerMessage(creation, chat, {
     text,
     clientRequestId: attemptId,
@@ -73,7 +75,7 @@ export async function deliverVoice(
     createdAt: new Date().toISOString(),
     replyToUserMessageEventId: userMessageEventId,
   }
-  chat.messages.push(spoken, answer)
+  chat.messages.push(answer)
   message.outcome = said.receipt(answer)
   chat.title ||= Array.from(text).slice(0, 12).join('')
   for (const intent of chat.intents) if (intent.attemptId === attemptId) intent.state = 'accepted'

@@ -25,6 +25,35 @@ it('takes no words while it is locked, and keeps the focus', async () => {
   expect(composer.get('textarea').attributes('disabled')).toBeUndefined()
 })
 
+const speaking = {
+  inputMode: 'voice',
+  isRecording: false,
+  elapsedSeconds: 75,
+  waveform: [0.5],
+  limitReached: false,
+  countdownSeconds: 0,
+  countdownVisible: false,
+} as const
+
+function speak(isRecording: boolean, inputLocked = false, sendLocked = false) {
+  const done: string[] = []
+  const note = (name: string) => () => void done.push(name)
+  const composer = mount(CreateChatComposer, {
+    props: {
+      composer: { draft: '', draftRevision: 0, calls: 0, inputLocked, sendLocked },
+      sendLocked,
+      recording: { ...speaking, isRecording },
+      operations: {
+        toggleInputMode: note('toggleInputMode'),
+        voiceStart: note('voiceStart'),
+        voiceEnd: note('voiceEnd'),
+        voiceCancel: note('voiceCancel'),
+      },
+    },
+  })
+  return { composer, done }
+}
+
 type Lock = 'inputLocked' | 'sendLocked'
 
 it.each<[Lock | undefined, boolean, string[]]>([
@@ -34,29 +63,13 @@ it.each<[Lock | undefined, boolean, string[]]>([
   ['sendLocked', true, ['voiceCancel', 'voiceEnd']],
   ['inputLocked', true, ['voiceCancel']],
 ])('lets one speak as far as the talk allows: %s, recording: %s', async (lock, isRecording, expected) => {
-  const done: string[] = []
-  const note = (name: string) => () => void done.push(name)
-  const composer = mount(CreateChatComposer, {
-    props: {
-      composer: { draft: '', draftRevision: 0, inputLocked: lock === 'inputLocked', sendLocked: lock !== undefined },
-      sendLocked: lock !== undefined,
-      recording: {
-        inputMode: 'voice',
-        isRecording,
-        elapsedSeconds: 75,
-        waveform: [0.5],
-        limitReached: false,
-        countdownSeconds: 0,
-        countdownVisible: false,
-      },
-      operations: {
-        toggleInputMode: note('toggleInputMode'),
-        voiceStart: note('voiceStart'),
-        voiceEnd: note('voiceEnd'),
-        voiceCancel: note('voiceCancel'),
-      },
-    },
-  })
+  const { composer, done } = speak(isRecording, lock === 'inputLocked', lock !== undefined)
   for (const button of composer.findAll('.recording-controls button')) await button.trigger('click')
   expect(done).toEqual(expected)
+})
+
+it('lets somebody who speaks go on by speaking', async () => {
+  const { composer, done } = speak(false)
+  await composer.setProps({ composer: { ...composer.props('composer'), calls: 1 } })
+  expect(done).toEqual(['voiceStart'])
 })

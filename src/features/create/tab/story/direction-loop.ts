@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { readUntil } from '@/lib/read-until'
 import { showToast } from '@/platform/messages'
 import type { CreationChatApi, LoopCommandOutcome } from '../../chat/api/creation-chat-api'
 import { decodeCreationLoop, loopStoryId, type CreationLoop } from '../../chat/loop/creation-loop'
@@ -41,13 +42,23 @@ export function createDirectionLoop(
   const loop = shallowRef<CreationLoop | null>(null)
   const committing = createOneAtATime()
   let latestRead = 0
+  /** The server has seen a story in what was told, and somebody may still be told that there is none. */
+  let isAwaited = false
 
   /** Without an id, the one that its teller is in. A read that fails changes nothing. */
   async function read(loopId?: string): Promise<void> {
     const own = ++latestRead
     const isSameVisit = talk.captureVisit()
-    const found = await (loopId ? readLoopById(api, loopId) : readLoop(() => api.fetchLoop('story_direction')))
-    if (own !== latestRead || !isSameVisit() || found.status === 'unknown') return
+    const isCurrent = (): boolean => own === latestRead && isSameVisit()
+    const isNews = (next: CreationLoop | null): boolean =>
+      next !== null && (next.id !== loop.value?.id || next.stateVersion !== loop.value.stateVersion)
+    const found = await readUntil(
+      () => (loopId ? readLoopById(api, loopId) : readLoop(() => api.fetchLoop('story_direction'))),
+      (reading) => !isAwaited || !isCurrent() || (reading.status === 'found' && isNews(reading.loop)),
+    )
+    if (!isCurrent()) return
+    isAwaited = false
+    if (found.status === 'unknown') return
     loop.value = found.status === 'found' ? found.loop : null
   }
 
@@ -105,9 +116,15 @@ export function createDirectionLoop(
     isBusy: committing.isBusy,
     releaseStale: committing.releaseStale,
     read,
+    /** Something new is there to be read. */
+    readNews(): Promise<void> {
+      isAwaited = true
+      return read()
+    },
     commit,
     forget(): void {
       latestRead += 1
+      isAwaited = false
       loop.value = null
     },
   }

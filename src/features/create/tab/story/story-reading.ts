@@ -1,4 +1,5 @@
 import { watch } from 'vue'
+import { isObjectRecord } from '@/lib/object-record'
 import type { CreateChatConversation, IdentifiedDiscussion } from '../../chat/conversation/conversation-types'
 import type { PendingCreationCommand } from '../../chat/records/creation-commands'
 import type { PendingDiscussion } from '../../chat/records/pending-discussions'
@@ -64,7 +65,7 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
   const listeners: Listeners = {
     onAssessment(assessment) {
       if (!assessment || conversation.restoreState.value !== 'ready') return
-      void direction.read()
+      void (isEnough(assessment) ? direction.readNews() : direction.read())
       void state.refresh()
     },
     onCreationAnswer({ status }) {
@@ -118,3 +119,9 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
     },
   }
 }
+
+/** The server then looks for the direction of a story by itself. */
+const isEnough = (assessment: unknown): boolean =>
+  isObjectRecord(assessment) &&
+  isObjectRecord(assessment.cardEligibility) &&
+  assessment.cardEligibility.eligible === true

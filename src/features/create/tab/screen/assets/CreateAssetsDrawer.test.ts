@@ -73,6 +73,19 @@ it('confirms the whole outline with the version that was read', async () => {
   expect(drawer.emitted('action')).toHaveLength(1)
 })
 
+it('takes no yes to a way of telling before one is chosen, and says why', async () => {
+  const method = (selectedOptionId?: string) => {
+    const content = { options: [{ id: 'letter', title: '写一封信' }], selectedOptionId }
+    return projectOf({ assets: { method: { status: 'draft', draft: { id: 'r', hash: 'h', content } } } })
+  }
+  drawer = open({ stage: 'method' }, { project: method() })
+  expect(button('确认创作方式')?.attributes('disabled')).toBeDefined()
+  expect(drawer.text()).toContain('先选定一种创作方式')
+  await drawer.setProps({ project: method('letter') })
+  expect(button('确认创作方式')?.attributes('disabled')).toBeUndefined()
+  expect(drawer.text()).not.toContain('先选定一种创作方式')
+})
+
 it('says that a chapter has left the outline', () => {
   drawer = open({ chapterId: 'gone' })
   expect(drawer.find('[role="alert"]').text()).toContain('这章内容已更新')

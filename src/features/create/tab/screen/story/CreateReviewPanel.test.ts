@@ -32,6 +32,16 @@ it('confirms the summary that was read, where a button may do that', async () =>
   expect(led.panel.text()).toContain('也可以输入或说「确认这条」。')
 })
 
+it('shows the words beside the yes to them, and folds away what is done', async () => {
+  const done = { ...item, id: 'i0', stage: 'background', status: 'confirmed' }
+  const { panel } = await open({ reviewLedger: { items: [done, item] } })
+  const steps = () => panel.findAll('.review-panel__items button').map((step) => step.text())
+  expect(panel.find('.review-panel__words').text()).toBe('一把红伞')
+  expect(steps()).toEqual(['查看已确认的已确认 1 条', '2 · 方向待确认'])
+  await panel.find('.review-panel__items button').trigger('click')
+  expect(steps()).toHaveLength(3)
+})
+
 it('folds up for another chat', async () => {
   const { panel } = await open()
   await panel.setProps({ project: { ...panel.props('project'), sessionId: 'another' } })
