@@ -1,47 +1,50 @@
 import { expect, it } from 'vitest'
-import { openNewTalk } from './support/create-tab'
+import { openNewTalk, SERVERS } from './support/create-tab'
 
 const TOLD = '我想讲讲我外婆，她在灯笼巷修伞。'
 
-it('leads an interview through the curator to a finished story, with a reload after every step', async () => {
-  const { page, say, rows, countOnServer } = await openNewTalk({ road: 'interview' })
-  await say(TOLD)
-  await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：.{9}/)])
-  await say('结束采访')
-  const question = expect.stringMatching(/^记者：采访先到这里/)
-  await expect.poll(() => rows(2)).toEqual(['我：结束采访', question])
-  await page.reload()
-  await expect.poll(() => rows(2)).toEqual(['我：结束采访', question])
+it.each(SERVERS)(
+  'leads an interview through the curator to a story, with reloads and a server $server',
+  async ({ realLife }) => {
+    const { page, say, rows, countOnServer } = await openNewTalk({ road: 'interview' }, 'android', realLife)
+    await say(TOLD)
+    await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：.{9}/)])
+    await say('结束采访')
+    const question = expect.stringMatching(/^记者：采访先到这里/)
+    await expect.poll(() => rows(2)).toEqual(['我：结束采访', question])
+    await page.reload()
+    await expect.poll(() => rows(2)).toEqual(['我：结束采访', question])
 
-  await say('开始整理')
-  await page.getByText(/正在整理采访素材|整理师正在准备故事线/).waitFor()
-  await page.reload()
-  const curator = expect.stringMatching(/^记者：我是整理师/)
-  await expect.poll(() => rows(3), { timeout: 15_000 }).toEqual([question, '我：开始整理', curator])
-  await page.getByText('Miroo（AI故事资产整理师）').waitFor()
-  expect([await countOnServer('结束采访'), await countOnServer('开始整理')]).toEqual([0, 0])
+    await say('开始整理')
+    await page.getByText(/正在整理采访素材|整理师正在准备故事线/).waitFor()
+    await page.reload()
+    const curator = expect.stringMatching(/^记者：我是整理师/)
+    await expect.poll(() => rows(3), { timeout: 15_000 }).toEqual([question, '我：开始整理', curator])
+    await page.getByText('Miroo（AI故事资产整理师）').waitFor()
+    expect([await countOnServer('结束采访'), await countOnServer('开始整理')]).toEqual([0, 0])
 
-  await page.reload()
-  await say('开始吧')
-  await page.getByText('Miroo（AI小说构架师）').waitFor({ timeout: 15_000 })
-  const architect = expect.stringMatching(/^记者：好，《.+》交给我/)
-  await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
-  await page.reload()
-  await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
-  await page.getByText('Miroo（AI小说构架师）').waitFor()
-  // The story is begun once, whatever is said next.
-  await say('外婆的红伞，一定要写进去。')
-  await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：(?!好，《).{9}/)])
-  // A finished story lies among those that its teller hasn't seen yet.
-  await page.locator('.chat-header__dot').waitFor()
-  await page.getByRole('button', { name: '我的故事' }).tap()
-  await page.getByText('开始阅读').tap()
-  await page.getByRole('button', { name: '写得可以，采用此版本' }).tap()
-  await page.getByRole('button', { name: '确认', exact: true }).tap()
-  await expect.poll(() => page.getByRole('textbox', { name: '故事名' }).inputValue()).toContain('外婆')
-  await page.goBack()
-  await page.goBack()
-  await page.getByText('版本已确认', { exact: true }).waitFor()
-  await page.goBack()
-  await expect.poll(() => page.locator('.chat-header__dot').count()).toBe(0)
-})
+    await page.reload()
+    await say('开始吧')
+    await page.getByText('Miroo（AI小说构架师）').waitFor({ timeout: 15_000 })
+    const architect = expect.stringMatching(/^记者：好，《.+》交给我/)
+    await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
+    await page.reload()
+    await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
+    await page.getByText('Miroo（AI小说构架师）').waitFor()
+    // The story is begun once, whatever is said next.
+    await say('外婆的红伞，一定要写进去。')
+    await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：(?!好，《).{9}/)])
+    // A finished story lies among those that its teller hasn't seen yet.
+    await page.locator('.chat-header__dot').waitFor()
+    await page.getByRole('button', { name: '我的故事' }).tap()
+    await page.getByText('开始阅读').tap()
+    await page.getByRole('button', { name: '写得可以，采用此版本' }).tap()
+    await page.getByRole('button', { name: '确认', exact: true }).tap()
+    await expect.poll(() => page.getByRole('textbox', { name: '故事名' }).inputValue()).toContain('外婆')
+    await page.goBack()
+    await page.goBack()
+    await page.getByText('版本已确认', { exact: true }).waitFor()
+    await page.goBack()
+    await expect.poll(() => page.locator('.chat-header__dot').count()).toBe(0)
+  },
+)

@@ -1,12 +1,13 @@
 import { expect, it } from 'vitest'
+import { SERVERS } from './support/create-tab'
 import { openTelling, type Telling } from './support/telling'
 
 const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
 const SLOW = { timeout: 45_000 }
 
 /** The create tab in a new chat, in which nobody will type a word. */
-async function openSpokenTalk(road: 'talk' | 'buttons'): Promise<Telling> {
-  const telling = await openTelling({ phone: 'android' })
+async function openSpokenTalk(road: 'talk' | 'buttons', realLife?: number): Promise<Telling> {
+  const telling = await openTelling({ phone: 'android', realLife })
   const { page, service } = telling
   await service.call('POST', '/dev/interviewer', { road })
   await page.locator('.chat-row').last().waitFor()
@@ -30,8 +31,8 @@ async function readStory({ page }: Telling): Promise<string | null> {
   return page.getByText('我是在一个普通的下午').first().textContent()
 }
 
-it('leads by speaking alone to a finished story that is led by the talk', async () => {
-  const telling = await openSpokenTalk('talk')
+it.each(SERVERS)('leads by speaking alone to a finished story, with a server $server', async ({ realLife }) => {
+  const telling = await openSpokenTalk('talk', realLife)
   for (const text of TOLD) await say(telling, text)
   for (const question of ['这个方向', '这个背景', '他们像不像', '就这样写', '这份大纲']) {
     await telling.page.locator('.chat-row').last().getByText(question).waitFor()
@@ -40,24 +41,27 @@ it('leads by speaking alone to a finished story that is led by the talk', async 
   expect(await readStory(telling)).toContain('红伞')
 })
 
-it('leads by speaking alone to a finished story whose steps are buttons', async () => {
-  const telling = await openSpokenTalk('buttons')
-  const { page } = telling
-  const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap(SLOW)
-  for (const text of TOLD) await say(telling, text)
-  for (const step of ['确认故事方向', '生成故事背景', '确认故事背景', '生成人物侧写', '确认人物侧写', '生成创作方式'])
-    await tap(step)
-  const drawer = page.getByRole('dialog', { name: '故事创作资产' })
-  await page.getByText('创作方式卡已生成').waitFor(SLOW)
-  await tap('查看故事背景')
-  await drawer.getByRole('tab', { name: '创作方式' }).tap()
-  await drawer.getByRole('button', { name: '选择' }).first().tap()
-  await tap('确认创作方式')
-  await drawer.waitFor({ state: 'hidden' })
-  await tap('生成大纲')
-  await page.getByText('大纲已生成').waitFor(SLOW)
-  await tap('查看故事背景')
-  await drawer.getByRole('tab', { name: '大纲' }).tap()
-  await tap('确认整本大纲')
-  expect(await readStory(telling)).toContain('红伞')
-})
+it.each(SERVERS)(
+  'leads by speaking alone to a story whose steps are buttons, with a server $server',
+  async ({ realLife }) => {
+    const telling = await openSpokenTalk('buttons', realLife)
+    const { page } = telling
+    const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap(SLOW)
+    for (const text of TOLD) await say(telling, text)
+    for (const step of ['确认故事方向', '生成故事背景', '确认故事背景', '生成人物侧写', '确认人物侧写', '生成创作方式'])
+      await tap(step)
+    const drawer = page.getByRole('dialog', { name: '故事创作资产' })
+    await page.getByText('创作方式卡已生成').waitFor(SLOW)
+    await tap('查看故事背景')
+    await drawer.getByRole('tab', { name: '创作方式' }).tap()
+    await drawer.getByRole('button', { name: '选择' }).first().tap()
+    await tap('确认创作方式')
+    await drawer.waitFor({ state: 'hidden' })
+    await tap('生成大纲')
+    await page.getByText('大纲已生成').waitFor(SLOW)
+    await tap('查看故事背景')
+    await drawer.getByRole('tab', { name: '大纲' }).tap()
+    await tap('确认整本大纲')
+    expect(await readStory(telling)).toContain('红伞')
+  },
+)

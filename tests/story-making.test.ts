@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { openNewTalk } from './support/create-tab'
+import { openNewTalk, SERVERS } from './support/create-tab'
 
 const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
 
@@ -17,52 +17,56 @@ async function readStory({ page, service }: Awaited<ReturnType<typeof openNewTal
   return page.getByText('我是在一个普通的下午').first().textContent()
 }
 
-it('leads by buttons from three messages to a finished story, with reloads on the way', async () => {
-  const app = await openNewTalk({ road: 'buttons' })
-  const { page, say } = app
-  for (const text of TOLD) await say(text)
-  await named(page, '确认故事方向').tap()
-  await named(page, '生成故事背景').tap()
-  await named(page, '确认故事背景').waitFor()
-  await page.reload()
-  await named(page, '确认故事背景').tap()
-  await named(page, '生成人物侧写').tap()
-  await named(page, '确认人物侧写').tap()
-  await named(page, '生成创作方式').tap()
+it.each(SERVERS)(
+  'leads by buttons to a finished story, with reloads on the way and a server $server',
+  async ({ realLife }) => {
+    const app = await openNewTalk({ road: 'buttons' }, 'android', realLife)
+    const { page, say } = app
+    for (const text of TOLD) await say(text)
+    await named(page, '确认故事方向').tap()
+    await named(page, '生成故事背景').tap()
+    await named(page, '确认故事背景').waitFor()
+    await page.reload()
+    await named(page, '确认故事背景').tap()
+    await named(page, '生成人物侧写').tap()
+    await named(page, '确认人物侧写').tap()
+    await named(page, '生成创作方式').tap()
 
-  const drawer = page.getByRole('dialog', { name: '故事创作资产' })
-  const inDrawer = (name: string) => drawer.getByRole('button', { name, exact: true })
-  await page.getByText('创作方式卡已生成').waitFor()
-  await named(page, '查看故事背景').tap()
-  await drawer.getByRole('tab', { name: '创作方式' }).tap()
-  await inDrawer('选择').first().tap()
-  await inDrawer('已选择').waitFor()
-  await inDrawer('确认创作方式').tap()
-  await drawer.waitFor({ state: 'hidden' })
-  await named(page, '生成大纲').tap()
-  await page.getByText('大纲已生成').waitFor()
-  await named(page, '查看故事背景').tap()
-  await drawer.getByRole('tab', { name: '大纲' }).tap()
-  await inDrawer('确认整本大纲').tap()
-  await drawer.waitFor({ state: 'hidden' })
-  await named(page, '查看故事背景').tap()
-  await drawer.getByRole('tab', { name: '大纲' }).tap()
-  await expect.poll(() => drawer.getByText('7/7 章已确认').isVisible()).toBe(true)
-  await page.reload()
-  expect(await readStory(app)).toContain('红伞')
-})
+    const drawer = page.getByRole('dialog', { name: '故事创作资产' })
+    const inDrawer = (name: string) => drawer.getByRole('button', { name, exact: true })
+    await page.getByText('创作方式卡已生成').waitFor()
+    await named(page, '查看故事背景').tap()
+    await drawer.getByRole('tab', { name: '创作方式' }).tap()
+    await inDrawer('选择').first().tap()
+    await inDrawer('已选择').waitFor()
+    await inDrawer('确认创作方式').tap()
+    await drawer.waitFor({ state: 'hidden' })
+    await named(page, '生成大纲').tap()
+    await page.getByText('大纲已生成').waitFor()
+    await named(page, '查看故事背景').tap()
+    await drawer.getByRole('tab', { name: '大纲' }).tap()
+    await inDrawer('确认整本大纲').tap()
+    await drawer.waitFor({ state: 'hidden' })
+    await named(page, '确认并开始写故事').waitFor()
+    await page.reload()
+    expect(await readStory(app)).toContain('红伞')
+  },
+)
 
-it('leads by talking to a finished story, with reloads on the way', async () => {
-  const app = await openNewTalk({ road: 'talk' })
-  const { page, say } = app
-  for (const text of TOLD) await say(text)
-  for (const question of ['这个方向', '这个背景', '他们像不像', '就这样写', '这份大纲']) {
-    await page.locator('.chat-row').last().getByText(question).waitFor()
-    if (question === '就这样写') await page.reload()
-    await say('对')
-  }
-  expect(await readStory(app)).toContain('红伞')
-})
+it.each(SERVERS)(
+  'leads by talking to a finished story, with reloads on the way and a server $server',
+  async ({ realLife }) => {
+    const app = await openNewTalk({ road: 'talk' }, 'android', realLife)
+    const { page, say } = app
+    for (const text of TOLD) await say(text)
+    for (const question of ['这个方向', '这个背景', '他们像不像', '就这样写', '这份大纲']) {
+      await page.locator('.chat-row').last().getByText(question).waitFor()
+      if (question === '就这样写') await page.reload()
+      await say('对')
+    }
+    expect(await readStory(app)).toContain('红伞')
+  },
+)
 
 it('takes an answer in the chat for the question about the direction', async () => {
   const { page, say } = await openNewTalk({ road: 'buttons', loopAsks: true })

@@ -1,17 +1,17 @@
 import { expect, it } from 'vitest'
 import { openApp, originOf, type OpenedApp } from './support/app'
-import { openNewTalk } from './support/create-tab'
+import { openNewTalk, SERVERS } from './support/create-tab'
 
 const TITLE = '灯笼巷的红伞'
 
 /** Ends the app in the middle of whatever it does, and opens the list of stories after a restart. */
-async function restart(app: OpenedApp): Promise<OpenedApp> {
+async function restart(app: OpenedApp, realLife?: number): Promise<OpenedApp> {
   await app.page.close()
-  return openApp({ as: 'linwan', sameAs: app, path: '/pages/create/my-stories' })
+  return openApp({ as: 'linwan', realLife, sameAs: app, path: '/pages/create/my-stories' })
 }
 
-async function tellStory(): Promise<OpenedApp> {
-  const talk = await openNewTalk({ road: 'interview' })
+async function tellStory(realLife?: number): Promise<OpenedApp> {
+  const talk = await openNewTalk({ road: 'interview' }, 'android', realLife)
   for (const text of ['我想讲讲我外婆，她在灯笼巷修伞。', '结束采访', '开始整理']) {
     await talk.say(text)
     await expect.poll(() => talk.rows(1), { timeout: 15_000 }).toEqual([expect.stringMatching(/^记者：.{9}/)])
@@ -21,30 +21,33 @@ async function tellStory(): Promise<OpenedApp> {
   return talk
 }
 
-it('leads from the last word of a talk to a published story that a friend opens by its link', async () => {
-  const { page, ...shelf } = await restart(await tellStory())
-  const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap()
-  await page.getByText('开始阅读').tap({ timeout: 20_000 })
-  await tap('写得可以，采用此版本')
-  await tap('确认')
-  await page.getByRole('textbox', { name: '故事名' }).fill(TITLE)
-  await tap('保存')
-  await page.getByText('故事信息已保存').waitFor()
+it.each(SERVERS)(
+  'leads from a talk to a published story that a friend opens, with a server $server',
+  async ({ realLife }) => {
+    const { page, ...shelf } = await restart(await tellStory(realLife), realLife)
+    const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap()
+    await page.getByText('开始阅读').tap({ timeout: 20_000 })
+    await tap('写得可以，采用此版本')
+    await tap('确认')
+    await page.getByRole('textbox', { name: '故事名' }).fill(TITLE)
+    await tap('保存')
+    await page.getByText('故事信息已保存').waitFor()
 
-  const published = await restart({ page, ...shelf })
-  const card = published.page.locator('.story-card').getByText(TITLE)
-  const named = (name: string) => published.page.getByRole('button', { name, exact: true })
-  await card.tap()
-  await named('提交审核并发布').tap()
-  await published.page.getByText('已提交审核，通过后自动发布').waitFor()
-  await published.page.goBack()
-  await published.page.getByText('已发布').waitFor({ timeout: 30_000 })
-  await card.tap()
-  await published.page.getByRole('button', { name: /分享/ }).first().tap()
-  await named('复制链接').tap()
+    const published = await restart({ page, ...shelf }, realLife)
+    const card = published.page.locator('.story-card').getByText(TITLE)
+    const named = (name: string) => published.page.getByRole('button', { name, exact: true })
+    await card.tap()
+    await named('提交审核并发布').tap()
+    await published.page.getByText('已提交审核，通过后自动发布').waitFor()
+    await published.page.goBack()
+    await published.page.getByText('已发布').waitFor({ timeout: 30_000 })
+    await card.tap()
+    await published.page.getByRole('button', { name: /分享/ }).first().tap()
+    await named('复制链接').tap()
 
-  const link = new URL(await published.page.evaluate(() => navigator.clipboard.readText()))
-  const friend = { build: 'web', origin: originOf('web'), path: link.pathname + link.search } as const
-  const { page: sharedPage } = await openApp({ sameAs: published, ...friend })
-  await expect.poll(() => sharedPage.getByText(TITLE).count()).toBeGreaterThan(0)
-})
+    const link = new URL(await published.page.evaluate(() => navigator.clipboard.readText()))
+    const friend = { build: 'web', origin: originOf('web'), path: link.pathname + link.search } as const
+    const { page: sharedPage } = await openApp({ sameAs: published, ...friend })
+    await expect.poll(() => sharedPage.getByText(TITLE).count()).toBeGreaterThan(0)
+  },
+)

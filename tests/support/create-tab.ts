@@ -17,14 +17,20 @@ export async function signIn({ page, service }: OpenedApp, phone: string): Promi
   await expect.poll(() => page.url()).not.toContain('/auth/login')
 }
 
+/** Whoever tells a story gets to its end with either: `it.each(SERVERS)('… with a server $server', …)`. */
+export const SERVERS: readonly { server: string; realLife?: number }[] = [
+  { server: 'at its best' },
+  { server: 'far away', realLife: 7 },
+]
+
 interface ToldChat {
   chatId: string
   messages: { role: string; text: string }[]
 }
 
 /** The create tab of somebody who has talked to the interviewer before, once it can be written in. */
-export async function openCreateTab(phone: 'ios' | 'android', as = 'linwan') {
-  const app = await openApp({ phone, as, pose: { keyboard: 'touch' }, path: CREATE_TAB })
+export async function openCreateTab(phone: 'ios' | 'android', as = 'linwan', realLife?: number) {
+  const app = await openApp({ phone, as, realLife, pose: { keyboard: 'touch' }, path: CREATE_TAB })
   const { page, service } = app
   await service.call('POST', '/dev/interviewer', { pace: 0.1 })
   if (phone === 'ios') await page.getByRole('button', { name: '同意并继续' }).tap()
@@ -34,8 +40,8 @@ export async function openCreateTab(phone: 'ios' | 'android', as = 'linwan') {
 }
 
 /** A chat that is new, whose interviewer does as they are told (`service/creation/interviewer-tools.ts`). */
-export async function openNewTalk(order: object, phone: 'ios' | 'android' = 'android') {
-  const app = await openCreateTab(phone)
+export async function openNewTalk(order: object, phone: 'ios' | 'android' = 'android', realLife?: number) {
+  const app = await openCreateTab(phone, 'linwan', realLife)
   const { page, service } = app
   await service.call('POST', '/dev/interviewer', order)
   await page.locator('.chat-row').last().waitFor()

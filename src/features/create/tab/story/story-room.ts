@@ -121,7 +121,15 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
 
   return {
     ...making,
-    view: useStoryView(making, { ...options.outlook, drawer, hint, focusLabel, leftLoop, stepsTaken }),
+    view: useStoryView(making, {
+      ...options.outlook,
+      drawer,
+      hint,
+      focusLabel,
+      leftLoop,
+      stepsTaken,
+      hasContract: options.hasContract,
+    }),
     operations,
     focusView: proxyRefs({ focusLabel, focusSwitchOptions: switchOptions }),
     guardView: proxyRefs({ inputGuardMessage: guard.message, inputGuardBusy: guard.isBusy }),

@@ -39,6 +39,8 @@ interface ViewParts extends StoryOutlook {
   /** A talk about a direction that has come to nothing, and that was left. */
   leftLoop: Ref<CreationLoop | null>
   stepsTaken: Ref<number>
+  /** The contract for the whole story is on the screen. */
+  hasContract?(): boolean
 }
 
 /** The panels about a story, each drawn again only for what it shows. */
@@ -66,6 +68,8 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     // A question is answered in the talk, and has no panel.
     if (!display.value || display.value.state === 'awaiting-answer' || isReviewed.value) return null
     if (parts.leftLoop.value === loop.value) return null
+    // The contract sums up what could be looked at.
+    if (display.value.state === 'confirmed' && parts.hasContract?.()) return null
     return {
       display: isNextKnown() ? display.value : { ...display.value, ...UNKNOWN_NEXT },
       direction: direction.value,
