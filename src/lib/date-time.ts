@@ -18,10 +18,8 @@ export function isZonedInstant(value: unknown): value is string {
   return typeof value === 'string' && /t.*(?:z|[+-]\d{2}:\d{2})$/i.test(value) && !Number.isNaN(Date.parse(value))
 }
 
-const CLOCK_TIME = '(?:[01]\\d|2[0-3]):[0-5]\\d'
-const INSTANT_WITH_SECONDS = new RegExp(
-  `^\\d{4}-\\d\\d-\\d\\dT${CLOCK_TIME}:[0-5]\\d(?:\\.\\d{1,9})?(?:Z|[+-]${CLOCK_TIME})$`,
-)
+const INSTANT_WITH_SECONDS =
+  /^\d{4}-\d\d-\d\dT(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d(?:\.\d{1,9})?(?:Z|[+-](?:[01]\d|2[0-3]):[0-5]\d)$/
 
 // "02-30" would be read as a day in March.
 const isRealDay = (instant: string): boolean =>

@@ -21,24 +21,12 @@ export function isHttpUrl(value: unknown): value is string {
   return isHostWithPort(authority)
 }
 
-function isHostWithPort(authority: string): boolean {
+/** A host by its name, and its port if it has one. */
+export function isHostWithPort(authority: string): boolean {
   const [host = '', port, ...rest] = authority.toLowerCase().split(':')
   if (rest.length > 0 || host.length > 253) return false
   if (port !== undefined && !isPort(port)) return false
   return host.split('.').every((label) => HOST_LABEL.test(label))
 }
 
-const isPort = (text: string): boolean => /^\d{1,5}$/.test(text) && Number(text) >= 1 && Number(text) <= 65535
-
-const HTTPS_PARTS = /^https:\/\/([^/?#]+)([\w\-.~%!$&'()*+,;=:@/]*)(?:\?([^#]*))?$/
-const IPV6_AUTHORITY = /^\[([\da-f.]*:[\da-f:.]*)\](?::(\d+))?$/i
-
-/** Where a film may be taken from: no user in the address, and a query only if it is signed. */
-export function isCredentialFreeHttpsUrl(text: string): boolean {
-  const [, authority, , query = ''] = HTTPS_PARTS.exec(text) ?? []
-  if (!authority || query.split('').some((sign) => sign <= ' ' || sign === '\x7F' || sign === '\\')) return false
-  const [isIpv6, , port] = IPV6_AUTHORITY.exec(authority) ?? []
-  if (isIpv6 ? port && !isPort(port) : !isHostWithPort(authority)) return false
-  const pairs = query.split('&')
-  return !query || (pairs.every((pair) => pair.indexOf('=') > 0) && pairs.some((pair) => pair.startsWith('auth_key=')))
-}
+export const isPort = (text: string): boolean => /^\d{1,5}$/.test(text) && Number(text) >= 1 && Number(text) <= 65535

@@ -26,6 +26,7 @@ export function openFollower(evening: Evening, chance: Chance) {
   const faults: string[] = []
   let offlineUntilMs = 0
   let slowUntilMs = 0
+  let stalledUntilMs = 0
   let calmSinceMs = 0
   let hasLeft = false
   const delays = { startMs: chance.pick([200, 800, 2500]) ?? 0, seekMs: chance.pick([200, 1000, 3000]) ?? 0 }
@@ -68,6 +69,7 @@ export function openFollower(evening: Evening, chance: Chance) {
   let awaySinceMs: number | null = null
   let correctedAtMs = -Infinity
   let hadPicture = false
+  let secondAtStart = 0
 
   function endVisit(): void {
     visit.runtime.dispose()
@@ -81,7 +83,11 @@ export function openFollower(evening: Evening, chance: Chance) {
     const acts = [
       () => (offlineUntilMs = nowMs + (chance.pick([3000, 10_000, 20_000]) ?? 0)),
       () => (slowUntilMs = nowMs + 10_000),
-      () => film.stall(chance.pick([1000, 3000, 5000, 60_000]) ?? 0),
+      () => {
+        const ms = chance.pick([1000, 3000, 5000, 60_000]) ?? 0
+        film.stall(ms)
+        stalledUntilMs = nowMs + Math.min(ms, STUCK_MS)
+      },
       () => {
         endVisit()
         visit = beginVisit()
@@ -89,7 +95,7 @@ export function openFollower(evening: Evening, chance: Chance) {
       },
     ]
     chance.pick(acts)?.()
-    calmSinceMs = Math.max(nowMs, offlineUntilMs, slowUntilMs + 8000)
+    calmSinceMs = Math.max(nowMs, stalledUntilMs, offlineUntilMs, slowUntilMs + 8000)
   }
 
   function step(): void {
@@ -109,6 +115,7 @@ export function openFollower(evening: Evening, chance: Chance) {
       film.begin(plan.key, timing.beginStart(plan.second))
       hadPicture = false
       boundAtMs = nowMs
+      secondAtStart = evening.truth().second ?? 0
     } else if (isPlaying) {
       const target = timing.beginCorrection(plan.second, told.positionSeconds)
       if (target !== null) {
@@ -129,7 +136,7 @@ export function openFollower(evening: Evening, chance: Chance) {
     const truth = evening.truth()
     if (truth.second === null) awaySinceMs = null
     else if (position !== null) {
-      if (!hadPicture && truth.second > 8 && position < 2) fault('saw the beginning of a film that runs')
+      if (!hadPicture && secondAtStart > 8 && position < 2) fault('saw the beginning of a film that runs')
       hadPicture = true
       const isAway = Math.abs(position - truth.second) >= 2 + CLOCK_ERROR_SECONDS
       awaySinceMs = isAway ? (awaySinceMs ?? nowMs) : null

@@ -12,26 +12,29 @@ const CALM_SECONDS = 45
 beforeEach(() => vi.useFakeTimers({ now: START_MS }))
 afterEach(() => vi.useRealTimers())
 
-it.each(seedsOr([1, 2, 3, 4, 5, 6]))('keeps three viewers together through any evening (%s)', async (seed) => {
-  const chance = createChance(seed)
-  const kind = chance.pick(['stage', 'stage', 'stitched', 'items'] as const) ?? 'stage'
-  const evening = await openEvening({ kind, inSeconds: 5 })
-  const viewers = [1, 2, 3].map(() => openFollower(evening, chance))
-  const disturbances = [
-    () => evening.change({ flowers: chance.pick([1, 3, 120]) }),
-    () => evening.change({ growSeconds: chance.pick([4, 10]) }),
-    () => evening.change({ restart: true }),
-  ]
-  while (evening.secondsLeft() > -5) {
-    const isCalm = evening.secondsLeft() < CALM_SECONDS
-    if (!isCalm && chance.isIn(0.01)) await chance.pick(disturbances)?.()
-    for (const viewer of viewers) {
-      if (!isCalm && chance.isIn(0.01)) viewer.disturb()
-      viewer.step()
+it.each(seedsOr([1, 2, 3, 4, 5, 6, 28, 449, 571, 772]))(
+  'keeps three viewers together through any evening (%s)',
+  async (seed) => {
+    const chance = createChance(seed)
+    const kind = chance.pick(['stage', 'stage', 'stitched', 'items'] as const) ?? 'stage'
+    const evening = await openEvening({ kind, inSeconds: 5 })
+    const viewers = [1, 2, 3].map(() => openFollower(evening, chance))
+    const disturbances = [
+      () => evening.change({ flowers: chance.pick([1, 3, 120]) }),
+      () => evening.change({ growSeconds: chance.pick([4, 10]) }),
+      () => evening.change({ restart: true }),
+    ]
+    while (evening.secondsLeft() > -5) {
+      const isCalm = evening.secondsLeft() < CALM_SECONDS
+      if (!isCalm && chance.isIn(0.01)) await chance.pick(disturbances)?.()
+      for (const viewer of viewers) {
+        if (!isCalm && chance.isIn(0.01)) viewer.disturb()
+        viewer.step()
+      }
+      await vi.advanceTimersByTimeAsync(STEP_MS)
     }
-    await vi.advanceTimersByTimeAsync(STEP_MS)
-  }
-  for (const viewer of viewers) viewer.leave()
-  await vi.advanceTimersByTimeAsync(20_000)
-  expect(viewers.flatMap(({ faults }) => faults)).toEqual([])
-})
+    for (const viewer of viewers) viewer.leave()
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(viewers.flatMap(({ faults }) => faults)).toEqual([])
+  },
+)

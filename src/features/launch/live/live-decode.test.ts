@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { isStrictInstant } from '@/lib/date-time'
-import { isCredentialFreeHttpsUrl } from '@/lib/http-url'
+import { isCredentialFreeHttpsUrl } from '@/lib/media-source-url'
 import { at, sampleProgram, sampleSnapshot, START_MS } from '../../../../tests/support/sample-evening'
 import { decodePremiereDanmakuEvent, decodeEventPage } from './event-decode'
 import { decodeLiveSnapshot, decodeStageAudio } from './live-decode'

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { decodeAt, filled, openRecord, strictInstant, wholeNumber } from '@/lib/decode-at'
-import { isCredentialFreeHttpsUrl } from '@/lib/http-url'
+import { isCredentialFreeHttpsUrl } from '@/lib/media-source-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { PLAYABLE_ITEM_TYPES } from './program-decode'
 
