@@ -2,7 +2,7 @@ import type { MessageRequest, TurnResult } from '../api/chat-records'
 import type { PendingTurn } from '../records/pending-turns'
 import { isTerminalChatError } from './chat-errors'
 import type { ChatHistory } from './history'
-import { attemptIdOf } from '../ledger/message-ledger'
+import { attemptIdOf } from '../ledger/standing'
 
 /** The answer to a turn that the server has finished, as the history holds it; null when it isn't there yet. */
 export async function readCompletedReply(

@@ -1,7 +1,7 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
 import { onNetworkChange } from '@/platform/network'
 import type { TurnResult } from '../api/chat-records'
-import { messageIdOf } from '../ledger/message-ledger'
+import { messageIdOf } from '../ledger/standing'
 import { awaitedMessage, withOpenMessages, type MessageStep, type OpenMessage } from '../ledger/message-rows'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import { keepUnchanged, type Rows } from '../messages/row-list'

@@ -1,5 +1,5 @@
-import { forgetMessage, messageIdOf, moveMessage, writeMessage } from '../ledger/message-ledger'
-import { standingOf } from '../ledger/standing'
+import { forgetMessage, moveMessage, writeMessage } from '../ledger/message-ledger'
+import { messageIdOf, standingOf } from '../ledger/standing'
 import type { PendingTurn } from '../records/pending-turns'
 import type { ChatTarget } from './chat-target'
 import type { TellTurnEnd } from './conversation-types'

@@ -3,7 +3,6 @@ import { listedMessages, type ListedMessage } from '../ledger/listed-inputs'
 import {
   forgetMessage,
   isKnownMessage,
-  messageIdOf,
   movedTo,
   openMessages,
   replaceMessage,
@@ -11,7 +10,7 @@ import {
   writeMessage,
 } from '../ledger/message-ledger'
 import { findAnswer, findStored } from '../ledger/message-rows'
-import { isReturnedByServer, standingOf } from '../ledger/standing'
+import { isReturnedByServer, messageIdOf, standingOf } from '../ledger/standing'
 import type { ChatPointer } from '../records/chat-pointer'
 import type { PendingTurn } from '../records/pending-turns'
 import { runDetached } from '../requests/detached'

@@ -8,19 +8,12 @@ import {
   savePendingTurn,
   type PendingTurn,
 } from '../records/pending-turns'
-import { standingOf, turnAt, type Standing } from './standing'
+import { messageIdOf, standingOf, turnAt, type Standing } from './standing'
 
 // The only writer of the records of typed messages. There is one for each message, whatever number of attempts it has taken.
 
 const FORGOTTEN_AFTER_MS = 7 * 86_400_000
 const FURTHEST_FIRST: readonly Standing[] = ['accepted', 'posted', 'unsent']
-
-/** Names the message over all attempts to send it. */
-export const messageIdOf = ({ logicalMessageId, clientRequestId }: PendingTurn): string =>
-  logicalMessageId ?? clientRequestId
-/** Names the attempt, as the server does. */
-export const attemptIdOf = ({ inputTicket, clientRequestId }: PendingTurn): string =>
-  inputTicket?.attemptId ?? clientRequestId
 
 const isSameMessage = (one: PendingTurn, other: PendingTurn): boolean => messageIdOf(one) === messageIdOf(other)
 const rankOf = (turn: PendingTurn): number => FURTHEST_FIRST.indexOf(standingOf(turn))

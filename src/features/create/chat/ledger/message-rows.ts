@@ -2,8 +2,7 @@ import { markdownOf } from '../messages/assistant-replies'
 import type { ChatDisplayMessage, TurnStatus } from '../messages/display-message'
 import { insertAt, replaceRow, type Rows } from '../messages/row-list'
 import type { PendingTurn } from '../records/pending-turns'
-import { attemptIdOf, messageIdOf } from './message-ledger'
-import { isBlocked, standingOf } from './standing'
+import { attemptIdOf, isBlocked, messageIdOf, standingOf } from './standing'
 
 /** What is being done about a message. */
 export type MessageStep =

@@ -1,6 +1,13 @@
 import type { PendingTurn } from '../records/pending-turns'
 import type { VoiceOutboxEntry } from '../voice/outbox/voice-outbox-entry'
 
+/** Names the message over all attempts to send it. */
+export const messageIdOf = ({ logicalMessageId, clientRequestId }: PendingTurn): string =>
+  logicalMessageId ?? clientRequestId
+/** Names the attempt, as the server does. */
+export const attemptIdOf = ({ inputTicket, clientRequestId }: PendingTurn): string =>
+  inputTicket?.attemptId ?? clientRequestId
+
 /** How far a message has come, typed or spoken. */
 export type Standing =
   /** Only this phone has it; nothing that was posted can still arrive. */
