@@ -6,6 +6,9 @@ const CORRECTION_PAUSE_MS = 10_000
 /** A film that would begin so early begins with its first picture. */
 const FROM_START_SECONDS = 1.5
 
+/** Whatever takes longer was held up by the line, and will be quicker the next time. */
+const LONGEST_DELAY_SECONDS = 4
+
 /** Keeps a film at the second that everybody sees. Phones need their time for a start and for a seek, and learn it here. */
 export function createFilmTiming(now: () => number = monotonicNowMs) {
   const starts = createDelay(now)
@@ -55,7 +58,8 @@ function createDelay(now: () => number) {
     seconds(): number {
       const [one = 0, other = one] = lastTwo
       const shorter = Math.min(one, other)
-      return Math.max(one, other) >= 2 * shorter ? shorter : (one + other) / 2
+      const usual = Math.max(one, other) >= 2 * shorter ? shorter : (one + other) / 2
+      return Math.min(usual, LONGEST_DELAY_SECONDS)
     },
   }
 }
