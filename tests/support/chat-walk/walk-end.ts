@@ -51,7 +51,7 @@ export async function tapEverything(walk: Walk): Promise<void> {
   }
 }
 
-/** Tells whether there was anything to tap. */
+/** Tells whether there was anything to tap, or may be soon: what is being looked for has no button yet. */
 async function tapAll({ clock, log }: Walk, window: WalkWindow): Promise<boolean> {
   const labels = listOffers(window.page).map(({ label }) => label)
   for (const label of labels) {
@@ -61,7 +61,7 @@ async function tapAll({ clock, log }: Walk, window: WalkWindow): Promise<boolean
     tapOffer(window, offer)
     await clock.pass(20_000)
   }
-  return labels.length > 0
+  return labels.length > 0 || window.page.rows.value.some(({ status }) => status !== undefined)
 }
 
 /** Then every message has been accepted once, is answered, and stands in one place of every window. */

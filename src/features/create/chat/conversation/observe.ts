@@ -1,4 +1,5 @@
 import type { MessageRequest, TurnResult } from '../api/chat-records'
+import type { MessageStep } from '../ledger/message-rows'
 import { standingOf } from '../ledger/standing'
 import type { PendingTurn } from '../records/pending-turns'
 import { applyChatState } from './chat-state'
@@ -26,6 +27,8 @@ const TIMEOUT_CODE = 'chat_recovery_timeout'
 
 /** The server has never heard of the turn, has only reserved it, has never begun it, has failed at it, or has answered. */
 type Outcome = 'missing' | 'reserved' | 'failed' | { unbegun: Partial<PendingTurn> } | TurnResult
+
+const ASKING: readonly MessageStep[] = ['asking', 'checking']
 
 const isUnheardOf = (outcome: Outcome | null): boolean => outcome === 'missing' || outcome === 'reserved'
 
@@ -91,7 +94,10 @@ export function createTurnObservation(core: ConversationCore, parts: ObservePart
       })
       .catch((error: unknown) => endWithout(errand, isConnected, error))
       .finally(() => {
-        if (errand.observation === observation) errand.observation = undefined
+        if (errand.observation !== observation) return
+        errand.observation = undefined
+        // Nobody asks any more, as when the page was left meanwhile: the message must offer to be asked for again.
+        if (errands.isOpen(errand) && ASKING.includes(errand.step)) errands.take(errand, 'paused')
       })
     errand.observation = observation
     return observation
