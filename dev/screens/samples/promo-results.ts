@@ -117,9 +117,6 @@ export default {
   }),
   PromoShareCenterScreen: sampleOf(() => import('@/features/promo/results/share-center/PromoShareCenterScreen.vue'), {
     route: 'pages/trailer/promo-share-center',
-    shell: {
-      style: { background: 'var(--color-surface)', '--card-ground': 'var(--color-canvas)', '--card-shadow': 'none' },
-    },
     states: {
       full: centerOf('published'),
       rejected: { ...rejected, vodState: 'transcoding' },

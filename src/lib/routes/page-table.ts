@@ -155,7 +155,7 @@ const pages = {
   'pages/trailer/trailer-generating': page('预告片生成中'),
   'pages/trailer/trailer-done': page('预告片完成'),
   'pages/trailer/trailer-share': page('编辑宣发视频信息'),
-  'pages/trailer/promo-share-center': page('宣发视频', BLACK),
+  'pages/trailer/promo-share-center': page('宣发视频', BLACK, { backgroundColorContent: WHITE }),
 
   'pages/launch/conference': page('首映礼', BLACK, LIGHT_TEXT),
   'pages/launch/premiere-drama-detail': page('首映礼视频详情', BLACK, LIGHT_TEXT),
