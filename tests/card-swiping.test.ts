@@ -7,6 +7,8 @@ it('moves the cards with the finger, one at a time, also from a button', async (
   const origin = await startDevelopmentServer('phone')
   const page = await (await openContext()).newPage()
   await page.goto(`${origin}/dev/kit/phone.html`)
+  // A page that is just opening takes no touches.
+  await page.waitForSelector('.page-stack:not(.is-changing)')
   const section = page.locator('#video-pager')
   const pager = section.locator('.video-card-pager')
   await pager.scrollIntoViewIfNeeded()

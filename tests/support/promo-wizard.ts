@@ -68,8 +68,15 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
 
   async function chooseFirst(): Promise<void> {
     const isPerson = (await page.locator('.library-row--round').count()) > 0
-    await page.locator('.library-tile').nth(1).tap()
-    await named(isPerson ? '选择该人物' : '确认使用').tap()
+    const tile = page.locator('.library-tile').nth(1)
+    const choose = named(isPerson ? '选择该人物' : '确认使用')
+    const next = named(/^(下一步|确认全部资产)$/)
+    // Somebody who is still being drawn can't be looked at, and is chosen by themselves at the end.
+    while (!(await choose.isVisible()) && (await next.isDisabled())) {
+      await tile.tap({ timeout: 1000 }).catch(() => undefined)
+      await page.waitForTimeout(300)
+    }
+    if (await choose.isVisible()) await choose.tap()
     await page.locator('.sheet').waitFor({ state: 'hidden' })
   }
 }
