@@ -1,7 +1,7 @@
 import { getConsumerSession, guardConsumerRequest } from '@/api/consumer-auth'
 import { assertConsumerScope, captureConsumerScope, type ConsumerServiceScope } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
-import { fetchModelQuote, modelBillingHeaders, toastReservedPoints, type ModelQuote } from '../../billing/model-quote'
+import { fetchModelQuote, modelBillingHeaders, type ModelQuote } from '../../billing/model-quote'
 import { coverFailure, coverRequestFailure, isDone } from './cover-answer'
 import { COVER_QUOTE_TIMEOUT_MS } from './cover-failures'
 import type { CoverPendingRequest } from './cover-pending'
@@ -54,7 +54,6 @@ async function agreeOnPrice(
   if (!quote?.executable) {
     return coverFailure('暂时无法获取封面生成报价，请稍后重试或上传图片', 'cover_quote_unavailable')
   }
-  toastReservedPoints(quote)
   const isAgreed = (await askForPoints(quote.reservedPoints)) && account.getSessionGeneration() === generation
   return isAgreed ? quote : generationFailure('cover_generation_cancelled')
 }
