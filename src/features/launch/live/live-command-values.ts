@@ -1,6 +1,3 @@
-/** The exact keys of a live command's receipt. */
-export const LIVE_EVENT_KEY_FIELDS = ['eventId', 'kind', 'sequence'] as const
-
 const MAX_ID_LENGTH = 160
 
 export function exactStringOrNull(value: unknown): string | null {
@@ -22,8 +19,4 @@ export function safeIdOrNull(value: unknown): string | null {
 export function createLiveCommandClientId(premiereId: string, kind: string): string {
   const tail = Math.random().toString(36).slice(2, 10)
   return `premiere-live:${premiereId}:${kind}:${Date.now()}:${tail}`
-}
-
-export function liveCommandKey(account: string, premiereId: string): string {
-  return JSON.stringify([account, premiereId])
 }
