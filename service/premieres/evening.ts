@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { realtimeEventSchema } from '@/features/launch/live/event-decode'
-import type { PremiereState } from '@/features/launch/live/live-decode'
+import type { PremiereState } from '@/features/launch/wire-rules'
 import type { programItemSchema } from '@/features/launch/live/program-decode'
 import { premiereFilmOf } from '../catalogue/videos'
 import type { Drama } from '../catalogue/work'

@@ -32,13 +32,32 @@ const PREMIERE_INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d{1,9})?)
 /** Without daylight saving time, so no phone needs to know the zone. */
 const SHANGHAI_OFFSET_MS = 8 * 3_600_000
 
-/** "2026-03-05 20:30" as clocks in Shanghai show it; null for anything that isn't a strict instant. */
-export function formatPremiereTime(instant: unknown): string | null {
-  if (typeof instant !== 'string' || !PREMIERE_INSTANT.test(instant)) return null
+export interface PremiereTimeParts {
+  year: string
+  month: string
+  day: string
+  hour: string
+  minute: string
+}
+
+/** What calendar and clock show in Shanghai; null for anything that isn't a moment with its zone. */
+export function premiereTimeParts(instant: string): PremiereTimeParts | null {
+  if (!PREMIERE_INSTANT.test(instant)) return null
   const timeMs = Date.parse(instant)
   if (!isRealDay(instant) || Number.isNaN(timeMs)) return null
-  return new Date(timeMs + SHANGHAI_OFFSET_MS).toISOString().slice(0, 16).replace('T', ' ')
+  const [year = '', month = '', day = '', hour = '', minute = ''] = new Date(timeMs + SHANGHAI_OFFSET_MS)
+    .toISOString()
+    .split(/[-T:]/)
+  return { year, month, day, hour, minute }
 }
+
+/** "2026-03-05 20:30" as clocks in Shanghai show it; null for anything that isn't a moment with its zone. */
+export function formatPremiereTime(instant: unknown): string | null {
+  const parts = typeof instant === 'string' ? premiereTimeParts(instant) : null
+  return parts && `${parts.year}-${parts.month}-${parts.day} ${parts.hour}:${parts.minute}`
+}
+
+export const formatPremiereTimeOrDash = (instant: unknown): string => formatPremiereTime(instant) ?? '—'
 
 /** Local time as "2026年03月05日 09:07"; empty for a time that can't be read. */
 export function formatDateTimeChinese(instant: string): string {

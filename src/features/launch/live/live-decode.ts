@@ -2,10 +2,8 @@ import * as v from 'valibot'
 import { lenient } from '@/lib/decode'
 import { decodeAt, filled, openRecord, strictInstant, textOrNull, wholeNumber } from '@/lib/decode-at'
 import { isObjectRecord } from '@/lib/object-record'
+import { PREMIERE_STATES } from '../wire-rules'
 import { currentItemSchema } from './program-decode'
-
-const PREMIERE_STATES = ['booking', 'scheduled', 'live', 'ended', 'cancelled'] as const
-export type PremiereState = (typeof PREMIERE_STATES)[number]
 
 const stageAudioFields = {
   audioDurationSeconds: v.pipe(v.number(' is invalid'), v.finite(' is invalid'), v.minValue(0, ' is invalid')),

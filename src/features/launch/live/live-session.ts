@@ -1,6 +1,7 @@
 import { sameCanonical } from '@/lib/canonical'
 import { premiereStreamId } from './event-decode'
-import type { CreatorAggregate, LivePermissions, LiveStage, PremiereLiveSnapshot, PremiereState } from './live-decode'
+import type { CreatorAggregate, LivePermissions, LiveStage, PremiereLiveSnapshot } from './live-decode'
+import type { PremiereState } from '../wire-rules'
 import { hasMediaIdentity, type CurrentProgramItem, type ProgramItem } from './program-decode'
 
 /** A premiere only moves on in this order. */

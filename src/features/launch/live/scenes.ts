@@ -1,5 +1,5 @@
 import { withQuery } from '@/lib/query'
-import type { PremiereState } from './live-decode'
+import type { PremiereState } from '../wire-rules'
 import type { LiveRole, LiveSessionState } from './live-session'
 import type { CurrentProgramItem } from './program-decode'
 

@@ -1,0 +1,47 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { isObjectRecord } from '@/lib/object-record'
+import { withQuery } from '@/lib/query'
+import { launchFailure, type LaunchResult } from '../wire-rules'
+import {
+  decodePremiereHub,
+  hubCursorSchema,
+  type HubCursor,
+  type PremiereHub,
+  type TicketTab,
+} from './premiere-hub-records'
+import * as v from 'valibot'
+
+interface PremiereHubRequest extends Partial<HubCursor> {
+  limit?: number
+  /** "auto" leaves it to the server. */
+  ticketTab?: TicketTab | 'auto'
+  signal?: AbortSignal
+}
+
+const MOST_TICKETS = 50
+
+/** All that the premiere tab lists for whoever is signed in. */
+export async function fetchPremiereHub(request: PremiereHubRequest = {}): Promise<LaunchResult<PremiereHub>> {
+  const { limit = 20, afterStartsAt, afterPremiereId, ticketTab, signal } = request
+  if (!Number.isInteger(limit) || limit < 1 || limit > MOST_TICKETS)
+    return launchFailure('invalid', 'hub_limit_invalid')
+  const isFirstPage = afterStartsAt === undefined && afterPremiereId === undefined
+  if (!isFirstPage && !v.is(hubCursorSchema, { afterStartsAt, afterPremiereId })) {
+    return launchFailure('invalid', 'hub_cursor_invalid')
+  }
+  try {
+    const path = withQuery('/api/v1/premiere-hub', { limit, afterStartsAt, afterPremiereId, ticketTab })
+    const { data } = await getConsumerApiClient().request(path, { responseMode: 'raw', signal })
+    const hub = decodePremiereHub(data)
+    return hub ? { ok: true, data: hub } : launchFailure('decode', 'hub_decode_failed')
+  } catch (error) {
+    return toHubFailure(error)
+  }
+}
+
+function toHubFailure(error: unknown) {
+  const { code, name } = isObjectRecord(error) ? error : {}
+  const isAborted = code === 'aborted' || name === 'AbortError'
+  const message = error instanceof Error ? error.message : ''
+  return launchFailure(isAborted ? 'aborted' : 'network', message || 'hub_request_failed')
+}

@@ -1,0 +1,101 @@
+import * as v from 'valibot'
+import {
+  ENTRY_ACTIONS,
+  PREMIERE_STATES,
+  strictId,
+  strictInstant,
+  strictRevision,
+  strictText,
+  TICKET_STATES,
+} from '../wire-rules'
+
+/** One ticket of one premiere. */
+export interface TicketLocator {
+  premiereId: string
+  ticketId: string
+}
+
+export const premiereEntrySchema = v.strictObject({
+  premiereId: strictId,
+  ticketId: strictId,
+  displayTicketNo: strictText,
+  title: strictText,
+  startsAt: strictInstant,
+  premiereState: v.picklist(PREMIERE_STATES),
+  ticketState: v.picklist(TICKET_STATES),
+  checkInOpensAt: strictInstant,
+  checkInClosesAt: strictInstant,
+  entryAction: v.picklist(ENTRY_ACTIONS),
+  entryLabel: strictText,
+  /** Where a visit that was broken off goes on. */
+  resumeTarget: v.picklist(['detail', 'lobby', 'theater', 'replay', 'none']),
+  correlationId: strictId,
+})
+/** What a tap on a ticket does now. */
+export type PremiereEntry = Readonly<v.InferOutput<typeof premiereEntrySchema>>
+
+export const publicDetailSchema = v.pipe(
+  v.strictObject({
+    premiereId: strictId,
+    dramaId: strictId,
+    title: strictText,
+    coverUrl: v.nullable(strictText),
+    coverMediaId: v.nullable(strictId),
+    summary: v.nullable(strictText),
+    startsAt: strictInstant,
+    state: v.picklist(PREMIERE_STATES),
+    publicStatusText: strictText,
+    viewerEntryAction: v.picklist(['reserve', ...ENTRY_ACTIONS]),
+    viewerEntryLabel: strictText,
+    /** The release that plays the replay. */
+    replayReleaseId: v.nullable(strictId),
+  }),
+  v.check(({ viewerEntryAction, replayReleaseId }) => viewerEntryAction !== 'replay' || replayReleaseId !== null),
+)
+/** What anybody may see of a premiere. */
+export type PremierePublicDetail = Readonly<v.InferOutput<typeof publicDetailSchema>>
+
+const changingFields = {
+  ticketId: strictId,
+  premiereId: strictId,
+  displayTicketNo: strictText,
+  seatCode: strictText,
+  state: v.picklist(TICKET_STATES),
+  checkedInAt: v.nullable(strictInstant),
+  seatedAt: v.nullable(strictInstant),
+  revision: strictRevision,
+}
+
+export const ticketSchema = v.strictObject({
+  ...changingFields,
+  ownerName: strictText,
+  dramaTitle: strictText,
+  /** `assist`: for supporting the premiere; `reservation`: for reserving a seat. */
+  source: v.picklist(['assist', 'reservation']),
+  zone: strictText,
+  issuedAt: strictInstant,
+  slotLabel: strictText,
+  startsAt: strictInstant,
+  opensAt: strictInstant,
+  closesAt: strictInstant,
+})
+export interface PremiereTicket extends Readonly<v.InferOutput<typeof ticketSchema>> {
+  /** The id of the request that was answered with it. */
+  readonly correlationId: string
+  readonly inviterName?: string
+}
+
+export const TICKET_OPERATIONS = ['check_in', 'seat'] as const
+export type TicketOperation = (typeof TICKET_OPERATIONS)[number]
+
+export const ticketCommandSchema = v.strictObject({
+  commandReceipt: v.strictObject({
+    correlationId: strictId,
+    operation: v.picklist(TICKET_OPERATIONS),
+    committedRevision: strictRevision,
+    committedAt: strictInstant,
+  }),
+  /** What a command may have changed; the rest of the ticket stays. */
+  ticket: v.strictObject(changingFields),
+})
+export type TicketCommandResult = Readonly<v.InferOutput<typeof ticketCommandSchema>>

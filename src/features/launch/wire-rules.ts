@@ -1,0 +1,47 @@
+import * as v from 'valibot'
+import { isStrictInstant } from '@/lib/date-time'
+import { decodeOrNull } from '@/lib/decode'
+import type { Result } from '@/lib/result'
+import { exactStringOrNull, safeIdOrNull } from './live/live-command-values'
+
+export const PREMIERE_STATES = ['booking', 'scheduled', 'live', 'ended', 'cancelled'] as const
+export type PremiereState = (typeof PREMIERE_STATES)[number]
+
+export const TICKET_STATES = ['issued', 'checked_in', 'seated'] as const
+export type TicketState = (typeof TICKET_STATES)[number]
+
+/** What the holder of a ticket may do next. */
+export const ENTRY_ACTIONS = ['detail', 'check_in', 'enter', 'replay', 'unavailable'] as const
+export type EntryAction = (typeof ENTRY_ACTIONS)[number]
+
+/** `invalid`: refused before anything was sent. `access`: not for this person. */
+export type LaunchFailureKind = 'invalid' | 'decode' | 'network' | 'aborted' | 'access'
+export type LaunchResult<T> = Result<T, LaunchFailureKind>
+
+export const launchFailure = (kind: LaunchFailureKind, message: string) => ({ ok: false as const, kind, message })
+
+const isPlainText = (text: string): boolean => exactStringOrNull(text) !== null
+const isPlainId = (text: string): boolean => safeIdOrNull(text) !== null
+
+/** Taken as it is or not at all: nothing is trimmed. */
+export const strictText = v.pipe(v.string(), v.check(isPlainText))
+export const strictId = v.pipe(v.string(), v.check(isPlainId))
+export const strictCount = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
+/** Grows with every change of a ticket. */
+export const strictRevision = v.pipe(v.number(), v.integer(), v.gtValue(0))
+
+const threeDigits = (instant: string): string =>
+  instant.replace(/\.(\d+)/, (_, fraction: string) => `.${fraction.slice(0, 3).padEnd(3, '0')}`)
+
+/** A moment on the calendar with its seconds, in the zone that it was written in. */
+export const strictInstant = v.pipe(v.string(), v.check(isStrictInstant), v.transform(threeDigits))
+
+export const parseStrictId = (value: unknown): string | null => safeIdOrNull(value)
+export const parseStrictText = (value: unknown): string | null => exactStringOrNull(value)
+export const parseStrictInstant = (value: unknown): string | null => decodeOrNull(strictInstant, value)
+
+export type KnownPremiereState = PremiereState | 'draft' | 'unknown'
+
+/** Lists of one's own premieres also know drafts. */
+export const normalizePremiereState = (value: unknown): KnownPremiereState =>
+  [...PREMIERE_STATES, 'draft' as const].find((state) => state === value) ?? 'unknown'
