@@ -8,7 +8,7 @@ interface Playing {
 }
 
 /** Anything that a browser can start: a hundredth of a second without a sound. */
-const SILENCE = `data:audio/wav;base64,UklGRnQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YVAAAACA${'gICA'.repeat(26)}gA==`
+export const SILENCE = `data:audio/wav;base64,UklGRnQAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YVAAAACA${'gICA'.repeat(26)}gA==`
 
 /** Plays one file after the other on one element: browsers let a sound begin by itself only where a tap has begun one. */
 export function createElementAudio(audio: HTMLAudioElement): ReaderAudioModule & { wake(): void } {
