@@ -1,16 +1,13 @@
 import { accountConnections } from '@/features/account/account-connections'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { getStartupSeenStore, shouldShowStartup } from '@/features/account/startup-seen'
-import { describeRuntimeHost } from '@/lib/runtime-host'
 import { afterFirstPicture } from '@/platform/first-picture'
 import { onNewLink, readLaunchArgument } from '@/platform/launch'
 import { showToast } from '@/platform/messages'
-import { readUserAgent } from '@/platform/system-info'
 import { APP_STARTUP_ROUTE, homeTarget, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
 import { createLaunchRunner, type LaunchRunner } from './app-bootstrap/launch-runner'
 import { resolveColdLaunch } from './app-bootstrap/launch-source'
 import type { BootstrapContext, SessionRestoreOutcome } from './app-bootstrap/launch-types'
-import { syncLiveRuntime } from './app-bootstrap/live-runtime-installer'
 import { createNativeLinkQueue } from './app-bootstrap/native-link-queue'
 import { navigateFirst, rememberNextDayOwner } from './app-bootstrap/navigate-first'
 import { resolveLink } from './app-bootstrap/resolve-link'
@@ -31,7 +28,6 @@ export function createBootstrapContext(): BootstrapContext {
       return source
     },
     restoreSession: () => restoreSession(allowClickReport),
-    installLiveRuntime: () => syncLiveRuntime(runtimeHost().host),
     resolveLink,
     sessionHome: home,
     defaultHome: home,
@@ -42,15 +38,6 @@ export function createBootstrapContext(): BootstrapContext {
     },
     navigateFirst,
   }
-}
-
-function runtimeHost() {
-  return describeRuntimeHost({
-    runtimePlatform: __PHONE__ ? 'app' : 'h5',
-    userAgent: readUserAgent(),
-    networkOnline: true,
-    secureStorageAdapter: __PHONE__ ? 'keychain-keystore' : 'memory',
-  })
 }
 
 async function restoreSession(allowClickReport: (isAllowed: boolean) => void): Promise<SessionRestoreOutcome> {

@@ -8,7 +8,6 @@ export interface Neighbours {
   referrals?: ReferralServices
   welcomeReward?: WelcomeRewardPresenter
   startupFeed?: { prefetch(): void }
-  premiereLive?: { createAdapter(options: { isStreaming: boolean }): PremiereLiveAdapter }
   nextDayRecommendation?: { onSession(): Promise<void>; rememberOwner(): Promise<void> }
   promoUploads?: PromoUploadLifecycle
   inboxBadge?: InboxBadge
@@ -43,11 +42,6 @@ export interface WelcomeRewardPresenter {
   pageShow(page: PageRecord): void
   pageReady(page: PageRecord): void
   pageHide(page: PageRecord): void
-}
-
-export interface PremiereLiveAdapter {
-  /** Makes it the app's adapter and gives what puts the previous one back. */
-  install(): () => void
 }
 
 export interface PromoUploadLifecycle {

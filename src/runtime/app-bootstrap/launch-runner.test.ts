@@ -14,7 +14,6 @@ function pose({ kind = 'cold', state = 'anonymous', intent, isWelcomeDue = false
   const context: BootstrapContext = {
     resolveLaunchSource: async () => ({ kind, rawUrl: null }),
     restoreSession: async () => ({ hasSession: state === 'authenticated', recoveryState: state }),
-    installLiveRuntime: () => undefined,
     resolveLink: async () => ({ intent: intent ?? null }),
     sessionHome: '/pages/me/settings',
     defaultHome: '/pages/consume/home',

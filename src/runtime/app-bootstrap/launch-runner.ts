@@ -20,7 +20,6 @@ export function createLaunchRunner(context: BootstrapContext): LaunchRunner {
   async function launch(): Promise<BootstrapResult> {
     const source = await context.resolveLaunchSource()
     const outcome = await context.restoreSession()
-    context.installLiveRuntime()
     const resolution = await context.resolveLink(source, outcome)
     const target = await chooseFirstPage(context, source, outcome, resolution)
     await context.navigateFirst(target, source.kind)

@@ -37,7 +37,6 @@ export type BootstrapResult =
 export interface BootstrapContext {
   resolveLaunchSource(): Promise<LaunchSource>
   restoreSession(): Promise<SessionRestoreOutcome>
-  installLiveRuntime(): void
   resolveLink(source: LaunchSource, outcome: SessionRestoreOutcome): Promise<LinkResolution>
   sessionHome: string
   defaultHome: string

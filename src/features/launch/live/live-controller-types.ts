@@ -2,6 +2,7 @@ import type { Ref, ShallowRef } from 'vue'
 import type { NumberedSurfaceCommand } from '@/components/consume/surface-commands'
 import type { VideoSurface } from '@/components/consume/video-surface'
 import type { ActiveDanmaku } from '@/features/consume/danmaku/danmaku-screen'
+import type { LiveCommandResult } from './live-commands'
 import type { LiveRole, LiveSessionState } from './live-session'
 import type { ProgramMediaIdentity } from './media-source-decode'
 import type { DisplayPhase } from './playback-plan'
@@ -83,11 +84,6 @@ export interface ScreeningProgress {
   readonly totalSeconds: number
   readonly elapsedSeconds: number
 }
-
-/** The receipt of what somebody did at a premiere, or why there is none. */
-export type LiveCommandResult =
-  | { ok: true; data: { readonly eventId: string; readonly kind: string; readonly sequence: number } }
-  | { ok: false; kind: 'invalid' | 'decode' | 'admission-required' | 'network'; message: string; status?: number }
 
 export interface PremiereLiveControllerOptions {
   requestedRole: LiveRole
