@@ -36,6 +36,7 @@ import { chapterRoutes } from './novels/chapters'
 import { listeningRoutes } from './novels/listening'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { pointsRoutes } from './points'
+import { audienceRoutes } from './premieres/audience-routes'
 import { eveningRoutes } from './premieres/evening-routes'
 import { premiereTools } from './premieres/evening-tools'
 import { liveShareRoutes } from './premieres/live-share'
@@ -101,6 +102,7 @@ const routeApp = createRouter({
   ...adRoutes,
   ...liveShareRoutes,
   ...eveningRoutes,
+  ...audienceRoutes,
   ...productionRoutes,
   ...workbenchRoutes,
   ...personRoutes,

@@ -7,10 +7,11 @@ import type { Person } from '../people'
 import { Refusal, success, type Reply } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
 import type { World } from '../world'
+import { isAdmitted } from './admission'
 import {
-  findEvening,
   placeAt,
   projectionOf,
+  requireEvening,
   scopeOf,
   writePlaylist,
   type Evening,
@@ -26,12 +27,6 @@ const WORDS: Record<string, string> = {
 const WAV_BYTES_PER_SECOND = 32_000
 
 const P = '/api/v1/premieres/:premiereId'
-
-function requireEvening({ world, params }: Pick<Call, 'world' | 'params'>): Evening {
-  const evening = findEvening(world, params.premiereId)
-  if (!evening) throw new Refusal(404, 'premiere_not_found')
-  return evening
-}
 
 const isoTime = (ms: number): string => new Date(ms).toISOString()
 
@@ -69,7 +64,7 @@ function countFor(evening: Evening) {
     checkedInSeats: { guest: 1, family: 0, audience: 2, other: 0 },
     flowerCount: countOf(evening, 'premiere.flower'),
     applauseCount: countOf(evening, 'premiere.applause'),
-    movedCount: countOf(evening, 'premiere.moved'),
+    movedCount: evening.moved.size,
     danmakuCount: countOf(evening, 'premiere.danmaku'),
   }
 }
@@ -94,8 +89,9 @@ function describeContent({ title }: Evening, { type }: EveningItem, creatorDispl
   return { ceremonyContent: { ...common, curtainMode: 'text' as const, curtainThanks: WORDS.curtain_call } }
 }
 
-function describeEvening(call: Call, { userId }: Person): Reply<typeof liveSnapshotSchema> {
+function describeEvening(call: Call, person: Person): Reply<typeof liveSnapshotSchema> {
   const evening = requireEvening(call)
+  const { userId } = person
   const nowMs = Date.now()
   const { state, row, endsAtMs } = placeAt(evening, nowMs)
   const { premiereId, ownerId, programRevision, kind, title } = evening
@@ -127,7 +123,12 @@ function describeEvening(call: Call, { userId }: Person): Reply<typeof liveSnaps
     openingCopy: { creatorDisplayName, creatorWords: WORDS.opening_ceremony ?? null },
     ...(owner?.avatarUrl && { creatorAvatarUrl: owner.avatarUrl }),
     ...(isOwner && { creatorAggregate: countFor(evening) }),
-    screening: { title, movedCount: countOf(evening, 'premiere.moved'), hasMoved: false, canMove: state === 'live' },
+    screening: {
+      title,
+      movedCount: evening.moved.size,
+      hasMoved: evening.moved.has(userId),
+      canMove: state === 'live' && isAdmitted(evening, person),
+    },
     ...(hasStage && describeStage(call.world, evening, nowMs)),
   }
 }

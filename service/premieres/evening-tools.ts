@@ -1,8 +1,10 @@
 import * as v from 'valibot'
 import { withQuery } from '@/lib/query'
 import { dramas } from '../catalogue/dramas'
+import { findSamplePerson } from '../people'
 import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
+import { pace } from './crowd'
 import { addEvent, beginEvening, eveningsOf, findEvening, placeAt, type Evening } from './evening'
 
 const seconds = v.pipe(v.number(), v.integer(), v.minValue(0))
@@ -25,6 +27,11 @@ const changeSchema = v.strictObject({
   restart: v.optional(v.boolean()),
   /** So many people send a flower at once. */
   flowers: v.optional(seconds),
+  /** How many things an audience sends in a second, until the end or until this is 0. */
+  eventsPerSecond: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(100))),
+  /** Somebody, by their name at `?as=`, who isn't checked in any more, or again. */
+  turnAway: v.optional(v.string()),
+  letIn: v.optional(v.string()),
 })
 
 const describe = (evening: Evening) => ({
@@ -41,12 +48,21 @@ function requireOrder<Schema extends v.GenericSchema>(schema: Schema, body: unkn
 }
 
 function change(evening: Evening, order: v.InferOutput<typeof changeSchema>): void {
-  const { growSeconds, replaceItem, restart, flowers = 0 } = order
+  const { growSeconds, replaceItem, restart, flowers = 0, eventsPerSecond, turnAway, letIn } = order
   const lastClip = evening.items.filter(({ type }) => type === 'episode_clip').at(-1)
   if (growSeconds && lastClip) revise(evening, lastClip.programItemId, { growSeconds })
   if (replaceItem) revise(evening, replaceItem, { isReplaced: true })
   if (restart) evening.scope += 1
   for (let count = 0; count < flowers; count += 1) addEvent(evening, 'premiere.flower', {})
+  if (eventsPerSecond !== undefined) pace(evening, eventsPerSecond)
+  if (turnAway) evening.turnedAway.add(requireId(turnAway))
+  if (letIn) evening.turnedAway.delete(requireId(letIn))
+}
+
+function requireId(signInName: string): string {
+  const person = findSamplePerson(signInName)
+  if (!person) throw new Refusal(404, 'user_not_found')
+  return person.userId
 }
 
 function revise(evening: Evening, itemId: string, { growSeconds = 0, isReplaced = false }): void {

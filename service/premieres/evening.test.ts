@@ -1,11 +1,12 @@
 // @vitest-environment node
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { decodeEventPage } from '@/features/launch/live/event-decode'
+import { decodeEventPage, premiereDanmakuReceiptSchema } from '@/features/launch/live/event-decode'
 import { decodeLiveSnapshot, decodeStageAudio } from '@/features/launch/live/live-decode'
 import { decodeMediaSource } from '@/features/launch/live/media-source-decode'
 import { decodeProgram, hasMediaIdentity } from '@/features/launch/live/program-decode'
 import { premiereLiveShareStatusSchema } from '@/features/share/premiere-live-share'
 import { decode } from '@/lib/decode'
+import { decodeAt } from '@/lib/decode-at'
 import { openEvening } from '../../tests/support/premiere-evening'
 
 beforeEach(() => vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-12-24T12:00:00Z') }))
@@ -85,4 +86,49 @@ it('shows the same film to anybody with a link', async () => {
     states.push(decode(premiereLiveShareStatusSchema, await evening.ask('live-share')).state)
   }
   expect(states).toEqual(['waiting', 'waiting', 'live', 'ended'])
+})
+
+const sendAct = (kind: string, payload: object, clientEventId = kind) => ({ kind, payload, clientEventId })
+
+it('lets all hear once what somebody sent, however often it was sent', async () => {
+  const evening = await openEvening({ kind: 'stage' })
+  pass(20)
+  const comment = sendAct('comment', { content: '好看' })
+  const receipt = await evening.ask('live-events', comment)
+  expect(await evening.ask('live-events', comment)).toEqual(receipt)
+  const danmaku = { clientMessageId: 'cm-1', content: '泪目' }
+  const sent = decodeAt('', premiereDanmakuReceiptSchema, await evening.ask('danmaku', danmaku))
+  expect(sent.deduplicated).toBe(false)
+  expect(await evening.ask('danmaku', danmaku)).toEqual({ ...sent, deduplicated: true })
+
+  const { cursorScope, projectionVersion } = decodeLiveSnapshot(await evening.ask('live-snapshot'))
+  const streamId = `premiere:${evening.premiereId}`
+  const page = await evening.fetchData(`/api/v1/events?streamId=${streamId}&cursorScope=${cursorScope}`)
+  const { events } = decodeEventPage(page, { streamId, projectionVersion })
+  expect(events.map(({ kind, payload }) => [kind, payload.content])).toEqual([
+    ['premiere.comment', '好看'],
+    ['premiere.danmaku', '泪目'],
+  ])
+})
+
+it('counts once for each person that a story has moved them', async () => {
+  const evening = await openEvening({ kind: 'stage' })
+  pass(20)
+  const path = `/api/v1/premieres/${evening.premiereId}`
+  const people = ['chenmo', 'heqingshan'].map(evening.signIn)
+  for (const { fetchData } of [...people, ...people]) {
+    await fetchData(`${path}/live-events`, sendAct('moved', {}, 'premiere-moved:v1'))
+  }
+  const { screening } = decodeLiveSnapshot(await evening.ask('live-snapshot'))
+  expect(screening).toMatchObject({ movedCount: 2, hasMoved: true, canMove: true })
+})
+
+it.each([
+  ['somebody who is not checked in', { turnAway: 'chenmo' }, 'flower', { flowerType: 'fresh' }, 'premiere_admission'],
+  ['a full-screen message of a viewer', {}, 'dominate', { content: '大家好' }, 'forbidden'],
+  ['words without a letter', {}, 'comment', { content: ' ' }, 'validation_error'],
+])('refuses %s', async (_name, change, kind, payload, code) => {
+  const evening = await openEvening({ kind: 'stage' })
+  await evening.change(change)
+  await expect(evening.ask('live-events', sendAct(kind, payload))).rejects.toThrow(code)
 })

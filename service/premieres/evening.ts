@@ -8,7 +8,8 @@ import { ownerIdOf } from '../catalogue/works'
 import type { EventStream } from '../event-streams'
 import { PIECE_SECONDS } from '../films/films'
 import { signMediaAddress } from '../media-addresses'
-import type { Reply } from '../replies'
+import { Refusal, type Reply } from '../replies'
+import type { Call } from '../router'
 import type { World } from '../world'
 
 /** `stage`: speeches beside one stream of clips; `stitched`: one stream with all; `items`: a film for each item. */
@@ -37,6 +38,13 @@ export interface Evening {
   listeners: Set<() => void>
   /** By the items in which they are held. */
   speeches: Map<string, Speech>
+  /** The first answer to each thing that was sent here, by who sent it under which id. */
+  answers: Map<string, object>
+  /** Who has pressed "moved", and who wasn't checked in. */
+  moved: Set<string>
+  turnedAway: Set<string>
+  /** What an audience sends by itself. */
+  crowd?: ReturnType<typeof setInterval>
 }
 
 // Kept with the world that it belongs to, which outlives an edit of these modules.
@@ -46,6 +54,12 @@ export function eveningsOf(world: World): Map<string, Evening> {
 }
 
 export const findEvening = (world: World, premiereId = ''): Evening | undefined => eveningsOf(world).get(premiereId)
+
+export function requireEvening({ world, params }: Pick<Call, 'world' | 'params'>): Evening {
+  const evening = findEvening(world, params.premiereId)
+  if (!evening) throw new Refusal(404, 'premiere_not_found')
+  return evening
+}
 
 type Plan = readonly (readonly [type: string, seconds: number])[]
 /** Speeches last as long as their words, whatever the pace. */
@@ -90,6 +104,9 @@ export function beginEvening(
     events: [],
     listeners: new Set(),
     speeches: new Map(),
+    answers: new Map(),
+    moved: new Set(),
+    turnedAway: new Set(),
   }
   eveningsOf(world).set(premiereId, evening)
   return evening
@@ -139,11 +156,12 @@ export function premiereStream(world: World, premiereId: string, scope: string |
 
 export const scopeOf = ({ scope }: Evening): string => `scope-${scope}`
 
-export function addEvent(evening: Evening, kind: string, payload: Record<string, unknown>): void {
+export function addEvent(evening: Evening, kind: string, payload: Record<string, unknown>) {
   const { premiereId, events, listeners } = evening
-  const sequence = events.length + 1
-  events.push({ eventId: randomUUID(), premiereId, sequence, kind, projectionVersion: projectionOf(evening), payload })
+  const event = { eventId: randomUUID(), sequence: events.length + 1, kind }
+  events.push({ ...event, premiereId, projectionVersion: projectionOf(evening), payload })
   for (const listener of listeners) listener()
+  return event
 }
 
 export const projectionOf = ({ premiereId }: Evening): string => `${premiereId}-projection-1`

@@ -3,6 +3,7 @@ import { eventRoutes } from '../../service/events'
 import { mediaRoutes } from '../../service/media'
 import { findSamplePerson } from '../../service/people'
 import { findEvening, placeAt, rowsOf } from '../../service/premieres/evening'
+import { audienceRoutes } from '../../service/premieres/audience-routes'
 import { eveningRoutes } from '../../service/premieres/evening-routes'
 import { premiereTools } from '../../service/premieres/evening-tools'
 import { liveShareRoutes } from '../../service/premieres/live-share'
@@ -16,29 +17,38 @@ interface Begin {
   pace?: number
 }
 
-const route = createRouter({ ...eveningRoutes, ...liveShareRoutes, ...eventRoutes, ...mediaRoutes, ...premiereTools })
+const route = createRouter({
+  ...eveningRoutes,
+  ...audienceRoutes,
+  ...liveShareRoutes,
+  ...eventRoutes,
+  ...mediaRoutes,
+  ...premiereTools,
+})
 
 /** An evening of the local back end in a world of its own, for somebody who is signed in there. */
 export async function openEvening(begin: Begin) {
   const world = createWorld()
-  const { accessToken } = openSession(world, findSamplePerson('chenmo')?.userId ?? '')
-  const headers = {
-    authorization: `Bearer ${accessToken}`,
-    'x-lumo-premiere-stage': 'true',
-  }
   let changedAtMs = -Infinity
 
-  const fetchResponse = (path: string, body?: object): Promise<Response> => {
-    const init = body && { method: 'POST', body: JSON.stringify(body) }
-    const type = body && { 'content-type': 'application/json' }
-    return route(new Request(`http://localhost${path}`, { ...init, headers: { ...headers, ...type } }), world)
+  /** By the name at `?as=`. */
+  function signIn(signInName: string) {
+    const { accessToken } = openSession(world, findSamplePerson(signInName)?.userId ?? '')
+    const headers = { authorization: `Bearer ${accessToken}`, 'x-lumo-premiere-stage': 'true' }
+    const fetchResponse = (path: string, body?: object): Promise<Response> => {
+      const init = body && { method: 'POST', body: JSON.stringify(body) }
+      const type = body && { 'content-type': 'application/json' }
+      return route(new Request(`http://localhost${path}`, { ...init, headers: { ...headers, ...type } }), world)
+    }
+    async function fetchData(path: string, body?: object): Promise<unknown> {
+      const response = await fetchResponse(path, body)
+      const reply = (await response.json()) as { data?: unknown }
+      if (!response.ok) throw new Error(`${path}: ${JSON.stringify(reply)}`)
+      return reply.data
+    }
+    return { fetchResponse, fetchData }
   }
-  const fetchData = async (path: string, body?: object): Promise<unknown> => {
-    const response = await fetchResponse(path, body)
-    const reply = (await response.json()) as { data?: unknown }
-    if (!response.ok) throw new Error(`${path}: ${JSON.stringify(reply)}`)
-    return reply.data
-  }
+  const { fetchResponse, fetchData } = signIn('chenmo')
 
   const { premiereId } = (await fetchData('/dev/premieres', begin)) as { premiereId: string }
   const evening = findEvening(world, premiereId)
@@ -51,6 +61,7 @@ export async function openEvening(begin: Begin) {
 
   return {
     premiereId,
+    signIn,
     fetchData,
     fetchText: async (path: string): Promise<string> => (await fetchResponse(path)).text(),
     /** Of this premiere. */

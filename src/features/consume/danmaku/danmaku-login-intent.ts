@@ -51,6 +51,11 @@ export function consumeDanmakuLoginIntent(scopeKey: string): DanmakuLoginIntent 
   return intent?.scopeKey === scopeKey ? intent : null
 }
 
+/** For a surface that is not alone on its page: leaves the drafts of the others where they are. */
+export function claimDanmakuLoginIntent(scopeKey: string): DanmakuLoginIntent | null {
+  return stashed?.scopeKey === scopeKey ? consumeDanmakuLoginIntent(scopeKey) : null
+}
+
 /** Leaves the drafts of other surfaces where they are. */
 export function consumeHomeDanmakuLoginIntent(): HomeDanmakuLoginIntent | null {
   if (!stashed?.homeTarget) return null

@@ -77,7 +77,7 @@ export function decodeEventPage(value: unknown, reader: EventReader): EventPage 
   }
 }
 
-export const premiereDanmakuSchema = exactRecord({
+const danmakuFields = {
   actorRole: v.pipe(filled, v.picklist(['audience', 'creator'], ' must be audience|creator')),
   danmakuId: filled,
   programItemId: filled,
@@ -85,8 +85,23 @@ export const premiereDanmakuSchema = exactRecord({
   content: v.string(' must be a string'),
   actorDisplayName: filled,
   occurredAt: isoInstant,
-})
+}
+export const premiereDanmakuSchema = exactRecord(danmakuFields)
 export type PremiereDanmaku = Readonly<v.InferOutput<typeof premiereDanmakuSchema>>
+
+export const premiereDanmakuReceiptSchema = exactRecord({
+  /** The server had this danmaku already. */
+  deduplicated: v.boolean(' must be a boolean'),
+  item: exactRecord({
+    ...danmakuFields,
+    actorDisplayName: v.pipe(
+      v.nullable(filled),
+      v.transform((name) => name ?? ''),
+    ),
+  }),
+  danmakuId: filled,
+})
+export type PremiereDanmakuReceipt = Readonly<v.InferOutput<typeof premiereDanmakuReceiptSchema>>
 
 export interface PremiereDanmakuEvent {
   readonly eventId: string
