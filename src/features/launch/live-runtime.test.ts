@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { sampleProgram, sampleSnapshot, START_MS } from '../../../tests/support/sample-evening'
+import type { CommentAvatars } from './live/comment-avatars'
 import type { LiveEventListener } from './live/event-decode'
 import type { PremiereLiveAdapter } from './live/live-adapter'
 import { decodeLiveSnapshot } from './live/live-decode'
@@ -17,8 +18,14 @@ const eventOf = (sequence: number, changes: object = {}) => ({
 })
 
 /** `server` is what the next reads find; a read takes 100 ms. */
-function openRuntime() {
-  const server = { isDown: false, isSignedIn: true, changes: {} as object, nextChanges: [] as object[] }
+function openRuntime(avatars?: CommentAvatars) {
+  const server = {
+    isDown: false,
+    isSignedIn: true,
+    changes: {} as object,
+    nextChanges: [] as object[],
+    events: [eventOf(0)],
+  }
   const calls: string[] = []
   const subscriptions: { cursor: EventCursor; listener: LiveEventListener; isStopped: boolean }[] = []
   async function answer<T>(name: string, read: () => T): Promise<T> {
@@ -35,7 +42,11 @@ function openRuntime() {
         return decodeLiveSnapshot(sampleSnapshot(program, (Date.now() - START_MS) / 1000, changes))
       }),
     fetchProgram: (premiereId) => answer('program', () => decodeProgram({ items: program }, premiereId)),
-    pollEvents: () => answer('events', () => ({ events: [], lastSequence: 0, isFull: false })),
+    pollEvents: ({ afterSequence }) =>
+      answer('events', () => {
+        const events = server.events.filter(({ sequence }) => sequence > afterSequence).slice(0, 100)
+        return { events, lastSequence: events.at(-1)?.sequence ?? 0, isFull: events.length === 100 }
+      }),
     subscribeEvents(cursor, listener) {
       const own = { cursor, listener, isStopped: false }
       subscriptions.push(own)
@@ -47,7 +58,7 @@ function openRuntime() {
     transportMode: () => 'polling',
     dispose: () => undefined,
   }
-  const runtime = createPremiereLiveRuntime(adapter)
+  const runtime = createPremiereLiveRuntime(adapter, avatars)
   const connect = async (premiereId = 'p1') => {
     void runtime.connect({ premiereId })
     await vi.advanceTimersByTimeAsync(400)
@@ -179,4 +190,23 @@ it('keeps a speech that ended while the state was read', async () => {
   const { currentItem, stageAdmission } = runtime.getSnapshot()
   expect(currentItem?.type).toBe('episode_clip')
   expect(stageAdmission).toMatchObject({ itemId: 'item-1', kind: 'opening', stage: { text: '你好' } })
+})
+
+it('brings the pictures of comments back with the line, in few reads', async () => {
+  const restored: number[] = []
+  const { server, calls, connect, runtime, subscriptions } = openRuntime({
+    invalidate: () => [150, 7, 4],
+    restore: (comments) => void restored.push(...comments.map(({ sequence }) => sequence)),
+  })
+  const isComment = (sequence: number) => [4, 7, 150, 152].includes(sequence)
+  server.events = Array.from({ length: 160 }, (_, index) =>
+    eventOf(index + 1, isComment(index + 1) ? { kind: 'premiere.comment' } : {}),
+  )
+  await connect()
+  runtime.acceptEvents([eventOf(151)])
+  await pass(4)
+  subscriptions[0]?.listener.onDisconnect()
+  await pass(1)
+  expect(restored).toEqual([4, 7, 150])
+  expect(calls.filter((call) => call === 'events')).toHaveLength(2)
 })

@@ -1,4 +1,5 @@
 import { monotonicNowMs } from '@/platform/clock'
+import { createAvatarRestorer, type CommentAvatars } from './live/comment-avatars'
 import type { PremiereRealtimeEvent } from './live/event-decode'
 import type { PremiereLiveAdapter } from './live/live-adapter'
 import {
@@ -31,9 +32,10 @@ interface Visit {
 export type PremiereLiveRuntime = ReturnType<typeof createPremiereLiveRuntime>
 
 /** Follows a premiere and holds only what the server has confirmed. What gets lost on the way is read again. */
-export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter) {
+export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentAvatars?: CommentAvatars) {
   const stateListeners = new Set<(state: LiveSessionState) => void>()
   const eventListeners = new Set<(event: PremiereRealtimeEvent) => void>()
+  const avatars = createAvatarRestorer(adapter, commentAvatars)
   let state = createLiveSessionState('')
   let visit: Visit | null = null
   let isDisposed = false
@@ -123,12 +125,14 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter) {
     })
     own.listening = { stop, place }
     publish({ transport: adapter.transportMode() })
+    void avatars.restore(state, () => own === visit && own.listening?.place === place)
   }
 
   function onSilence(own: Visit): void {
     if (own !== visit) return
     own.listening?.stop()
     own.listening = null
+    avatars.lose()
     publish({
       transport: adapter.transportMode(),
       creatorAvatarUrl: undefined,
