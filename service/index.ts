@@ -39,7 +39,9 @@ import { pointsRoutes } from './points'
 import { audienceRoutes } from './premieres/audience-routes'
 import { eveningRoutes } from './premieres/evening-routes'
 import { premiereTools } from './premieres/evening-tools'
+import { premiereHubRoutes } from './premieres/hub-routes'
 import { liveShareRoutes } from './premieres/live-share'
+import { ticketRoutes } from './premieres/ticket-routes'
 import { personRoutes } from './promo/persons/person-routes'
 import { productionRoutes } from './promo/creation-routes'
 import { cutUploadRoutes } from './promo/films/cut-uploads'
@@ -103,6 +105,8 @@ const routeApp = createRouter({
   ...liveShareRoutes,
   ...eveningRoutes,
   ...audienceRoutes,
+  ...ticketRoutes,
+  ...premiereHubRoutes,
   ...productionRoutes,
   ...workbenchRoutes,
   ...personRoutes,

@@ -4,9 +4,9 @@ import { liveCommandSchema, type liveReceiptSchema } from '@/features/launch/liv
 import type { Person } from '../people'
 import { Refusal, success, type Reply } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
-import { isAdmitted } from './admission'
 import { addDanmaku } from './crowd'
 import { addEvent, requireEvening, type Evening } from './evening'
+import { isAdmitted } from './tickets'
 
 const P = '/api/v1/premieres/:premiereId'
 

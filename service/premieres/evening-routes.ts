@@ -7,8 +7,8 @@ import type { Person } from '../people'
 import { Refusal, success, type Reply } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
 import type { World } from '../world'
-import { isAdmitted } from './admission'
 import {
+  isoTime,
   placeAt,
   projectionOf,
   requireEvening,
@@ -19,6 +19,7 @@ import {
   type Speech,
 } from './evening'
 import { answerPlaylist } from './playlist-reply'
+import { isAdmitted } from './tickets'
 
 const WORDS: Record<string, string> = {
   opening_ceremony: '谢谢你们今晚来。这部短剧写了三年，现在交给你们。',
@@ -27,8 +28,6 @@ const WORDS: Record<string, string> = {
 const WAV_BYTES_PER_SECOND = 32_000
 
 const P = '/api/v1/premieres/:premiereId'
-
-const isoTime = (ms: number): string => new Date(ms).toISOString()
 
 function speechIn(world: World, { speeches }: Evening, { programItemId, type }: EveningItem): Speech | undefined {
   const text = WORDS[type]

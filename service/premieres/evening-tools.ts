@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { TICKET_STATES } from '@/features/launch/wire-rules'
 import { withQuery } from '@/lib/query'
 import { dramas } from '../catalogue/dramas'
 import { findSamplePerson } from '../people'
@@ -6,6 +7,7 @@ import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
 import { pace } from './crowd'
 import { addEvent, beginEvening, eveningsOf, findEvening, placeAt, type Evening } from './evening'
+import { changeTicket } from './tickets'
 
 const seconds = v.pipe(v.number(), v.integer(), v.minValue(0))
 
@@ -15,6 +17,8 @@ const beginSchema = v.strictObject({
   inSeconds: v.optional(v.number(), 5),
   /** 1: the films of an evening last a minute and a half; 0.5: half of it. Speeches last as long as their words. */
   pace: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(1)), 1),
+  /** How far the tickets are that everybody has. */
+  tickets: v.optional(v.picklist([...TICKET_STATES, 'none']), 'seated'),
 })
 
 const changeSchema = v.strictObject({
@@ -55,8 +59,8 @@ function change(evening: Evening, order: v.InferOutput<typeof changeSchema>): vo
   if (restart) evening.scope += 1
   for (let count = 0; count < flowers; count += 1) addEvent(evening, 'premiere.flower', {})
   if (eventsPerSecond !== undefined) pace(evening, eventsPerSecond)
-  if (turnAway) evening.turnedAway.add(requireId(turnAway))
-  if (letIn) evening.turnedAway.delete(requireId(letIn))
+  if (turnAway) changeTicket(evening, requireId(turnAway), 'issued')
+  if (letIn) changeTicket(evening, requireId(letIn), 'seated')
 }
 
 function requireId(signInName: string): string {
@@ -81,10 +85,11 @@ export const premiereTools: Routes = {
 
   'POST /dev/premieres': ({ world, body }) => {
     if (body.premiereId === undefined) {
-      const { kind, dramaId, inSeconds, pace } = requireOrder(beginSchema, body)
+      const { kind, dramaId, inSeconds, pace, tickets } = requireOrder(beginSchema, body)
       const drama = dramas.find(({ releaseId }) => releaseId === dramaId)
       if (!drama) throw new Refusal(404, 'release_not_found')
-      return success(describe(beginEvening(world, { drama, kind, pace, startsAtMs: Date.now() + inSeconds * 1000 })))
+      const startsAtMs = Date.now() + inSeconds * 1000
+      return success(describe(beginEvening(world, { drama, kind, pace, startsAtMs, firstTicketState: tickets })))
     }
     const order = requireOrder(changeSchema, body)
     const evening = findEvening(world, order.premiereId)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { realtimeEventSchema } from '@/features/launch/live/event-decode'
-import type { PremiereState } from '@/features/launch/wire-rules'
+import type { PremiereState, TicketState } from '@/features/launch/wire-rules'
 import type { programItemSchema } from '@/features/launch/live/program-decode'
 import { premiereFilmOf } from '../catalogue/videos'
 import type { Drama } from '../catalogue/work'
@@ -23,6 +23,18 @@ export interface Speech {
   seconds: number
 }
 
+export interface Ticket {
+  ticketId: string
+  userId: string
+  number: number
+  source: 'assist' | 'reservation'
+  state: TicketState
+  issuedAtMs: number
+  checkedInAtMs?: number
+  seatedAtMs?: number
+  revision: number
+}
+
 export interface Evening {
   premiereId: string
   kind: EveningKind
@@ -40,11 +52,14 @@ export interface Evening {
   speeches: Map<string, Speech>
   /** The first answer to each thing that was sent here, by who sent it under which id. */
   answers: Map<string, object>
-  /** Who has pressed "moved", and who wasn't checked in. */
+  /** Who has pressed "moved". */
   moved: Set<string>
-  turnedAway: Set<string>
   /** What an audience sends by itself. */
   crowd?: ReturnType<typeof setInterval>
+  /** How far everybody's ticket is when the evening begins. */
+  firstTicketState: TicketState | 'none'
+  /** By their holders. */
+  tickets: Map<string, Ticket>
 }
 
 // Kept with the world that it belongs to, which outlives an edit of these modules.
@@ -60,6 +75,8 @@ export function requireEvening({ world, params }: Pick<Call, 'world' | 'params'>
   if (!evening) throw new Refusal(404, 'premiere_not_found')
   return evening
 }
+
+export const isoTime = (ms: number): string => new Date(ms).toISOString()
 
 type Plan = readonly (readonly [type: string, seconds: number])[]
 /** Speeches last as long as their words, whatever the pace. */
@@ -91,11 +108,12 @@ const SPEECHES = ['opening_ceremony', 'curtain_call']
 /** A premiere has an id of its own each time, since the app takes no state back. */
 export function beginEvening(
   world: World,
-  { drama, kind, startsAtMs, pace }: Pick<Evening, 'drama' | 'kind' | 'startsAtMs'> & { pace: number },
+  begin: Pick<Evening, 'drama' | 'kind' | 'startsAtMs' | 'firstTicketState'> & { pace: number },
 ): Evening {
+  const { drama, kind, startsAtMs, firstTicketState, pace } = begin
   const premiereId = `${drama.releaseId}-${kind}-${startsAtMs}`
   const evening: Evening = {
-    ...{ premiereId, kind, drama, startsAtMs },
+    ...{ premiereId, kind, drama, startsAtMs, firstTicketState },
     title: drama.title,
     ownerId: ownerIdOf(drama),
     items: PLANS[kind].map(([type, seconds], index) => planItem(drama, type, index, paced(type, seconds, pace))),
@@ -106,7 +124,7 @@ export function beginEvening(
     speeches: new Map(),
     answers: new Map(),
     moved: new Set(),
-    turnedAway: new Set(),
+    tickets: new Map(),
   }
   eveningsOf(world).set(premiereId, evening)
   return evening

@@ -1,0 +1,76 @@
+import type { TicketState } from '@/features/launch/wire-rules'
+import type { Person } from '../people'
+import { Refusal } from '../replies'
+import { placeAt, type Evening, type Ticket } from './evening'
+
+/** Doors open half an hour before the film. */
+const OPENS_BEFORE_MS = 30 * 60_000
+const SEATS_IN_A_ROW = 8
+
+export const opensAtMs = ({ startsAtMs }: Evening): number => startsAtMs - OPENS_BEFORE_MS
+export const zoneOf = ({ source }: Ticket): string => (source === 'assist' ? '亲友席' : '观众席')
+export const seatOf = ({ number }: Ticket): string =>
+  `${Math.ceil(number / SEATS_IN_A_ROW)}排${((number - 1) % SEATS_IN_A_ROW) + 1}座`
+
+/** Everybody but the author has a ticket for an evening, unless it has begun without any. */
+export function ticketOf(evening: Evening, { userId }: Pick<Person, 'userId'>): Ticket | undefined {
+  const { tickets, firstTicketState: state, ownerId, premiereId, startsAtMs } = evening
+  const known = tickets.get(userId)
+  if (known || state === 'none' || userId === ownerId) return known
+  const number = tickets.size + 1
+  const ticket: Ticket = {
+    ...{ ticketId: `ticket-${premiereId}-${number}`, userId, number, state, revision: 1 },
+    source: number % 2 ? 'assist' : 'reservation',
+    issuedAtMs: startsAtMs - 24 * 3_600_000,
+    ...(state !== 'issued' && { checkedInAtMs: opensAtMs(evening) }),
+    ...(state === 'seated' && { seatedAtMs: opensAtMs(evening) }),
+  }
+  tickets.set(userId, ticket)
+  return ticket
+}
+
+export function requireTicket(evening: Evening, person: Person, ticketId: unknown): Ticket {
+  const ticket = ticketOf(evening, person)
+  if (!ticket || ticket.ticketId !== ticketId) throw new Refusal(404, 'ticket_not_found', '没有找到这张票')
+  return ticket
+}
+
+/** Whoever is in the hall, and its author. */
+export function isAdmitted(evening: Evening, person: Person): boolean {
+  const state = ticketOf(evening, person)?.state
+  return person.userId === evening.ownerId || state === 'checked_in' || state === 'seated'
+}
+
+/** Twice is the same as once. */
+export function checkIn(evening: Evening, ticket: Ticket, nowMs: number): void {
+  if (ticket.state !== 'issued') return
+  if (nowMs < opensAtMs(evening)) throw new Refusal(409, 'check_in_not_open', '还没有到检票时间')
+  if (placeAt(evening, nowMs).state === 'ended') throw new Refusal(409, 'check_in_closed', '检票已经结束')
+  Object.assign(ticket, { state: 'checked_in', checkedInAtMs: nowMs, revision: ticket.revision + 1 })
+}
+
+export function takeSeat(ticket: Ticket, nowMs: number): void {
+  if (ticket.state === 'seated') return
+  if (ticket.state === 'issued') throw new Refusal(409, 'ticket_not_checked_in', '请先检票')
+  Object.assign(ticket, { state: 'seated', seatedAtMs: nowMs, revision: ticket.revision + 1 })
+}
+
+/** What a ticket's holder may do now, and where a visit that was broken off goes on. */
+export function nextStep(evening: Evening, ticket: Ticket, nowMs: number) {
+  const { state } = placeAt(evening, nowMs)
+  if (state === 'ended') return { entryAction: 'detail', entryLabel: '查看详情', resumeTarget: 'detail' } as const
+  if (ticket.state !== 'issued') {
+    const resumeTarget = ticket.state === 'seated' && state === 'live' ? 'theater' : 'lobby'
+    return { entryAction: 'enter', entryLabel: '进入放映厅', resumeTarget } as const
+  }
+  if (nowMs < opensAtMs(evening)) {
+    return { entryAction: 'unavailable', entryLabel: '等待检票', resumeTarget: 'detail' } as const
+  }
+  return { entryAction: 'check_in', entryLabel: '检票入场', resumeTarget: 'lobby' } as const
+}
+
+/** Lets somebody in, or turns them away, whatever the clock says. */
+export function changeTicket(evening: Evening, userId: string, state: TicketState): void {
+  const ticket = ticketOf(evening, { userId })
+  if (ticket) Object.assign(ticket, { state, revision: ticket.revision + 1 })
+}
