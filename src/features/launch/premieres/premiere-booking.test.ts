@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import { decodePremiereLockSnapshot, decodePremiereSlotOffer } from './premiere-booking'
+
+const slot = {
+  ...{ slotId: 'slot-1', applicationEligible: true, applicationBlockedReason: null, capacity: '9' },
+  startsAt: '2026-07-25T20:00+08:00',
+}
+
+it.each([
+  [{}, { label: '2026-07-25 20:00', capacity: 0 }],
+  [{ deadlineAt: 'soon', deadlineHours: 3 }, { deadlineHours: 3 }],
+  [{ applicationEligible: 'true' }, null],
+  [{ applicationBlockedReason: undefined }, null],
+  [{ startsAt: 'soon' }, null],
+])('offers a slot with %j as %j', (changes, offer) => {
+  const decoded = decodePremiereSlotOffer({ ...slot, ...changes })
+  if (offer) expect(decoded).toMatchObject(offer)
+  else expect(decoded).toBeNull()
+  expect(decoded?.deadlineAt).toBeUndefined()
+})
+
+it.each([
+  [{ threshold: 60 }, { threshold: 60, reservationCount: null, state: 'unknown', locked: false }],
+  [
+    { ruleSnapshot: { assistThreshold: 60 }, slotId: 's' },
+    { threshold: 60, slotLabel: 's' },
+  ],
+  [
+    { threshold: 60, reservationCount: 0, state: 'draft', locked: true },
+    { reservationCount: 0, state: 'draft' },
+  ],
+  [{ threshold: 60, reservationCount: null }, null],
+  [{ threshold: 60, reservationCount: -1 }, null],
+  [{}, null],
+])('reads a booking with %j as %j', (changes, booking) => {
+  const decoded = decodePremiereLockSnapshot({ premiereId: 'rain-1', ...changes })
+  if (booking) expect(decoded).toMatchObject(booking)
+  else expect(decoded).toBeNull()
+})
