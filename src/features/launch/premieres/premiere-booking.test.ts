@@ -14,8 +14,7 @@ it.each([
   [{ startsAt: 'soon' }, null],
 ])('offers a slot with %j as %j', (changes, offer) => {
   const decoded = decodePremiereSlotOffer({ ...slot, ...changes })
-  if (offer) expect(decoded).toMatchObject(offer)
-  else expect(decoded).toBeNull()
+  expect(decoded).toEqual(offer && expect.objectContaining(offer))
   expect(decoded?.deadlineAt).toBeUndefined()
 })
 
@@ -34,6 +33,5 @@ it.each([
   [{}, null],
 ])('reads a booking with %j as %j', (changes, booking) => {
   const decoded = decodePremiereLockSnapshot({ premiereId: 'rain-1', ...changes })
-  if (booking) expect(decoded).toMatchObject(booking)
-  else expect(decoded).toBeNull()
+  expect(decoded).toEqual(booking && expect.objectContaining(booking))
 })
