@@ -31,6 +31,8 @@ export const BUILD_SETTING_DEFAULTS = {
   LUMO_PAYMENT_SANDBOX_ORIGIN: '',
   /** "1" shows run-time errors in a dialog and writes measuring lines to the log. */
   LUMO_DIAGNOSTICS: '',
+  /** The build that those lines come from, as a JSON record. */
+  LUMO_DIAGNOSTICS_BUILD_IDENTITY: '',
   /** "off", "0" and "off" keep the neighbours of a playing video from being prepared; one of them is enough. */
   LUMO_PRELOAD_POLICY: '',
   LUMO_NEXT_VIDEO_PREPARE: '',

@@ -25,7 +25,7 @@ it('keeps the newest comments in their places while all are heard again', () => 
   const sequences = Array.from({ length: 60 }, (_, index) => index + 1)
   const newest = sequences.slice(-50)
   for (const sequence of sequences) comments.accept(comment(sequence))
-  comments.hideAvatars()
+  comments.avatars.invalidate()
   for (const sequence of sequences) {
     comments.accept(comment(sequence))
     expect(comments.entries.value.map((entry) => entry.sequence)).toEqual(newest)

@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 import { cutToLength } from '@/lib/code-points'
 import { httpUrlOrNull } from '@/lib/http-url'
+import type { CommentAvatars } from './comment-avatars'
 import type { PremiereRealtimeEvent } from './event-decode'
 import {
   createActSender,
@@ -35,23 +36,31 @@ export function createLiveComments(
   const send = createActSender(submit)
   const entries = shallowRef<readonly LiveCommentEntry[]>([])
 
+  /** After a return all events are heard again, from the first one on; those on screen stay in their places. */
+  function accept(event: PremiereRealtimeEvent): void {
+    const comment = event.kind === 'premiere.comment' && readComment(event)
+    if (!comment) return
+    const others = entries.value.filter(({ id }) => id !== comment.id)
+    const [oldest] = others
+    if (oldest && others.length >= MAX_ENTRIES && comment.sequence < oldest.sequence) return
+    const inOrder = [...others, comment].sort((one, other) => one.sequence - other.sequence)
+    entries.value = inOrder.slice(-MAX_ENTRIES)
+  }
+
   return {
     /** The newest 50, oldest first. */
     entries,
-    /** After a return all events are heard again, from the first one on; those on screen stay in their places. */
-    accept(event: PremiereRealtimeEvent): void {
-      const comment = event.kind === 'premiere.comment' && readComment(event)
-      if (!comment) return
-      const others = entries.value.filter(({ id }) => id !== comment.id)
-      const [oldest] = others
-      if (oldest && others.length >= MAX_ENTRIES && comment.sequence < oldest.sequence) return
-      const inOrder = [...others, comment].sort((one, other) => one.sequence - other.sequence)
-      entries.value = inOrder.slice(-MAX_ENTRIES)
-    },
-    /** The addresses of portraits run out; each comes back with its event. */
-    hideAvatars(): void {
-      entries.value = entries.value.map((entry) => ({ ...entry, avatarUrl: null }))
-    },
+    accept,
+    avatars: {
+      invalidate(): readonly number[] {
+        entries.value = entries.value.map((entry) => ({ ...entry, avatarUrl: null }))
+        return entries.value.map(({ sequence }) => sequence)
+      },
+      restore(events: readonly PremiereRealtimeEvent[]): void {
+        const known = new Set(entries.value.map(({ id }) => id))
+        for (const event of events) if (known.has(event.eventId)) accept(event)
+      },
+    } satisfies CommentAvatars,
     reset: () => void (entries.value = []),
     /** It joins the others when its event is heard. */
     async submit(premiereId: string, text: string): Promise<LiveCommandResult> {
