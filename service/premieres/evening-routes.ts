@@ -1,59 +1,26 @@
-import type { liveSnapshotSchema, stageAudioSchema } from '@/features/launch/live/live-decode'
+import type { liveSnapshotSchema } from '@/features/launch/live/live-decode'
 import type { mediaSourceSchema } from '@/features/launch/live/media-source-decode'
 import type { programSchema } from '@/features/launch/live/program-decode'
-import { makeSpeech, speechAddress } from '../creation/speech/read-aloud'
 import { ADDRESS_MS, signMediaAddress } from '../media-addresses'
 import type { Person } from '../people'
 import { Refusal, success, type Reply } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
-import type { World } from '../world'
 import {
   isoTime,
   placeAt,
   projectionOf,
   requireEvening,
+  rowToShow,
   scopeOf,
   writePlaylist,
   type Evening,
   type EveningItem,
-  type Speech,
 } from './evening'
 import { answerPlaylist } from './playlist-reply'
+import { describeStage } from './ceremony-audio-routes'
 import { isAdmitted } from './tickets'
 
-const WORDS: Record<string, string> = {
-  opening_ceremony: '谢谢你们今晚来。这部短剧写了三年，现在交给你们。',
-  curtain_call: '灯亮了。谢谢每一个看到最后的人，我们下次再见。',
-}
-const WAV_BYTES_PER_SECOND = 32_000
-
 const P = '/api/v1/premieres/:premiereId'
-
-function speechIn(world: World, { speeches }: Evening, { programItemId, type }: EveningItem): Speech | undefined {
-  const text = WORDS[type]
-  if (!text) return undefined
-  const known = speeches.get(programItemId)
-  if (known) return known
-  const { mediaId, byteLength } = makeSpeech(world, text)
-  const speech = { mediaId, text, seconds: byteLength / WAV_BYTES_PER_SECOND }
-  speeches.set(programItemId, speech)
-  return speech
-}
-
-const describeSpeech = ({ mediaId, text, seconds }: Speech): Reply<typeof stageAudioSchema> => ({
-  text,
-  audioDurationSeconds: seconds,
-  audioUrl: speechAddress(mediaId),
-})
-
-function describeStage(world: World, evening: Evening, nowMs: number) {
-  const { row } = placeAt(evening, nowMs)
-  const speech = row && speechIn(world, evening, row.item)
-  if (!speech) return { stagePresentation: true as const }
-  const expiresAt = isoTime(nowMs + ADDRESS_MS)
-  const resume = { audioExpiresAt: expiresAt, resumeToken: row.item.programItemId, resumeExpiresAt: expiresAt }
-  return { stagePresentation: true as const, stage: { ...describeSpeech(speech), ...resume } }
-}
 
 const countOf = ({ events }: Evening, kind: string): number => events.filter((event) => event.kind === kind).length
 
@@ -68,7 +35,7 @@ function countFor(evening: Evening) {
   }
 }
 
-function describeContent({ title }: Evening, { type }: EveningItem, creatorDisplayName: string | null) {
+function describeContent({ title, speeches }: Evening, { type }: EveningItem, creatorDisplayName: string | null) {
   const unavailable = 'unavailable' as const
   const common = {
     storyTitle: title,
@@ -83,16 +50,17 @@ function describeContent({ title }: Evening, { type }: EveningItem, creatorDispl
     voice: unavailable,
     media: unavailable,
   }
-  if (type === 'credits') return { ceremonyContent: { ...common, creatorWords: WORDS.opening_ceremony } }
+  if (type === 'credits') return { ceremonyContent: { ...common, creatorWords: speeches.opening.text } }
   if (type !== 'curtain_call') return {}
-  return { ceremonyContent: { ...common, curtainMode: 'text' as const, curtainThanks: WORDS.curtain_call } }
+  return { ceremonyContent: { ...common, curtainMode: 'text' as const, curtainThanks: speeches.curtain.text } }
 }
 
 function describeEvening(call: Call, person: Person): Reply<typeof liveSnapshotSchema> {
   const evening = requireEvening(call)
   const { userId } = person
   const nowMs = Date.now()
-  const { state, row, endsAtMs } = placeAt(evening, nowMs)
+  const { state, endsAtMs } = placeAt(evening, nowMs)
+  const row = rowToShow(evening, nowMs)
   const { premiereId, ownerId, programRevision, kind, title } = evening
   const owner = call.world.accounts.get(ownerId)
   const creatorDisplayName = owner?.name ?? null
@@ -119,7 +87,7 @@ function describeEvening(call: Call, person: Person): Reply<typeof liveSnapshotS
           ...describeContent(evening, row.item, creatorDisplayName),
         }
       : null,
-    openingCopy: { creatorDisplayName, creatorWords: WORDS.opening_ceremony ?? null },
+    openingCopy: { creatorDisplayName, creatorWords: evening.speeches.opening.text },
     ...(owner?.avatarUrl && { creatorAvatarUrl: owner.avatarUrl }),
     ...(isOwner && { creatorAggregate: countFor(evening) }),
     screening: {
@@ -128,7 +96,7 @@ function describeEvening(call: Call, person: Person): Reply<typeof liveSnapshotS
       hasMoved: evening.moved.has(userId),
       canMove: state === 'live' && isAdmitted(evening, person),
     },
-    ...(hasStage && describeStage(call.world, evening, nowMs)),
+    ...(hasStage && { stagePresentation: true, stage: describeStage(evening, person, row?.item) }),
   }
 }
 
@@ -161,12 +129,4 @@ export const eveningRoutes: Routes = {
     if (evening.kind === 'items') throw new Refusal(404, 'stream_not_found')
     return answerPlaylist(writePlaylist(evening, Date.now(), call.url.searchParams.get('fromStart') === 'true'))
   },
-
-  [`POST ${P}/ceremony-audio/resume`]: signedIn((call) => {
-    const evening = requireEvening(call)
-    const item = evening.items.find(({ programItemId }) => programItemId === call.body.token)
-    const speech = item && speechIn(call.world, evening, item)
-    if (!speech) throw new Refusal(404, 'ceremony_audio_not_found')
-    return success(describeSpeech(speech))
-  }),
 }

@@ -7,6 +7,7 @@ import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
 import { pace } from './crowd'
 import { addEvent, beginEvening, eveningsOf, findEvening, placeAt, type Evening } from './evening'
+import { SPEECH_KINDS } from './speeches'
 import { changeTicket } from './tickets'
 
 const seconds = v.pipe(v.number(), v.integer(), v.minValue(0))
@@ -15,6 +16,7 @@ const beginSchema = v.strictObject({
   kind: v.optional(v.picklist(['stage', 'stitched', 'items']), 'stage'),
   dramaId: v.optional(v.string(), 'drama-umbrella'),
   inSeconds: v.optional(v.number(), 5),
+  speeches: v.optional(v.picklist(SPEECH_KINDS), 'short'),
   /** 1: the films of an evening last a minute and a half; 0.5: half of it. Speeches last as long as their words. */
   pace: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(1)), 1),
   /** How far the tickets are that everybody has. */
@@ -85,11 +87,12 @@ export const premiereTools: Routes = {
 
   'POST /dev/premieres': ({ world, body }) => {
     if (body.premiereId === undefined) {
-      const { kind, dramaId, inSeconds, pace, tickets } = requireOrder(beginSchema, body)
+      const { dramaId, inSeconds, tickets, speeches, ...order } = requireOrder(beginSchema, body)
       const drama = dramas.find(({ releaseId }) => releaseId === dramaId)
       if (!drama) throw new Refusal(404, 'release_not_found')
       const startsAtMs = Date.now() + inSeconds * 1000
-      return success(describe(beginEvening(world, { drama, kind, pace, startsAtMs, firstTicketState: tickets })))
+      const begin = { ...order, drama, startsAtMs, speechKind: speeches, firstTicketState: tickets }
+      return success(describe(beginEvening(world, begin)))
     }
     const order = requireOrder(changeSchema, body)
     const evening = findEvening(world, order.premiereId)

@@ -23,7 +23,7 @@ it.each([
   const seen: string[] = []
   for (let second = 0; second < 120; second += 1) {
     const { state, currentItem } = decodeLiveSnapshot(await evening.ask('live-snapshot'))
-    const step = currentItem ? currentItem.programItemId : state
+    const step = state === 'live' && currentItem ? currentItem.programItemId : state
     if (seen.at(-1) !== step) seen.push(step)
     pass(1)
   }
@@ -40,20 +40,31 @@ it('gives each item its film, and each speech its sound', async () => {
   const wanted = { ...first, premiereId: items.premiereId }
   const { sourceUrl } = decodeMediaSource(descriptor, wanted, first.type, Date.now())
   expect(await items.fetchText(sourceUrl.replace(/^.*\.test/, '/media'))).toContain('#EXTINF')
+})
 
-  const stage = await openEvening({ kind: 'stage' })
+it('lets a speech be heard again, by who has its token', async () => {
+  const evening = await openEvening({ kind: 'stage', speeches: 'refused' })
   pass(6)
-  const speech = decodeLiveSnapshot(await stage.ask('live-snapshot')).stage
-  expect(speech?.audioDurationSeconds).toBeGreaterThan(3)
-  const resumed = decodeStageAudio(await stage.ask('ceremony-audio/resume', { token: speech?.resumeToken }))
-  expect(resumed.text).toBe(speech?.text)
+  const readStage = async () => decodeLiveSnapshot(await evening.ask('live-snapshot')).stage
+  const stage = await readStage()
+  expect(stage?.audioDurationSeconds).toBeGreaterThan(3)
+  const listen = (url = '') => evening.fetchText(url.replace(/^.*\.test/, '/media'))
+  expect(await listen(stage?.audioUrl ?? '')).toContain('address_expired')
+  const resumed = decodeStageAudio(await evening.ask('ceremony-audio/resume', { token: stage?.resumeToken }))
+  expect(resumed.text).toBe(stage?.text)
+  expect(await listen(resumed.audioUrl)).toContain('WAVE')
+  pass(3)
+  expect(await readStage()).toEqual(stage)
+  const path = `/api/v1/premieres/${evening.premiereId}/ceremony-audio/resume`
+  const stranger = evening.signIn('heqingshan').fetchData(path, { token: stage?.resumeToken })
+  await expect(stranger).rejects.toThrow('address_invalid')
 })
 
 it('lets the stream grow with the clock, and end with the last clip', async () => {
   const evening = await openEvening({ kind: 'stage', inSeconds: 0 })
   const read = () => evening.fetchText(`/api/v1/premieres/${evening.premiereId}/stitched.m3u8`)
   const lengths: number[] = []
-  for (const seconds of [0, 9, 1, 1, 1, 200]) {
+  for (const seconds of [0, 10, 1, 1, 1, 200]) {
     pass(seconds)
     lengths.push((await read()).split('#EXTINF').length - 1)
   }

@@ -11,17 +11,12 @@ import { signMediaAddress } from '../media-addresses'
 import { Refusal, type Reply } from '../replies'
 import type { Call } from '../router'
 import type { World } from '../world'
+import { makeSpeeches, secondsToHold, type Speech, type SpeechKind, type SpeechName } from './speeches'
 
 /** `stage`: speeches beside one stream of clips; `stitched`: one stream with all; `items`: a film for each item. */
 export type EveningKind = 'stage' | 'stitched' | 'items'
 
 export type EveningItem = Reply<typeof programItemSchema>
-
-export interface Speech {
-  mediaId: string
-  text: string
-  seconds: number
-}
 
 export interface Ticket {
   ticketId: string
@@ -48,8 +43,8 @@ export interface Evening {
   scope: number
   events: Reply<typeof realtimeEventSchema>[]
   listeners: Set<() => void>
-  /** By the items in which they are held. */
-  speeches: Map<string, Speech>
+  speeches: Record<SpeechName, Speech>
+  speechKind: SpeechKind
   /** The first answer to each thing that was sent here, by who sent it under which id. */
   answers: Map<string, object>
   /** Who has pressed "moved". */
@@ -78,15 +73,15 @@ export function requireEvening({ world, params }: Pick<Call, 'world' | 'params'>
 
 export const isoTime = (ms: number): string => new Date(ms).toISOString()
 
-type Plan = readonly (readonly [type: string, seconds: number])[]
 /** Speeches last as long as their words, whatever the pace. */
+type Plan = readonly (readonly [type: string, seconds: number | 'opening' | 'curtain'])[]
 const PLANS: Record<EveningKind, Plan> = {
   stage: [
-    ['opening_ceremony', 9],
+    ['opening_ceremony', 'opening'],
     ['episode_clip', 48],
     ['episode_clip', 40],
     ['credits', 12],
-    ['curtain_call', 9],
+    ['curtain_call', 'curtain'],
   ],
   stitched: [
     ['opening_voice', 12],
@@ -103,25 +98,30 @@ const PLANS: Record<EveningKind, Plan> = {
     ['credits', 12],
   ],
 }
-const SPEECHES = ['opening_ceremony', 'curtain_call']
+const WITHOUT_FILM = ['opening_ceremony', 'credits', 'curtain_call']
 
 /** A premiere has an id of its own each time, since the app takes no state back. */
 export function beginEvening(
   world: World,
-  begin: Pick<Evening, 'drama' | 'kind' | 'startsAtMs' | 'firstTicketState'> & { pace: number },
+  begin: Pick<Evening, 'drama' | 'kind' | 'speechKind' | 'startsAtMs' | 'firstTicketState'> & { pace: number },
 ): Evening {
-  const { drama, kind, startsAtMs, firstTicketState, pace } = begin
+  const { drama, kind, speechKind, startsAtMs, firstTicketState, pace } = begin
+  const speeches = makeSpeeches(world, speechKind)
+  /** The stream is made of whole pieces. */
+  const paced = (seconds: Plan[number][1]): number =>
+    typeof seconds === 'number'
+      ? Math.max(1, Math.round((seconds * pace) / PIECE_SECONDS)) * PIECE_SECONDS
+      : secondsToHold(seconds, speeches[seconds])
   const premiereId = `${drama.releaseId}-${kind}-${startsAtMs}`
   const evening: Evening = {
-    ...{ premiereId, kind, drama, startsAtMs, firstTicketState },
+    ...{ premiereId, kind, drama, speeches, speechKind, startsAtMs, firstTicketState },
     title: drama.title,
     ownerId: ownerIdOf(drama),
-    items: PLANS[kind].map(([type, seconds], index) => planItem(drama, type, index, paced(type, seconds, pace))),
+    items: PLANS[kind].map(([type, seconds], index) => planItem(drama, type, index, paced(seconds))),
     programRevision: 1,
     scope: 1,
     events: [],
     listeners: new Set(),
-    speeches: new Map(),
     answers: new Map(),
     moved: new Set(),
     tickets: new Map(),
@@ -130,13 +130,9 @@ export function beginEvening(
   return evening
 }
 
-/** The stream is made of whole pieces. */
-const paced = (type: string, seconds: number, pace: number): number =>
-  SPEECHES.includes(type) ? seconds : Math.max(1, Math.round((seconds * pace) / PIECE_SECONDS)) * PIECE_SECONDS
-
 function planItem(drama: Drama, type: string, index: number, durationSeconds: number): EveningItem {
   const item = { programItemId: `item-${index + 1}`, type, durationSeconds, sequence: index + 1, revision: 1 }
-  if (SPEECHES.includes(type) || type === 'credits') return item
+  if (WITHOUT_FILM.includes(type)) return item
   return { ...item, mediaId: `${drama.releaseId}-e${index + 1}`, mediaGeneration: 1, deliveryId: 'delivery-1' }
 }
 
@@ -163,6 +159,12 @@ export function placeAt(evening: Evening, nowMs: number) {
   const row = hasBegun ? rows.find(({ endMs }) => nowMs < endMs) : undefined
   const state: PremiereState = row ? 'live' : hasBegun ? 'ended' : 'scheduled'
   return { state, row, endsAtMs, nextChangeMs: row?.endMs ?? (hasBegun ? null : evening.startsAtMs) }
+}
+
+/** On a stage the author's thanks stay for whoever comes late. */
+export function rowToShow(evening: Evening, nowMs: number): Row | undefined {
+  const { state, row } = placeAt(evening, nowMs)
+  return state === 'ended' && evening.kind === 'stage' ? rowsOf(evening).at(-1) : row
 }
 
 /** Whoever still reads in the scope of before a restart hears nothing more. */

@@ -1,4 +1,5 @@
 import { monotonicNowMs } from '@/platform/clock'
+import { speechRoutes } from '../../service/creation/speech/read-aloud'
 import { eventRoutes } from '../../service/events'
 import { mediaRoutes } from '../../service/media'
 import { findSamplePerson } from '../../service/people'
@@ -6,6 +7,8 @@ import { findEvening, placeAt, rowsOf } from '../../service/premieres/evening'
 import { audienceRoutes } from '../../service/premieres/audience-routes'
 import { eveningRoutes } from '../../service/premieres/evening-routes'
 import { premiereTools } from '../../service/premieres/evening-tools'
+import { ceremonyAudioRoutes } from '../../service/premieres/ceremony-audio-routes'
+import type { SpeechKind } from '../../service/premieres/speeches'
 import { liveShareRoutes } from '../../service/premieres/live-share'
 import { createRouter } from '../../service/router'
 import { openSession } from '../../service/sessions'
@@ -15,10 +18,13 @@ interface Begin {
   kind: 'stage' | 'stitched' | 'items'
   inSeconds?: number
   pace?: number
+  speeches?: SpeechKind
 }
 
 const route = createRouter({
   ...eveningRoutes,
+  ...ceremonyAudioRoutes,
+  ...speechRoutes,
   ...audienceRoutes,
   ...liveShareRoutes,
   ...eventRoutes,

@@ -24,14 +24,14 @@ function speechOf(world: World): Map<string, Uint8Array<ArrayBuffer>> {
   return (holder.speech ??= new Map())
 }
 
-export const speechAddress = (mediaId: string): string =>
-  signMediaAddress(`/creation-speech/${mediaId}.wav`, Date.now() + ADDRESS_MS)
+export const soundAddress = (mediaId: string, untilMs = Date.now() + ADDRESS_MS): string =>
+  signMediaAddress(`/creation-speech/${mediaId}.wav`, untilMs)
 
-export function makeSpeech(world: World, text: string): { mediaId: string; byteLength: number } {
+/** Gives the id by which the file can be heard. */
+export function addSound(world: World, file: Uint8Array<ArrayBuffer>): string {
   const mediaId = randomUUID()
-  const file = speak(text)
   speechOf(world).set(mediaId, file)
-  return { mediaId, byteLength: file.byteLength }
+  return mediaId
 }
 
 function findText({ messages }: Chat, ref: ReadAloudRef): string | undefined {
@@ -54,8 +54,8 @@ async function* tellSegments(world: World, text: string, pace: number): AsyncGen
   const total = sentences.length
   for (const [index, sentence] of sentences.entries()) {
     await pause(MAKING_MS * pace)
-    const { mediaId } = makeSpeech(world, sentence)
-    const audio = { mediaId, audioUrl: speechAddress(mediaId), mimeType: 'audio/wav' } as const
+    const mediaId = addSound(world, speak(sentence))
+    const audio = { mediaId, audioUrl: soundAddress(mediaId), mimeType: 'audio/wav' } as const
     const segment: ReadAloudSegment = { index, total, ...audio }
     yield `event: segment\ndata: ${JSON.stringify(segment)}\n\n`
   }
@@ -81,11 +81,11 @@ export const speechRoutes: Routes = {
     return new Response(streamOf(events), { headers: { 'Content-Type': 'text/event-stream' } })
   }),
   [`POST ${ROOT}/chats/:chatId/read-aloud`]: inChat((call) =>
-    success({ state: 'ready', audioUrl: speechAddress(makeSpeech(call.world, requireText(call)).mediaId) }),
+    success({ state: 'ready', audioUrl: soundAddress(addSound(call.world, speak(requireText(call)))) }),
   ),
   [`GET ${ROOT}/tts/audio/:mediaId/access`]: inCreation(({ world, params: { mediaId = '' } }) => {
     if (!speechOf(world).has(mediaId)) throw new Refusal(404, 'creation_tts_media_not_found')
-    return success({ audioUrl: speechAddress(mediaId) })
+    return success({ audioUrl: soundAddress(mediaId) })
   }),
   'GET /media/creation-speech/:mediaId.wav': ({ url, world, params }) => {
     checkAddress(url)
