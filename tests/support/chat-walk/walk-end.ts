@@ -13,6 +13,8 @@ export async function stayWithPages(walk: Walk): Promise<void> {
     void page.inLife(() => page.conversation.refreshLatest())
     await clock.pass(20_000)
     const chatId = page.conversation.currentChatId.value ?? ''
+    await checkHistory(walk, page, chatId)
+    await clock.pass(20_000)
     const shown = page.rows.value.map(({ seq }) => seq)
     const missed = server.messages.filter(
       (message) =>
@@ -22,7 +24,6 @@ export async function stayWithPages(walk: Walk): Promise<void> {
         message.storyAt > page.seen.story,
     )
     if (missed.length > 0) faults.push(`story not read after ${missed.map(({ words }) => words).join()}`)
-    await checkHistory(walk, page, chatId)
   }
 }
 

@@ -172,7 +172,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     rememberM1Export: (value) => rememberM1Export(state, value),
     refreshPendingVoicePreset: task.refreshPreset,
     refreshLatest: createChatRefresh(core, { history, target, task, recovery }),
-    loadOlder: createOlderPages(core, history, prefix),
+    loadOlder: createOlderPages(core, history, prefix, recovery),
     applyCreationDeliveryRead: history.applyDeliveryRead,
     captureStoryCardProjectionToken: () => state.storyCardToken,
     restoreStoryCards: history.restoreCards,

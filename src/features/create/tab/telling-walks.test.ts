@@ -21,6 +21,8 @@ afterEach(() => getConsumerSession().clearSession({ notify: false }))
 
 /** In these, a text that was looked for while somebody left the page had no button any more. */
 const ONCE_STUCK = [104_749, 105_396, 111_216]
+/** In this one, the end of a message on an older page was never told. */
+const ONCE_UNTOLD = [112_373]
 
 async function walk(seed: number): Promise<string[]> {
   const someWalk = beginWalk(seed)
@@ -41,7 +43,11 @@ async function walk(seed: number): Promise<string[]> {
 // After a change to the chat, let some thousand others walk: SEEDS=1000-5000
 it('leads every message to the interviewer once, whatever happens to it on its way', { timeout: 600_000 }, async () => {
   const wrong: string[][] = []
-  for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...ONCE_STUCK])) {
+  for (const seed of seedsOr([
+    ...Array.from({ length: 100 }, (_, index) => index + 1),
+    ...ONCE_STUCK,
+    ...ONCE_UNTOLD,
+  ])) {
     const faults = await walk(seed)
     if (faults.length > 0) wrong.push(faults)
   }

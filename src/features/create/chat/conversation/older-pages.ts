@@ -2,6 +2,7 @@ import type { ConversationOperations } from './conversation-types'
 import type { MessagePage } from '../api/chat-records'
 import { HISTORY_FAILED, isRising, nextOlderCursor, type ChatHistory } from './history'
 import type { HistoryPrefix } from './history-prefix'
+import type { MessageRecovery } from './recovery'
 import { insertBySeq } from '../messages/row-list'
 import { dedupeDeliveryEntries } from './rows'
 import type { ConversationCore } from './state'
@@ -11,6 +12,7 @@ export function createOlderPages(
   core: ConversationCore,
   history: ChatHistory,
   prefix: HistoryPrefix,
+  recovery: Pick<MessageRecovery, 'takeUp'>,
 ): ConversationOperations['loadOlder'] {
   const { state } = core
 
@@ -42,6 +44,8 @@ export function createOlderPages(
     state.isWelcomeHidden = page.hasOlder === true
     state.welcome = history.resolveWelcome(chatId, [page])
     history.show(chatId, dedupeDeliveryEntries(insertBySeq(state.history, added)), page)
+    // It may hold a message whose end nobody has heard of yet.
+    recovery.takeUp()
   }
 
   return async (mode, mayPresent = () => true, isStillWanted = () => true) => {
