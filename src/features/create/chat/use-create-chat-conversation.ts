@@ -56,7 +56,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
   })
   const tellTurnEnd = createTurnEnds(core)
   const outcomes = createMessageOutcomes(core, { errands, target, input, tellTurnEnd })
-  const history = createChatHistory(core)
+  const history = createChatHistory(core, target)
   const prefix = createHistoryPrefix(core, history, target)
   const task = createConversationTask(core, { input, errands, restore: () => restoring.restore(), leaveTurns })
   const identities = createMessageIdentities(core, input)
@@ -73,7 +73,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     prefix,
     task,
     findChat: createChatSearch(core, { target, history, recovery }),
-    startRead: createHistoryReading(core, history),
+    startRead: createHistoryReading(core, history, target),
     recovery,
     leaveOwner,
   })

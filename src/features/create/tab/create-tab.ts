@@ -167,14 +167,12 @@ export function useCreateTab() {
       void (failure === 'session-error' ? arrival.ensureSignedIn() : readChat())
     },
     refresh() {
-      if (
-        !visit.isSignedIn.value ||
-        testScenarioState.blocked ||
-        room.isRestoring.value ||
-        conversation.messages.value.length === 0
-      )
-        return
-      void (room.error.value ? readChat() : conversation.refreshLatest())
+      const hasWords = conversation.messages.value.length > 0
+      // A chat that was begun without a network shows no error.
+      const isUnread = room.error.value !== null && room.phase.value !== 'error'
+      if (!visit.isSignedIn.value || testScenarioState.blocked || room.isRestoring.value) return
+      if (isUnread) void readChat()
+      else if (hasWords) void conversation.refreshLatest()
     },
   })
   const fontPreference = shallowRef(readChatFontScale())

@@ -1,6 +1,7 @@
 import type { ChatRecord } from '../api/chat-records'
 import type { EnsureChatRequest } from '../api/creation-chat-api'
 import { decodeCreationTask } from '../history/creation-task'
+import { openMessages } from '../ledger/message-ledger'
 import { storeChatPointer, type ChatPointer } from '../records/chat-pointer'
 import type { ChatWindowTarget } from '../records/chat-window-target'
 import { saveCreationIntent } from '../records/creation-intent'
@@ -66,9 +67,9 @@ export function createChatTarget(
   }
 
   /** Whether a turn that was written before its chat was there was meant for what this window shows. */
-  function belongsToWindow(turn: PendingTurn, pointer = state.pointer): boolean {
+  function belongsToWindow(turn: PendingTurn, pointer = state.pointer, owner = state.owner): boolean {
     if (!windowScope) return true
-    return turn.windowId === windowScope.windowId && isMeantFor(turn, readTarget(), pointer)
+    return turn.windowId === windowScope.windowId && isMeantFor(turn, readTarget(owner), pointer)
   }
 
   async function fetchChat(chatId: string): Promise<ChatRecord> {
@@ -170,6 +171,11 @@ export function createChatTarget(
     pin,
     commitPointer,
     belongsToWindow,
+    /** What this phone has of a chat, also what was written before there was one. */
+    messagesOf: (owner: string, chatId: string, pointer: ChatPointer | null): PendingTurn[] =>
+      openMessages(owner).filter((turn) =>
+        turn.chatId === null ? belongsToWindow(turn, pointer, owner) : turn.chatId === chatId,
+      ),
     fetchChat,
     ensureChat,
     followForegroundChain,

@@ -1,8 +1,8 @@
 import type { ChatRecord, MessagePage } from '../api/chat-records'
 import { mergeWritingApprovals } from '../history/writing-approvals'
-import { messagesOf } from '../ledger/message-ledger'
 import { awaitedMessage, withOpenMessages } from '../ledger/message-rows'
 import type { ChatDisplayMessage } from '../messages/display-message'
+import { pointerTo, type ChatTarget } from './chat-target'
 import type { RestoreOptions } from './conversation-types'
 import { nextOlderCursor, type ChatHistory, type HistoryRead } from './history'
 import { dedupeDeliveryEntries, withWelcomeEntry } from './rows'
@@ -11,7 +11,11 @@ import type { ConversationCore } from './state'
 export type ReadChatHistory = ReturnType<typeof createHistoryReading>
 
 /** Reads what a restore shows. The page can be looked at before everything else is there. */
-export function createHistoryReading(core: ConversationCore, history: ChatHistory) {
+export function createHistoryReading(
+  core: ConversationCore,
+  history: ChatHistory,
+  target: Pick<ChatTarget, 'messagesOf'>,
+) {
   const { state, options } = core
 
   /** Only before anybody has begun to write: then the real rows must be there. */
@@ -22,7 +26,7 @@ export function createHistoryReading(core: ConversationCore, history: ChatHistor
     const rows = dedupeDeliveryEntries(history.toRows(page.items))
     const hasOlder = page.hasOlder === true
     const approved = mergeWritingApprovals(rows, [], page.writingApprovalActions, chatId, { hasOlder })
-    const awaited = messagesOf(state.owner, chatId).map(awaitedMessage)
+    const awaited = target.messagesOf(state.owner, chatId, pointerTo(chat)).map(awaitedMessage)
     const welcome = hasOlder ? null : history.resolveWelcome(chatId, [chat, page])
     state.readable = {
       chatId,

@@ -4,12 +4,12 @@ import type { CreationDeliveryState } from '../creation-delivery-decode'
 import { historyItemToMessages } from '../history/history-items'
 import { decodeWelcomeMessage, type WelcomeMessage } from '../history/welcome-message'
 import { mergeWritingApprovals } from '../history/writing-approvals'
-import { messagesOf } from '../ledger/message-ledger'
 import { markdownOf } from '../messages/assistant-replies'
 import { bindCreationDeliveries } from '../messages/delivery-binding'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import { keepUnchanged, type Rows } from '../messages/row-list'
 import { readChatPointer } from '../records/chat-pointer'
+import type { ChatTarget } from './chat-target'
 import { dedupeDeliveryEntries, mergeLatestPage, withWelcomeEntry } from './rows'
 import type { ConversationCore } from './state'
 import { decideStoryCards, projectStoryCards } from './story-cards'
@@ -32,7 +32,7 @@ type WelcomeSource = Pick<ChatRecord | MessagePage, 'welcomeMessage'>
 export type ChatHistory = ReturnType<typeof createChatHistory>
 
 /** Reads the history of the open chat and keeps the list in accord with it. */
-export function createChatHistory(core: ConversationCore) {
+export function createChatHistory(core: ConversationCore, target: Pick<ChatTarget, 'messagesOf'>) {
   const { state, options } = core
   const { delivery } = options
 
@@ -116,9 +116,10 @@ export function createChatHistory(core: ConversationCore) {
     /** The chat of an earlier visit as the phone knows it, until the server has answered. */
     seed(rows: Rows, ownerId: string, publicChatId: string): void {
       if (state.isRestoredOnce || state.isDisposed || state.history.length > 0) return
-      const pointer = readChatPointer(ownerId)
-      const chatId = pointer?.rootChatId === publicChatId ? pointer.chatId : publicChatId
-      state.awaited = { ownerId, chatId, turns: messagesOf(ownerId, chatId) }
+      const last = readChatPointer(ownerId)
+      const pointer = last && [last.chatId, last.rootChatId].includes(publicChatId) ? last : null
+      const chatId = pointer?.chatId ?? publicChatId
+      state.awaited = { ownerId, chatId, turns: target.messagesOf(ownerId, chatId, pointer) }
       state.history = rows.filter(({ kind }) => kind !== 'welcome').map(seededRow)
     },
     restoreCards(

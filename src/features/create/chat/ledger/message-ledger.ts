@@ -33,10 +33,6 @@ export function openMessages(owner: string): PendingTurn[] {
   })
 }
 
-/** Those of one chat. */
-export const messagesOf = (owner: string, chatId: string): PendingTurn[] =>
-  openMessages(owner).filter((turn) => turn.chatId === chatId)
-
 /** Whether the phone has anything to do with a message, also when its words are in the composer again. */
 export const isKnownMessage = (owner: string, chatId: string, messageId: string): boolean =>
   isDraftDiscarded(owner, chatId, messageId) || listPendingTurns(owner).some((turn) => messageIdOf(turn) === messageId)

@@ -7,15 +7,18 @@ interface ChatStanding {
   /** The restore has ended, well or not. */
   isSettled: boolean
   error: string | null
+  /** It has just been begun, so there is nothing to read. */
+  isNew: boolean
   /** Somebody has written during this visit. */
   hasLocalInput: boolean
 }
 
 /** What the chat shows. Words that can be read are never covered by an error or a skeleton. */
-export function chatPhaseOf({ rows, isSettled, error, hasLocalInput }: ChatStanding): ChatPhase {
+export function chatPhaseOf({ rows, isSettled, error, isNew, hasLocalInput }: ChatStanding): ChatPhase {
   const hasWords = rows.some(({ kind }) => kind !== 'welcome')
-  const isOver = isSettled || error !== null || hasLocalInput
+  const isOpen = isNew || hasLocalInput
+  const isOver = isSettled || error !== null || isOpen
   if (hasWords || (rows.length > 0 && isOver)) return 'ready'
   if (!isOver) return 'loading'
-  return error !== null && !hasLocalInput ? 'error' : 'empty'
+  return error !== null && !isOpen ? 'error' : 'empty'
 }

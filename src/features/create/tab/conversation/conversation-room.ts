@@ -3,7 +3,7 @@ import { getAccountState } from '@/features/account/account-state'
 import type { CreateChatConversationOptions } from '../../chat/conversation/conversation-types'
 import type { ChatDisplayMessage } from '../../chat/messages/display-message'
 import { readChatPointer } from '../../chat/records/chat-pointer'
-import { createChatWindowScope } from '../../chat/records/chat-window-scope'
+import { createChatWindowScope, type ChatWindowTarget } from '../../chat/records/chat-window-scope'
 import { createRequestRunner } from '../../chat/requests/request-runner'
 import { createChatHistoryCache } from '../../chat/support/chat-history-cache'
 import { createChatRestoreController, type RestoreSession } from '../../chat/support/chat-restore-controller'
@@ -48,6 +48,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
   const isSettled = shallowRef(false)
   const isReady = shallowRef(false)
   const isSwitching = shallowRef(false)
+  const isNew = shallowRef(false)
   const error = shallowRef<string | null>(null)
   const windowScope = createChatWindowScope()
   const snapshots = createConversationSnapshotCache()
@@ -81,11 +82,17 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
       rows: rows.value,
       isSettled: isSettled.value,
       error: error.value,
+      isNew: isNew.value,
       hasLocalInput: conversation.hasLocalInput.value,
     }),
   )
 
   const readOwnerId = (): string => scenarioOwnerOf(getAccountState().getAccountId() ?? '')
+
+  function shownTarget(): ChatWindowTarget | null {
+    const ownerId = readOwnerId()
+    return ownerId ? windowScope.read(ownerId) : null
+  }
 
   function readRestoreSession(): RestoreSession | undefined {
     const key = visit.sessionKey()
@@ -96,6 +103,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
   function beginAnew(): void {
     isSettled.value = false
     error.value = null
+    isNew.value = shownTarget()?.kind === 'new'
   }
 
   function fail(text = UNREADABLE): void {
@@ -128,7 +136,7 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
   /** The chat that is going to be opened, as far as the phone can tell. */
   function expectedChat(): SnapshotScope {
     const ownerId = readOwnerId()
-    const target = ownerId ? windowScope.read(ownerId) : null
+    const target = shownTarget()
     if (target) return { ownerId, chatId: target.kind === 'chat' ? target.chatId : '' }
     const pointer = ownerId ? readChatPointer(ownerId) : null
     return { ownerId, chatId: pointer?.rootChatId ?? pointer?.chatId ?? '' }
@@ -151,11 +159,11 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
     isSwitching.value = true
     restoring.reset()
     isReady.value = false
-    beginAnew()
     const { revision } = restoring
     const isLive = (): boolean => restoring.revision === revision && visit.activity.active
     try {
       const opened = chatId === undefined ? conversation.createIndependentChat() : conversation.resumeChat(chatId)
+      beginAnew()
       void seedSnapshot()
       if ((await opened) === 'applied' && isLive()) await present(isLive)
     } catch {
