@@ -1,0 +1,56 @@
+import * as v from 'valibot'
+import { decodeOrNull } from '@/lib/decode'
+import { strictText } from '../wire-rules'
+import { participationSchema, type ParticipationReceipt } from './participant-records'
+
+const receiptKeySchema = v.strictObject({ premiereId: strictText, ticketId: strictText })
+export type ParticipationReceiptKey = Readonly<v.InferOutput<typeof receiptKeySchema>>
+
+/** Of the page that tells about a participation. */
+export const parseParticipationReceiptKey = (query: unknown): ParticipationReceiptKey | null =>
+  decodeOrNull(receiptKeySchema, query)
+
+/**
+ * Carries what the server has confirmed from an invitation to the page that tells about it, once. A participation that
+ * counted is told whatever the phone's clock thinks of its proof.
+ */
+export function createParticipationReceipts() {
+  let generation = 0
+  let held: { key: ParticipationReceiptKey; generation: number } | null = null
+
+  const holds = ({ premiereId, ticketId }: ParticipationReceiptKey): boolean =>
+    held?.key.premiereId === premiereId && held.key.ticketId === ticketId
+
+  function clearGeneration(own: number): void {
+    if (held?.generation === own) held = null
+  }
+
+  return {
+    /** Whatever was begun before counts no more. */
+    begin(): number {
+      held = null
+      return (generation += 1)
+    },
+    write(key: ParticipationReceiptKey, receipt: ParticipationReceipt, own: number): boolean {
+      const isItsReceipt = receipt.premiereId === key.premiereId && receipt.ticketId === key.ticketId
+      if (own !== generation || !isItsReceipt || !v.is(participationSchema, receipt)) {
+        clearGeneration(own)
+        return false
+      }
+      held = { key, generation: own }
+      return true
+    },
+    consume(key: ParticipationReceiptKey): string | null {
+      const ticketId = holds(key) ? key.ticketId : null
+      held = null
+      return ticketId
+    },
+    clearGeneration,
+    clearIfMismatch(key: ParticipationReceiptKey): void {
+      if (!holds(key)) held = null
+    },
+    clear: (): void => void (held = null),
+  }
+}
+export type ParticipationReceipts = ReturnType<typeof createParticipationReceipts>
+export const participationReceipts = createParticipationReceipts()
