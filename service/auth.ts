@@ -75,13 +75,13 @@ function handOver(
 const readRefreshCookie = (request: Request): string | undefined =>
   new RegExp(`(?:^|; )${REFRESH_COOKIE}=([^;]+)`).exec(request.headers.get('cookie') ?? '')?.[1]
 
-function readText(body: Call['body'], name: string): string {
+export function readText(body: Call['body'], name: string): string {
   const value = body[name]
   if (typeof value !== 'string' || !value.trim()) throw new Refusal(400, 'invalid_request', `${name} is missing`)
   return value
 }
 
-function readPhone(body: Call['body']): string {
+export function readPhone(body: Call['body']): string {
   const phone = /^\+86(1\d{10})$/.exec(readText(body, 'phoneE164'))?.[1]
   if (!phone) throw new Refusal(400, 'invalid_phone')
   return phone
@@ -92,7 +92,7 @@ function checkCode(world: World, body: Call['body'], phone: string, purpose: str
   useCode(world, { id: readText(body, 'challengeId'), code: readText(body, 'code'), phone, purpose, deviceId })
 }
 
-const findByPhone = (world: World, phone: string): Person | undefined =>
+export const findByPhone = (world: World, phone: string): Person | undefined =>
   [...world.accounts.values()].find((account) => account.phone === phone)
 
 function createAccount(world: World, phone: string): Person {

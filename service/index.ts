@@ -42,6 +42,7 @@ import { premiereTools } from './premieres/evening-tools'
 import { premiereHubRoutes } from './premieres/hub-routes'
 import { liveShareRoutes } from './premieres/live-share'
 import { ceremonyAudioRoutes } from './premieres/ceremony-audio-routes'
+import { participantRoutes } from './premieres/participants'
 import { ticketRoutes } from './premieres/ticket-routes'
 import { personRoutes } from './promo/persons/person-routes'
 import { productionRoutes } from './promo/creation-routes'
@@ -107,6 +108,7 @@ const routeApp = createRouter({
   ...eveningRoutes,
   ...audienceRoutes,
   ...ticketRoutes,
+  ...participantRoutes,
   ...premiereHubRoutes,
   ...ceremonyAudioRoutes,
   ...productionRoutes,

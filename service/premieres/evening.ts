@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { realtimeEventSchema } from '@/features/launch/live/event-decode'
+import type { ProofScope } from '@/features/launch/tickets/participant-records'
 import type { PremiereState, TicketState } from '@/features/launch/wire-rules'
 import type { programItemSchema } from '@/features/launch/live/program-decode'
 import { premiereFilmOf } from '../catalogue/videos'
@@ -30,6 +31,13 @@ export interface Ticket {
   revision: number
 }
 
+export interface Proof {
+  participantId: string
+  name: string
+  scope: ProofScope
+  expiresAtMs: number
+}
+
 export interface Evening {
   premiereId: string
   kind: EveningKind
@@ -55,6 +63,8 @@ export interface Evening {
   firstTicketState: TicketState | 'none'
   /** By their holders. */
   tickets: Map<string, Ticket>
+  /** Who has shown a phone number, by what they were given for it. */
+  proofs: Map<string, Proof>
 }
 
 // Kept with the world that it belongs to, which outlives an edit of these modules.
@@ -125,6 +135,7 @@ export function beginEvening(
     answers: new Map(),
     moved: new Set(),
     tickets: new Map(),
+    proofs: new Map(),
   }
   eveningsOf(world).set(premiereId, evening)
   return evening

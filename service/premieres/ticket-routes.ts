@@ -9,13 +9,13 @@ import type {
 import type { Person } from '../people'
 import { success, type Reply } from '../replies'
 import { findSession } from '../sessions'
-import { signedIn, type Call, type Routes } from '../router'
+import { signedIn, type Call, type Handler, type Routes } from '../router'
 import { isoTime, placeAt, requireEvening, type Evening, type Ticket } from './evening'
-import { checkIn, nextStep, opensAtMs, requireTicket, seatOf, takeSeat, ticketOf, zoneOf } from './tickets'
+import { answerParticipantCommand, answerParticipantTicket, PROOF_HEADER } from './participant-tickets'
+import { checkIn, nextStep, opensAtMs, requireTicket, seatOf, takeSeat, ticketOf, timeOrNull, zoneOf } from './tickets'
 
 const P = '/api/v1/premieres/:premiereId'
 
-const timeOrNull = (ms: number | undefined): string | null => (ms === undefined ? null : isoTime(ms))
 export const ticketNumberOf = ({ number }: Ticket): string => `NO.${String(number).padStart(4, '0')}`
 
 function describeChange({ premiereId }: Evening, ticket: Ticket) {
@@ -89,23 +89,34 @@ function runCommand(operation: TicketOperation, call: Call & { account: Person }
   })
 }
 
+const answerTicket = signedIn((call) => {
+  const evening = requireEvening(call)
+  const ticket = requireTicket(evening, call.account, call.url.searchParams.get('ticketId'))
+  return success(describeTicket(evening, ticket, call.account))
+})
+
+function answerCommand(operation: TicketOperation): Handler {
+  const [answerParticipant, answerAccount] = [
+    answerParticipantCommand(operation),
+    signedIn((call) => runCommand(operation, call)),
+  ]
+  return (call) => (call.body.participantProof ? answerParticipant : answerAccount)(call)
+}
+
 export const ticketRoutes: Routes = {
   [`GET ${P}/public-detail`]: (call) => {
     const userId = findSession(call.world, call.request)?.userId ?? ''
     return Response.json(describeDetail(requireEvening(call), call.world.accounts.get(userId)))
   },
 
-  [`GET ${P}/ticket`]: signedIn((call) => {
-    const evening = requireEvening(call)
-    const ticket = requireTicket(evening, call.account, call.url.searchParams.get('ticketId'))
-    return success(describeTicket(evening, ticket, call.account))
-  }),
+  [`GET ${P}/ticket`]: (call) =>
+    call.request.headers.has(PROOF_HEADER) ? answerParticipantTicket(call) : answerTicket(call),
 
   [`POST ${P}/ticket/entry`]: signedIn((call) => {
     const evening = requireEvening(call)
     return Response.json(describeEntry(evening, requireTicket(evening, call.account, call.body.ticketId)))
   }),
 
-  [`POST ${P}/ticket/check-in`]: signedIn((call) => runCommand('check_in', call)),
-  [`POST ${P}/ticket/seat`]: signedIn((call) => runCommand('seat', call)),
+  [`POST ${P}/ticket/check-in`]: answerCommand('check_in'),
+  [`POST ${P}/ticket/seat`]: answerCommand('seat'),
 }

@@ -1,26 +1,34 @@
 import type { TicketState } from '@/features/launch/wire-rules'
 import type { Person } from '../people'
 import { Refusal } from '../replies'
-import { placeAt, type Evening, type Ticket } from './evening'
+import { isoTime, placeAt, type Evening, type Ticket } from './evening'
 
 /** Doors open half an hour before the film. */
 const OPENS_BEFORE_MS = 30 * 60_000
 const SEATS_IN_A_ROW = 8
 
 export const opensAtMs = ({ startsAtMs }: Evening): number => startsAtMs - OPENS_BEFORE_MS
+export const timeOrNull = (ms: number | undefined): string | null => (ms === undefined ? null : isoTime(ms))
 export const zoneOf = ({ source }: Ticket): string => (source === 'assist' ? '亲友席' : '观众席')
 export const seatOf = ({ number }: Ticket): string =>
   `${Math.ceil(number / SEATS_IN_A_ROW)}排${((number - 1) % SEATS_IN_A_ROW) + 1}座`
 
 /** Everybody but the author has a ticket for an evening, unless it has begun without any. */
 export function ticketOf(evening: Evening, { userId }: Pick<Person, 'userId'>): Ticket | undefined {
-  const { tickets, firstTicketState: state, ownerId, premiereId, startsAtMs } = evening
+  const { tickets, firstTicketState: state, ownerId } = evening
   const known = tickets.get(userId)
-  if (known || state === 'none' || userId === ownerId) return known
+  return known || state === 'none' || userId === ownerId ? known : issueTicket(evening, userId, state)
+}
+
+/** One for each person, however often they ask. */
+export function issueTicket(evening: Evening, userId: string, state: TicketState, source?: Ticket['source']): Ticket {
+  const { tickets, premiereId, startsAtMs } = evening
+  const known = tickets.get(userId)
+  if (known) return known
   const number = tickets.size + 1
   const ticket: Ticket = {
     ...{ ticketId: `ticket-${premiereId}-${number}`, userId, number, state, revision: 1 },
-    source: number % 2 ? 'assist' : 'reservation',
+    source: source ?? (number % 2 ? 'assist' : 'reservation'),
     issuedAtMs: startsAtMs - 24 * 3_600_000,
     ...(state !== 'issued' && { checkedInAtMs: opensAtMs(evening) }),
     ...(state === 'seated' && { seatedAtMs: opensAtMs(evening) }),
@@ -29,7 +37,7 @@ export function ticketOf(evening: Evening, { userId }: Pick<Person, 'userId'>): 
   return ticket
 }
 
-export function requireTicket(evening: Evening, person: Person, ticketId: unknown): Ticket {
+export function requireTicket(evening: Evening, person: Pick<Person, 'userId'>, ticketId: unknown): Ticket {
   const ticket = ticketOf(evening, person)
   if (!ticket || ticket.ticketId !== ticketId) throw new Refusal(404, 'ticket_not_found', '没有找到这张票')
   return ticket
