@@ -1,0 +1,21 @@
+const PEOPLE_PER_LEVEL = 43
+export const HIGHEST_LEVEL = 10
+
+/** How moved the house is, from 0 to 10. */
+export const movedLevel = (movedCount: number): number =>
+  Math.min(HIGHEST_LEVEL, Math.ceil(movedCount / PEOPLE_PER_LEVEL))
+
+export function movedTone(level: number): 'green' | 'yellow' | 'red' {
+  if (level <= 3) return 'green'
+  return level <= 6 ? 'yellow' : 'red'
+}
+
+const twoDigits = (value: number): string => String(value).padStart(2, '0')
+
+/** "02:05", and "1:02:05" from an hour on. */
+export function screeningClock(seconds: number): string {
+  const whole = Math.max(0, Math.floor(seconds))
+  const minutes = Math.floor(whole / 60)
+  const clock = `${twoDigits(minutes % 60)}:${twoDigits(whole % 60)}`
+  return minutes < 60 ? clock : `${Math.floor(minutes / 60)}:${clock}`
+}
