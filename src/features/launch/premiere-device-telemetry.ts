@@ -39,7 +39,6 @@ const itemSchema = v.object({
   mediaId: telemetryId,
   mediaGeneration: positive,
   deliveryId: telemetryId,
-  /** Credits come without a film of their own. */
   itemType: v.pipe(
     v.string(),
     v.check((type) => PLAYABLE_ITEM_TYPES.has(type) && type !== 'credits'),
