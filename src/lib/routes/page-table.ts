@@ -138,7 +138,7 @@ const pages = {
   'pages/cast/starring-auth': page('肖像授权'),
   'pages/cast/starring-preview': page('主演预览'),
   'pages/cast/role-invite': page('邀请好友来演', WHITE),
-  'pages/cast/cast-applications': page('参演申请'),
+  'pages/cast/cast-applications': page('参演申请', WHITE),
   'pages/cast/cast-role-select': page('选择邀请角色', WHITE),
   'pages/cast/cast-accept': page('参演邀请', WHITE),
   'pages/cast/cast-upload': page('上传参演素材', WHITE),

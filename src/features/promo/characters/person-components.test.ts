@@ -32,11 +32,7 @@ it('says that there is nobody only when nobody is on the way', () => {
   expect(openRow([], { generating: drawn }).text()).not.toContain('还没有人物')
   expect(openRow([], { more: true }).text()).not.toContain('还没有人物')
   expect(openRow([], { error: '暂未读取', ready: false }).text()).toContain('人物库加载失败')
-  expect(
-    openRow([item('苏云', { ready: false })], { ready: false })
-      .find('[aria-label="正在加载人物库"]')
-      .exists(),
-  ).toBe(true)
+  expect(openRow([item('苏云', { ready: false })], { ready: false }).text()).toContain('正在加载人物库')
 })
 
 it('draws one age of a chosen person anew, and steps back from that first', async () => {
