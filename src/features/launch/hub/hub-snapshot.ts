@@ -1,0 +1,61 @@
+import * as v from 'valibot'
+import { createAccountSnapshotCache, type AccountSnapshotCache } from '@/features/account/account-snapshot-cache'
+import { decodeOrNull } from '@/lib/decode'
+import { PAGE_CACHE_DOMAIN_PREMIERE_HUB } from '@/platform/page-cache'
+import { expireTicketPage, msUntilHubChange } from './hub-times'
+import { emptyPremiereHubSections, type HubTicket, type PremiereHubSections } from './premiere-hub-records'
+
+const filled = v.pipe(v.string(), v.nonEmpty())
+// Kept as the server sent it; only what a card can't do without is looked at.
+const looseTicket = v.looseObject({
+  ticketId: filled,
+  premiereId: filled,
+  title: v.string(),
+  startsAt: filled,
+  entryLabel: v.string(),
+})
+const isTicket = (value: unknown): value is HubTicket => v.is(looseTicket, value)
+
+const recordSchema = v.object({
+  tickets: v.pipe(v.array(v.custom<HubTicket>(isTicket)), v.nonEmpty()),
+  total: v.fallback(v.optional(v.pipe(v.number(), v.integer(), v.minValue(0))), undefined),
+  validUntil: v.optional(v.pipe(v.number(), v.finite())),
+})
+
+export interface HubSnapshot {
+  /** When the tickets that aren't over can't be trusted any more. */
+  validUntil: number | null
+  sections: PremiereHubSections
+}
+export type PremiereHubSnapshot = ReturnType<typeof createPremiereHubSnapshot>
+
+/** Keeps the first tickets of an account over a restart. Whoever changes tickets drops it. */
+export function createPremiereHubSnapshot(cache: AccountSnapshotCache = hubCache()) {
+  return {
+    async read(): Promise<HubSnapshot | null> {
+      const record = decodeOrNull(recordSchema, await cache.read())
+      if (!record) return null
+      const { tickets: items, total = items.length, validUntil = null } = record
+      const page = { items, total, hasMore: false, nextCursor: null }
+      const isOld = validUntil !== null && Date.now() >= validUntil
+      const tickets = isOld ? expireTicketPage(page) : page
+      return tickets.items.length > 0 ? { validUntil, sections: { ...emptyPremiereHubSections(), tickets } } : null
+    },
+
+    async writeFirstPage(sections: PremiereHubSections, serverNow: string, askedAtMs = Date.now()): Promise<boolean> {
+      const { items: tickets, total } = sections.tickets
+      const changeMs = msUntilHubChange({ serverNow, sections })
+      const validUntil = changeMs === null ? undefined : askedAtMs + changeMs
+      if (tickets.length === 0 || (validUntil !== undefined && validUntil <= Date.now())) {
+        await cache.drop()
+        return false
+      }
+      return tickets.every(isTicket) && cache.write({ tickets, total, validUntil })
+    },
+
+    drop: (): Promise<void> => cache.drop(),
+  }
+}
+
+const hubCache = (): AccountSnapshotCache =>
+  createAccountSnapshotCache({ domain: PAGE_CACHE_DOMAIN_PREMIERE_HUB, schemaVersion: 2, ttlMs: 24 * 3_600_000 })

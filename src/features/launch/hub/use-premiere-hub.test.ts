@@ -1,0 +1,135 @@
+import { effectScope } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import { messages } from '@/platform/messages/message-state'
+import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { emptyPremiereHubSections, type HubTicket, type TicketTab } from './premiere-hub-records'
+import { usePremiereHub, type PremiereHubModel } from './use-premiere-hub'
+
+const at = (seconds: number): string => new Date(Date.now() + seconds * 1000).toISOString()
+
+function ticket(premiereId: string, premiereState: HubTicket['premiereState']): HubTicket {
+  return {
+    ...{ premiereId, ticketId: `ticket-${premiereId}`, displayTicketNo: 'A-1', title: premiereId, premiereState },
+    ...{ startsAt: at(3600), ticketState: 'issued', entryAction: 'detail', entryLabel: '详情' },
+    ...{ checkInOpensAt: at(1800), checkInClosesAt: at(7200) },
+  }
+}
+
+let server: {
+  tickets: Record<TicketTab, HubTicket[]>
+  nextChangeAt: string
+  isDown: boolean
+  isHanging: boolean
+}
+let asked: string[]
+let scope: ReturnType<typeof effectScope>
+let app: AccountApp
+
+async function open(): Promise<PremiereHubModel> {
+  scope?.stop()
+  scope = effectScope()
+  const hub = scope.run(usePremiereHub)
+  if (!hub) throw new Error('no hub')
+  hub.show()
+  await vi.advanceTimersByTimeAsync(500)
+  return hub
+}
+const shown = ({ sections }: PremiereHubModel): string[] =>
+  sections.value.tickets.items.map(({ premiereId }) => premiereId)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = openAccountApp()
+  signInAs('chenmo')
+  getAccountState().login('chenmo')
+  asked = []
+  server = {
+    tickets: { screening: [], pending: [ticket('soon', 'scheduled')], ended: [ticket('old', 'ended')] },
+    ...{ nextChangeAt: at(90), isDown: false, isHanging: false },
+  }
+  vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(async (path) => {
+    const wanted = /ticketTab=(\w+)/.exec(path)?.[1] ?? 'auto'
+    asked.push(wanted)
+    if (server.isHanging) return new Promise(() => undefined)
+    if (server.isDown) throw new Error('down')
+    const selected: TicketTab = wanted === 'ended' ? 'ended' : 'pending'
+    const { tickets, nextChangeAt } = server
+    const counts = { screening: 0, pending: tickets.pending.length, ended: tickets.ended.length }
+    const page = { items: tickets[selected], hasMore: false, total: counts.pending + counts.ended }
+    const sections = {
+      ...emptyPremiereHubSections(),
+      tickets: { ...page, tabSummary: { selected, counts, nextChangeAt } },
+    }
+    return { data: { serverNow: at(0), sections }, status: 200, requestId: '1', headers: new Headers() }
+  })
+})
+afterEach(() => {
+  scope.stop()
+  app.close()
+  messages.hideToast()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+it('asks again exactly when a ticket changes, and only while the tab is shown', async () => {
+  const hub = await open()
+  await vi.advanceTimersByTimeAsync(89_000)
+  expect(asked).toEqual(['auto'])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(asked).toEqual(['auto', 'pending'])
+  hub.hide()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(asked).toHaveLength(2)
+})
+
+it('shows no ticket as valid past its change, however late the answer is', async () => {
+  const hub = await open()
+  hub.selectTicketTab('ended')
+  await vi.advanceTimersByTimeAsync(500)
+  server.isHanging = true
+  await vi.advanceTimersByTimeAsync(90_000)
+  expect([shown(hub), hub.ticketExpired.value]).toEqual([['old'], true])
+  hub.selectTicketTab('pending')
+  expect(shown(hub)).toEqual([])
+})
+
+it('shows the tickets of the phone at once after a restart', async () => {
+  await open()
+  server.isHanging = true
+  expect(shown(await open())).toEqual(['soon'])
+  scope.stop()
+  vi.setSystemTime(Date.now() + 91_000)
+  const later = await open()
+  expect([shown(later), later.phase.value]).toEqual([[], 'loading'])
+})
+
+it('shows a tab that was seen before without asking, and another one empty at first', async () => {
+  const hub = await open()
+  hub.selectTicketTab('ended')
+  expect(shown(hub)).toEqual([])
+  await vi.advanceTimersByTimeAsync(500)
+  expect(shown(hub)).toEqual(['old'])
+  hub.selectTicketTab('pending')
+  expect([shown(hub), asked]).toEqual([['soon'], ['auto', 'ended']])
+})
+
+it('says that it could not read, with a toast where something stands', async () => {
+  server.isDown = true
+  const hub = await open()
+  expect([hub.phase.value, hub.error.value]).toEqual(['error', '首映礼暂时无法读取，请重试'])
+  server.isDown = false
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(shown(hub)).toEqual(['soon'])
+  server.isDown = true
+  void hub.refresh('manual')
+  await vi.advanceTimersByTimeAsync(500)
+  expect([shown(hub), messages.state.toast?.text]).toEqual([['soon'], '刷新失败，请检查网络'])
+})
+
+it('forgets everything when its owner signs out', async () => {
+  const hub = await open()
+  getConsumerSession().clearSession()
+  expect([shown(hub), hub.authenticated.value]).toEqual([[], false])
+})
