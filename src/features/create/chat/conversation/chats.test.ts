@@ -273,6 +273,14 @@ it('keeps the old chat on the screen while the network is away, and moves on whe
   expect(chat.currentChatId.value).toBe('writing')
 })
 
+it('shows the chat in which the story is written together with the words that led to it, never empty before', async () => {
+  const { server, chat, getReady } = await openWithTask()
+  Object.assign(server.chats.get('writing')?.record ?? {}, { historyPrefix: { chatId: CHAT_ID, throughSeq: 2 } })
+  getReady()
+  while (chat.currentChatId.value === CHAT_ID) await vi.advanceTimersByTimeAsync(1)
+  expect(texts(chat.historyPrefixMessages.value)).toEqual(['可以写了', REPLY])
+})
+
 it('takes an unsent text along to the chat in which the story is written', async () => {
   const server = createTestInterviewer()
   const chat = await open(server)

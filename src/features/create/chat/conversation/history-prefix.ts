@@ -1,5 +1,5 @@
 import { writeLog } from '@/platform/log'
-import type { ChatRecord } from '../api/chat-records'
+import type { ChatRecord, MessagePage } from '../api/chat-records'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { ChatCache, ChatTarget } from './chat-target'
 import type { LoadOlderMode } from './conversation-types'
@@ -57,21 +57,26 @@ export type HistoryPrefix = ReturnType<typeof createHistoryPrefix>
 export function createHistoryPrefix(core: ConversationCore, history: ChatHistory, target: ChatTarget) {
   const { state, options } = core
   let walk: PrefixWalk = startWalk(null)
+  /** Belongs to the chat that is going to be shown. */
+  let prepared: PrefixWalk | undefined
 
   const isOpen = (): boolean => state.prefixKey === walk.key && (walk.cursor !== null || walk.brokenChatId !== null)
 
-  async function readPage(): Promise<PrefixPage | null> {
-    if (walk.brokenChatId) {
-      const chat = await target.fetchChat(walk.brokenChatId)
+  const keyOf = ({ chatId, historyPrefix, historyPrefixError }: ChatRecord): string =>
+    JSON.stringify([options.historySessionScope?.(), state.owner, chatId, historyPrefix, historyPrefixError])
+
+  async function readPage(own: PrefixWalk): Promise<PrefixPage | null> {
+    if (own.brokenChatId) {
+      const chat = await target.fetchChat(own.brokenChatId)
       if (chat.historyPrefixError) throw new Error(chat.historyPrefixError)
-      walk.brokenChatId = null
-      walk.cursor = cursorOf(chat.historyPrefix)
+      own.brokenChatId = null
+      own.cursor = cursorOf(chat.historyPrefix)
     }
-    const { cursor } = walk
+    const { cursor } = own
     if (!cursor) return null
     const { chatId, throughSeq, beforeSeq } = cursor
     if (!Number.isSafeInteger(throughSeq + 1) || throughSeq < 0) throw new Error('creation_chat_prefix_invalid')
-    if (!cursor.chat && walk.visited.has(chatId)) throw new Error('creation_chat_prefix_cycle')
+    if (!cursor.chat && own.visited.has(chatId)) throw new Error('creation_chat_prefix_cycle')
     const chat = cursor.chat ?? (await target.fetchChat(chatId))
     const page = await history.readOlder(chatId, beforeSeq)
     if (page.hasOlder === undefined || !isRising(page, beforeSeq)) throw new Error('creation_chat_prefix_page_invalid')
@@ -117,7 +122,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     state.isLoadingOlder = true
     state.olderError = null
     try {
-      const page = walk.prefetched ?? (await readPage())
+      const page = walk.prefetched ?? (await readPage(walk))
       if (!isCurrent()) return false
       const isKept = page !== null && (mode === 'prefetch' || !mayPresent())
       walk.prefetched = isKept ? page : undefined
@@ -143,18 +148,24 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
   return {
     isDeferred: (): boolean => state.isPrefixDeferred,
     load,
+    /** Where nobody has said anything yet, the words of the chat before must be there before it leaves the screen. */
+    async prepare(chat: ChatRecord, { items, hasOlder }: MessagePage, cache: ChatCache): Promise<void> {
+      const key = keyOf(chat)
+      if (items.length > 0 || hasOlder || chat.historyPrefixError || key === state.prefixKey) return
+      const next = startWalk(key, chat, cache)
+      // What can't be read is asked for again once the chat is shown.
+      next.prefetched = await readPage(next).catch(() => undefined)
+      if (next.prefetched) prepared = next
+    },
     /** After each restore. What was read for the same chats stays. */
     async setUp(chat: ChatRecord, isCurrent: () => boolean, cache: ChatCache): Promise<void> {
-      const { historyPrefix, historyPrefixError } = chat
-      const key = JSON.stringify([
-        options.historySessionScope?.(),
-        state.owner,
-        chat.chatId,
-        historyPrefix,
-        historyPrefixError,
-      ])
+      const { historyPrefixError } = chat
+      const key = keyOf(chat)
       if (key === state.prefixKey && (walk.hasRows || walk.prefetched || state.isLoadingOlder)) return
-      walk = startWalk(key, chat, cache)
+      walk = prepared?.key === key ? prepared : startWalk(key, chat, cache)
+      prepared = undefined
+      const { prefetched } = walk
+      walk.prefetched = undefined
       state.prefixKey = key
       state.prefixMessages = []
       state.prefixHasOlder = isOpen()
@@ -165,7 +176,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
         return
       }
       try {
-        const page = historyPrefixError ? null : await readPage()
+        const page = prefetched ?? (historyPrefixError ? null : await readPage(walk))
         if (isCurrent()) show(page)
       } catch (error) {
         if (isCurrent()) state.olderError = historyErrorText(historyPrefixError ?? messageOf(error))

@@ -135,6 +135,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
       started = parts.startRead(chat, undefined)
       read = await started.read
     }
+    if (run.isCurrent()) await parts.prefix.prepare(chat, read.page, run.cache)
     if (!run.isCurrent()) return
     show(run, chat, read, shown)
     await parts.prefix.setUp(chat, run.isCurrent, run.cache)
