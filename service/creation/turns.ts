@@ -65,7 +65,11 @@ async function write(
   fault?: TurnFault,
 ): Promise<void> {
   const wait = (durationMs: number): Promise<void> => pause(durationMs * creation.pace)
-  if (fault === 'fail-before-start') return fail(chat, turn)
+  if (fault === 'fail-before-start') {
+    // Nobody has heard it, so it isn't a part of the talk.
+    chat.messages.splice(chat.messages.indexOf(turn.message), 1)
+    return fail(chat, turn)
+  }
   turn.hasStarted = true
   await wait(TOOL_AFTER_MS)
   tell(turn, 'tool', { name: 'story_ingest' })
