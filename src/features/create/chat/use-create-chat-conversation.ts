@@ -54,7 +54,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     onExpired: (token) => inputEnds.onExpired(token),
     onIdle: (token) => inputEnds.onIdle(token),
   })
-  const tellTurnEnd = createTurnEnds(core)
+  const tellTurnEnd = createTurnEnds(core, () => void (history.hasGap() && refreshLatest()))
   const outcomes = createMessageOutcomes(core, { errands, target, input, tellTurnEnd })
   const history = createChatHistory(core, target)
   const prefix = createHistoryPrefix(core, history, target)
@@ -88,6 +88,8 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     readAdmission: createAdmissionReading(core, { errands, outcomes }),
     readReply: createReplyReading(core, { errands, outcomes, finishTurn, observe }),
   })
+
+  const refreshLatest = createChatRefresh(core, { history, target, task, recovery })
 
   /** The turns of the chat that is left. Their replies find their way into the history by themselves. */
   function leaveTurns(): void {
@@ -171,7 +173,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     clearPointsRequirement: () => void (state.pointsRequirement = null),
     rememberM1Export: (value) => rememberM1Export(state, value),
     refreshPendingVoicePreset: task.refreshPreset,
-    refreshLatest: createChatRefresh(core, { history, target, task, recovery }),
+    refreshLatest,
     loadOlder: createOlderPages(core, history, prefix, recovery),
     applyCreationDeliveryRead: history.applyDeliveryRead,
     captureStoryCardProjectionToken: () => state.storyCardToken,

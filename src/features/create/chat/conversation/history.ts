@@ -106,6 +106,11 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
     noteDeliveries,
     bindDeliveries,
     showLatest,
+    /** Whether something stands before the newest messages that no page has brought yet, as when another phone said it. */
+    hasGap(): boolean {
+      const later = new Set(state.history.flatMap(({ seq = 0 }) => (seq > state.readThrough ? seq : [])))
+      return later.size > 0 && later.size < Math.max(...later) - state.readThrough
+    },
     show,
     projectCards,
     resolveWelcome,

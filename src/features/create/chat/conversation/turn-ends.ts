@@ -3,7 +3,7 @@ import type { TellTurnEnd } from './conversation-types'
 import type { ConversationCore } from './state'
 
 /** Tells the page of each message, once, that its end can be read: whichever road has brought it, typed or spoken. */
-export function createTurnEnds(core: ConversationCore): TellTurnEnd {
+export function createTurnEnds(core: ConversationCore, closeGap: () => void): TellTurnEnd {
   const { state, options } = core
   const told = new Set<string>()
 
@@ -12,6 +12,7 @@ export function createTurnEnds(core: ConversationCore): TellTurnEnd {
     told.add(end.messageId)
     const { storyCreateQuota, materialAssessment, creationAnswerState } = end.result ?? {}
     if (end.chatId === core.chatId()) {
+      closeGap()
       if (storyCreateQuota !== undefined) state.storyCreateQuota = storyCreateQuota
       if (materialAssessment) runDetached(() => options.onAssessment?.(materialAssessment))
       if (creationAnswerState) runDetached(() => options.onCreationAnswer?.(creationAnswerState))
