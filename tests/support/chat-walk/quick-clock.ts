@@ -23,18 +23,19 @@ interface Timer {
 }
 
 const nextTurn = setImmediate
+/** Over all clocks: who still knows a timer of an earlier one must not stop another by its name. */
+let timersSet = 0
 
 /** A clock that moves only when it is told to, and takes no time for it. Its timers end with the app that has set them. */
 export function startQuickClock() {
   const timers = new Map<number, Timer>()
   let now = Date.parse('2026-05-01T08:00:00Z')
-  let orders = 0
 
   function set(call: (...args: unknown[]) => void, delayMs = 0, everyMs?: number, args: unknown[] = []): number {
-    orders += 1
+    timersSet += 1
     const at = now + Math.max(0, Number(delayMs) || 0)
-    timers.set(orders, { at, order: orders, everyMs, life: lives.getStore(), call: () => call(...args) })
-    return orders
+    timers.set(timersSet, { at, order: timersSet, everyMs, life: lives.getStore(), call: () => call(...args) })
+    return timersSet
   }
   const clear = (id?: number): void => void (id !== undefined && timers.delete(id))
   const settled = (): Promise<void> => new Promise((resolve) => void nextTurn(resolve))
