@@ -109,6 +109,8 @@ export function createConversationRoom(visit: Visit, options: ConversationRoomOp
   function fail(text = UNREADABLE): void {
     isSettled.value = true
     error.value = text
+    // A new chat needs no reading. Whatever else is wrong has to be said.
+    isNew.value &&= text === UNREADABLE
   }
 
   async function present(isLive: () => boolean): Promise<void> {

@@ -1,3 +1,4 @@
+import { standingOf } from '../../../chat/ledger/standing'
 import type { VoiceOutboxEntry } from '../../../chat/voice/outbox/voice-outbox-entry'
 import { latestVoiceDelivery } from '../../../chat/voice/outbox/voice-outbox-records'
 import type { ConversationRoom } from '../../conversation/conversation-room'
@@ -13,7 +14,7 @@ export function findRefusedVoices(
   const latest = (voiceMessageId: string): VoiceOutboxEntry | null =>
     latestVoiceDelivery(conversation.principalUserId.value, voiceMessageId)
   const isRefused = (entry: VoiceOutboxEntry | null): entry is VoiceOutboxEntry =>
-    entry?.stage === 'failed' && entry.failureCode === 'creation_points_required'
+    entry !== null && standingOf(entry) === 'unsent' && entry.failureCode === 'creation_points_required'
 
   return {
     refused: (): RefusedVoice[] =>
