@@ -2,6 +2,7 @@ import { monotonicNowMs } from '@/platform/clock'
 import { speechRoutes } from '../../service/creation/speech/read-aloud'
 import { eventRoutes } from '../../service/events'
 import { mediaRoutes } from '../../service/media'
+import { checkAddress } from '../../service/media-addresses'
 import { findSamplePerson } from '../../service/people'
 import { findEvening, placeAt, rowsOf } from '../../service/premieres/evening'
 import { audienceRoutes } from '../../service/premieres/audience-routes'
@@ -78,6 +79,16 @@ export async function openEvening(begin: Begin) {
     },
     changedAtMs: () => changedAtMs,
     eventCount: () => evening.events.length,
+    /** How long a speech is; 0 once its address is of no use. */
+    speechSeconds(address: string): number {
+      const url = new URL(address.replace(/^.*\.test/, 'http://localhost/media'))
+      try {
+        checkAddress(url)
+        return Object.values(evening.speeches).find(({ mediaId }) => url.pathname.includes(mediaId))?.seconds ?? 0
+      } catch {
+        return 0
+      }
+    },
     secondsLeft: () => (placeAt(evening, Date.now()).endsAtMs - Date.now()) / 1000,
     /** The last second of the film that a player can have: a stream lists the piece that is running. */
     loadableSecond: () => (evening.kind === 'items' ? Infinity : Math.floor(streamSeconds() / 2) * 2 + 2),

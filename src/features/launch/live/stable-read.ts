@@ -48,7 +48,8 @@ export async function readStableLiveState(
   return undefined
 }
 
-const canBeHeard = (stage: LiveStage | undefined): stage is LiveStage =>
+/** Whether there is a speech at all, if only in words. */
+export const canBeHeard = (stage: LiveStage | undefined): stage is LiveStage =>
   Boolean(stage && (stage.audioUrl || stage.text || stage.resumeToken))
 
 /** A speech that was told of in the first answer may be over in the last; it is to be heard all the same. */

@@ -1,0 +1,163 @@
+import { computed, shallowRef } from 'vue'
+import { whileSame } from '@/lib/while-same'
+import { wakeAudioPlayer } from '@/platform/audio-player'
+import type { StageAudio } from '../../live/live-decode'
+import type { LiveSessionState } from '../../live/live-session'
+import { createCeremonyAudioPlayer, type CeremonyAudioOptions, type CeremonyAudioSnapshot } from './ceremony-audio'
+import { CEREMONY_MOTIONS, CEREMONY_PHASE_DURATIONS_MS } from './ceremony-phases'
+import { createCeremonyRecord, type HeldCeremony } from './ceremony-record'
+import { hasCeremonies } from './told-speeches'
+
+export interface ActiveCeremony extends HeldCeremony {
+  /** The speech is asked for again, or that went wrong. */
+  readonly restoring: boolean
+  readonly restoreFailed: boolean
+}
+
+export interface CeremonyStageOptions {
+  /** Stands for who is signed in, and where; null for nobody. */
+  readAccount(): string | null
+  resume(premiereId: string, token: string): Promise<StageAudio & { audioUrl: string }>
+  /** Reads the live state anew; `reconcile` has got it when this is done. */
+  refresh(): Promise<void>
+  createContext?: CeremonyAudioOptions['createContext']
+}
+
+export type CeremonyStageController = ReturnType<typeof createCeremonyStageController>
+
+/** Holds the author's speeches. Whoever leaves and comes back goes on where they were, and hears nothing twice. */
+export function createCeremonyStageController({ readAccount, resume, refresh, createContext }: CeremonyStageOptions) {
+  const record = createCeremonyRecord()
+  const player = createCeremonyAudioPlayer({ createContext })
+  const audioState = shallowRef(player.getSnapshot())
+  const trouble = shallowRef<'restoring' | 'failed' | null>(null)
+  let state: LiveSessionState | null = null
+  let isShown = true
+  /** Somebody has come back, and nothing new was read since. */
+  let isStale = false
+  /** Each phase has a run of its own; what an earlier one has begun doesn't count any more. */
+  let run = {}
+  let isRunning = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const active = computed<ActiveCeremony | null>(() => {
+    const { value: held } = record.held
+    return held && { ...held, restoring: trouble.value === 'restoring', restoreFailed: trouble.value === 'failed' }
+  })
+
+  function halt(): void {
+    run = {}
+    isRunning = false
+    trouble.value = null
+    clearTimeout(timer)
+    player.stop()
+  }
+
+  function reset(): void {
+    halt()
+    record.reset()
+  }
+
+  function reconcile(next: LiveSessionState): void {
+    const isOld = next.serverNow === state?.serverNow
+    state = next
+    const account = readAccount()
+    if (!account) return reset()
+    if (!isShown || !next.connected || (isStale && isOld)) return
+    if (!hasCeremonies(next)) return reset()
+    record.read(next, account, isStale)
+    isStale = false
+    play()
+  }
+
+  function play(): void {
+    const { value: ceremony } = record.held
+    if (!ceremony || !state || isRunning || trouble.value) return
+    const { kind, motion, positionSeconds } = ceremony
+    if (motion === 'complete') return
+    const audioUrl = record.address()
+    if (motion === 'speech' && !audioUrl && record.receipt()) return void askAgain()
+    isRunning = true
+    if (motion !== 'speech') timer = setTimeout(advance, CEREMONY_PHASE_DURATIONS_MS[kind][motion])
+    else {
+      const { premiereId } = state
+      void player.play({ premiereId, outputKind: kind, audioUrl, startAtSeconds: positionSeconds })
+    }
+  }
+
+  function hear(heard: CeremonyAudioSnapshot): void {
+    audioState.value = heard
+    const { value: ceremony } = record.held
+    if (ceremony?.motion !== 'speech' || heard.outputKind !== ceremony.kind) return
+    const hasNewSecond = Math.floor(heard.positionSeconds) > Math.floor(ceremony.positionSeconds)
+    if (hasNewSecond || heard.status === 'unavailable') noteHeard()
+    if (heard.status === 'ended') advance()
+  }
+
+  function noteHeard(): void {
+    const { outputKind, positionSeconds } = audioState.value
+    const { value: ceremony } = record.held
+    // A player that has just begun may still be at 0.
+    const isFurther = outputKind === ceremony?.kind && positionSeconds > (ceremony?.positionSeconds ?? 0)
+    if (ceremony?.motion === 'speech' && isFurther) record.reach({ positionSeconds })
+  }
+
+  function advance(): void {
+    const { value: ceremony } = record.held
+    if (!ceremony) return
+    halt()
+    const motion = CEREMONY_MOTIONS[CEREMONY_MOTIONS.indexOf(ceremony.motion) + 1]
+    if (motion === 'complete') record.complete()
+    else record.reach({ motion })
+    play()
+  }
+
+  /** Gets a new address for a speech whose own has expired, or has led to nothing. */
+  async function askAgain(isRetry = false): Promise<void> {
+    halt()
+    trouble.value = 'restoring'
+    const isCurrent = whileSame(() => run, readAccount)
+    if (isRetry) await refresh()
+    if (!isCurrent() || !state) return
+    const token = record.receipt()
+    const found = token ? await resume(state.premiereId, token).catch(() => null) : null
+    if (!isCurrent()) return
+    if (found) record.replaceStage(found)
+    trouble.value = record.address() ? null : 'failed'
+    play()
+  }
+
+  player.subscribe(hear)
+
+  return {
+    active,
+    audioState,
+    /** A film and a speech are never heard together. The film begins while the author leaves the stage. */
+    canPlayMedia: computed(() => {
+      const { kind, motion } = record.held.value ?? {}
+      return !kind || (kind === 'opening' && motion === 'outro')
+    }),
+    /** To be called with every live state, before anybody asks whether a film may play. */
+    reconcile,
+    retry(): void {
+      if (active.value?.motion !== 'speech' || active.value.restoring) return
+      wakeAudioPlayer()
+      void askAgain(true)
+    },
+    /** Goes on without what is left of the speech. */
+    continueWithText: advance,
+    suspend(): void {
+      noteHeard()
+      halt()
+      isShown = false
+      isStale = true
+    },
+    /** The next live state that is new goes on. */
+    show: () => void (isShown = true),
+    reset,
+    dispose(): void {
+      reset()
+      player.destroy()
+    },
+  }
+}

@@ -1,0 +1,117 @@
+import { createPremiereLiveRuntime } from '@/features/launch/live-runtime'
+import { createPremiereLiveHttpAdapter } from '@/features/launch/live/live-adapter'
+import { decodeStageAudio } from '@/features/launch/live/live-decode'
+import { createCeremonyStageController } from '@/features/launch/room/ceremony/ceremony-stage'
+import { monotonicNowMs } from '@/platform/clock'
+import type { Chance } from './chance'
+import { createPosedSounds } from './posed-sound'
+import type { openEvening } from './premiere-evening'
+
+type Evening = Awaited<ReturnType<typeof openEvening>>
+
+/** What was heard is noted once a second. */
+const REPEATED_SECONDS = 1.3
+
+/** Somebody who hears the speeches of an evening, leaves, comes back, reloads, and presses "again" when one fails. */
+export function openSpeechListener(evening: Evening, chance: Chance) {
+  const sounds = createPosedSounds(evening.speechSeconds, chance.pick([100, 900, 2500]))
+  const faults: string[] = []
+  const begun = new Set<string>()
+  let offlineUntilMs = 0
+  let awayUntilMs: number | null = null
+
+  const client = {
+    async request(path: string, init: { body?: string } = {}) {
+      await new Promise((resolve) => setTimeout(resolve, chance.pick([40, 40, 900])))
+      if (monotonicNowMs() < offlineUntilMs) throw new Error('offline')
+      const body = init.body ? (JSON.parse(init.body) as object) : undefined
+      return { data: await evening.fetchData(path, body), status: 200, requestId: '', headers: { get: () => null } }
+    },
+  }
+
+  function open() {
+    const stage = createCeremonyStageController({
+      readAccount: () => 'somebody',
+      async resume(premiereId, token) {
+        const path = `/api/v1/premieres/${premiereId}/ceremony-audio/resume`
+        return decodeStageAudio((await client.request(path, { body: JSON.stringify({ token }) })).data)
+      },
+      refresh: () => runtime.refreshSnapshotNow(),
+      createContext: sounds.createContext,
+    })
+    let runtime = follow()
+    function follow() {
+      const next = createPremiereLiveRuntime(
+        createPremiereLiveHttpAdapter({ client, session: { getAccessToken: () => 'token' } }),
+      )
+      next.subscribe(stage.reconcile)
+      void next.connect({ premiereId: evening.premiereId })
+      return next
+    }
+    return {
+      stage,
+      hide(): void {
+        stage.suspend()
+        runtime.dispose()
+      },
+      show(): void {
+        stage.show()
+        runtime = follow()
+      },
+      close(): void {
+        stage.dispose()
+        runtime.dispose()
+      },
+    }
+  }
+  let page = open()
+
+  function disturb(): void {
+    const acts = [
+      () => (offlineUntilMs = monotonicNowMs() + (chance.pick([2000, 8000]) ?? 0)),
+      () => sounds.interrupt(chance.pick(['stopped', 'failed']) ?? 'failed'),
+      () => {
+        page.close()
+        page = open()
+      },
+      () => {
+        page.hide()
+        awayUntilMs = monotonicNowMs() + (chance.pick([300, 4000, 15_000]) ?? 0)
+      },
+    ]
+    if (awayUntilMs === null) chance.pick(acts)?.()
+  }
+
+  function step(): void {
+    if (awayUntilMs !== null && monotonicNowMs() > awayUntilMs) {
+      page.show()
+      awayUntilMs = null
+    }
+    const { active, audioState, canPlayMedia } = page.stage
+    if (active.value) begun.add(active.value.kind)
+    if (audioState.value.status === 'playing' && canPlayMedia.value) faults.push('heard a speech during the film')
+    const hasFailed = audioState.value.status === 'unavailable' || active.value?.restoreFailed
+    if (active.value?.motion === 'speech' && hasFailed && chance.isIn(0.2)) page.stage.retry()
+  }
+
+  /** Each speech as it was heard, in seconds. */
+  function check(): string[] {
+    const ids = new Set(sounds.heard.map(({ url }) => url.replace(/\?.*/, '')))
+    for (const id of ids) {
+      const pieces = sounds.heard.filter(({ url }) => url.startsWith(id))
+      let reached = 0
+      for (const { from, to } of pieces) {
+        if (from > reached + 0.1) faults.push(`skipped ${reached} to ${from}`)
+        if (from < reached - REPEATED_SECONDS) faults.push(`heard ${from} to ${reached} twice`)
+        reached = to
+      }
+      const seconds = evening.speechSeconds(pieces[0]?.url ?? '')
+      if (reached < seconds) faults.push(`heard ${reached} of ${seconds} seconds`)
+    }
+    // The thanks wait for everybody; who was away during all of the opening has missed it.
+    if (!begun.has('curtain') || ids.size !== begun.size) faults.push(`heard ${ids.size} of ${[...begun]}`)
+    return faults
+  }
+
+  return { disturb, step, check, close: () => page.close() }
+}
