@@ -1,0 +1,189 @@
+import type { ShallowRef } from 'vue'
+import { monotonicNowMs } from '@/platform/clock'
+import { openPage } from '@/platform/page-host'
+import { dropPreloadedTheaterEntry, preloadPremiereTheater } from '../hub/entry-handoffs'
+import { conferenceRoomUrl } from '../live/scenes'
+import {
+  fetchPremiereTicketRecord,
+  isRetryableNetworkFailure,
+  submitPremiereCheckIn,
+  submitPremiereSeat,
+} from '../premiere-entry-api'
+import type { TicketLocator } from '../tickets/entry-records'
+import type { ParticipantIdCache } from '../tickets/participant-ids'
+import type { launchFailure } from '../wire-rules'
+import { firstLobbyFacts, hasGoneBack, isIn, nextAsk, takeTicket, type LobbyAsk, type LobbyFacts } from './phases'
+
+export interface LobbyVisit extends TicketLocator {
+  readonly fromProfile: boolean
+  /** Whether the person who came is still the one who is signed in. */
+  isViewer(): boolean
+}
+
+interface LobbyEntryOptions {
+  visit: LobbyVisit
+  facts: ShallowRef<LobbyFacts>
+  ids: ParticipantIdCache
+  serverNowMs(): number
+}
+
+type LaunchFailure = ReturnType<typeof launchFailure> & { status?: number }
+/** What an answer makes of the facts, whatever they have become meanwhile. */
+type Outcome = (facts: LobbyFacts) => LobbyFacts
+
+const ASK_AGAIN_MS = 3000
+const LONGEST_RETURN_MS = 1000
+
+export const blockedWith = (message: string): LobbyFacts => ({ ...firstLobbyFacts(), notBeforeMs: Infinity, message })
+
+/** Nobody knows whether it has worked, so that the same may be asked again. */
+const isUnanswered = (failure: LaunchFailure): boolean =>
+  failure.kind === 'decode' || failure.kind === 'aborted' || isRetryableNetworkFailure(failure)
+
+/** Failures carry codes, too; people read only sentences. */
+const readable = ({ message }: LaunchFailure, otherwise: string): string =>
+  /[一-鿿]/.test(message) ? message : otherwise
+
+const askLater = (message: string, ms = ASK_AGAIN_MS): Outcome => {
+  const notBeforeMs = monotonicNowMs() + ms
+  return (facts) => ({ ...facts, notBeforeMs, message })
+}
+
+export type LobbyEntry = ReturnType<typeof createLobbyEntry>
+
+/** Asks the server one question at a time, always the one that the facts call for. */
+export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryOptions) {
+  const { premiereId, ticketId, isViewer } = visit
+  let running: { ask: LobbyAsk; stop: AbortController; done: Promise<void> } | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isAwake = true
+  let isOver = false
+
+  async function askTicket(signal: AbortSignal): Promise<Outcome> {
+    const result = await fetchPremiereTicketRecord({ premiereId, ticketId, signal })
+    if (!result.ok) {
+      if (isUnanswered(result)) {
+        const isHeld = isIn(facts.value.ticket)
+        return askLater(isHeld ? '票券暂时无法刷新，请稍后重试' : '票券准备失败，请稍后重试')
+      }
+      const isSignedOut = result.status === 401
+      const text = isSignedOut ? '登录状态已失效，请重新进入' : readable(result, '票券准备失败，请稍后重试')
+      return () => blockedWith(text)
+    }
+    const ticket = result.data
+    return (now) => {
+      if (now.ticket && ticket.revision < now.ticket.revision) return { ...now, doubt: false }
+      if (hasGoneBack(now.ticket, ticket)) return blockedWith('票券检票状态已失效，请重新进入')
+      return takeTicket(now, ticket)
+    }
+  }
+
+  async function checkIn(signal: AbortSignal): Promise<Outcome> {
+    const sentAtMs = serverNowMs()
+    const opensAtMs = Date.parse(facts.value.ticket?.opensAt ?? '')
+    const idempotencyKey = ids.get('check-in', premiereId, ticketId)
+    const result = await submitPremiereCheckIn({ premiereId, ticketId, idempotencyKey, signal })
+    if (result.ok && result.data.ticket.state !== 'issued') {
+      ids.clear('check-in', premiereId, ticketId)
+      const { ticket } = result.data
+      return (now) => (now.ticket ? takeTicket(now, { ...now.ticket, ...ticket }, true) : now)
+    }
+    if (result.ok || isUnanswered(result)) return askLater('检票失败，请稍后重试')
+    if (sentAtMs < opensAtMs) return askLater('还没到检票时间，到点会自动为你检票', opensAtMs - sentAtMs)
+    return refusedWith(readable(result, '检票失败，请稍后重试'))
+  }
+
+  async function seat(signal: AbortSignal): Promise<Outcome> {
+    const idempotencyKey = ids.get('seat', premiereId, ticketId)
+    const result = await submitPremiereSeat({ premiereId, ticketId, idempotencyKey, signal })
+    if (result.ok && result.data.ticket.state === 'seated') {
+      ids.clear('seat', premiereId, ticketId)
+      const { ticket } = result.data
+      return (now) => (now.ticket ? takeTicket(now, { ...now.ticket, ...ticket }) : now)
+    }
+    const isRefused = !result.ok && !isUnanswered(result)
+    const text = '落座失败，请稍后重试'
+    return isRefused ? refusedWith(readable(result, text)) : (now) => ({ ...now, wantsIn: false, message: text })
+  }
+
+  /** The ticket knows better: it may have been used on another phone. */
+  function refusedWith(message: string): Outcome {
+    return (now) => ({ ...now, wantsIn: false, refused: true, doubt: true, notBeforeMs: 0, message })
+  }
+
+  async function openRoom(): Promise<Outcome> {
+    const stayWith =
+      (message: string | null): Outcome =>
+      (now) => ({ ...now, wantsIn: false, message })
+    const { ticket } = facts.value
+    if (!ticket) return stayWith(null)
+    const preload = await preloadPremiereTheater({ premiereId, ticketId, ticket, isCurrent: isViewer })
+    if (isOver) return stayWith(null)
+    if (!preload.ok) return stayWith(preload.message)
+    const { fromProfile } = visit
+    const room = { premiereId, ticketId, fromProfile, ...(fromProfile && { requestedRole: 'viewer' as const }) }
+    const url = conferenceRoomUrl(preload.scene, room)
+    if (url && (await openPage(url, {}, 'slide-in-right')).ok) return stayWith(null)
+    dropPreloadedTheaterEntry()
+    return stayWith(url ? '放映厅尚未准备好，请稍后重试' : '放映厅地址无效，请稍后重试')
+  }
+
+  const questions: Record<LobbyAsk, (signal: AbortSignal) => Promise<Outcome>> = {
+    ticket: askTicket,
+    'check-in': checkIn,
+    seat,
+    room: openRoom,
+  }
+
+  function decide(): void {
+    clearTimeout(timer)
+    const next = isOver ? null : nextAsk(facts.value)
+    const isWish = next?.ask === 'seat' || next?.ask === 'room'
+    if (!next || (running && !(isWish && running.ask === 'ticket')) || !(isAwake || isWish)) return
+    // A wish doesn't wait for a read.
+    running?.stop.abort()
+    const waitMs = next.atMs - monotonicNowMs()
+    if (waitMs <= 0) start(next.ask)
+    else if (Number.isFinite(waitMs)) timer = setTimeout(decide, waitMs)
+  }
+
+  function start(ask: LobbyAsk): void {
+    const stop = new AbortController()
+    const own = { ask, stop, done: Promise.resolve() }
+    running = own
+    own.done = questions[ask](stop.signal).then((outcome) => {
+      if (isOver || running !== own) return
+      running = null
+      facts.value = isViewer() ? outcome(facts.value) : blockedWith('登录状态已变化，请重新进入')
+      decide()
+    })
+  }
+
+  function change(changes: Partial<LobbyFacts>): void {
+    facts.value = { ...facts.value, ...changes }
+    decide()
+  }
+
+  return {
+    start: decide,
+    wish: () => change({ wantsIn: true, refused: false, message: null }),
+    /** Nothing is asked while nobody looks, but a wish goes on. */
+    sleep(): void {
+      isAwake = false
+      clearTimeout(timer)
+    },
+    /** Reads the ticket anew, and lets people wait for it for a moment at most. */
+    async wake(): Promise<void> {
+      isAwake = true
+      change({ doubt: true, refused: false, notBeforeMs: 0 })
+      const timeUp = new Promise<void>((resolve) => setTimeout(resolve, LONGEST_RETURN_MS))
+      await Promise.race([running?.done, timeUp])
+    },
+    end(): void {
+      isOver = true
+      clearTimeout(timer)
+      running?.stop.abort()
+      if (running?.ask === 'room') dropPreloadedTheaterEntry()
+    },
+  }
+}

@@ -1,0 +1,74 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { pageNavigator } from '@/platform/page-host/host'
+import { changeTicket } from '../../../../service/premieres/tickets'
+import { createChance, seedsOr } from '../../../../tests/support/chance'
+import { openHall } from '../../../../tests/support/premiere-hall'
+import type { PremiereLiveAdapter } from '../live/live-adapter'
+import { useConferenceLobby } from '../useConferenceLobby'
+
+const installed: { adapter: PremiereLiveAdapter | null } = { adapter: null }
+vi.mock('../live/installed-adapter', () => ({ getPremiereLiveAdapter: () => installed.adapter }))
+vi.mock('@/features/social/relations/profile-values', () => ({ captureProfileViewer: () => () => true }))
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.parse('2026-12-24T12:00:00Z') })
+  vi.spyOn(console, 'warn').mockReturnValue()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+it.each(seedsOr([5, 12, 31, 77]))(
+  'brings a guest to their seat, whatever happens on the way (seed %i)',
+  async (seed) => {
+    const chance = createChance(seed)
+    const { evening, ticket, userId, network, adapter } = await openHall({ inSeconds: 20 }, chance)
+    installed.adapter = adapter
+    const rooms: string[] = []
+    vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
+      if (!network.isWell && chance.isIn(0.1)) return { ok: false, reason: 'failed' }
+      if (call.kind === 'navigate') rooms.push(call.url)
+      return { ok: true }
+    })
+    const { premiereId } = evening
+    const lobby = useConferenceLobby()
+    lobby.load(premiereId, ticket.ticketId)
+    lobby.setActive(true)
+
+    const faults: string[] = []
+    let shownSince = ''
+    let shownForMs = 0
+    for (let second = 0; second < 150 && rooms.length === 0; second += 0.5) {
+      network.isWell = second > 60
+      if (!network.isWell && chance.isIn(0.04)) {
+        lobby.setActive(false)
+        const before = lobby.state.value.phase
+        await vi.advanceTimersByTimeAsync(chance.isIn(0.5) ? 300 : 9000)
+        const isOnCarpet = before === 'walking' || before === 'ticket'
+        void lobby.refresh(premiereId, ticket.ticketId).then(() => lobby.setActive(true))
+        await vi.advanceTimersByTimeAsync(1100)
+        if (isOnCarpet && lobby.state.value.phase !== before) faults.push(`thrown out of ${before}`)
+      }
+      if (!network.isWell && chance.isIn(0.01) && ticket.state !== 'issued') changeTicket(evening, userId, 'seated')
+      const { phase, message } = lobby.state.value
+      if (phase === 'blocked' && !message) faults.push('blocked without a word')
+      if (phase === 'lobby' && chance.isIn(0.4)) lobby.beginTicket()
+      else if (phase === 'ticket' && chance.isIn(0.4)) lobby.tear()
+      else if (phase === 'walking' && chance.isIn(0.2)) (chance.isIn(0.2) ? lobby.backFromWalk : lobby.completeWalk)()
+      else if (phase === 'entered' && chance.isIn(0.5)) lobby.enter()
+      // Nobody looks at one thing for ever while the network is well.
+      const shown = JSON.stringify([phase, lobby.busy.value])
+      shownForMs = shown === shownSince && network.isWell ? shownForMs + 500 : 0
+      shownSince = shown
+      expect(shownForMs, shown).toBeLessThan(30_000)
+      await vi.advanceTimersByTimeAsync(500)
+    }
+    expect(faults).toEqual([])
+    expect(rooms).toHaveLength(1)
+    expect(ticket.state).toBe('seated')
+    lobby.dispose()
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(vi.getTimerCount()).toBe(0)
+  },
+)

@@ -1,0 +1,99 @@
+import { computed, shallowRef } from 'vue'
+import { monotonicNowMs } from '@/platform/clock'
+import { writeLog } from '@/platform/log'
+import { getPremiereLiveAdapter } from '../live/installed-adapter'
+
+/** What was last heard of the opening. `localMs` and `earliestStartMs` are moments of the phone's monotonic clock. */
+interface OpeningTiming {
+  serverMs: number
+  startMs: number
+  localMs: number
+  earliestStartMs: number
+}
+
+const POLL_MS = 3000
+const MINUTE_MS = 60_000
+
+export function countdownText(timing: OpeningTiming | null, nowMs: number): string {
+  if (!timing || !Number.isFinite(timing.startMs - timing.serverMs)) return '开场时间待确认'
+  const leftMs = timing.startMs - timing.serverMs - Math.max(0, nowMs - timing.localMs)
+  if (leftMs <= 0) return '首映礼已到开场时间'
+  const minutes = Math.ceil(leftMs / MINUTE_MS)
+  return minutes < 60 ? `距开场 ${minutes} 分钟` : `距开场 ${Math.ceil(minutes / 60)} 小时`
+}
+
+/** Follows whether a premiere has opened, for as long as somebody looks at its lobby. */
+export function createLobbyOpening(premiereId: string, isViewer: () => boolean) {
+  const started = shallowRef(false)
+  const openingKnown = shallowRef(false)
+  const openingError = shallowRef(false)
+  const timing = shallowRef<OpeningTiming | null>(null)
+  const clockMs = shallowRef(monotonicNowMs())
+  let timers: ReturnType<typeof setInterval>[] = []
+  let generation = 0
+  let reading: number | null = null
+  let isLogged = false
+
+  function fail(reason: string): void {
+    openingError.value = true
+    if (isLogged) return
+    isLogged = true
+    const message = `[premiere-lobby] opening state unavailable: ${reason}`
+    writeLog({ level: 'warning', source: 'features/launch/useConferenceLobby', message })
+  }
+
+  async function refresh(): Promise<void> {
+    if (timers.length === 0 || reading === generation) return
+    const adapter = getPremiereLiveAdapter()
+    if (!adapter) return fail('adapter')
+    const own = (reading = generation)
+    const sentAtMs = monotonicNowMs()
+    const snapshot = await adapter.fetchSnapshot(premiereId).catch(() => null)
+    if (reading === own) reading = null
+    if (own !== generation || !isViewer()) return
+    const hasState = snapshot?.premiereId === premiereId && ['scheduled', 'live', 'ended'].includes(snapshot.state)
+    if (!hasState) return fail('snapshot')
+    const [serverMs, startMs] = [Date.parse(snapshot.serverNow), Date.parse(snapshot.effectiveStartAt)]
+    const localMs = (clockMs.value = monotonicNowMs())
+    const earliestStartMs = sentAtMs + Math.max(0, startMs - serverMs)
+    timing.value = { serverMs, startMs, localMs, earliestStartMs }
+    started.value = snapshot.state !== 'scheduled'
+    // An answer that was under way while the doors may have opened settles nothing.
+    openingKnown.value = started.value || serverMs >= startMs || localMs < earliestStartMs
+    if (!openingKnown.value) return fail('snapshot')
+    openingError.value = false
+    isLogged = false
+  }
+
+  return {
+    started,
+    openingKnown,
+    openingError,
+    text: computed(() => (started.value ? '首映礼已开场' : countdownText(timing.value, clockMs.value))),
+    refresh,
+    /** The server's time, as far as it was heard. */
+    serverNowMs(): number {
+      const heard = timing.value
+      return heard ? heard.serverMs + monotonicNowMs() - heard.localMs : Date.now()
+    },
+    setActive(isActive: boolean): void {
+      const wasActive = timers.length > 0
+      timers.forEach(clearInterval)
+      timers = []
+      generation += 1
+      if (!(isActive && wasActive)) openingKnown.value = false
+      if (!isActive) return
+      timers = [setInterval(() => void refresh(), POLL_MS), setInterval(() => (clockMs.value = monotonicNowMs()), 1000)]
+      void refresh()
+    },
+    /** What was heard before counts no more once the doors may have opened. */
+    doubt(): void {
+      const isDue = !started.value && monotonicNowMs() >= (timing.value?.earliestStartMs ?? 0)
+      if (openingKnown.value && !isDue) return
+      openingKnown.value = false
+      generation += 1
+      void refresh()
+    },
+  }
+}
+export type LobbyOpening = ReturnType<typeof createLobbyOpening>

@@ -1,0 +1,60 @@
+import { vi } from 'vitest'
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import type { ApiRequestOptions } from '@/api/request-types'
+import { createPremiereLiveHttpAdapter } from '@/features/launch/live/live-adapter'
+import { findSamplePerson } from '../../service/people'
+import { findEvening } from '../../service/premieres/evening'
+import { eveningRoutes } from '../../service/premieres/evening-routes'
+import { premiereTools } from '../../service/premieres/evening-tools'
+import { premiereHubRoutes } from '../../service/premieres/hub-routes'
+import { ticketRoutes } from '../../service/premieres/ticket-routes'
+import { ticketOf } from '../../service/premieres/tickets'
+import { createRouter } from '../../service/router'
+import { openSession } from '../../service/sessions'
+import { createWorld } from '../../service/world'
+import type { Chance } from './chance'
+
+const route = createRouter({ ...eveningRoutes, ...ticketRoutes, ...premiereHubRoutes, ...premiereTools })
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
+
+/**
+ * The local back end of an evening, for a guest with a ticket. With `chance`, calls get lost on the way there or back or
+ * come late, until the network is well.
+ */
+export async function openHall(begin: object = {}, chance?: Chance) {
+  const world = createWorld()
+  const userId = findSamplePerson('chenmo')?.userId ?? ''
+  const { accessToken } = openSession(world, userId)
+  const network = { isWell: !chance, dropsAnswerOf: '' }
+  const asked: string[] = []
+  const send = (path: string, { method, body }: ApiRequestOptions = {}) => {
+    const headers = { authorization: `Bearer ${accessToken}`, ...(body && { 'content-type': 'application/json' }) }
+    return route(new Request(`http://localhost${path}`, { method, headers, body }), world)
+  }
+  const request = async (path: string, options: ApiRequestOptions = {}) => {
+    const isLost = (share: number): boolean => !network.isWell && Boolean(chance?.isIn(share))
+    asked.push(path)
+    if (isLost(0.2)) throw new ApiClientError('network_error', 'lost')
+    await pause(isLost(0.2) ? 4000 : 60)
+    if (options.signal?.aborted) throw new ApiClientError('aborted', 'left')
+    const response = await send(path, options)
+    if (network.dropsAnswerOf && path.endsWith(network.dropsAnswerOf)) {
+      network.dropsAnswerOf = ''
+      throw new ApiClientError('timeout', 'lost')
+    }
+    if (isLost(0.15)) throw new ApiClientError('timeout', 'lost')
+    const reply = (await response.json()) as { data: unknown; error?: { code: string } }
+    const { status, headers } = response
+    if (reply.error) throw new ApiClientError('conflict', '', { status, serverCode: reply.error.code })
+    return { data: options.responseMode === 'raw' ? reply : reply.data, status, headers, requestId: 'request-1' }
+  }
+  const order = { method: 'POST', body: JSON.stringify({ tickets: 'issued', ...begin }) }
+  const { data } = (await (await send('/dev/premieres', order)).json()) as { data: { premiereId: string } }
+  const evening = findEvening(world, data.premiereId)
+  const ticket = evening && ticketOf(evening, { userId })
+  if (!evening || !ticket) throw new Error('no ticket')
+  vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(request)
+  const adapter = createPremiereLiveHttpAdapter({ client: { request }, session: { getAccessToken: () => 'token' } })
+  return { evening, ticket, userId, network, asked, adapter }
+}
