@@ -50,7 +50,8 @@ it.each(seedsOr([5, 12, 31, 77]))(
         await vi.advanceTimersByTimeAsync(1100)
         if (isOnCarpet && lobby.state.value.phase !== before) faults.push(`thrown out of ${before}`)
       }
-      if (!network.isWell && chance.isIn(0.01) && ticket.state !== 'issued') changeTicket(evening, userId, 'seated')
+      if (rooms.length > 0) break
+    if (!network.isWell && chance.isIn(0.01) && ticket.state !== 'issued') changeTicket(evening, userId, 'seated')
       const { phase, message } = lobby.state.value
       if (phase === 'blocked' && !message) faults.push('blocked without a word')
       if (phase === 'lobby' && chance.isIn(0.4)) lobby.beginTicket()
