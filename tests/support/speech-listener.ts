@@ -109,7 +109,7 @@ export function openSpeechListener(evening: Evening, chance: Chance) {
       if (reached < seconds) faults.push(`heard ${reached} of ${seconds} seconds`)
     }
     // The thanks wait for everybody; who was away during all of the opening has missed it.
-    if (!begun.has('curtain') || ids.size !== begun.size) faults.push(`heard ${ids.size} of ${[...begun]}`)
+    if (!begun.has('curtain') || ids.size !== begun.size) faults.push(`heard ${ids.size} of ${[...begun].join()}`)
     return faults
   }
 

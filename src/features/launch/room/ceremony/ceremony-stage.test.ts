@@ -4,6 +4,7 @@ import { createPosedSounds } from '../../../../../tests/support/posed-sound'
 import { at, sampleProgram, sampleSnapshot, START_MS } from '../../../../../tests/support/sample-evening'
 import { decodeLiveSnapshot, type LiveStage } from '../../live/live-decode'
 import { applyLiveSnapshot, createLiveSessionState, withProgram } from '../../live/live-session'
+import { decodeProgram } from '../../live/program-decode'
 import { createCeremonyStageController } from './ceremony-stage'
 import { STAGE_PROGRESS_KEY } from './stage-progress'
 
@@ -37,7 +38,9 @@ function openStage(changes: Partial<LiveStage> = {}) {
     })
     const isSpeech = ['item-1', 'item-3'].includes(snapshot.currentItem?.programItemId ?? '')
     const decoded = decodeLiveSnapshot({ ...snapshot, ...(isSpeech && { stage }) })
-    stageController.reconcile(applyLiveSnapshot(withProgram(createLiveSessionState('p1'), program), decoded))
+    stageController.reconcile(
+      applyLiveSnapshot(withProgram(createLiveSessionState('p1'), decodeProgram({ items: program }, 'p1')), decoded),
+    )
   }
   const stageController = createCeremonyStageController({
     readAccount: () => 'somebody',
