@@ -5,6 +5,7 @@ import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
 import { creationOf, TURN_FAULTS, type Chat, type CreationWorld } from './creation-world'
 import { coversOf } from './covers/drawings'
+import { interviewsOf } from './interviews/interview-world'
 import { addSampleChats } from './sample-chats'
 import { addSampleWritings } from './stories/sample-writings'
 import { ROADS, storiesOf } from './stories/story-world'
@@ -54,7 +55,8 @@ export const interviewerTools: Routes = {
       storyId: writing.story.storyId,
       status: statusOf(writing),
     }))
-    return success({ pace, points, faults, chats: told, writings })
+    const invites = interviewsOf(world).invites.map(({ inviteId, interviewId }) => ({ inviteId, interviewId }))
+    return success({ pace, points, faults, chats: told, writings, invites })
   },
   'POST /dev/interviewer': ({ world, body }) => {
     const order = v.safeParse(orderSchema, body)

@@ -23,6 +23,8 @@ export interface Invite {
   /** What is answered is filed under this one. */
   invitationId: string
   interviewId: string
+  /** Asked for again with the same key, it is the same invitation. */
+  idempotencyKey?: string
   expiresAtMs: number
   isRevoked?: boolean
   isUsed?: boolean

@@ -97,11 +97,16 @@ function invite(call: OwnCall): Response {
   if (state === 'closed') throw new Refusal(409, 'interview_closed', '采访已结束，不能再邀请')
   const expiresAtMs = Date.parse(String(call.body.expiresAt))
   if (!(expiresAtMs > Date.now())) throw new Refusal(400, 'validation_error', 'expiresAt must lie ahead')
+  const { invites } = interviewsOf(call.world)
+  const idempotencyKey = call.request.headers.get('idempotency-key') ?? undefined
+  const known = invites.find((one) => one.interviewId === interviewId && one.idempotencyKey === idempotencyKey)
+  if (idempotencyKey && known) return success<Reply<typeof createdInviteSchema>>({ invitationId: known.inviteId })
   const inviteId = randomUUID()
-  interviewsOf(call.world).invites.push({
+  invites.push({
     inviteId,
     invitationId: `filed-${inviteId}`,
     interviewId,
+    idempotencyKey,
     expiresAtMs,
     capabilities: new Set(),
   })

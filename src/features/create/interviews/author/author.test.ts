@@ -65,19 +65,28 @@ it.each(BREAKS)('tells that the interview could not be read (%s), and reads it a
   expect(form.view.value).toMatchObject({ phase: 'ready', label: '发送采访邀请', error: '' })
 })
 
-it.each(BREAKS)('shares nothing when the invitation got lost (%s), and sends the next one', async (_name, fault) => {
-  await order({ path: `${INTERVIEW}/invites`, times: 1, ...fault })
-  const form = await openForm()
-  await form.send()
-  expect(form.shared()).toBeNull()
-  expect(form.view.value).toMatchObject({ label: '发送失败，请重试', error: '发送失败', link: '' })
-  // Not before it was read again: the interview may have changed.
-  await form.send()
-  expect(invitationsMade()).toBe(1)
-  await form.load()
-  await form.send()
-  expect(form.shared()?.shareUrl).toContain('inviteId=')
-})
+const countInvitations = async () => ((await phone.call('/dev/interviewer')).invites as object[]).length
+
+it.each(BREAKS)(
+  'makes one invitation although its answer got lost (%s), and then another one',
+  async (_name, fault) => {
+    const before = await countInvitations()
+    await order({ path: `${INTERVIEW}/invites`, times: 1, ...fault })
+    const form = await openForm()
+    await form.send()
+    expect(form.shared()).toBeNull()
+    expect(form.view.value).toMatchObject({ label: '发送失败，请重试', error: '发送失败', link: '' })
+    // Not before it was read again: the interview may have changed.
+    await form.send()
+    expect(invitationsMade()).toBe(1)
+    await form.load()
+    await form.send()
+    expect(form.shared()?.shareUrl).toContain('inviteId=')
+    expect(await countInvitations()).toBe(before + 1)
+    await form.send()
+    expect(await countInvitations()).toBe(before + 2)
+  },
+)
 
 it('shares an invitation again after the next one has failed, and after the interview was read anew', async () => {
   const form = await openForm()

@@ -2,6 +2,7 @@ import type { ApiRequestOptions } from '@/api/request-client'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { createUuid } from '@/platform/random'
 import {
   createdInviteSchema,
   decodeInterviews,
@@ -18,6 +19,7 @@ import {
   interviewErrorCode,
   interviewErrorStatus,
   interviewFailure,
+  isOutcomeOpen,
   isInterviewUnavailable,
   type InterviewResult,
 } from './interview-failure'
@@ -82,13 +84,21 @@ export const fetchOwnedInterview = (interviewId: string): Promise<InterviewResul
     unavailableOr('采访记录读取失败'),
   )
 
-export const createInterviewInvite = ({ interviewId, expiresAt }: { interviewId: string; expiresAt: string }) =>
-  request(
+/** By interview: sent, and not answered yet. Whoever tries again asks for this very invitation, so it is made once. */
+const unansweredInvites = new Map<string, { expiresAt: string; idempotencyKey: string }>()
+
+export async function createInterviewInvite({ interviewId, expiresAt }: { interviewId: string; expiresAt: string }) {
+  const order = unansweredInvites.get(interviewId) ?? { expiresAt, idempotencyKey: `interview-invite-${createUuid()}` }
+  unansweredInvites.set(interviewId, order)
+  const result = await request(
     `${INTERVIEWS}/${encodeURIComponent(interviewId)}/invites`,
     (data) => decode(createdInviteSchema, data),
     unavailableOr('发送失败'),
-    post({ expiresAt }),
+    { ...post({ expiresAt: order.expiresAt }), headers: { 'Idempotency-Key': order.idempotencyKey } },
   )
+  if (result.ok || !isOutcomeOpen(result)) unansweredInvites.delete(interviewId)
+  return result
+}
 
 export const isSupportedExchange = ({
   invitationId,
