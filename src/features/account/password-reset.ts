@@ -28,6 +28,9 @@ export async function verifyResetCode(
   return { ok: true, data: { resetToken } }
 }
 
+/** The proof that the last new password was sent with. */
+let triedToken = ''
+
 /** Sets a new password without a sign-in. A success ends the session on this device. */
 export async function resetPassword(
   resetToken: string,
@@ -39,6 +42,8 @@ export async function resetPassword(
   if (failure) return failure
   const proof = readResetToken(resetToken)
   if (!proof) return proofExpired()
+  const wasTried = triedToken === resetToken
+  triedToken = resetToken
   try {
     const handle = await captureSignInService(proof.phoneE164.slice('+86'.length))
     const { data } = await handle.request('/api/v1/auth/password/reset', {
@@ -50,9 +55,20 @@ export async function resetPassword(
     if (result.ok) forgetResetToken()
     return result
   } catch (error) {
+    if (wasTried && isCodeSpent(error)) return finishUnanswered()
     // A refused code stays refused; only a new one helps, and the user gets it on the page before.
     return isRefusal(error) ? proofExpired() : networkFailure()
   }
+}
+
+const isCodeSpent = (error: unknown): boolean =>
+  error instanceof ApiClientError && error.serverCode === 'challenge_consumed'
+
+/** The code was spent by the try before, whose answer was lost. */
+async function finishUnanswered(): Promise<AccountFailure> {
+  await endSession()
+  forgetResetToken()
+  return accountFailure('form_failure', '上次提交的新密码已经生效，请用它登录')
 }
 
 function proofExpired(): AccountFailure {
@@ -71,11 +87,15 @@ function isRefusal(error: unknown): boolean {
 async function finishReset(reply: unknown): Promise<AccountResult<PasswordResetReceipt>> {
   const receipt = v.safeParse(passwordResetReceiptSchema, reply)
   if (!receipt.success) return accountFailure('network', '密码已重设，但未获得可核验回执')
-  // Clears session and token, and leaves the recovery of a closing account, which can't go on without that token.
-  // The service has ended the session anyway; a token that stays behind is refused at the next start.
-  await clearAccountClosureRecovery().catch(() => undefined)
+  await endSession()
   return { ok: true, data: receipt.output }
 }
+
+/**
+ * Clears session and token, and leaves the recovery of a closing account, which can't go on without that token. The service has
+ * ended the session anyway; a token that stays behind is refused at the next start.
+ */
+const endSession = (): Promise<void> => clearAccountClosureRecovery().catch(() => undefined)
 
 let nextCodeAtMs = 0
 
