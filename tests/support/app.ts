@@ -40,7 +40,7 @@ export interface OpenAppOptions {
   /**
    * The back end answers as one far away does: late, now and then not at all. What happens follows from this number.
    * Whoever sits before the page then tries again where they are asked to.
-   * With `REAL_LIFE=7` in the environment it does so in all tests.
+   * With `REAL_LIFE=7` in the environment it does so in all tests. It goes for all windows of a browser.
    */
   realLife?: number
   /** Another window of the same browser, with the same storage and the same back end. */
@@ -52,6 +52,7 @@ export interface OpenedApp {
   context: BrowserContext
   origin: string
   service: ServiceSwitches
+  realLife: number
 }
 
 export interface ServiceSwitches {
@@ -68,15 +69,15 @@ let browser: Promise<Browser> | undefined
 
 export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> {
   const { build = 'phone', size, sameAs, origin = sameAs?.origin ?? originOf(build) } = options
-  const seed = options.realLife ?? Number(process.env.REAL_LIFE ?? 0)
+  const realLife = sameAs?.realLife ?? options.realLife ?? Number(process.env.REAL_LIFE ?? 0)
   const context = sameAs?.context ?? (await openContext(size))
   const service = sameAs?.service ?? (await connectService(context, origin))
-  if (seed && !sameAs) await service.call('PUT', '/dev/faults', { mood: 'real-life', seed })
+  if (realLife && !sameAs) await service.call('PUT', '/dev/faults', { mood: 'real-life', seed: realLife })
   const page = await context.newPage()
   failOnErrors(page)
   await page.goto(addressOf(origin, options))
-  if (seed) void tryAgain(page)
-  return { page, context, origin, service }
+  if (realLife) void tryAgain(page)
+  return { page, context, origin, service, realLife }
 }
 
 export const originOf = (build: 'phone' | 'web'): string => inject('origins')[build]

@@ -11,6 +11,10 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
   const { page } = app
   const named = (name: string | RegExp) => page.getByRole('button', { name, exact: typeof name === 'string' })
 
+  const next = named(/^(下一步|确认全部资产)$/)
+  /** What was ordered as the app was closed may never have left the phone. Then it is offered again. */
+  const again = named('重试')
+
   return {
     ...app,
     named,
@@ -24,9 +28,8 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
     /** Goes from asset to asset, and takes the first candidate of each that has no choice. */
     async chooseAll(): Promise<void> {
       for (;;) {
-        const next = named(/^(下一步|确认全部资产)$/)
-        await next.waitFor()
-        if (await next.isDisabled()) await chooseFirst()
+        await next.or(again).waitFor()
+        await chooseFirst()
         const isLast = (await next.innerText()) === '确认全部资产'
         if (isLast) return
         const shown = await placeOf()
@@ -66,18 +69,20 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
     return `${label}${await page.locator('.asset-stage__count').textContent()}`
   }
 
+  /**
+   * Takes what the open sheet shows, or opens the first one. Somebody who is still being drawn can't be looked at, and is chosen
+   * by themselves at the end, which may be as they are tapped.
+   */
   async function chooseFirst(): Promise<void> {
-    const isPerson = (await page.locator('.library-row--round').count()) > 0
     const tile = page.locator('.library-tile').nth(1)
-    const choose = named(isPerson ? '选择该人物' : '确认使用')
-    const next = named(/^(下一步|确认全部资产)$/)
-    // Somebody who is still being drawn can't be looked at, and is chosen by themselves at the end.
-    while (!(await choose.isVisible()) && (await next.isDisabled())) {
-      await tile.tap({ timeout: 1000 }).catch(() => undefined)
+    const choose = named(/^(选择该人物|确认使用)$/)
+    const isSheetOpen = () => page.locator('.sheet').isVisible()
+    const isChosen = () => next.isEnabled({ timeout: 1000 }).catch(() => false)
+    while ((await isSheetOpen()) || !(await isChosen())) {
+      const wanted = (await isSheetOpen()) ? choose : (await again.isVisible()) ? again : tile
+      await wanted.tap({ timeout: 1000 }).catch(() => undefined)
       await page.waitForTimeout(300)
     }
-    if (await choose.isVisible()) await choose.tap()
-    await page.locator('.sheet').waitFor({ state: 'hidden' })
   }
 }
 
