@@ -6,6 +6,7 @@ import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { Result } from '@/lib/result'
 import { createLiveCommandClientId, exactStringOrNull, safeIdOrNull } from './live-command-values'
+import { createUnansweredIds } from './unanswered-ids'
 
 export type LiveCommandKind = 'applause' | 'moved' | 'dominate' | 'comment' | 'question' | 'flower'
 
@@ -104,16 +105,14 @@ const mayHaveArrived = (result: LiveCommandResult): boolean =>
   (result.kind === 'decode' ||
     (result.kind === 'network' && (!result.status || result.status === 408 || result.status >= 500)))
 
-/** What is done again because its answer was lost goes out under its first id, and so happens once. */
+/** What is done again because its answer was lost goes out under its first id. */
 export function createActSender(submit: (command: LiveCommand) => Promise<LiveCommandResult>) {
-  const unanswered = new Map<string, string>()
+  const unanswered = createUnansweredIds()
   return async ({ premiereId, kind, payload }: LiveAct): Promise<LiveCommandResult> => {
     const act = JSON.stringify([premiereId, kind, payload])
-    const clientEventId = unanswered.get(act) ?? createLiveCommandClientId(premiereId, kind)
-    // Whoever does the same thing twice at once means two of them.
-    unanswered.delete(act)
+    const clientEventId = unanswered.take(act, () => createLiveCommandClientId(premiereId, kind))
     const result = await submit({ premiereId, clientEventId, kind, payload })
-    if (mayHaveArrived(result)) unanswered.set(act, clientEventId)
+    if (mayHaveArrived(result)) unanswered.keep(act, clientEventId)
     return result
   }
 }

@@ -100,9 +100,10 @@ it('keeps the words until they have arrived, and sends them again under one id',
   expect(danmaku.state.value).toMatchObject({ draft: '泪目', composerOpen: true, sending: false })
   expect(texts()).toEqual([])
   answer = accept
+  await danmaku.submit('😭 泪目', true)
   await danmaku.submit('泪目')
   await danmaku.submit('泪目')
-  const [first, second, third] = sentIds()
+  const [first, , second, third] = sentIds()
   expect(second).toBe(first)
   expect(third).not.toBe(first)
 })

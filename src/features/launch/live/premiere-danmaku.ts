@@ -14,6 +14,7 @@ import type { PremiereDanmakuReceipt } from './event-decode'
 import type { PremiereDanmakuState } from './live-controller-types'
 import type { LiveRole } from './live-session'
 import { PREMIERE_SCENE_PAGES } from './scenes'
+import { createUnansweredIds } from './unanswered-ids'
 
 const RETURN_PAGES: Readonly<Record<LiveRole, string>> = {
   viewer: '/pages/launch/conference-room',
@@ -44,7 +45,7 @@ export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmaku
   let owner = ''
   let visit = 0
   let isInteractive = false
-  let unanswered: { content: string; clientMessageId: string } | undefined
+  const unanswered = createUnansweredIds()
 
   const channel = createPremiereDanmakuSession({
     now: () => (Number.isNaN(readServerNowMs()) ? Date.now() : readServerNowMs()),
@@ -63,7 +64,7 @@ export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmaku
     const nextOwner = JSON.stringify([getConsumerLoginIdentity()?.userId, id])
     if (nextOwner !== owner) {
       owner = nextOwner
-      unanswered = undefined
+      unanswered.forget()
       publish({ draft: '', sending: false, composerOpen: false })
     }
     channel.attach(source, id)
@@ -97,15 +98,13 @@ export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmaku
   async function submit(content: string, keepsTypedDraft = false): Promise<void> {
     if (!premiereId || state.value.sending) return
     if (!hasConsumerSession()) return askToSignIn((keepsTypedDraft && state.value.draft) || content)
-    // The same words keep their id until the server has answered, so that they arrive once.
-    if (unanswered?.content !== content) unanswered = { content, clientMessageId: createDanmakuClientMessageId() }
-    const { clientMessageId } = unanswered
+    const clientMessageId = unanswered.take(content, createDanmakuClientMessageId)
     const isSameOwner = whileSame(() => owner)
     const isSameVisit = whileSame(() => visit)
     publish({ sending: true, ...(!keepsTypedDraft && { draft: content }) })
     channel.addOwnPending(clientMessageId, content)
     const receipt = await send({ premiereId, clientMessageId, content }).catch((error: unknown) => {
-      if (isSameOwner() && !isOutcomeUnknown(error)) unanswered = undefined
+      if (isSameOwner() && isOutcomeUnknown(error)) unanswered.keep(content, clientMessageId)
       return null
     })
     if (isSameOwner()) settle(clientMessageId, receipt, keepsTypedDraft)
@@ -115,7 +114,6 @@ export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmaku
   function settle(clientMessageId: string, receipt: PremiereDanmakuReceipt | null, keepsTypedDraft: boolean): void {
     channel.settleOwnSend(clientMessageId, receipt)
     if (!receipt) return publish({ sending: false })
-    unanswered = undefined
     publish({ sending: false, composerOpen: false, ...(!keepsTypedDraft && { draft: '' }) })
   }
 

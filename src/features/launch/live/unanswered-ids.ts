@@ -1,0 +1,17 @@
+/**
+ * The ids of what was sent without an answer. The same thing goes out again under its first id, and so happens once. Whoever
+ * does it twice at the same time means two of them.
+ */
+export function createUnansweredIds() {
+  const ids = new Map<string, string>()
+  return {
+    take(thing: string, createId: () => string): string {
+      const id = ids.get(thing) ?? createId()
+      ids.delete(thing)
+      return id
+    },
+    /** The server may have it or not. */
+    keep: (thing: string, id: string) => void ids.set(thing, id),
+    forget: () => ids.clear(),
+  }
+}
