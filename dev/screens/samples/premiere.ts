@@ -1,3 +1,4 @@
+import type { CeremonyContent } from '@/features/launch/live/program-decode'
 import { LONG_NAME } from '../sample-works'
 import { sampleOf } from '../screen-sample'
 
@@ -32,6 +33,50 @@ const live = {
   progress: { elapsedSeconds: 754, totalSeconds: 2710 },
 } as const
 
+const comments = {
+  visible: true,
+  draftOpen: true,
+  active: true,
+  rows: flights.map((body, index) => ({
+    id: `c${index}`,
+    authorLabel: index ? `观众${index}` : LONG_NAME,
+    body,
+    createdAt: '',
+  })),
+  submit: async () => ({ ok: true }) as const,
+}
+const aggregate = {
+  checkInCount: 96,
+  checkedInSeats: { guest: 8, family: 27, audience: 55, other: 6 },
+  flowerCount: 1284,
+  applauseCount: 3560,
+  movedCount: 172,
+  danmakuCount: 486,
+}
+
+const creatorName = '林晚'
+const creatorAvatarUrl = '/service/films/stills/rain-cover-2.jpg'
+const words =
+  '谢谢你们今晚坐在这里。这家书店陪了我三十年，也陪过许多没有寄出的信；今晚，它们终于有了收信人。愿你们都能找到自己的那一封。'
+const ceremony = { dramaTitle, creatorName, creatorAvatarUrl, words, positionSeconds: 12, durationSeconds: 42 }
+const content: CeremonyContent = {
+  kind: 'curtain_call',
+  curtainMode: 'text',
+  storyTitle: dramaTitle,
+  creatorDisplayName: creatorName,
+  curtainThanks: words,
+  creatorWords: null,
+  assetCreatedAt: '2025-06-08T16:30:00Z',
+  aiDisclosure: 'known',
+  contentState: 'confirmed',
+  checkedInNames: ['小雨', '老周', LONG_NAME, '阿宁', '春生', '许曼', '阿婆家的猫', '江边的人'],
+  omittedCount: 88,
+  tts: 'unavailable',
+  video: 'unavailable',
+  voice: 'unavailable',
+  media: 'unavailable',
+}
+
 export default {
   ConferenceTheaterScreen: sampleOf(() => import('@/features/launch/room/screens/ConferenceTheaterScreen.vue'), {
     route: 'pages/launch/conference-theater',
@@ -57,6 +102,85 @@ export default {
       'film failed': { ...live, playbackFeedback: 'failed' },
       connecting: { connecting: true },
       failed: {},
+    },
+  }),
+  PremiereCommentsSheet: sampleOf(() => import('@/features/launch/room/screens/PremiereCommentsSheet.vue'), {
+    route: 'pages/launch/conference-live',
+    shell: { insetTop: 'immersive', style: film('rain-cover-1') },
+    states: {
+      full: comments,
+      empty: { ...comments, rows: [] },
+      refused: { ...comments, composerUnavailableMessage: '检票后可参与评论', canRecheckTicket: true },
+    },
+  }),
+  PremiereCreatorPanel: sampleOf(() => import('@/features/launch/room/screens/PremiereCreatorPanel.vue'), {
+    route: 'pages/launch/conference-live',
+    shell: { insetTop: 'immersive', style: film('rain-cover-1') },
+    states: {
+      preset: { mode: 'dominate' },
+      own: { mode: 'dominate', draft: '谢谢你们等了我三十年' },
+      unconfirmed: { mode: 'dominate', pendingContent: '感谢今晚每一位愿意停下来听完这个故事的人' },
+      data: { mode: 'data', aggregate },
+      loading: { mode: 'data', dataLoading: true },
+      failed: { mode: 'data' },
+    },
+  }),
+  ConferenceCreatorReadyScreen: sampleOf(
+    () => import('@/features/launch/room/screens/ConferenceCreatorReadyScreen.vue'),
+    {
+      route: 'pages/launch/conference-creator-ready',
+      states: {
+        speaking: { ...ceremony, progress: 34 },
+        closed: { dramaTitle, playing: false },
+        'without voice': { ...ceremony, playing: false, audioStatus: '语音暂不可用，正在展示作者的话' },
+      },
+    },
+  ),
+  ConferenceCeremonyStage: sampleOf(() => import('@/features/launch/room/screens/ConferenceCeremonyStage.vue'), {
+    route: 'pages/launch/conference-room',
+    states: {
+      opening: { ...ceremony, kind: 'opening', phase: 'speech' },
+      curtain: { ...ceremony, kind: 'curtain', phase: 'speech' },
+      failed: { ...ceremony, kind: 'opening', phase: 'speech', failed: true },
+      screening: { ...ceremony, kind: 'opening', phase: 'outro' },
+      complete: { ...ceremony, kind: 'curtain', phase: 'complete', creator: true },
+    },
+  }),
+  ConferenceCurtainCallScreen: sampleOf(
+    () => import('@/features/launch/room/screens/ConferenceCurtainCallScreen.vue'),
+    {
+      route: 'pages/launch/conference-curtain-call',
+      states: {
+        voice: {
+          presentation: 'production',
+          ceremonyContent: content,
+          creatorAvatarUrl,
+          mode: 'voice',
+          durationSeconds: 25,
+        },
+        text: { presentation: 'production', ceremonyContent: content },
+        ended: { voiceState: 'ended', creator: true },
+      },
+    },
+  ),
+  ConferencePreAdScreen: sampleOf(() => import('@/features/launch/room/screens/ConferencePreAdScreen.vue'), {
+    route: 'pages/launch/conference-pre-ad',
+    shell: { insetTop: 'immersive', style: film('kitchen-cover-1') },
+    states: { program: { authoritative: true }, advertisement: {} },
+  }),
+  ConferenceCreditsScreen: sampleOf(() => import('@/features/launch/room/screens/ConferenceCreditsScreen.vue'), {
+    route: 'pages/launch/conference-credits',
+    states: {
+      production: { presentation: 'production', ceremonyContent: content, musicPlaying: true, offsetSeconds: 12 },
+      editorial: {
+        presentation: 'production',
+        ceremonyContent: content,
+        editorial: true,
+        musicPlaying: true,
+        durationSeconds: 41,
+        offsetSeconds: 14,
+      },
+      preview: { offsetSeconds: 14, playing: false },
     },
   }),
 }

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { movedLevel, movedTone, screeningClock } from './live-figures'
+import { movedLevel } from '../../../launch-targets'
+import { movedTone, screeningClock } from './live-figures'
 
 it.each([
   [0, 0, 'green'],

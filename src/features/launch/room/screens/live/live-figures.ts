@@ -1,9 +1,4 @@
-const PEOPLE_PER_LEVEL = 43
 export const HIGHEST_LEVEL = 10
-
-/** How moved the house is, from 0 to 10. */
-export const movedLevel = (movedCount: number): number =>
-  Math.min(HIGHEST_LEVEL, Math.ceil(movedCount / PEOPLE_PER_LEVEL))
 
 export function movedTone(level: number): 'green' | 'yellow' | 'red' {
   if (level <= 3) return 'green'
