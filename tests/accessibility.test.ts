@@ -111,7 +111,8 @@ it('brings the focus into a sheet that rises, and leaves the page under it where
 const focusedLabel = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
 
 it('makes one stop of all episodes, with the arrow keys inside', async () => {
-  const { page } = await openApp({ path: '/pages/consume/player?releaseId=drama-umbrella' })
+  // Far away, the list comes after the button that opens it.
+  const { page } = await openApp({ realLife: 1, path: '/pages/consume/player?releaseId=drama-umbrella' })
   await page.getByRole('button', { name: /^选集/ }).first().tap()
   await page.getByRole('button', { name: '播放第 2 集' }).focus()
   const reached: unknown[] = []
