@@ -18,14 +18,14 @@ export function pace(evening: Evening, perSecond: number): void {
   evening.crowd.unref()
 }
 
-function sendSomething(evening: Evening): void {
+export function sendSomething(evening: Evening): void {
   const count = evening.events.length
-  const [content, name] = [oneOf(WORDS, count * 3 + 1), oneOf(NAMES, count)]
+  const [content, name] = [oneOf(WORDS, Math.floor(count / KINDS.length)), oneOf(NAMES, count)]
   const kind = oneOf(KINDS, count)
-  if (kind === 'danmaku') addDanmaku(evening, { content, actorRole: 'audience', actorDisplayName: name })
-  else if (kind === 'comment')
-    addEvent(evening, 'premiere.comment', { content, actorLabel: name, actorAvatarUrl: null })
-  else addEvent(evening, `premiere.${kind}`, {})
+  const isFlying = kind === 'danmaku' && addDanmaku(evening, { content, actorRole: 'audience', actorDisplayName: name })
+  if (isFlying) return
+  if (kind === 'comment') addEvent(evening, 'premiere.comment', { content, actorLabel: name, actorAvatarUrl: null })
+  else addEvent(evening, kind === 'applause' ? 'premiere.applause' : 'premiere.flower', {})
 }
 
 interface Words {

@@ -5,7 +5,7 @@ import { dramas } from '../catalogue/dramas'
 import { findSamplePerson } from '../people'
 import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
-import { pace } from './crowd'
+import { pace, sendSomething } from './crowd'
 import { addEvent, beginEvening, eveningsOf, findEvening, placeAt, type Evening } from './evening'
 import { SPEECH_KINDS } from './speeches'
 import { changeTicket } from './tickets'
@@ -33,6 +33,8 @@ const changeSchema = v.strictObject({
   restart: v.optional(v.boolean()),
   /** So many people send a flower at once. */
   flowers: v.optional(seconds),
+  /** So many things an audience sends at once: danmaku, flowers, comments, applause. */
+  uproar: v.optional(seconds),
   /** How many things an audience sends in a second, until the end or until this is 0. */
   eventsPerSecond: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(100))),
   /** Somebody, by their name at `?as=`, who isn't checked in any more, or again. */
@@ -54,12 +56,13 @@ function requireOrder<Schema extends v.GenericSchema>(schema: Schema, body: unkn
 }
 
 function change(evening: Evening, order: v.InferOutput<typeof changeSchema>): void {
-  const { growSeconds, replaceItem, restart, flowers = 0, eventsPerSecond, turnAway, letIn } = order
+  const { growSeconds, replaceItem, restart, flowers = 0, uproar = 0, eventsPerSecond, turnAway, letIn } = order
   const lastClip = evening.items.filter(({ type }) => type === 'episode_clip').at(-1)
   if (growSeconds && lastClip) revise(evening, lastClip.programItemId, { growSeconds })
   if (replaceItem) revise(evening, replaceItem, { isReplaced: true })
   if (restart) evening.scope += 1
   for (let count = 0; count < flowers; count += 1) addEvent(evening, 'premiere.flower', {})
+  for (let count = 0; count < uproar; count += 1) sendSomething(evening)
   if (eventsPerSecond !== undefined) pace(evening, eventsPerSecond)
   if (turnAway) changeTicket(evening, requireId(turnAway), 'issued')
   if (letIn) changeTicket(evening, requireId(letIn), 'seated')

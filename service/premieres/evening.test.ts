@@ -122,6 +122,15 @@ it('lets all hear once what somebody sent, however often it was sent', async () 
   ])
 })
 
+it('lets an audience make itself heard, before there is a film, too', async () => {
+  const evening = await openEvening({ kind: 'stage' })
+  await evening.change({ uproar: 8 })
+  pass(20)
+  await evening.change({ uproar: 8 })
+  expect(evening.eventCount()).toBe(16)
+  expect(evening.timesHeard('这个眼神！')).toBe(2)
+})
+
 it('counts once for each person that a story has moved them', async () => {
   const evening = await openEvening({ kind: 'stage' })
   pass(20)

@@ -69,6 +69,7 @@ export async function openEvening(begin: Begin) {
   return {
     premiereId,
     signIn,
+    timesHeard: (words: string) => evening.events.filter(({ payload }) => payload?.content === words).length,
     fetchData,
     fetchText: async (path: string): Promise<string> => (await fetchResponse(path)).text(),
     /** Of this premiere. */
