@@ -13,6 +13,7 @@ export interface ScreenSample {
   shell?: {
     tab?: RootTabId
     showTab?: boolean
+    darkTab?: boolean
     bodyMode?: 'reserved' | 'overlay'
     insetTop?: 'chrome' | 'immersive'
     style?: Record<string, string>

@@ -111,7 +111,7 @@ export default {
       full: { ...share, problem: '作品名称需为 2 至 14 个字，请先修改故事名称' },
       reviewing: { ...share, reviewing: true, reviewStatusLabel: '审核中' },
       loading: { title: '', coverLabel: '' },
-      failed: { title: '', coverLabel: '', statusMessage: '宣发视频信息读取失败，请返回重试' },
+      failed: { title: '', coverLabel: '', statusMessage: '发布信息读取失败，请返回后重试' },
       empty: { ...share, coverUrl: null, coverLabel: '', canPublish: false },
     },
   }),

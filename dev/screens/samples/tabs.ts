@@ -13,7 +13,7 @@ export default {
   }),
   PremiereEmptyScreen: sampleOf(() => import('@/features/launch/hub/PremiereEmptyScreen.vue'), {
     route: 'pages/launch/conference',
-    shell: { tab: 'launch', bodyMode: 'overlay' },
+    shell: { tab: 'launch', bodyMode: 'overlay', darkTab: true },
     states: { empty: {} },
   }),
 }
