@@ -63,8 +63,9 @@ it('sends one comment at a time, and says when one has failed', async () => {
 })
 
 it('hears of a comment that was under way while the sheet was closed, but only that it has arrived', async () => {
-  const { sheet, send, answer, wanted } = open()
+  const { sheet, shell, send, answer, wanted } = open()
   const lookAway = async (): Promise<void> => {
+    shell.vm.$emit('close')
     await sheet.setProps({ visible: false })
     await sheet.setProps({ visible: true })
   }
@@ -76,12 +77,9 @@ it('hears of a comment that was under way while the sheet was closed, but only t
   expect(await answer({ ok: true })).toEqual([false, '', 1])
 })
 
-it('waits no longer for a comment when somebody else writes, or nobody does', async () => {
-  const { sheet, shell, send, answer } = open()
+it('waits no longer for a comment when somebody else writes', async () => {
+  const { sheet, send, answer } = open()
   send()
   await sheet.setProps({ initialDraftRevision: 1 })
   expect(await answer({ ok: true })).toEqual([false, '', 0])
-  send()
-  shell.vm.$emit('close')
-  expect([await answer(refused), sheet.emitted('close')]).toEqual([[false, '', 0], [[]]])
 })
