@@ -1,12 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerApiClient } from '@/api/consumer-auth'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { signInAs } from '../../../../tests/support/account-app'
 import { emptyPremiereHubSections, type HubTicket } from './premiere-hub-records'
 import { claimPremiereEntry, findPremiereTicket } from './ticket-claim'
-
-const signedIn = { value: true }
-vi.mock('@/features/social/relations/profile-values', () => ({
-  captureProfileViewer: () => (signedIn.value ? () => signedIn.value : null),
-}))
 
 const times = { startsAt: '2026-07-25T12:00:00Z', checkInOpensAt: '2026-07-25T11:30:00Z' }
 const ticketOf = (premiereId: string, entryAction: HubTicket['entryAction']): HubTicket => ({
@@ -19,11 +15,15 @@ const entryOf = (ticket: HubTicket) => ({ ...ticket, resumeTarget: 'lobby', corr
 let pages: HubTicket[][]
 let isCircular: boolean
 let asked: string[]
+let whileAnswering: () => unknown
 
 beforeEach(() => {
-  ;[pages, isCircular, asked, signedIn.value] = [[], false, [], true]
+  ;[pages, isCircular, asked] = [[], false, []]
+  signInAs('ana')
+  whileAnswering = () => undefined
   vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(async (path, options) => {
     asked.push(path)
+    whileAnswering()
     const answer = (data: unknown) => ({ data, status: 200, requestId: 'request-1', headers: new Headers() })
     if (options?.method === 'POST')
       return answer(entryOf(pages.flat().find(({ premiereId }) => path.includes(premiereId))!))
@@ -58,7 +58,7 @@ it('gives up on a server that leads in circles', async () => {
 
 it.each<[string, () => void]>([
   ['the ticket leads nowhere', () => (pages = [[ticketOf('rain', 'detail')]])],
-  ['nobody is signed in', () => (signedIn.value = false)],
+  ['nobody is signed in', () => getConsumerSession().clearSession()],
 ])('asks for no entry when %s', async (_, arrange) => {
   pages = [[ticketOf('rain', 'enter')]]
   arrange()
@@ -68,7 +68,7 @@ it.each<[string, () => void]>([
 
 it('gives no entry to somebody else who has signed in meanwhile', async () => {
   pages = [[ticketOf('rain', 'enter')]]
-  const claim = claimPremiereEntry('rain', () => asked.length < 2 || (signedIn.value = false))
-  expect(await claim).toBeNull()
+  whileAnswering = () => asked.length === 2 && signInAs('bo')
+  expect(await claimPremiereEntry('rain', always)).toBeNull()
   expect(asked).toHaveLength(2)
 })
