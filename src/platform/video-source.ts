@@ -13,6 +13,13 @@ interface StreamPlayer {
   failure?: VideoFailure
 }
 
+export interface SourceOptions {
+  /** Where the first picture is taken from; by default where the source begins. */
+  startAtSeconds?: number
+  /** A stream that is still being made. Browsers begin it anywhere and can't seek in it: a library does, where it can run. */
+  isGrowing?: boolean
+}
+
 const HLS_TYPE = 'application/vnd.apple.mpegurl'
 const CAUSE_TIMEOUT_MS = 4000
 const NETWORK_FAILURE = 2
@@ -20,13 +27,18 @@ const NETWORK_FAILURE = 2
 /** Videos whose stream a library plays, because their browser can't. */
 const streamPlayers = new WeakMap<HTMLVideoElement, StreamPlayer>()
 
-export function setVideoSource(video: HTMLVideoElement, url: string): void {
+export function setVideoSource(video: HTMLVideoElement, url: string, options: SourceOptions = {}): void {
   stopStreamPlayer(video)
   const isStream = /\.m3u8(?:[?#]|$)/i.test(url)
-  if (isStream && !video.canPlayType(HLS_TYPE)) return playStream(video, url)
+  const needsLibrary = !video.canPlayType(HLS_TYPE) || (options.isGrowing && canFeedVideo())
+  if (isStream && needsLibrary) return playStream(video, url, options)
   video.src = url
   video.load()
+  // Before anything is loaded this says where to begin.
+  if (options.startAtSeconds) video.currentTime = options.startAtSeconds
 }
+
+const canFeedVideo = (): boolean => 'MediaSource' in globalThis || 'ManagedMediaSource' in globalThis
 
 /** Frees what the browser holds for the video; taking it out of the page alone doesn't. */
 export function clearVideoSource(video: HTMLVideoElement): void {
@@ -59,7 +71,7 @@ function stopStreamPlayer(video: HTMLVideoElement): void {
   streamPlayers.delete(video)
 }
 
-function playStream(video: HTMLVideoElement, url: string): void {
+function playStream(video: HTMLVideoElement, url: string, { startAtSeconds = -1 }: SourceOptions): void {
   let library: Hls | undefined
   let isStopped = false
   const player: StreamPlayer = {
@@ -77,7 +89,7 @@ function playStream(video: HTMLVideoElement, url: string): void {
   import('hls.js/light').then(
     ({ default: HlsPlayer }) => {
       if (isStopped) return
-      const stream = new HlsPlayer()
+      const stream = new HlsPlayer({ startPosition: startAtSeconds })
       library = stream
       stream.on(HlsPlayer.Events.ERROR, (_type, { fatal, response, error }) => {
         if (fatal) fail({ code: NETWORK_FAILURE, status: response?.code || undefined, message: error.message })

@@ -78,13 +78,14 @@ export class PlayerController {
   /** Listeners hear of the new generation before the surface changes. Throws on a source that can't be bound. */
   bind(request: PlayerBindingRequest): PlayerBinding {
     this.#requireBindable(request)
-    const { mediaId, sourceUrl, sourceSize, mediaGeneration, expiresAt } = request
+    const { mediaId, sourceUrl, sourceSize, mediaGeneration, expiresAt, sourceOptions } = request
     const binding: PlayerBinding = Object.freeze({
       mediaId,
       sourceUrl,
       ...(sourceSize && { sourceSize }),
       mediaGeneration,
       ...(expiresAt && { expiresAt }),
+      ...(sourceOptions && { sourceOptions }),
       generation: this.#snapshot.generation + 1,
     })
     this.#progress.cancel()

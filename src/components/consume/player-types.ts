@@ -1,3 +1,5 @@
+import type { SourceOptions } from '@/platform/video-source'
+
 /** Where a player stands. "disposed" is final; "failed" lasts until the next binding. */
 export type PlayerState =
   | 'idle'
@@ -41,6 +43,7 @@ export interface PlayerBindingRequest {
   readonly mediaGeneration: number
   /** When the signed address ends. */
   readonly expiresAt?: string
+  readonly sourceOptions?: SourceOptions
 }
 
 export interface PlayerBinding extends PlayerBindingRequest {

@@ -131,7 +131,7 @@ interface SurfaceOwner {
 }
 
 function createSurface(surfaceId: string, binding: PlayerBinding, owner: SurfaceOwner): VideoSurface {
-  const { mediaId, generation, sourceUrl, sourceSize, mediaGeneration, expiresAt } = binding
+  const { mediaId, generation, sourceUrl, sourceSize, mediaGeneration, expiresAt, sourceOptions } = binding
   const report = (event: SurfaceReport): void => owner.emit({ ...event, mediaId, generation })
   return Object.freeze({
     surfaceId,
@@ -139,6 +139,7 @@ function createSurface(surfaceId: string, binding: PlayerBinding, owner: Surface
     ...(sourceSize && { sourceSize }),
     mediaGeneration,
     ...(expiresAt && { expiresAt }),
+    ...(sourceOptions && { sourceOptions }),
     mediaId,
     generation,
     boundAtMs: monotonicNowMs(),

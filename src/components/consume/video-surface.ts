@@ -1,3 +1,4 @@
+import type { SourceOptions } from '@/platform/video-source'
 import type { BindingIdentity, PixelSize, PlaybackProgress } from './player-types'
 import type { VideoErrorEvent } from './video-error-code'
 
@@ -8,6 +9,7 @@ export interface VideoSurface extends BindingIdentity {
   readonly sourceSize?: PixelSize
   readonly mediaGeneration: number
   readonly expiresAt?: string
+  readonly sourceOptions?: SourceOptions
   readonly boundAtMs: number
   readonly boundAtUnixMs: number
   /** Lets the view relate its own clock to the one that read `boundAtMs`. */

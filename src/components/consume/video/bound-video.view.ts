@@ -87,7 +87,7 @@ export function bindVideo({ surface, root, receipt, taken, call }: BoundVideoOpt
       emit({ type: 'durationchange', ...readProgress(video) })
     } else {
       phases.srcSetAtMs = performance.now()
-      setVideoSource(video, surface.sourceUrl)
+      setVideoSource(video, surface.sourceUrl, surface.sourceOptions)
     }
     timers.push(setTimeout(() => diagnose('source-bound'), 50))
     timers.push(setTimeout(() => diagnose('after-3000ms'), 3000))

@@ -1,3 +1,4 @@
+import type { SourceOptions } from '@/platform/video-source'
 import type { BindingIdentity, PixelSize, PlaybackProgress } from '../player-types'
 import type { NumberedSurfaceCommand } from '../surface-commands'
 import type { FirstVisibleFrameReport } from '../video-surface'
@@ -12,6 +13,7 @@ export interface RenderSurface extends BindingIdentity {
   readonly sourceSize?: PixelSize
   readonly posterUrl: string
   readonly expiresAt: string | null
+  readonly sourceOptions?: SourceOptions
   readonly mediaGeneration: number
   readonly boundAtMs: number
   readonly boundAtUnixMs: number
