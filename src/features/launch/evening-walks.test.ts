@@ -1,4 +1,3 @@
-// @vitest-environment node
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createChance, seedsOr } from '../../../tests/support/chance'
 import { openFollower } from '../../../tests/support/premiere-follower'
@@ -23,6 +22,7 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 28, 449, 571, 772]))(
       () => evening.change({ flowers: chance.pick([1, 3, 120]) }),
       () => evening.change({ growSeconds: chance.pick([4, 10]) }),
       () => evening.change({ restart: true }),
+      () => evening.change({ eventsPerSecond: chance.pick([0, 1, 10]) }),
     ]
     while (evening.secondsLeft() > -5) {
       const isCalm = evening.secondsLeft() < CALM_SECONDS
@@ -34,7 +34,9 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 28, 449, 571, 772]))(
       await vi.advanceTimersByTimeAsync(STEP_MS)
     }
     for (const viewer of viewers) viewer.leave()
+    await evening.change({ eventsPerSecond: 0 })
     await vi.advanceTimersByTimeAsync(20_000)
+    expect(vi.getTimerCount()).toBe(0)
     expect(viewers.flatMap(({ faults }) => faults)).toEqual([])
   },
 )

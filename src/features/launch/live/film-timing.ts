@@ -6,13 +6,17 @@ const CORRECTION_PAUSE_MS = 10_000
 /** A film that would begin so early begins with its first picture. */
 const FROM_START_SECONDS = 1.5
 
+/** What hasn't been measured yet is taken for this: whether it takes no time or three seconds, the film is near enough. */
+const USUAL_START_SECONDS = 1
+const USUAL_SEEK_SECONDS = 1.5
+
 /** Whatever takes longer was held up by the line, and will be quicker the next time. */
 const LONGEST_DELAY_SECONDS = 4
 
 /** Keeps a film at the second that everybody sees. Phones need their time for a start and for a seek, and learn it here. */
 export function createFilmTiming(now: () => number = monotonicNowMs) {
-  const starts = createDelay(now)
-  const seeks = createDelay(now)
+  const starts = createDelay(now, USUAL_START_SECONDS)
+  const seeks = createDelay(now, USUAL_SEEK_SECONDS)
   let lastCorrectionMs = -Infinity
 
   return {
@@ -27,8 +31,10 @@ export function createFilmTiming(now: () => number = monotonicNowMs) {
       if (Math.abs(second - positionSeconds) < TOLERANCE_SECONDS) return null
       if (now() - lastCorrectionMs < CORRECTION_PAUSE_MS) return null
       lastCorrectionMs = now()
-      seeks.begin()
-      return second + seeks.seconds()
+      const target = second + seeks.seconds()
+      // To the place where the film already is, it can't be measured.
+      if (Math.abs(target - positionSeconds) >= 1) seeks.begin()
+      return target
     },
     /** Pictures move, after a start or a seek. */
     notePicture(): void {
@@ -44,9 +50,9 @@ export function createFilmTiming(now: () => number = monotonicNowMs) {
 }
 
 /** How long something takes: the mean of the last two times, or the shorter one if the other was twice as long. */
-function createDelay(now: () => number) {
+function createDelay(now: () => number, usualSeconds: number) {
   let beganAtMs: number | null = null
-  let lastTwo: number[] = []
+  let lastTwo = [usualSeconds]
 
   return {
     begin: () => void (beganAtMs = now()),

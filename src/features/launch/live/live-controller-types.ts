@@ -2,6 +2,7 @@ import type { Ref, ShallowRef } from 'vue'
 import type { NumberedSurfaceCommand } from '@/components/consume/surface-commands'
 import type { VideoSurface } from '@/components/consume/video-surface'
 import type { ActiveDanmaku } from '@/features/consume/danmaku/danmaku-screen'
+import type { PremiereLiveAdapter } from './live-adapter'
 import type { LiveCommandResult } from './live-commands'
 import type { LiveRole, LiveSessionState } from './live-session'
 import type { ProgramMediaIdentity } from './media-source-decode'
@@ -91,6 +92,8 @@ export interface PremiereLiveControllerOptions {
   /** False while a speech has the room. */
   canPlayMedia?: () => boolean
   composition?: LiveComposition
+  /** The road to the server; by default that of whoever is signed in. */
+  getAdapter?: () => PremiereLiveAdapter | null
 }
 
 /** Follows one premiere at a time, and shows all that is known of it. Each value is replaced as a whole. */

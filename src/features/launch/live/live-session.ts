@@ -2,7 +2,8 @@ import { sameCanonical } from '@/lib/canonical'
 import { premiereStreamId } from './event-decode'
 import type { CreatorAggregate, LivePermissions, LiveStage, PremiereLiveSnapshot } from './live-decode'
 import type { PremiereState } from '../wire-rules'
-import { hasMediaIdentity, type CurrentProgramItem, type ProgramItem } from './program-decode'
+import type { ProgramMediaIdentity } from './media-source-decode'
+import { hasMediaIdentity, PLAYABLE_ITEM_TYPES, type CurrentProgramItem, type ProgramItem } from './program-decode'
 
 /** A premiere only moves on in this order. */
 export const PREMIERE_STATE_ORDER: Readonly<Record<PremiereState, number>> = {
@@ -181,13 +182,23 @@ export const isStitchedProgram = (program: readonly ProgramItem[]): boolean =>
   program.length > 0 && program.every(({ type }) => STITCHED_TYPES.has(type))
 
 /** Names one film in one version; what is bound under another key is another film. */
-export function playbackKeyOf(premiereId: string, item: ProgramItem): string | null {
-  if (!hasMediaIdentity(item)) return null
-  return [premiereId, item.programItemId, item.mediaId, item.mediaGeneration, item.deliveryId].join('|')
+export const playbackKeyOf = (film: ProgramMediaIdentity): string =>
+  [film.premiereId, film.programItemId, film.mediaId, film.mediaGeneration, film.deliveryId].join('|')
+
+export function filmOfItem(premiereId: string, item: ProgramItem): ProgramMediaIdentity | null {
+  if (!hasMediaIdentity(item) || !PLAYABLE_ITEM_TYPES.has(item.type)) return null
+  const { programItemId, mediaId, mediaGeneration, deliveryId } = item
+  return { premiereId, programItemId, mediaId, mediaGeneration, deliveryId }
 }
 
-export const stitchedKeyOf = ({ premiereId, programRevision }: LiveSessionState): string =>
-  [premiereId, 'stitched', 'premiere-stitched', Math.max(1, programRevision), 'stitched'].join('|')
+/** The one stream of a whole program; another program is another film. */
+export const filmOfStream = ({ premiereId, programRevision }: LiveSessionState): ProgramMediaIdentity => ({
+  premiereId,
+  programItemId: 'stitched',
+  mediaId: 'premiere-stitched',
+  mediaGeneration: Math.max(1, programRevision),
+  deliveryId: 'stitched',
+})
 
 /** What a read of events takes. */
 export interface EventCursor {

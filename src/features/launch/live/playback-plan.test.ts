@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { sampleProgram, sampleSnapshot, START_MS } from '../../../../tests/support/sample-evening'
 import { decodeLiveSnapshot } from './live-decode'
-import { applyLiveSnapshot, createLiveSessionState, stitchedKeyOf, withProgram } from './live-session'
+import { applyLiveSnapshot, createLiveSessionState, filmOfStream, playbackKeyOf, withProgram } from './live-session'
 import {
   displayPhaseOf,
   isScreeningOver,
@@ -37,7 +37,7 @@ function facts(
   const snapshot = decodeLiveSnapshot({ ...sampleSnapshot(items, second), stagePresentation })
   const state = withProgram(applyLiveSnapshot(createLiveSessionState('p1'), snapshot), decodeProgram({ items }, 'p1'))
   const film = { ...noFilm, reportedAtMs: ms(second), ...changes.film }
-  return { state, canPlayMedia: true, film: { ...film, key: film.key ?? stitchedKeyOf(state) } }
+  return { state, canPlayMedia: true, film: { ...film, key: film.key ?? playbackKeyOf(filmOfStream(state)) } }
 }
 const secondAt = (evening: EveningFacts, second: number) => planPlayback(evening, ms(second))?.second
 
@@ -48,7 +48,11 @@ describe('the common second', () => {
       ['promo', 30],
       ['episode_clip', 60],
     ]
-    expect(planPlayback(facts(rows, 4), ms(6.5))).toEqual({ key: 'p1|item-1|film-1|1|d1', source: 'item', second: 6.5 })
+    expect(planPlayback(facts(rows, 4), ms(6.5))).toMatchObject({
+      key: 'p1|item-1|film-1|1|d1',
+      source: 'item',
+      second: 6.5,
+    })
     expect(secondAt(facts(rows, 50), 50)).toBe(5)
     // The answer about the next item is late.
     expect(secondAt(facts(rows, 4), 17)).toBe(17)

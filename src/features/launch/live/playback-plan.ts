@@ -1,5 +1,12 @@
-import { isStitchedProgram, playbackKeyOf, secondsOf, stitchedKeyOf, type LiveSessionState } from './live-session'
-import { hasMediaIdentity, PLAYABLE_ITEM_TYPES } from './program-decode'
+import {
+  filmOfItem,
+  filmOfStream,
+  isStitchedProgram,
+  playbackKeyOf,
+  secondsOf,
+  type LiveSessionState,
+} from './live-session'
+import type { ProgramMediaIdentity } from './media-source-decode'
 import { sceneForLiveState, type LiveScene } from './scenes'
 import { stitchedTimeline } from './stitched-timeline'
 
@@ -22,6 +29,7 @@ export interface EveningFacts {
 
 /** The film that is on, and its second that everybody sees now. It runs on until the server tells of the next one. */
 export interface PlaybackPlan {
+  film: ProgramMediaIdentity
   key: string
   source: 'item' | 'stitched'
   second: number
@@ -41,17 +49,18 @@ export function planPlayback(facts: EveningFacts, serverNowMs: number): Playback
   if (!state.connected || !canPlayMedia || Number.isNaN(serverNowMs)) return null
   if (isStitchedProgram(state.program)) return planStream(facts, serverNowMs)
   const { currentItem: item, premiereId } = state
-  const key = item && PLAYABLE_ITEM_TYPES.has(item.type) ? playbackKeyOf(premiereId, item) : null
-  if (!item || !key) return null
+  const film = item && filmOfItem(premiereId, item)
+  if (!film) return null
   const second = Math.max(0, (serverNowMs - Date.parse(item.itemStartAt)) / 1000)
-  return { key, source: 'item', second }
+  return { film, key: playbackKeyOf(film), source: 'item', second }
 }
 
 function planStream(facts: EveningFacts, serverNowMs: number): PlaybackPlan | null {
   const { state } = facts
   const second = streamSecond(state, serverNowMs)
   if (second === null || !isStreamOn(facts, serverNowMs)) return null
-  return { key: stitchedKeyOf(state), source: 'stitched', second }
+  const film = filmOfStream(state)
+  return { film, key: playbackKeyOf(film), source: 'stitched', second }
 }
 
 function streamSecond(state: LiveSessionState, serverNowMs: number): number | null {
@@ -66,7 +75,7 @@ function streamSecond(state: LiveSessionState, serverNowMs: number): number | nu
 function isStreamOn(facts: EveningFacts, serverNowMs: number): boolean {
   const { currentItem: item, stagePresentation } = facts.state
   if (!item) return false
-  if (!stagePresentation) return hasMediaIdentity(item) && PLAYABLE_ITEM_TYPES.has(item.type)
+  if (!stagePresentation) return filmOfItem(facts.state.premiereId, item) !== null
   const endMs = screeningEndMs(facts.state)
   return endMs !== null && (serverNowMs < endMs || isTailOn(facts, serverNowMs))
 }
@@ -91,7 +100,7 @@ export function isTailOn({ state, canPlayMedia, film }: EveningFacts, serverNowM
   const endMs = screeningEndMs(state)
   if (endMs === null || serverNowMs < endMs || serverNowMs >= endMs + TAIL_MS) return false
   const isWatched = film.firstFrameObserved && ['playing', 'buffering'].includes(film.state)
-  if (!canPlayMedia || !isWatched || film.key !== stitchedKeyOf(state)) return false
+  if (!canPlayMedia || !isWatched || film.key !== playbackKeyOf(filmOfStream(state))) return false
   const leftSeconds = secondsToClose(state, film)
   return leftSeconds > 1 || (leftSeconds > 0 && serverNowMs < film.reportedAtMs + CLOSING_MS)
 }

@@ -1,0 +1,25 @@
+import { shallowRef } from 'vue'
+import { createLiveSessionState, type LiveRole, type LiveSessionState } from './live-session'
+import type { PremiereServerClock } from './server-clock'
+
+/** What the server has confirmed of a premiere, and its time. */
+export function createConfirmedState(clock: PremiereServerClock, role: LiveRole) {
+  const state = shallowRef(createLiveSessionState('', role))
+
+  return {
+    state,
+    /** A lost read brings only its message: it takes no film off the screen. False for such a one. */
+    accept(next: LiveSessionState): boolean {
+      const { premiereId, requestedRole, connected } = state.value
+      const isSame = next.premiereId === premiereId && next.requestedRole === requestedRole
+      if (!next.connected && connected && isSame) {
+        state.value = { ...state.value, message: next.message }
+        return false
+      }
+      const { programRevision, serverNow, serverTimeObservedAtMs } = next
+      if (serverNow) clock.observe(`${next.premiereId}:${programRevision}`, serverNow, serverTimeObservedAtMs)
+      state.value = next
+      return true
+    },
+  }
+}
