@@ -18,11 +18,12 @@ export function pace(evening: Evening, perSecond: number): void {
   evening.crowd.unref()
 }
 
-export function sendSomething(evening: Evening): void {
+export function sendSomething(evening: Evening, agoMs = 0): void {
   const count = evening.events.length
   const [content, name] = [oneOf(WORDS, Math.floor(count / KINDS.length)), oneOf(NAMES, count)]
   const kind = oneOf(KINDS, count)
-  const isFlying = kind === 'danmaku' && addDanmaku(evening, { content, actorRole: 'audience', actorDisplayName: name })
+  const words = { content, actorRole: 'audience', actorDisplayName: name } as const
+  const isFlying = kind === 'danmaku' && addDanmaku(evening, words, agoMs)
   if (isFlying) return
   if (kind === 'comment') addEvent(evening, 'premiere.comment', { content, actorLabel: name, actorAvatarUrl: null })
   else addEvent(evening, kind === 'applause' ? 'premiere.applause' : 'premiere.flower', {})
@@ -35,7 +36,7 @@ interface Words {
 }
 
 /** Danmaku fly over a film, so there are none without one. */
-export function addDanmaku(evening: Evening, words: Words) {
+export function addDanmaku(evening: Evening, words: Words, agoMs = 0) {
   const nowMs = Date.now()
   const { row } = placeAt(evening, nowMs)
   if (row?.item.type !== 'episode_clip') return null
@@ -44,7 +45,7 @@ export function addDanmaku(evening: Evening, words: Words) {
     danmakuId: randomUUID(),
     programItemId: row.item.programItemId,
     programOffsetMs: nowMs - row.startMs,
-    occurredAt: new Date(nowMs).toISOString(),
+    occurredAt: new Date(nowMs - agoMs).toISOString(),
   }
   addEvent(evening, 'premiere.danmaku', danmaku)
   return danmaku

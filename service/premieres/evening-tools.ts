@@ -33,8 +33,8 @@ const changeSchema = v.strictObject({
   restart: v.optional(v.boolean()),
   /** So many people send a flower at once. */
   flowers: v.optional(seconds),
-  /** So many things an audience sends at once: danmaku, flowers, comments, applause. */
-  uproar: v.optional(seconds),
+  /** So many things an audience has sent until now, twenty a second: danmaku, flowers, comments, applause. */
+  earlierEvents: v.optional(seconds),
   /** How many things an audience sends in a second, until the end or until this is 0. */
   eventsPerSecond: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(100))),
   /** Somebody, by their name at `?as=`, who isn't checked in any more, or again. */
@@ -56,13 +56,13 @@ function requireOrder<Schema extends v.GenericSchema>(schema: Schema, body: unkn
 }
 
 function change(evening: Evening, order: v.InferOutput<typeof changeSchema>): void {
-  const { growSeconds, replaceItem, restart, flowers = 0, uproar = 0, eventsPerSecond, turnAway, letIn } = order
+  const { growSeconds, replaceItem, restart, flowers = 0, earlierEvents = 0, eventsPerSecond, turnAway, letIn } = order
   const lastClip = evening.items.filter(({ type }) => type === 'episode_clip').at(-1)
   if (growSeconds && lastClip) revise(evening, lastClip.programItemId, { growSeconds })
   if (replaceItem) revise(evening, replaceItem, { isReplaced: true })
   if (restart) evening.scope += 1
   for (let count = 0; count < flowers; count += 1) addEvent(evening, 'premiere.flower', {})
-  for (let count = 0; count < uproar; count += 1) sendSomething(evening)
+  for (let left = earlierEvents; left > 0; left -= 1) sendSomething(evening, left * 50)
   if (eventsPerSecond !== undefined) pace(evening, eventsPerSecond)
   if (turnAway) changeTicket(evening, requireId(turnAway), 'issued')
   if (letIn) changeTicket(evening, requireId(letIn), 'seated')

@@ -124,9 +124,9 @@ it('lets all hear once what somebody sent, however often it was sent', async () 
 
 it('lets an audience make itself heard, before there is a film, too', async () => {
   const evening = await openEvening({ kind: 'stage' })
-  await evening.change({ uproar: 8 })
+  await evening.change({ earlierEvents: 8 })
   pass(20)
-  await evening.change({ uproar: 8 })
+  await evening.change({ earlierEvents: 8 })
   expect(evening.eventCount()).toBe(16)
   expect(evening.timesHeard('这个眼神！')).toBe(2)
 })

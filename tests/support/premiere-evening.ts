@@ -10,7 +10,10 @@ import { eveningRoutes } from '../../service/premieres/evening-routes'
 import { premiereTools } from '../../service/premieres/evening-tools'
 import { ceremonyAudioRoutes } from '../../service/premieres/ceremony-audio-routes'
 import type { SpeechKind } from '../../service/premieres/speeches'
+import { premiereHubRoutes } from '../../service/premieres/hub-routes'
 import { liveShareRoutes } from '../../service/premieres/live-share'
+import { ticketRoutes } from '../../service/premieres/ticket-routes'
+import { ticketOf } from '../../service/premieres/tickets'
 import { createRouter } from '../../service/router'
 import { openSession } from '../../service/sessions'
 import { createWorld } from '../../service/world'
@@ -31,6 +34,8 @@ const route = createRouter({
   ...eventRoutes,
   ...mediaRoutes,
   ...premiereTools,
+  ...premiereHubRoutes,
+  ...ticketRoutes,
 })
 
 /** An evening of the local back end in a world of its own, for somebody who is signed in there. */
@@ -40,8 +45,8 @@ export async function openEvening(begin: Begin) {
 
   /** By the name at `?as=`. */
   function signIn(signInName: string) {
-    const { accessToken } = openSession(world, findSamplePerson(signInName)?.userId ?? '')
-    const headers = { authorization: `Bearer ${accessToken}`, 'x-lumo-premiere-stage': 'true' }
+    const tokens = openSession(world, findSamplePerson(signInName)?.userId ?? '')
+    const headers = { authorization: `Bearer ${tokens.accessToken}`, 'x-lumo-premiere-stage': 'true' }
     const fetchResponse = (path: string, body?: object): Promise<Response> => {
       const init = body && { method: 'POST', body: JSON.stringify(body) }
       const type = body && { 'content-type': 'application/json' }
@@ -53,7 +58,7 @@ export async function openEvening(begin: Begin) {
       if (!response.ok) throw new Error(`${path}: ${JSON.stringify(reply)}`)
       return reply.data
     }
-    return { fetchResponse, fetchData }
+    return { tokens, fetchResponse, fetchData }
   }
   const { fetchResponse, fetchData } = signIn('chenmo')
 
@@ -69,6 +74,10 @@ export async function openEvening(begin: Begin) {
   return {
     premiereId,
     signIn,
+    /** For whoever's token the request has. */
+    answer: (request: Request) => route(request, world),
+    ticketIdOf: (signInName: string) =>
+      ticketOf(evening, { userId: findSamplePerson(signInName)?.userId ?? '' })?.ticketId,
     timesHeard: (words: string) => evening.events.filter(({ payload }) => payload?.content === words).length,
     fetchData,
     fetchText: async (path: string): Promise<string> => (await fetchResponse(path)).text(),
