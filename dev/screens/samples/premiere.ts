@@ -80,6 +80,7 @@ const content: CeremonyContent = {
 export default {
   ConferenceTheaterScreen: sampleOf(() => import('@/features/launch/room/screens/ConferenceTheaterScreen.vue'), {
     route: 'pages/launch/conference-theater',
+    shell: { insetTop: 'immersive' },
     states: {
       waiting: { presentation: 'production', dramaTitle, countdownText: '距开场 12 分钟', ...seat },
       open: { presentation: 'production', dramaTitle: '末班轮渡', serverState: 'live', audienceEntered: 46, ...seat },
@@ -129,6 +130,7 @@ export default {
     () => import('@/features/launch/room/screens/ConferenceCreatorReadyScreen.vue'),
     {
       route: 'pages/launch/conference-creator-ready',
+      shell: { insetTop: 'immersive' },
       states: {
         speaking: { ...ceremony, progress: 34 },
         closed: { dramaTitle, playing: false },
@@ -138,6 +140,7 @@ export default {
   ),
   ConferenceCeremonyStage: sampleOf(() => import('@/features/launch/room/screens/ConferenceCeremonyStage.vue'), {
     route: 'pages/launch/conference-room',
+    shell: { insetTop: 'immersive' },
     states: {
       opening: { ...ceremony, kind: 'opening', phase: 'speech' },
       curtain: { ...ceremony, kind: 'curtain', phase: 'speech' },
@@ -150,6 +153,7 @@ export default {
     () => import('@/features/launch/room/screens/ConferenceCurtainCallScreen.vue'),
     {
       route: 'pages/launch/conference-curtain-call',
+      shell: { insetTop: 'immersive' },
       states: {
         voice: {
           presentation: 'production',
@@ -170,6 +174,7 @@ export default {
   }),
   ConferenceCreditsScreen: sampleOf(() => import('@/features/launch/room/screens/ConferenceCreditsScreen.vue'), {
     route: 'pages/launch/conference-credits',
+    shell: { insetTop: 'immersive' },
     states: {
       production: { presentation: 'production', ceremonyContent: content, musicPlaying: true, offsetSeconds: 12 },
       editorial: {
