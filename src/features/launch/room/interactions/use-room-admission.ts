@@ -20,12 +20,12 @@ export function useRoomAdmission({ controller, visitor, isShown }: RoomCore) {
   })
   const canRecheck = computed(() => {
     const { isFromProfile, ticketId } = visitor.value
-    const isKnown = Boolean(ticketId ?? check.ticket.value)
+    const isKnown = Boolean(ticketId || check.ticket.value)
     return check.denied.value || Boolean(isFromProfile && isKnown && hasConsumerSession() && isSamePerson())
   })
   function refresh(): Promise<void> {
-    const { premiereId = controller.premiereId, ticketId } = visitor.value
-    return check.refresh(premiereId, ticketId)
+    const { premiereId, ticketId } = visitor.value
+    return check.refresh(premiereId || controller.premiereId, ticketId)
   }
 
   return {
