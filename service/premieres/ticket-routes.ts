@@ -6,6 +6,7 @@ import type {
   ticketSchema,
   TicketOperation,
 } from '@/features/launch/tickets/entry-records'
+import { stillAddress } from '../catalogue/cards'
 import type { Person } from '../people'
 import { success, type Reply } from '../replies'
 import { findSession } from '../sessions'
@@ -67,7 +68,7 @@ function describeDetail(evening: Evening, person: Person | undefined): Reply<typ
   const step = ticket && nextStep(evening, ticket, nowMs)
   const action = step?.entryAction ?? (state === 'ended' ? 'detail' : 'reserve')
   return {
-    ...{ premiereId, dramaId: drama.releaseId, title, coverUrl: null, coverMediaId: drama.cover },
+    ...{ premiereId, dramaId: drama.releaseId, title, coverUrl: stillAddress(drama.cover), coverMediaId: drama.cover },
     ...{ summary: drama.subtitle, startsAt: isoTime(startsAtMs), state, publicStatusText: STATUS_TEXTS[state] },
     ...{ viewerEntryAction: action, viewerEntryLabel: step?.entryLabel ?? '预约观礼', replayReleaseId: null },
   }

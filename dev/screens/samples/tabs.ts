@@ -11,9 +11,4 @@ export default {
     shell: { tab: 'message', bodyMode: 'overlay' },
     states: { empty: {} },
   }),
-  PremiereEmptyScreen: sampleOf(() => import('@/features/launch/hub/PremiereEmptyScreen.vue'), {
-    route: 'pages/launch/conference',
-    shell: { tab: 'launch', bodyMode: 'overlay', darkTab: true },
-    states: { empty: {} },
-  }),
 }

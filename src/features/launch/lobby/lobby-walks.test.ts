@@ -51,7 +51,7 @@ it.each(seedsOr([5, 12, 31, 77]))(
         if (isOnCarpet && lobby.state.value.phase !== before) faults.push(`thrown out of ${before}`)
       }
       if (rooms.length > 0) break
-    if (!network.isWell && chance.isIn(0.01) && ticket.state !== 'issued') changeTicket(evening, userId, 'seated')
+      if (!network.isWell && chance.isIn(0.01) && ticket.state !== 'issued') changeTicket(evening, userId, 'seated')
       const { phase, message } = lobby.state.value
       if (phase === 'blocked' && !message) faults.push('blocked without a word')
       if (phase === 'lobby' && chance.isIn(0.4)) lobby.beginTicket()
