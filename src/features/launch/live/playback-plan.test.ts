@@ -59,7 +59,8 @@ describe('the common second', () => {
   })
 
   it('of a stream counts the clips before, and lies three seconds behind its growing end', () => {
-    expect(secondAt(facts(staged, 12), 11)).toBe(0)
+    // Nothing begins before it is due.
+    expect([11, 12.5].map((second) => secondAt(facts(staged, 11), second))).toEqual([undefined, 0])
     expect(secondAt(facts(staged, 30), 33)).toBe(20)
     expect(secondAt(facts(staged, 75), 80)).toBe(67)
     // The answer about the second clip is late, but the stream goes on.

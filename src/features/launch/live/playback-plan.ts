@@ -37,6 +37,9 @@ export interface PlaybackPlan {
 
 /** The playlist grows with the clock, so a player can't be nearer to its end. */
 export const STITCHED_DELAY_SECONDS = 3
+/** A start takes some time, and begins so much earlier. */
+const START_LEAD_SECONDS = 1
+const STREAM_START_MS = (STITCHED_DELAY_SECONDS - START_LEAD_SECONDS) * 1000
 /** So long may the end of the stream be watched while the credits have begun. */
 const TAIL_MS = 4000
 /** The last second is given this long: no player tells of the very end in time. */
@@ -58,18 +61,19 @@ export function planPlayback(facts: EveningFacts, serverNowMs: number): Playback
 function planStream(facts: EveningFacts, serverNowMs: number): PlaybackPlan | null {
   const { state } = facts
   const second = streamSecond(state, serverNowMs)
-  if (second === null || !isStreamOn(facts, serverNowMs)) return null
+  if (second === null || second < -START_LEAD_SECONDS || !isStreamOn(facts, serverNowMs)) return null
   const film = filmOfStream(state)
-  return { film, key: playbackKeyOf(film), source: 'stitched', second }
+  return { film, key: playbackKeyOf(film), source: 'stitched', second: Math.max(0, second) }
 }
 
+/** Below 0 until the first picture is due. */
 function streamSecond(state: LiveSessionState, serverNowMs: number): number | null {
   const { currentItem: item } = state
   const timeline = stitchedTimeline(state)
   const start = item && timeline.startSeconds.get(item.programItemId)
   if (!item || start === undefined || start === null) return null
   const passed = (serverNowMs - Date.parse(item.itemStartAt)) / 1000
-  return Math.max(0, start + passed - STITCHED_DELAY_SECONDS)
+  return start + passed - STITCHED_DELAY_SECONDS
 }
 
 function isStreamOn(facts: EveningFacts, serverNowMs: number): boolean {
@@ -148,6 +152,7 @@ export function nextLookMs({ state, film }: EveningFacts, serverNowMs: number): 
   const moments = [
     serverState === 'scheduled' && effectiveStartAt ? Date.parse(effectiveStartAt) : Number.NaN,
     currentItem ? Date.parse(currentItem.itemEndAt) : Number.NaN,
+    currentItem ? Date.parse(currentItem.itemStartAt) + STREAM_START_MS : Number.NaN,
     ...(endMs === null ? [] : [endMs, endMs + TAIL_MS]),
     endMs !== null && serverNowMs >= endMs ? film.reportedAtMs + CLOSING_MS : Number.NaN,
   ]
