@@ -1,0 +1,90 @@
+import type { LiveSessionState } from '../live/live-session'
+import type { LiveScene } from '../live/scenes'
+
+/** What decides which screen the room shows. */
+export interface RoomFacts {
+  state: LiveSessionState
+  scene: LiveScene
+  hasCeremony: boolean
+  /** The theater stays for who has just sat down. */
+  isHeld: boolean
+  isSignedIn: boolean
+  hasFilmInCredits: boolean
+  /** False while a speech has the room. */
+  canPlayMedia: boolean
+}
+
+export type RoomAction = 'enter-again' | 'refresh' | 'sign-in' | 'exit'
+
+/** A room without a screen of its own: why, and the ways on. */
+export interface RoomStatus {
+  title: string
+  text?: string
+  actions: readonly RoomAction[]
+  isWaiting?: boolean
+}
+
+export type RoomScreen = 'ceremony' | 'theater' | 'pre-ad' | 'live' | 'credits' | 'ended-stage' | 'curtain-call'
+
+export function roomScreenOf({ state, scene, hasCeremony, isHeld }: RoomFacts): RoomScreen | null {
+  const { stagePresentation: hasStage, serverState, currentItem } = state
+  if (isHeld) return 'theater'
+  if (hasCeremony) return 'ceremony'
+  if (scene === 'theater' || scene === 'pre-ad') return scene
+  if (scene === 'live-viewer') return 'live'
+  if (scene === 'credits' && currentItem?.ceremonyContent) return 'credits'
+  if (scene === 'curtain' && !hasStage) return 'curtain-call'
+  return scene === 'curtain' && serverState === 'ended' ? 'ended-stage' : null
+}
+
+const REASONS: Partial<Record<LiveSessionState['serverState'], string>> = {
+  booking: '这场首映礼还在预约中',
+  cancelled: '这场首映礼已取消',
+}
+
+/** What is said where there is no screen. */
+export function roomStatusOf({ state, scene, isSignedIn }: RoomFacts): RoomStatus {
+  const { stagePresentation: hasStage, connected, message, serverState } = state
+  if (hasStage && scene === 'credits')
+    return { title: '正在准备故事余韵', actions: ['refresh', 'exit'], isWaiting: true }
+  if (hasStage && scene === 'opening-ceremony') return { title: '即将放映', actions: ['exit'], isWaiting: true }
+  if (hasStage && scene === 'curtain') return { title: '首映礼即将结束', actions: ['exit'], isWaiting: true }
+  if (!connected && !message) return { title: '正在进入首映礼放映厅…', actions: ['exit'], isWaiting: true }
+  const title = '暂时无法进入放映厅'
+  if (!isSignedIn) return { title, text: '登录后即可进入放映厅', actions: ['sign-in', 'exit'] }
+  const reason = connected ? REASONS[serverState] : undefined
+  return { title, text: reason ?? message ?? '请稍后重试', actions: reason ? ['exit'] : ['enter-again', 'exit'] }
+}
+
+/** Where a film lies under the screen; null: none does. */
+export function filmPlaceOf({ state, scene, canPlayMedia, hasFilmInCredits }: RoomFacts) {
+  const isBehind = scene === 'pre-ad' || scene === 'live-viewer' || (scene === 'credits' && hasFilmInCredits)
+  if (!canPlayMedia || !isBehind) return null
+  const isClip =
+    scene === 'live-viewer' && (state.currentItem?.type === 'episode_clip' || state.stagePresentation === true)
+  return { fit: isClip ? ('cover' as const) : ('contain' as const) }
+}
+
+/** Of the phone's bars, which continue the screen. */
+export function roomColorOf(scene: LiveScene, hasStage: boolean, isCreatorReady: boolean): string {
+  if (isCreatorReady) return '#12060a'
+  if (scene === 'theater' || scene === 'curtain') return '#05050a'
+  if (scene === 'credits') return hasStage ? '#131112' : '#03040a'
+  return '#060712'
+}
+
+const CREATOR_READY_MS = 60_000
+
+/** In the last minute before a premiere without a stage, its author has the word. */
+export function isCreatorReady(state: LiveSessionState, scene: LiveScene, isStitched: boolean): boolean {
+  const leftMs = Date.parse(state.effectiveStartAt ?? '') - Date.parse(state.serverNow ?? '')
+  const hasWords = Boolean(state.openingCopy?.creatorWords?.trim())
+  return (
+    !isStitched &&
+    !state.stagePresentation &&
+    scene === 'theater' &&
+    hasWords &&
+    leftMs >= 0 &&
+    leftMs <= CREATOR_READY_MS
+  )
+}
