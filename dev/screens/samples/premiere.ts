@@ -188,4 +188,12 @@ export default {
       preview: { offsetSeconds: 14, playing: false },
     },
   }),
+  RoomStatusScreen: sampleOf(() => import('@/features/launch/room/RoomStatusScreen.vue'), {
+    route: 'pages/launch/conference-room',
+    shell: { insetTop: 'immersive' },
+    states: {
+      loading: { status: { title: '正在进入首映礼放映厅…', actions: ['exit'], isWaiting: true } },
+      failed: { status: { title: '暂时无法进入放映厅', text: '请稍后重试', actions: ['enter-again', 'exit'] } },
+    },
+  }),
 }

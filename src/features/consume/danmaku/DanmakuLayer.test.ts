@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { createDanmakuLaneAllocator } from './danmaku-lanes'
 import { createDanmakuSpacing } from './danmaku-spacing'
 import DanmakuLayer from './DanmakuLayer.vue'
@@ -37,6 +37,19 @@ it('lets danmaku of a lane start one after the other, counted in playing time', 
   const startMs = waitMs({ widthPx: 400 })
   const headAtEdgeMs = startMs + (400 / 80) * 1000
   expect(headAtEdgeMs).toBeGreaterThanOrEqual(10_000)
+})
+
+it("leaves out what a crowded live film has no room for, but never the viewer's own", async () => {
+  vi.spyOn(HTMLElement.prototype, 'offsetWidth', 'get').mockReturnValue(100)
+  vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(400)
+  const layer = mount(DanmakuLayer, { props: { items: [], clockAdvancing: true, variant: 'premiere' } })
+  // Each has its lane for itself for 2.4 s.
+  const many = Array.from({ length: 5 }, (_, index) => ({ ...item, renderId: `${index}`, pending: index === 4 }))
+  await layer.setProps({ items: many })
+  expect(layer.emitted('expired')).toEqual([['2'], ['3']])
+  await layer.setProps({ variant: 'vod', items: [] })
+  await layer.setProps({ items: many })
+  expect(layer.emitted('expired')).toHaveLength(2)
 })
 
 it('spreads what was on its way when the layer is drawn anew', () => {

@@ -7,6 +7,7 @@ interface Flight extends Pick<ActiveDanmaku, 'lane' | 'durationSeconds' | 'pendi
 const GAP_PX = 20
 /** Where more arrives than fits, danmaku rather overlap than come much too late. */
 const LONGEST_WAIT_MS = 8000
+const LONGEST_LIVE_WAIT_MS = 3000
 
 /**
  * Several danmaku of a lane can come due at once. Tells how long each of them waits beyond the edge, so that it doesn't
@@ -19,6 +20,12 @@ export function createDanmakuSpacing(nowMs: () => number) {
 
   const readPlayed = (): number => playedMs + (runningSince === undefined ? 0 : nowMs() - runningSince)
 
+  /** When the lane is free for it. */
+  function freeMsOf(flight: Flight, layerWidthPx: number): number {
+    const before = lastStarts.get(flight.lane)
+    return before ? before.startMs + distanceMs(before, flight, layerWidthPx) : readPlayed()
+  }
+
   return {
     setAdvancing(isAdvancing: boolean): void {
       playedMs = readPlayed()
@@ -27,12 +34,16 @@ export function createDanmakuSpacing(nowMs: () => number) {
     waitMsOf(flight: Flight, layerWidthPx: number): number {
       const now = readPlayed()
       const before = lastStarts.get(flight.lane)
-      const freeMs = before ? before.startMs + distanceMs(before, flight, layerWidthPx) : now
       // The viewer's own one answers a tap.
-      const startMs = flight.pending ? now : Math.min(Math.max(now, freeMs), now + LONGEST_WAIT_MS)
+      const startMs = flight.pending
+        ? now
+        : Math.min(Math.max(now, freeMsOf(flight, layerWidthPx)), now + LONGEST_WAIT_MS)
       if (!before || startMs >= before.startMs) lastStarts.set(flight.lane, { ...flight, startMs })
       return Math.round(startMs - now)
     },
+    /** False where it would come long after what it is about. */
+    hasRoomFor: (flight: Flight, layerWidthPx: number): boolean =>
+      freeMsOf(flight, layerWidthPx) <= readPlayed() + LONGEST_LIVE_WAIT_MS,
     /** For danmaku that have set off before: the last of each lane comes in now, those before it are further on. */
     waitsOfFlying(flights: readonly Flight[], layerWidthPx: number): number[] {
       const now = readPlayed()
