@@ -9,7 +9,7 @@ function open(query: Record<string, string>) {
   const redirect = vi.spyOn(pageNavigator, 'run').mockResolvedValue({ ok: true })
   const page = { scene: 'creator-ready', requestedRole: 'creator', surfaceIdPrefix: 'ready' } as const
   const { live, previewUrl } = openPageSetup(() => usePremiereScenePage(page), query).result
-  return { live, previewUrl, urls: redirect.mock.calls.map(([{ url }]) => url) }
+  return { live, previewUrl, urls: redirect.mock.calls.map(([call]) => 'url' in call && call.url) }
 }
 const ROOM = '/pages/launch/conference-room'
 
