@@ -2,18 +2,18 @@ import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { openApp, openContext } from './support/app'
+import { developmentOrigin, openApp, openContext } from './support/app'
 import { openChatScreen } from './support/chat-screen'
-import { startDevelopmentServer } from './support/development-server'
 import { openFeed } from './support/watching'
 
 const AXE = createRequire(import.meta.url).resolve('axe-core/axe.min.js')
 
 /**
  * The colours of a work's status are the product's own and always come with a word; the frame around the app is the posed phone's.
- * The names of friends are in their labels, but the check also reads the letter that stands for a missing portrait.
+ * The names of friends are in their labels, but the check also reads the letter that stands for a missing portrait. What lies
+ * under an open sheet can't be reached.
  */
-const RUN = `axe.run({ exclude: ['.work-status', 'posed-phone'] }, { rules: { 'label-content-name-mismatch': { enabled: false } } })`
+const RUN = `axe.run({ exclude: ['.work-status', 'posed-phone', '[inert]'] }, { rules: { 'label-content-name-mismatch': { enabled: false } } })`
 
 /** What people who can't see, hear or tap well would stumble over, with the element that causes it. */
 async function findBarriers(page: Page): Promise<string[]> {
@@ -24,30 +24,31 @@ async function findBarriers(page: Page): Promise<string[]> {
     .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`))
 }
 
-it('finds nothing serious on the kit page and in its sheets', async () => {
-  const origin = await startDevelopmentServer('phone')
+async function openKit(section = ''): Promise<Page> {
   const page = await (await openContext()).newPage()
   await page.emulateMedia({ reducedMotion: 'reduce' })
-  await page.goto(`${origin}/dev/kit/phone.html`)
-  const open = (name: string) => page.getByRole('button', { name, exact: true }).tap()
-  await page.getByText('sharing', { exact: true }).waitFor()
-  expect(await findBarriers(page)).toEqual([])
+  await page.goto(`${developmentOrigin()}/dev/kit/phone.html?section=${section}`)
+  await page.getByText(section || 'sharing', { exact: true }).waitFor()
+  return page
+}
+
+it('finds nothing serious on the kit page', async () => {
+  expect(await findBarriers(await openKit())).toEqual([])
+})
+
+it.each([
+  { section: 'sharing', sheets: ['分享面板', '选择好友', '分享图准备中', '登录提示'] },
+  { section: 'comments', sheets: ['首页评论', '横屏评论'] },
+  { section: 'reporting', sheets: ['举报'] },
+  { section: 'picking', sheets: ['选择故事照'] },
+  { section: 'overlays', sheets: ['确认弹窗', '键盘输入'] },
+])('finds nothing serious in the sheets of the kit: $section', async ({ section, sheets }) => {
+  const page = await openKit(section)
   const barriers: string[] = []
-  for (const sheet of [
-    '分享面板',
-    '选择好友',
-    '分享图准备中',
-    '登录提示',
-    '首页评论',
-    '横屏评论',
-    '举报',
-    '选择故事照',
-    '确认弹窗',
-    '键盘输入',
-  ]) {
-    await page.reload()
-    await open(sheet)
+  for (const sheet of sheets) {
+    await page.getByRole('button', { name: sheet, exact: true }).tap()
     barriers.push(...(await findBarriers(page)).map((barrier) => `${sheet}: ${barrier}`))
+    await page.keyboard.press('Escape')
   }
   expect(barriers).toEqual([])
 })
@@ -82,7 +83,7 @@ it.each([
 })
 
 it('finds nothing serious on the screens of the promo wizard', async () => {
-  const origin = await startDevelopmentServer('phone')
+  const origin = developmentOrigin()
   const page = await (await openContext()).newPage()
   const barriers: string[] = []
   for (const state of [

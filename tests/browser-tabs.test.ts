@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { samplePeople } from '../service/people'
 import { openApp, type OpenedApp } from './support/app'
-import { startDevelopmentServer } from './support/development-server'
+import { startOwnServer } from './support/own-server'
 
 const AUTHOR = samplePeople[0]?.userId
 
@@ -37,10 +37,12 @@ async function ask(page: Page, path: string): Promise<unknown> {
 }
 
 it('shares one sign-in and its refreshes among tabs, until one of them signs out', async () => {
-  const one = await openApp({ build: 'web', origin: await startDevelopmentServer('web'), path: TASKS })
+  // The first visit to such a server may take longer than a start is given to open its page.
+  const guest = await openApp({ build: 'web', origin: await startOwnServer('web') })
+  await guest.page.locator('[data-route]').first().waitFor({ timeout: 60_000 })
+  const one = await openApp({ build: 'web', path: TASKS, sameAs: guest })
   await signIn(one, '13900003333')
   const { page: two } = await openApp({ path: TASKS, build: 'web', sameAs: one })
-  const { page: guest } = await openApp({ build: 'web', sameAs: one })
   const refreshes: string[] = []
   one.context.on('request', (request) => request.url().endsWith('/auth/refresh') && refreshes.push(request.url()))
   expect(await ask(two, '/api/v1/auth/me')).toBe(200)
@@ -56,5 +58,5 @@ it('shares one sign-in and its refreshes among tabs, until one of them signs out
   const readToken = "import('/src/api/consumer-auth.ts').then((auth) => auth.getConsumerSession().getAccessToken())"
   await expect.poll(() => two.evaluate(readToken)).toBeFalsy()
   expect(await ask(two, '/api/v1/auth/me')).toBe(401)
-  expect(await ask(guest, `/api/v1/profiles/${AUTHOR}`)).toBe(200)
+  expect(await ask(guest.page, `/api/v1/profiles/${AUTHOR}`)).toBe(200)
 })

@@ -1,12 +1,11 @@
 import { expect, it } from 'vitest'
-import { openContext } from './support/app'
-import { startDevelopmentServer } from './support/development-server'
+import { developmentOrigin, openContext } from './support/app'
 import { createFinger } from './support/finger'
 
 it('moves the cards with the finger, one at a time, also from a button', async () => {
-  const origin = await startDevelopmentServer('phone')
+  const origin = developmentOrigin()
   const page = await (await openContext()).newPage()
-  await page.goto(`${origin}/dev/kit/phone.html`)
+  await page.goto(`${origin}/dev/kit/phone.html?section=video-pager`)
   // A page that is just opening takes no touches.
   await page.waitForSelector('.page-stack:not(.is-changing)')
   const section = page.locator('#video-pager')

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest'
-import { openApp } from './support/app'
-import { startDevelopmentServer } from './support/development-server'
+import { developmentOrigin, openApp } from './support/app'
 
 /** The comments that the kit shows, over the local back end. */
 async function openComments(name: string, pose: Record<string, string> = {}) {
-  const origin = await startDevelopmentServer('phone')
-  const app = await openApp({ origin, file: 'dev/kit/phone.html', as: 'linwan', pose: { keyboard: 'touch', ...pose } })
+  const origin = developmentOrigin()
+  const query = { section: 'comments', keyboard: 'touch', ...pose }
+  const app = await openApp({ origin, file: 'dev/kit/phone.html', as: 'linwan', pose: query })
   const tap = (label: string | RegExp) => app.page.getByRole('button', { name: label, exact: true }).first().tap()
   await tap(name)
   const sheet = app.page.getByRole('dialog', { name: '评论', exact: true })

@@ -2,13 +2,12 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
-import { openContext } from './support/app'
-import { startDevelopmentServer } from './support/development-server'
+import { developmentOrigin, openContext } from './support/app'
 
 /** An empty page that can load the chat's view modules. */
 async function openModules(): Promise<Page> {
   const page = await (await openContext()).newPage()
-  await page.goto(`${await startDevelopmentServer('phone')}/static/lumo-logo.png`)
+  await page.goto(`${developmentOrigin()}/static/lumo-logo.png`)
   return page
 }
 

@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest'
 import type { PromoPhotoPayload } from '@/features/promo/wizard/photos/read-promo-photo'
-import { openApp } from './support/app'
-import { startDevelopmentServer } from './support/development-server'
+import { developmentOrigin, openApp } from './support/app'
 import { leaveApp, openWizard, type OpenedWizard } from './support/promo-wizard'
 
 declare global {
@@ -62,7 +61,7 @@ async function uploadShot({ width, height, orientation = 0, type = 'image/jpeg',
 }
 
 it('sends photos upright and small enough, while the page goes on answering', async () => {
-  const origin = await startDevelopmentServer('phone')
+  const origin = developmentOrigin()
   const { page } = await openApp({ origin, file: 'dev/photos/index.html' })
   await page.waitForFunction(() => window.checkPhoto)
   const upload = (shot: Shot) => page.evaluate(uploadShot, shot)

@@ -1,13 +1,12 @@
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { findSamplePerson } from '../service/people'
-import { openApp } from './support/app'
-import { startDevelopmentServer } from './support/development-server'
+import { developmentOrigin, openApp } from './support/app'
+import { startOwnServer } from './support/own-server'
 
 /** No page of the app opens these dialogs yet, so the kit does. */
-async function openKit() {
-  const origin = await startDevelopmentServer('phone')
-  const { page, service } = await openApp({ origin, file: 'dev/kit/phone.html', as: 'linwan' })
+async function openKit(section: string, origin = developmentOrigin()) {
+  const { page, service } = await openApp({ origin, file: 'dev/kit/phone.html', as: 'linwan', pose: { section } })
   const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap()
   return { page, service, tap }
 }
@@ -27,7 +26,7 @@ const READ_REPORT = `import('/src/features/support/support-client.ts').then(asyn
 })`
 
 it('files a report with a picture from the album', async () => {
-  const { page, service, tap } = await openKit()
+  const { page, service, tap } = await openKit('reporting')
   await tap('举报')
   await page.getByLabel('举报说明').fill('一直在骂人')
   await tap('添加截图')
@@ -62,7 +61,7 @@ it.each([
   async ({ picker, large, text }) => {
     process.env.LUMO_ANDROID_IMAGE_PICKER = picker
     onTestFinished(() => void delete process.env.LUMO_ANDROID_IMAGE_PICKER)
-    const { page, service, tap } = await openKit()
+    const { page, service, tap } = await openKit('picking', await startOwnServer('phone'))
     const problem = page.getByRole('dialog').getByRole('alert')
     await tap('选择故事照')
     await (await openAlbum(page)).setFiles(LARGE)
@@ -85,7 +84,7 @@ it.each([
 )
 
 it("blocks a comment's author, also after an answer was lost", async () => {
-  const { page, service, tap } = await openKit()
+  const { page, service, tap } = await openKit('reporting')
   const block = async () => {
     await page.getByRole('button', { name: '更多操作' }).first().tap()
     await tap('拉黑用户')

@@ -1,7 +1,6 @@
 import readQrCode from 'jsqr'
 import { expect, it } from 'vitest'
-import { openContext } from './support/app'
-import { startDevelopmentServer } from './support/development-server'
+import { developmentOrigin, openContext } from './support/app'
 
 const LINK = 'https://share.tavlo.example/pages/h5/share-page?id=1&inv=218604913'
 
@@ -14,9 +13,9 @@ const readAlbum = `(async () => {
 })()`
 
 it('makes a poster whose code leads to the shared link', async () => {
-  const origin = await startDevelopmentServer('phone')
+  const origin = developmentOrigin()
   const page = await (await openContext()).newPage()
-  await page.goto(`${origin}/dev/kit/phone.html?phone=ios`)
+  await page.goto(`${origin}/dev/kit/phone.html?section=sharing&phone=ios`)
   await page.evaluate("posedPhone.permissions['photo-add'] = 'authorized'")
   await page.getByRole('button', { name: '分享图', exact: true }).tap()
   await page.getByRole('button', { name: '保存到相册' }).tap()
@@ -54,9 +53,9 @@ const makeThumbnails = `(async () => {
 })()`
 
 it('makes a small square picture on white for a WeChat card', async () => {
-  const origin = await startDevelopmentServer('phone')
+  const origin = developmentOrigin()
   const page = await (await openContext()).newPage()
-  await page.goto(`${origin}/dev/kit/phone.html`)
+  await page.goto(`${origin}/dev/kit/phone.html?section=sharing`)
   expect(await page.evaluate(makeThumbnails)).toEqual({
     type: 'image/jpeg',
     size: [144, 144],
@@ -69,10 +68,10 @@ it('makes a small square picture on white for a WeChat card', async () => {
 it.each(['android', 'ios'])(
   'keeps the sheet in place while its title is edited above the keyboard of %s',
   async (phone) => {
-    const origin = await startDevelopmentServer('phone')
+    const origin = developmentOrigin()
     const page = await (await openContext()).newPage()
     await page.emulateMedia({ reducedMotion: 'reduce' })
-    await page.goto(`${origin}/dev/kit/phone.html?phone=${phone}&keyboard=touch`)
+    await page.goto(`${origin}/dev/kit/phone.html?section=sharing&phone=${phone}&keyboard=touch`)
     await page.getByRole('button', { name: '分享面板' }).tap()
     const sheet = page.getByRole('dialog', { name: '分享至' })
     // While it rises, the browser puts it on a whole pixel.

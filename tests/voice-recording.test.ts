@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { openApp, openContext } from './support/app'
-import { startDevelopmentServer } from './support/development-server'
+import { developmentOrigin, openApp, openContext } from './support/app'
+import { startOwnServer } from './support/own-server'
 
 const pageOf = (page: Page) => ({
   start: () => page.getByRole('button', { name: '开始讲述' }),
@@ -21,7 +21,7 @@ async function talkUntilLocked(page: Page): Promise<void> {
 }
 
 const openVoice = async (phone: 'android' | 'ios' | 'harmony') => {
-  const origin = await startDevelopmentServer('phone')
+  const origin = developmentOrigin()
   const { page, service } = await openApp({ origin, file: 'dev/voice/index.html', phone, as: 'linwan' })
   const readMessages = async () => {
     const { messages } = (await service.call('GET', '/dev/voice')) as { messages: { state: string }[] }
@@ -83,7 +83,7 @@ const READ_AND_DELETE = `(async (path) => {
 
 it('keeps what a browser has recorded over a reload', async () => {
   const page = await (await openContext()).newPage()
-  await page.goto(`${await startDevelopmentServer('web')}/static/lumo-logo.png`)
+  await page.goto(`${await startOwnServer('web')}/static/lumo-logo.png`)
   await page.mouse.click(10, 10)
   const recorded = (await page.evaluate(RECORD_IN_BROWSER)) as { levels: number; path: string }
   expect(recorded).toMatchObject({
@@ -127,7 +127,7 @@ const STREAM_A_TAKE = `(async () => {
 })()`
 
 it('is heard while it is spoken, and answered at once', async () => {
-  const origin = await startDevelopmentServer('phone')
+  const origin = developmentOrigin()
   const { page } = await openApp({ origin, file: 'dev/voice/index.html', as: 'linwan' })
   await pageOf(page).start().waitFor()
   await page.mouse.click(10, 10)

@@ -81,6 +81,8 @@ export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> 
 }
 
 export const originOf = (build: 'phone' | 'web'): string => inject('origins')[build]
+/** Gives the app's own modules by name, and the pages in `dev/`. */
+export const developmentOrigin = (): string => inject('developmentOrigin')
 
 /** A browser that has never loaded anything. */
 export async function openContext(viewport = { width: 390, height: 844 }): Promise<BrowserContext> {

@@ -1,11 +1,10 @@
 import type { Locator } from 'playwright-core'
-import { openApp, type OpenAppOptions } from './app'
-import { startDevelopmentServer } from './development-server'
+import { developmentOrigin, openApp, type OpenAppOptions } from './app'
 import { createFinger } from './finger'
 
 /** The chat's screen alone, with a talk that needs no server. */
 export async function openChatScreen({ pose = {}, ...options }: OpenAppOptions = {}) {
-  const origin = await startDevelopmentServer('phone')
+  const origin = developmentOrigin()
   const { page } = await openApp({ origin, file: 'dev/chat/index.html', pose, ...options })
   const stream = page.getByLabel('对话', { exact: true })
   await page.waitForFunction(() => window.chatProbe?.events.some(({ name }) => name === 'historyPositioned'))

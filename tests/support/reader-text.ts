@@ -1,13 +1,12 @@
 import type { Page } from 'playwright-core'
 import type { ReaderState } from '../../dev/reader/reader-probe'
 import type { ReaderPrefs } from '../../src/features/consume/reader/reader-prefs'
-import { openApp } from './app'
-import { startDevelopmentServer } from './development-server'
+import { developmentOrigin, openApp } from './app'
 import { createFinger } from './finger'
 
 /** The reader's text alone, on a page that gives it no more than the app does. */
 export async function openReaderText(query: Record<string, string> = {}) {
-  const origin = await startDevelopmentServer('phone')
+  const origin = developmentOrigin()
   const { page } = await openApp({ origin, file: 'dev/reader/index.html', pose: query })
   await page.waitForFunction(() => window.readerProbe?.events.some(({ name }) => name === 'progress'))
   // A page that is just opening takes no touches.

@@ -1,25 +1,29 @@
 import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'
 import { findChromium } from '../../tools/chromium.ts'
-import { previewProduction } from '../../tools/production-preview.ts'
+import { previewProduction, type BuildName } from '../../tools/production-preview.ts'
+import { startDevelopmentServer } from './development-server.ts'
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    origins: { phone: string; web: string }
+    origins: Record<BuildName, string>
+    developmentOrigin: string
     browserAddress: string
   }
 }
 
-/** Once per run: both production builds with the local back end, and one browser for all tests. */
+/** Once per run: both production builds and the app's own modules, with the local back end, and one browser for all tests. */
 export default async function startServers(project: TestProject): Promise<() => Promise<void>> {
-  const [phone, web, browser] = await Promise.all([
+  const [developed, phone, web, browser] = await Promise.all([
+    startDevelopmentServer('phone'),
     previewProduction('phone'),
     previewProduction('web'),
     findChromium().then((options) => chromium.launchServer(options)),
   ])
   project.provide('origins', { phone: phone.origin, web: web.origin })
+  project.provide('developmentOrigin', developed.origin)
   project.provide('browserAddress', browser.wsEndpoint())
   return async () => {
-    await Promise.all([browser.close(), phone.close(), web.close()])
+    await Promise.all([browser, developed, phone, web].map((one) => one.close()))
   }
 }
