@@ -146,7 +146,7 @@ export function openFollower(evening: Evening, chance: Chance) {
     if (secondAtStart > 8 && position < 2) fault('saw the beginning of a film that runs')
     const isAway = Math.abs(position - truth.second) >= 2 + CLOCK_ERROR_SECONDS
     awaySinceMs = isAway ? (awaySinceMs ?? nowMs) : null
-    if (awaySinceMs !== null && nowMs - Math.max(awaySinceMs, calmSinceMs) > 16_000) {
+    if (awaySinceMs !== null && nowMs - Math.max(awaySinceMs, calmSinceMs, evening.changedAtMs()) > 16_000) {
       fault(`${(position - truth.second).toFixed(1)} s from the common second`)
     }
   }

@@ -23,6 +23,12 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 28, 449, 571, 772]))(
       () => evening.change({ growSeconds: chance.pick([4, 10]) }),
       () => evening.change({ restart: true }),
       () => evening.change({ eventsPerSecond: chance.pick([0, 1, 10]) }),
+      () => evening.change({ replaceItem: chance.pick(['item-2', 'item-3']) }),
+      () => {
+        // The phones' clocks have slept.
+        vi.setSystemTime(Date.now() + 8000)
+        return evening.change({})
+      },
     ]
     while (evening.secondsLeft() > -5) {
       const isCalm = evening.secondsLeft() < CALM_SECONDS

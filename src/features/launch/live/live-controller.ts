@@ -1,7 +1,11 @@
 import { shallowRef, watch } from 'vue'
 import { readBuildSetting } from '@/lib/build-settings'
 import { createPremiereLiveRuntime, type PremiereLiveRuntime } from '../live-runtime'
-import { createPremiereDeviceTelemetry, readPremiereBuildIdentity } from '../premiere-device-telemetry'
+import {
+  createPremiereDeviceTelemetry,
+  readPremiereBuildIdentity,
+  type PremiereDeviceTelemetry,
+} from '../premiere-device-telemetry'
 import { createConfirmedState } from './confirmed-state'
 import { createCreatorBroadcast } from './creator-broadcast'
 import { getPremiereLiveAdapter } from './installed-adapter'
@@ -13,12 +17,14 @@ import { createShownValues, placeFrom, type PremierePlace } from './live-shown'
 import { creditsOffsetOf, telemetryItemOf } from './live-values'
 import { createPremiereDanmaku } from './premiere-danmaku'
 import { createPremiereServerClock } from './server-clock'
-import { createPremiereStagePlayer } from './stage-player'
+import { createPremiereStagePlayer, type PremiereStagePlayer } from './stage-player'
 
 const NOBODY_SIGNED_IN = '等待认证身份与服务端首映礼确认'
 const NO_PREMIERE = '缺少场次标识，等待服务端首映礼会话'
 
-const operationsOf = (danmaku: ReturnType<typeof createPremiereDanmaku>) => ({
+type Danmaku = ReturnType<typeof createPremiereDanmaku>
+
+const operationsOf = (danmaku: Danmaku) => ({
   danmakuEnable: danmaku.enable,
   danmakuDisable: danmaku.disable,
   danmakuCompose: danmaku.compose,
@@ -27,6 +33,16 @@ const operationsOf = (danmaku: ReturnType<typeof createPremiereDanmaku>) => ({
   danmakuSubmit: danmaku.submit,
   danmakuExpired: danmaku.expired,
 })
+
+const tellOfFilm = ({ snapshot }: PremiereStagePlayer, danmaku: Danmaku, telemetry: PremiereDeviceTelemetry) =>
+  watch(
+    snapshot,
+    (film) => {
+      danmaku.setClockAdvancing(film.state === 'playing' || film.state === 'audio-playing')
+      telemetry.observePlayer(film)
+    },
+    { flush: 'sync' },
+  )
 
 const mayBeShown = (next: LiveSessionState): boolean =>
   next.connected &&
@@ -60,14 +76,7 @@ export function createPremiereLiveController(options: PremiereLiveControllerOpti
   const isPreview = (): boolean => composition.value.kind === 'preview'
   const stops = [
     watch(shown.displayPhase, (phase) => danmaku.setInteractive(phase === 'interactive'), { flush: 'sync' }),
-    watch(
-      player.snapshot,
-      (film) => {
-        danmaku.setClockAdvancing(film.state === 'playing' || film.state === 'audio-playing')
-        telemetry.observePlayer(film)
-      },
-      { flush: 'sync' },
-    ),
+    tellOfFilm(player, danmaku, telemetry),
   ]
 
   function accept(next: LiveSessionState): void {
@@ -158,6 +167,7 @@ export function createPremiereLiveController(options: PremiereLiveControllerOpti
       const { premiereId, requestedRole } = place.value
       const isSame = premiereId !== '' && state.value.premiereId === premiereId
       leave(isSame)
+      decisions.ask()
       if (!premiereId) return showNothing(NO_PREMIERE)
       const adapter = getAdapter()
       if (!adapter && isPrimed && isSame) return
