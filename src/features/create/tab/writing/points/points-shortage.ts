@@ -36,6 +36,8 @@ export function createPointsShortage(
   /** What a purchase would go on with. */
   let refused: PointsContinuationRecord | null = null
   const seenVoices = new Set<string>()
+  /** Whoever comes back has been told of what was refused before, and may have points by now. */
+  const openedAt = Date.now()
 
   function show(next: ShownShortfall, record: PointsContinuationRecord | null = null): void {
     shortfall.value = next
@@ -72,7 +74,7 @@ export function createPointsShortage(
   watch(
     () => (scope.isActive() && scope.ownerId() ? refusedVoices() : []),
     (voices) => {
-      const voice = voices.find((one) => !seenVoices.has(voiceKey(one)))
+      const voice = voices.find((one) => one.updatedAt >= openedAt && !seenVoices.has(voiceKey(one)))
       if (!voice) return
       seenVoices.add(voiceKey(voice))
       show(VOICE_SHORTFALL, voiceRecord(voice))
