@@ -13,6 +13,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   delete shareConnections.fetchRelease
+  delete shareConnections.fetchPremiere
   app.close()
   vi.useRealTimers()
 })

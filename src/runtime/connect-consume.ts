@@ -22,6 +22,11 @@ export function connectConsume(): void {
     const result = await fetchPublicProfile(userId)
     return result.ok ? result.data : undefined
   }
+  shareConnections.fetchPremiere = async (premiereId) => {
+    const { fetchPremierePublicDetail } = await import('@/features/launch/premiere-entry-api')
+    const result = await fetchPremierePublicDetail({ premiereId })
+    return result.ok ? result.data : undefined
+  }
   safetyConnections.fetchReleaseOwner = fetchRelease
   safetyConnections.refreshAfterBlock = async () => {
     const { invalidateFeedAfterBlacklistChange } = await import('@/features/consume/home/feed/feed-invalidation')

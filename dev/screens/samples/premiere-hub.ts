@@ -37,6 +37,26 @@ const hub = { phase: 'ready', total: 3, hasMore: false, covers, canApply: true }
 const ended = tickets.map((ticket) => ({ ...ticket, premiereState: 'ended' as const, entryLabel: '查看详情' }))
 const live = [ticketOf(0, { premiereState: 'live', entryAction: 'enter' })]
 
+const detail = {
+  premiereId: 'premiere-0',
+  dramaId: 'drama-0',
+  title: '旧书店不打烊，以及一封写了三十年还没有寄出的信',
+  coverUrl: null,
+  coverMediaId: 'rain-cover-1',
+  summary: '旧巷口的灯又亮了。她数到第三盏，听见身后有人叫她的小名。',
+  startsAt: '2026-12-24T12:00:00Z',
+  state: 'scheduled',
+  publicStatusText: '即将首映',
+  viewerEntryAction: 'reserve',
+  viewerEntryLabel: '预约观礼',
+  replayReleaseId: null,
+} as const
+const presentation = {
+  ...{ coverUrl: null, coverMediaId: null, summary: null, tags: ['都市', '慢热', '下雨天'] },
+  creator: { userId: 'linwan', name: '林晚', avatarUrl: null, bio: '白天在书店理书，晚上写雨里的故事。' },
+  originalStory: { releaseId: 'story-0', title: '雨停之前', coverUrl: null, chapterCount: 24 },
+}
+
 export default {
   ConferenceHubScreen: sampleOf(() => import('@/features/launch/hub/ConferenceHubScreen.vue'), {
     route: 'pages/launch/conference',
@@ -85,6 +105,16 @@ export default {
       empty: { phase: 'ready', hasMore: false, items: [], metadata: {} },
       loading: { phase: 'loading', hasMore: false, items: [], metadata: {} },
       failed: { phase: 'error', hasMore: false, items: [], metadata: {} },
+    },
+  }),
+  PremiereDramaDetailScreen: sampleOf(() => import('@/features/launch/detail/PremiereDramaDetailScreen.vue'), {
+    route: 'pages/launch/premiere-drama-detail',
+    shell: { bodyMode: 'overlay', insetTop: 'immersive' },
+    states: {
+      scheduled: { detail, presentation },
+      ended: { detail: { ...detail, state: 'ended', publicStatusText: '首映已结束' }, presentation: null },
+      loading: { detail: null, presentation: null, loading: true },
+      failed: { detail: null, presentation: null, failed: true },
     },
   }),
 }

@@ -1,7 +1,7 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
-import { loadPremiereDramaDetail } from './premiere-presentation'
+import { loadPremiereDramaDetail } from '../detail/premiere-presentation'
 
 /** A browser keeps few connections: a tap on a ticket mustn't wait behind its pictures. */
 const AT_ONCE = 3

@@ -1,0 +1,127 @@
+import { onScopeDispose, shallowRef } from 'vue'
+import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
+import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
+import { createLatestRequestRunner } from '@/lib/latest-request'
+import { buildPublicShareUrl } from '@/lib/share-url'
+import { onShow, openPage, usePage } from '@/platform/page-host'
+import { showToast } from '@/platform/messages'
+import { claimPremiereEntry } from '../hub/ticket-claim'
+import { backOrOpenLaunchTarget, launchPageOf, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
+import { fetchPremierePublicDetail } from '../premiere-entry-api'
+import type { PremierePublicDetail } from '../tickets/entry-records'
+import { reservePremiere } from '../tickets/reserve-premiere'
+import { loadPremiereDramaDetail, type PremiereDramaPresentation } from './premiere-presentation'
+
+const PAGE = '/pages/launch/premiere-drama-detail'
+
+/** One premiere as anybody sees it, and what the viewer can do there now. */
+export function usePremiereDetailPage() {
+  // Whoever shared the page is told by `inv`, which others read.
+  const { inv: _, ...query } = usePage().options
+  const premiereId = parsePremiereQuery(query)?.premiereId
+  const detail = shallowRef<PremierePublicDetail | null>(null)
+  const presentation = shallowRef<PremiereDramaPresentation | null>(null)
+  const isLoading = shallowRef(false)
+  const hasFailed = shallowRef(false)
+  const actionPending = shallowRef(false)
+  const runner = createLatestRequestRunner()
+  const sharing = useNativeSharePanel()
+  let generation = 0
+
+  onScopeDispose(
+    subscribeSessionChanges(() => {
+      generation += 1
+      presentation.value = null
+    }),
+  )
+  onScopeDispose(() => {
+    generation += 1
+    runner.abort()
+  })
+
+  async function load(): Promise<PremierePublicDetail | null> {
+    if (!premiereId) return null
+    isLoading.value = !detail.value
+    hasFailed.value = false
+    const { current, value: result } = await runner.run((signal) => fetchPremierePublicDetail({ premiereId, signal }))
+    if (!current) return null
+    isLoading.value = false
+    if (!result.ok) {
+      hasFailed.value = !detail.value
+      return null
+    }
+    detail.value = result.data
+    void present(result.data)
+    return result.data
+  }
+
+  async function present(shown: PremierePublicDetail): Promise<void> {
+    const own = (generation += 1)
+    const loaded = await loadPremiereDramaDetail(shown, () => own === generation)
+    if (own === generation) presentation.value = loaded
+  }
+
+  async function act(): Promise<void> {
+    if (actionPending.value) return
+    actionPending.value = true
+    const isCurrent = captureSessionCurrency()
+    try {
+      // What the page shows may be hours old.
+      const fresh = await load()
+      if (!isCurrent()) return
+      if (fresh) await follow(fresh, isCurrent)
+      else showToast({ text: '暂时无法确认首映安排，请重试' })
+    } finally {
+      actionPending.value = false
+    }
+  }
+
+  async function follow(fresh: PremierePublicDetail, isCurrent: () => boolean): Promise<void> {
+    const { viewerEntryAction: action, viewerEntryLabel, replayReleaseId } = fresh
+    if (action === 'reserve') return reserve(fresh, isCurrent)
+    if (action === 'replay') {
+      await openPage('/pages/consume/drama-detail', { releaseId: replayReleaseId })
+    } else if (action === 'check_in' || action === 'enter') {
+      const entry = await claimPremiereEntry(fresh.premiereId, isCurrent)
+      if (!isCurrent()) return
+      const { premiereId: id, ticketId } = entry ?? {}
+      if (id && ticketId) await openLaunchTarget({ kind: 'conference-lobby', premiereId: id, ticketId })
+      else showToast({ text: '暂无本场有效观礼票' })
+    } else if (action === 'unavailable') showToast({ text: viewerEntryLabel })
+  }
+
+  async function reserve(fresh: PremierePublicDetail, isCurrent: () => boolean): Promise<void> {
+    const page = launchPageOf({ kind: 'premiere-drama-detail', premiereId: fresh.premiereId })
+    if (!hasConsumerSession()) return void (page && (await navigateToLogin(page, { gate: true })))
+    const reservation = await reservePremiere(fresh.premiereId)
+    if (!isCurrent()) return
+    if (reservation.ok) await backOrOpenLaunchTarget({ kind: 'conference' })
+    else showToast({ text: reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message })
+  }
+
+  function share(): void {
+    const shown = detail.value
+    const shareUrl = shown && buildPublicShareUrl(PAGE, { premiereId: shown.premiereId })
+    if (shareUrl) sharing.open({ title: shown.title, subtitle: '邀你一起见证故事上映', shareUrl, shareCover: shown })
+    else showToast({ text: '分享暂不可用' })
+  }
+
+  if (!premiereId) void openLaunchTarget({ kind: 'conference' })
+  onShow(() => void load())
+
+  return {
+    detail,
+    presentation,
+    isLoading,
+    hasFailed,
+    actionPending,
+    sharing,
+    load,
+    act,
+    share,
+    back: () => void backOrOpenLaunchTarget({ kind: 'conference' }),
+    openCreator: (userId: string) => void openPage('/pages/consume/user-profile', { userId }),
+    openStory: (releaseId: string) => void openPage('/pages/consume/novel-detail', { releaseId }),
+  }
+}
