@@ -7,7 +7,10 @@ it('leads from a premiere to its ticket, and keeps the ticket in sight without a
   const app = await openApp({ phone: 'ios', as: 'chenmo', path: '/pages/consume/home' })
   const { page, service } = app
   await service.call('POST', '/dev/premieres', { tickets: 'none', inSeconds: 3600 })
-  await page.getByRole('tab', { name: '首映礼' }).tap()
+  await page
+    .getByRole('navigation')
+    .getByRole('button', { name: /首映礼/ })
+    .tap()
   await page.getByText('还没有待开始的首映礼').waitFor()
   await page.getByRole('button', { name: /雨停之前别回头/ }).tap()
   await page.getByRole('button', { name: '预约观礼' }).tap()
