@@ -4,22 +4,19 @@ import { openApp } from './support/app'
 const TAB = '/pages/launch/conference'
 
 it('leads from a premiere to its ticket, and keeps the ticket in sight without a network', async () => {
-  const app = await openApp({ phone: 'ios', as: 'chenmo', path: '/pages/consume/home' })
+  const app = await openApp({ as: 'linwan', path: TAB })
   const { page, service } = app
-  await service.call('POST', '/dev/premieres', { tickets: 'none', inSeconds: 3600 })
-  await page
-    .getByRole('navigation')
-    .getByRole('button', { name: /首映礼/ })
-    .tap()
+  await service.call('POST', '/dev/premieres', { tickets: 'none', inSeconds: 3600, dramaId: 'drama-night-train' })
+  await page.reload()
   await page.getByText('还没有待开始的首映礼').waitFor()
-  await page.getByRole('button', { name: /雨停之前别回头/ }).tap()
+  await page.getByRole('button', { name: /夜车开往海边/ }).tap()
   await page.getByRole('button', { name: '预约观礼' }).tap()
   await page.getByRole('button', { name: '待开始(1)' }).waitFor()
   await page.getByRole('button', { name: '等待检票' }).waitFor()
 
   await service.fail({ path: '/api/v1/premiere-hub', does: 'hang' })
   await page.close()
-  const { page: again } = await openApp({ sameAs: app, phone: 'ios', path: TAB })
-  await again.getByRole('button', { name: '雨停之前别回头', exact: true }).waitFor()
+  const { page: again } = await openApp({ sameAs: app, path: TAB })
+  await again.getByRole('button', { name: '夜车开往海边', exact: true }).waitFor()
   expect(await again.getByRole('button', { name: '等待检票' }).isDisabled()).toBe(true)
 })
