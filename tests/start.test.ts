@@ -87,6 +87,8 @@ it('renews an access token once for all who find it expired', async () => {
   const replies: string[] = []
   page.on('response', (reply) => replies.push(`${reply.status()} ${new URL(reply.url()).pathname}`))
   await service.call('POST', '/dev/access-tokens', { lifetimeSeconds: 900 })
+  // Else it may have renewed the token before another call is sent.
+  await service.fail({ path: '/api/v1/minor-mode', does: 'answer-late', delayMs: 1500, times: 1 })
   await page.evaluate(() => {
     for (const isHidden of [true, false]) {
       Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true })

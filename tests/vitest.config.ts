@@ -14,7 +14,8 @@ export default defineConfig({
     // On a busy machine a video may miss its moment once, but not twice.
     retry: 1,
     expect: { poll: { timeout: 10_000 } },
-    testTimeout: 90_000,
+    // Each wait has a limit of its own. The longest roads, with an app that is closed again and again, take a minute at best.
+    testTimeout: 180_000,
     hookTimeout: 30_000,
   },
 })
