@@ -38,15 +38,15 @@ afterEach(() => void vi.useRealTimers())
 
 it('gets along for six seconds, waits for the news, and is full with it', async () => {
   const window = mount(StoryGenerationFloat, { props: { visible: true, phase: 'progress', flightVisible: false } })
-  const width = (): string => window.find('i').attributes('style') ?? ''
-  const after = async (ms: number): Promise<string> => {
+  const progress = () => window.find('[role="progressbar"]').attributes('aria-valuenow')
+  const after = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms)
-    return width()
+    return progress()
   }
-  expect(width()).toContain('6%')
-  expect(await after(3000)).toContain('48%')
-  expect(await after(60_000)).toContain('90%')
+  expect(progress()).toBe('6')
+  expect(await after(3000)).toBe('48')
+  expect(await after(60_000)).toBe('90')
   await window.setProps({ state: 'done' })
-  expect(width()).toContain('100%')
+  expect(progress()).toBe('100')
   window.unmount()
 })
