@@ -25,6 +25,10 @@ const beginSchema = v.strictObject({
 
 const changeSchema = v.strictObject({
   premiereId: v.string(),
+  /** Begins then, whatever was said before. */
+  inSeconds: v.optional(v.number()),
+  /** Lets so much of the evening pass at once. */
+  skipSeconds: v.optional(v.number()),
   /** The last clip becomes longer, also while it runs. */
   growSeconds: v.optional(v.pipe(seconds, v.multipleOf(2))),
   /** This item gets another film. */
@@ -33,6 +37,8 @@ const changeSchema = v.strictObject({
   restart: v.optional(v.boolean()),
   /** So many people send a flower at once. */
   flowers: v.optional(seconds),
+  /** Somebody in the audience writes this. */
+  comment: v.optional(v.string()),
   /** So many things an audience has sent until now, twenty a second: danmaku, flowers, comments, applause. */
   earlierEvents: v.optional(seconds),
   /** How many things an audience sends in a second, until the end or until this is 0. */
@@ -56,12 +62,16 @@ function requireOrder<Schema extends v.GenericSchema>(schema: Schema, body: unkn
 }
 
 function change(evening: Evening, order: v.InferOutput<typeof changeSchema>): void {
-  const { growSeconds, replaceItem, restart, flowers = 0, earlierEvents = 0, eventsPerSecond, turnAway, letIn } = order
+  const { inSeconds, skipSeconds = 0, growSeconds, replaceItem, restart, turnAway, letIn } = order
+  const { flowers = 0, earlierEvents = 0, eventsPerSecond, comment } = order
+  if (inSeconds !== undefined) evening.startsAtMs = Date.now() + inSeconds * 1000
+  evening.startsAtMs -= skipSeconds * 1000
   const lastClip = evening.items.filter(({ type }) => type === 'episode_clip').at(-1)
   if (growSeconds && lastClip) revise(evening, lastClip.programItemId, { growSeconds })
   if (replaceItem) revise(evening, replaceItem, { isReplaced: true })
   if (restart) evening.scope += 1
   for (let count = 0; count < flowers; count += 1) addEvent(evening, 'premiere.flower', {})
+  if (comment) addEvent(evening, 'premiere.comment', { content: comment, actorLabel: '小满', actorAvatarUrl: null })
   for (let left = earlierEvents; left > 0; left -= 1) sendSomething(evening, left * 50)
   if (eventsPerSecond !== undefined) pace(evening, eventsPerSecond)
   if (turnAway) changeTicket(evening, requireId(turnAway), 'issued')

@@ -45,6 +45,8 @@ export interface OpenAppOptions {
   realLife?: number
   /** Another window of the same browser, with the same storage and the same back end. */
   sameAs?: OpenedApp
+  /** Another phone of somebody who meets that one at the same back end. */
+  meets?: OpenedApp
 }
 
 export interface OpenedApp {
@@ -52,6 +54,8 @@ export interface OpenedApp {
   context: BrowserContext
   origin: string
   service: ServiceSwitches
+  /** Names the back end that this phone talks to. */
+  world: string
   realLife: number
 }
 
@@ -68,16 +72,18 @@ export interface ServiceSwitches {
 let browser: Promise<Browser> | undefined
 
 export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> {
-  const { build = 'phone', size, sameAs, origin = sameAs?.origin ?? originOf(build) } = options
-  const realLife = sameAs?.realLife ?? options.realLife ?? Number(process.env.REAL_LIFE ?? 0)
+  const { build = 'phone', size, sameAs, meets = sameAs, origin = meets?.origin ?? originOf(build) } = options
+  const realLife = meets?.realLife ?? options.realLife ?? Number(process.env.REAL_LIFE ?? 0)
   const context = sameAs?.context ?? (await openContext(size))
-  const service = sameAs?.service ?? (await connectService(context, origin))
-  if (realLife && !sameAs) await service.call('PUT', '/dev/faults', { mood: 'real-life', seed: realLife })
+  const world = meets?.world ?? randomUUID()
+  const service = meets?.service ?? connectService(world, origin)
+  await context.setExtraHTTPHeaders({ 'x-service-world': world })
+  if (realLife && !meets) await service.call('PUT', '/dev/faults', { mood: 'real-life', seed: realLife })
   const page = await context.newPage()
   failOnErrors(page)
   await page.goto(addressOf(origin, options))
   if (realLife) void tryAgain(page)
-  return { page, context, origin, service, realLife }
+  return { page, context, origin, service, world, realLife }
 }
 
 export const originOf = (build: 'phone' | 'web'): string => inject('origins')[build]
@@ -94,9 +100,8 @@ export async function openContext(viewport = { width: 390, height: 844 }): Promi
   return context
 }
 
-async function connectService(context: BrowserContext, origin: string): Promise<ServiceSwitches> {
-  const headers = { 'x-service-world': randomUUID() }
-  await context.setExtraHTTPHeaders(headers)
+function connectService(world: string, origin: string): ServiceSwitches {
+  const headers = { 'x-service-world': world }
   const call: ServiceSwitches['call'] = async (method, path, body) => {
     const options = body && { body: JSON.stringify(body), headers: { ...headers, 'content-type': 'application/json' } }
     const response = await fetch(origin + path, { method, headers, ...options })

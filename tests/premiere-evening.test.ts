@@ -1,0 +1,124 @@
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import type { OpenedApp } from './support/app'
+import { beginEvening, enterRoom, expectTogether, openVisitor } from './support/premiere-room'
+
+const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().tap()
+
+async function writeComment(page: Page, text: string): Promise<void> {
+  await tap(page, '写评论')
+  await page.getByRole('textbox', { name: '写评论' }).fill(text)
+}
+
+it('leads two people through one evening, and lets each see what the other sends', { timeout: 240_000 }, async () => {
+  const viewer = await openVisitor({ phone: 'ios', as: 'chenmo' })
+  const size = { width: 360, height: 640 }
+  const author = await openVisitor({ phone: 'android', as: 'linwan', meets: viewer, size })
+  const evening = await beginEvening(viewer, { inSeconds: 600 })
+  await enterRoom(viewer, evening)
+  await enterRoom(author, evening, 'creator')
+  const pages = [viewer.page, author.page]
+  const showBoth = (text: string) =>
+    Promise.all(pages.map((page) => page.getByText(text).first().waitFor({ timeout: 90_000 })))
+
+  await showBoth('距离开场 10 分钟')
+  await evening.change({ inSeconds: 5 })
+  await showBoth('直播中 · 主创致辞')
+  await showBoth('首映礼现场')
+  for (const page of pages) await expectTogether(page, evening)
+
+  await tap(viewer.page, '评论')
+  await writeComment(viewer.page, '这把伞我认得')
+  await tap(viewer.page, '发送')
+  await tap(author.page, '评论')
+  await author.page.getByText('这把伞我认得').waitFor()
+  await author.page.keyboard.press('Escape')
+  await tap(author.page, '霸屏')
+  await tap(author.page, '自定义')
+  await author.page.getByRole('textbox', { name: '想对全场说的话' }).fill('谢谢你们今晚都在')
+  await tap(author.page, '发送霸屏')
+  await viewer.page.getByText('谢谢你们今晚都在').waitFor()
+
+  for (const clip of ['item-2', 'item-3']) {
+    await expect.poll(async () => (await evening.rowOn())?.item.programItemId, { timeout: 60_000 }).toBe(clip)
+    await evening.skipToEnd()
+  }
+  await showBoth('THE END')
+  await showBoth('主创致谢中')
+  await showBoth('首映礼结束')
+})
+
+const turnScreen = (page: Page, isOff: boolean) =>
+  page.evaluate((hidden) => {
+    Object.defineProperty(document, 'hidden', { configurable: true, value: hidden })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }, isOff)
+
+const BREAKS: Record<string, (app: OpenedApp) => Promise<unknown>> = {
+  'twenty seconds without network': async ({ context, page }) => {
+    await context.setOffline(true)
+    await page.waitForTimeout(20_000)
+    await context.setOffline(false)
+  },
+  'a call': async ({ page }) => {
+    await turnScreen(page, true)
+    await page.waitForTimeout(5000)
+    await turnScreen(page, false)
+  },
+  'a token that has run out': ({ service }) =>
+    service.fail({ path: '/api/v1/premieres/*', does: 'refuse', status: 401, code: 'unauthorized', times: 1 }),
+}
+
+it.each(Object.entries(BREAKS))(
+  'leads back to the others after %s, with every comment once and the words that were being written',
+  async (_name, breakOff) => {
+    const app = await openVisitor({ phone: 'android', as: 'chenmo' })
+    const { page } = app
+    const evening = await beginEvening(app, { inSeconds: -12 })
+    await enterRoom(app, evening)
+    await expectTogether(page, evening)
+    await tap(page, '评论')
+    await evening.change({ comment: '第一句' })
+    await page.getByText('第一句').waitFor()
+    await writeComment(page, '还没写完')
+    const said = evening.change({ comment: '第二句' })
+    await breakOff(app)
+    await said
+    await evening.change({ comment: '第三句' })
+    await page.getByText('第三句').waitFor({ timeout: 30_000 })
+    await expectTogether(page, evening)
+    for (const text of ['第一句', '第二句', '第三句']) expect(await page.getByText(text).count()).toBe(1)
+    // The keyboard may have gone with the call.
+    expect(await page.getByRole('button', { name: '写评论', includeHidden: true }).textContent()).toContain('还没写完')
+  },
+)
+
+it.each([
+  [
+    'the page was loaded anew',
+    async ({ page }: OpenedApp) => {
+      await page.waitForTimeout(1000)
+      await page.reload()
+    },
+  ],
+  [
+    'the first connect was lost',
+    ({ service }: OpenedApp) => service.fail({ path: '/api/v1/premieres/*', does: 'drop-request', times: 1 }),
+  ],
+  [
+    'the phone is a minute ahead',
+    ({ page }: OpenedApp) =>
+      page.evaluate(() => {
+        const { now } = Date
+        Date.now = () => now() + 60_000
+      }),
+  ],
+])('finds the second that all see when %s', async (_name, breakOff) => {
+  const app = await openVisitor({ phone: 'android', as: 'chenmo' })
+  const evening = await beginEvening(app, { inSeconds: -12 })
+  const broken = breakOff(app)
+  await enterRoom(app, evening)
+  await broken
+  await expectTogether(app.page, evening)
+  expect(await app.page.getByText('暂时无法进入放映厅').count()).toBe(0)
+})
