@@ -1,6 +1,6 @@
 import { monotonicNowMs } from '@/platform/clock'
 import { createAvatarRestorer, type CommentAvatars } from './live/comment-avatars'
-import type { PremiereRealtimeEvent } from './live/event-decode'
+import { EVENTS_PER_PAGE, type PremiereRealtimeEvent } from './live/event-decode'
 import type { PremiereLiveAdapter } from './live/live-adapter'
 import {
   applyLiveSnapshot,
@@ -119,7 +119,8 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
       onEvents(events) {
         if (own !== visit) return
         acceptEvents(events)
-        void look(own, 'snapshot')
+        // Whoever comes late hears page after page of what is long over.
+        if (events.length < EVENTS_PER_PAGE) void look(own, 'snapshot')
       },
       onDisconnect: () => onSilence(own),
     })
