@@ -57,4 +57,11 @@ export const LIMITS = {
   promoOpeningRatio: 2,
   /** Memory of the whole browser after sixty candidates were looked at, against ten. */
   promoMemoryRatio: 1.3,
+  /** Frames of a premiere's film while 20 things happen in a second, against the film alone: the 95th percentile. */
+  livelyFilmRatio: 1.1,
+  /** The page's work while 200 events come after 5,000, against after 50, and script memory after 5,000 against 500. */
+  lateEventRatio: 1.3,
+  eveningHeapRatio: 1.2,
+  /** From a late guest's first picture to the danmaku of now. */
+  lateGuestSeconds: 2,
 } as const

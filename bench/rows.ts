@@ -8,6 +8,7 @@ import { measureHeap } from './heap'
 import { LIMITS } from './limits'
 import { measureMemory } from './memory'
 import { measureOpening } from './opening'
+import { measureEveningHeap, measureLateEvents, measureLateGuest, measureLivelyFilm } from './premiere'
 import { measurePromoOpening, measurePromoPictures } from './promo'
 import { measureChapterLayout, measureTurnLayouts } from './reader'
 import { measureFirstLevel } from './recording'
@@ -228,6 +229,31 @@ export const ROWS: Record<string, Row> = {
     limit: LIMITS.promoMemoryRatio,
     seconds: 240,
     measure: ({ app, options }) => measurePromoPictures(options, app),
+  },
+  'lively-premiere': {
+    says: 'frames of a premiere with 20 events a second / without',
+    limit: LIMITS.livelyFilmRatio,
+    seconds: 120,
+    measure: async ({ app, feedBrowser }) => measureLivelyFilm(await feedBrowser(), app),
+  },
+  'late-events': {
+    says: 'work of 200 events after 5,000 / after 50',
+    limit: LIMITS.lateEventRatio,
+    seconds: 180,
+    measure: async ({ app, feedBrowser }) => measureLateEvents(await feedBrowser(), app),
+  },
+  'premiere-heap': {
+    says: 'heap after 5,000 events / after 500',
+    limit: LIMITS.eveningHeapRatio,
+    seconds: 180,
+    measure: async ({ app, calmBrowser }) => measureEveningHeap(await calmBrowser(), app),
+  },
+  'late-guest': {
+    says: 'first picture to the newest danmaku, 5,000 events late',
+    limit: LIMITS.lateGuestSeconds,
+    unit: ' s',
+    seconds: 60,
+    measure: async ({ app, feedBrowser }) => measureLateGuest(await feedBrowser(), app),
   },
   'video-memory': {
     says: 'memory after 100 videos / after 20',
