@@ -44,7 +44,7 @@ const REASONS: Partial<Record<LiveSessionState['serverState'], string>> = {
 
 /** What is said where there is no screen. */
 export function roomStatusOf({ state, scene, isSignedIn }: RoomFacts): RoomStatus {
-  const { stagePresentation: hasStage, connected, message, serverState } = state
+  const { stagePresentation: hasStage, connected, message, serverState, premiereId } = state
   if (hasStage && scene === 'credits')
     return { title: '正在准备故事余韵', actions: ['refresh', 'exit'], isWaiting: true }
   if (hasStage && scene === 'opening-ceremony') return { title: '即将放映', actions: ['exit'], isWaiting: true }
@@ -53,7 +53,8 @@ export function roomStatusOf({ state, scene, isSignedIn }: RoomFacts): RoomStatu
   const title = '暂时无法进入放映厅'
   if (!isSignedIn) return { title, text: '登录后即可进入放映厅', actions: ['sign-in', 'exit'] }
   const reason = connected ? REASONS[serverState] : undefined
-  return { title, text: reason ?? message ?? '请稍后重试', actions: reason ? ['exit'] : ['enter-again', 'exit'] }
+  const canHelp = !reason && premiereId !== ''
+  return { title, text: reason ?? message ?? '请稍后重试', actions: canHelp ? ['enter-again', 'exit'] : ['exit'] }
 }
 
 /** Where a film lies under the screen; null: none does. */
