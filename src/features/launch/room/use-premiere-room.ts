@@ -109,5 +109,5 @@ export function usePremiereRoom() {
     controller.dispose()
   })
 
-  return { controller, stage, interactions, exit, scenes, isShown, isReady, isFromProfile, enterAgain }
+  return { controller, stage, interactions, exit, scenes, isShown, isReady, isFromProfile, account, enterAgain }
 }
