@@ -144,7 +144,7 @@ it('begins to listen anew after the server was restarted', async () => {
   ])
 })
 
-it('has one read under way at a time, with 20 events a second', async () => {
+it('looks once a second, however many events come', async () => {
   const { calls, connect, subscriptions } = openRuntime()
   await connect()
   const before = calls.length
@@ -152,7 +152,7 @@ it('has one read under way at a time, with 20 events a second', async () => {
     subscriptions[0]?.listener.onEvents([eventOf(sequence)])
     await pass(0.05)
   }
-  expect(calls.length - before).toBeLessThanOrEqual(11)
+  expect(calls.length - before).toBeLessThanOrEqual(2)
 })
 
 it('reads the program again when there is a new one', async () => {

@@ -15,6 +15,8 @@ import {
 import { fetchObservedSnapshot, readStableLiveState } from './live/stable-read'
 
 const LOOK_MS = 3000
+/** Events are a reason to look, but in a lively premiere they come by the dozen. */
+const EVENT_LOOK_MS = 1000
 const UNSTABLE = '首映礼服务端快照在有限读取内不稳定'
 
 type Wish = 'nothing' | 'snapshot' | 'program'
@@ -25,6 +27,8 @@ interface Visit {
   wish: Wish
   reading: Promise<void> | null
   timer?: ReturnType<typeof setInterval>
+  eventTimer?: ReturnType<typeof setTimeout>
+  lookedAtMs: number
   listening: { stop(): void; place: string } | null
   listeningSinceMs: number
 }
@@ -47,6 +51,7 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
 
   function endVisit(): void {
     clearInterval(visit?.timer)
+    clearTimeout(visit?.eventTimer)
     visit?.listening?.stop()
     visit = null
   }
@@ -59,7 +64,8 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
       publish({ message: '等待认证身份与服务端首映礼确认' })
       return state
     }
-    const own: Visit = { wish: 'nothing', reading: null, listening: null, listeningSinceMs: -Infinity }
+    const never = { lookedAtMs: -Infinity, listeningSinceMs: -Infinity }
+    const own: Visit = { wish: 'nothing', reading: null, listening: null, ...never }
     visit = own
     // Whatever fails, also the first read, is tried again by the next look.
     own.timer = setInterval(() => {
@@ -74,11 +80,22 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
     return (own.reading ??= readAll(own).finally(() => (own.reading = null)))
   }
 
+  function lookAfterEvents(own: Visit): void {
+    if (own.eventTimer) return
+    const waitMs = own.lookedAtMs + EVENT_LOOK_MS - monotonicNowMs()
+    if (waitMs <= 0) return void look(own, 'snapshot')
+    own.eventTimer = setTimeout(() => {
+      own.eventTimer = undefined
+      void look(own, 'snapshot')
+    }, waitMs)
+  }
+
   async function readAll(own: Visit): Promise<void> {
     const isWanted = () => own === visit && own.wish !== 'nothing'
     while (isWanted()) {
       const needsProgram = own.wish === 'program' || !state.connected
       own.wish = 'nothing'
+      own.lookedAtMs = monotonicNowMs()
       try {
         await (needsProgram ? readProgram(own) : readSnapshot(own))
         if (own === visit && state.connected) listen(own)
@@ -120,7 +137,7 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
         if (own !== visit) return
         acceptEvents(events)
         // Whoever comes late hears page after page of what is long over.
-        if (events.length < EVENTS_PER_PAGE) void look(own, 'snapshot')
+        if (events.length < EVENTS_PER_PAGE) lookAfterEvents(own)
       },
       onDisconnect: () => onSilence(own),
     })
