@@ -70,6 +70,9 @@ it.each([
   { path: '/pages/create/interview?interviewId=interview-umbrella', as: 'linwan' },
   { path: '/pages/me/my-interviews?tab=ongoing', as: 'linwan' },
   { path: '/pages/cast/cast-accept?visualSeed=1' },
+  { path: '/pages/launch/conference-theater?visualSeed=1' },
+  { path: '/pages/launch/conference-live?visualSeed=1' },
+  { path: '/pages/launch/conference-credits?visualSeed=1' },
   { path: '/pages/cast/role-invite?assetId=asset-promo-village&roleId=孙女', as: 'heqingshan' },
   {
     path: '/pages/cast/cast-review?assetId=asset-promo-village&invitationId=invite-village-voice',

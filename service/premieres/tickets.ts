@@ -5,13 +5,15 @@ import { isoTime, placeAt, type Evening, type Ticket } from './evening'
 
 /** Doors open half an hour before the film. */
 const OPENS_BEFORE_MS = 30 * 60_000
-const SEATS_IN_A_ROW = 8
+/** Rows have letters, but none that looks like a number. */
+const ROWS = 'ABCDEFGHJK'
+const SEATS_IN_A_ROW = 20
 
 export const opensAtMs = ({ startsAtMs }: Evening): number => startsAtMs - OPENS_BEFORE_MS
 export const timeOrNull = (ms: number | undefined): string | null => (ms === undefined ? null : isoTime(ms))
 export const zoneOf = ({ source }: Ticket): string => (source === 'assist' ? '亲友席' : '观众席')
 export const seatOf = ({ number }: Ticket): string =>
-  `${Math.ceil(number / SEATS_IN_A_ROW)}排${((number - 1) % SEATS_IN_A_ROW) + 1}座`
+  `${ROWS[Math.floor((number - 1) / SEATS_IN_A_ROW) % ROWS.length]}${String(((number - 1) % SEATS_IN_A_ROW) + 1).padStart(2, '0')}`
 
 /** Everybody but the author has a ticket for an evening, unless it has begun without any. */
 export function ticketOf(evening: Evening, { userId }: Pick<Person, 'userId'>): Ticket | undefined {
