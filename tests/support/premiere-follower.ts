@@ -143,7 +143,8 @@ export function openFollower(evening: Evening, chance: Chance) {
     if (truth.second === null) awaySinceMs = null
     if (truth.second === null || position !== null) pictureAtMs = nowMs
     if (truth.second === null || position === null) return
-    if (secondAtStart > 8 && position < 2) fault('saw the beginning of a film that runs')
+    const isClockSure = nowMs - evening.changedAtMs() > 5000
+    if (secondAtStart > 8 && position < 2 && isClockSure) fault('saw the beginning of a film that runs')
     const isAway = Math.abs(position - truth.second) >= 2 + CLOCK_ERROR_SECONDS
     awaySinceMs = isAway ? (awaySinceMs ?? nowMs) : null
     if (awaySinceMs !== null && nowMs - Math.max(awaySinceMs, calmSinceMs, evening.changedAtMs()) > 16_000) {

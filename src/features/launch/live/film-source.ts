@@ -1,3 +1,4 @@
+import { monotonicNowMs } from '@/platform/clock'
 import type { PremiereLiveRuntime } from '../live-runtime'
 import { filmOfItem, filmOfStream, isStitchedProgram, playbackKeyOf, type LiveSessionState } from './live-session'
 import type { ProgramMediaIdentity } from './media-source-decode'
@@ -13,32 +14,38 @@ type Road = Pick<
 /** So long before it begins the first film is asked for, and each later one. */
 const AHEAD_OF_START_MS = 30_000
 const AHEAD_OF_ITEM_MS = 10_000
+const ASK_AGAIN_MS = 3000
 
 /** Finds the addresses of films, those of the next ones ahead. `onAnswer`: what was asked for can be taken now. */
 export function createFilmSource(road: () => Road | null, onAnswer: () => void) {
-  /** Undefined while it is asked for, null when there is none. */
-  let answers = new Map<string, StageSource | null | undefined>()
+  let visit = { asked: new Set<string>(), found: new Map<string, StageSource | null>() }
+  let wantedKey: string | null = null
+  let lookedAheadAtMs = -Infinity
   let warmUp: { key: string; controller: AbortController } | null = null
 
   async function ask(film: ProgramMediaIdentity): Promise<void> {
-    const own = answers
+    const { asked, found } = visit
     const key = playbackKeyOf(film)
-    if (own.has(key)) return
-    own.set(key, undefined)
+    if (asked.has(key) || found.has(key)) return
+    asked.add(key)
     const source = (await road()?.resolvePlaybackDescriptor(film)) ?? null
-    own.set(key, source)
-    if (own === answers) onAnswer()
+    asked.delete(key)
+    const isWanted = key === wantedKey && found === visit.found
+    // What wasn't there ahead of its time may be there when it is wanted.
+    if (source || isWanted) found.set(key, source)
+    if (isWanted) onAnswer()
   }
 
-  /** Each address is given once, since it doesn't last. Undefined: ask again after `onAnswer`. */
+  /** Each address is given once, since it doesn't last. Undefined: take it after `onAnswer`. */
   function take({ film, key, source }: PlaybackPlan, isFromStart: boolean): StageSource | null | undefined {
     if (source === 'stitched') {
       const sourceUrl = road()?.resolveStitchedManifestUrl(film.premiereId, isFromStart)
       return sourceUrl ? { kind: 'video', sourceUrl, isGrowing: true } : null
     }
-    const answer = answers.get(key)
+    wantedKey = key
+    const answer = visit.found.get(key)
     if (answer === undefined) void ask(film)
-    else answers.delete(key)
+    else visit.found.delete(key)
     return answer
   }
 
@@ -46,9 +53,8 @@ export function createFilmSource(road: () => Road | null, onAnswer: () => void) 
     if (!state.connected || Number.isNaN(serverNowMs)) return
     if (isStitchedProgram(state.program)) return warmStreamUp(state, serverNowMs)
     const next = nextFilm(state, serverNowMs)
-    if (!next) return
-    // What isn't there yet may be a moment later.
-    if (answers.get(playbackKeyOf(next)) === null) answers.delete(playbackKeyOf(next))
+    if (!next || monotonicNowMs() - lookedAheadAtMs < ASK_AGAIN_MS) return
+    lookedAheadAtMs = monotonicNowMs()
     void ask(next)
   }
 
@@ -74,7 +80,8 @@ export function createFilmSource(road: () => Road | null, onAnswer: () => void) 
     take,
     lookAhead,
     reset(): void {
-      answers = new Map()
+      visit = { asked: new Set(), found: new Map() }
+      lookedAheadAtMs = -Infinity
       warmUp?.controller.abort()
       warmUp = null
     },
