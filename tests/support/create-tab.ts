@@ -73,7 +73,10 @@ export function chatOn({ page, service }: Pick<OpenedApp, 'page' | 'service'>) {
     chooseKeyboard,
     /** Writes a text and taps on send, as soon as the chat lets one. */
     async say(text: string): Promise<void> {
-      await page.locator('.chat-row').last().waitFor()
+      const row = page.locator('.chat-row').last()
+      // A new chat whose greeting was lost can be written in all the same.
+      const beginning = row.or(page.getByText('跟Miroo说说你的故事')).first()
+      await row.waitFor({ timeout: 10_000 }).catch(() => beginning.waitFor())
       // A page that is just opening takes no touches.
       await page.waitForSelector('.page-stack:not(.is-changing)')
       await chooseKeyboard()
