@@ -1,8 +1,7 @@
 import { vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
-import { getConsumerApiClient } from '@/api/consumer-auth'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-types'
-import { createPremiereLiveHttpAdapter } from '@/features/launch/live/live-adapter'
 import { findSamplePerson } from '../../service/people'
 import { findEvening } from '../../service/premieres/evening'
 import { eveningRoutes } from '../../service/premieres/evening-routes'
@@ -25,7 +24,11 @@ const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve,
 export async function openHall(begin: object = {}, chance?: Chance) {
   const world = createWorld()
   const userId = findSamplePerson('chenmo')?.userId ?? ''
-  const { accessToken } = openSession(world, userId)
+  const tokens = openSession(world, userId)
+  const { accessToken } = tokens
+  // Whatever an earlier evening has made for its guest ends with their session.
+  getConsumerSession().clearSession()
+  getConsumerSession().setSession(tokens)
   const network = { isWell: !chance, dropsAnswerOf: '' }
   const asked: string[] = []
   const send = (path: string, { method, body }: ApiRequestOptions = {}) => {
@@ -55,6 +58,5 @@ export async function openHall(begin: object = {}, chance?: Chance) {
   const ticket = evening && ticketOf(evening, { userId })
   if (!evening || !ticket) throw new Error('no ticket')
   vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(request)
-  const adapter = createPremiereLiveHttpAdapter({ client: { request }, session: { getAccessToken: () => 'token' } })
-  return { evening, ticket, userId, network, asked, adapter }
+  return { evening, ticket, userId, network, asked }
 }

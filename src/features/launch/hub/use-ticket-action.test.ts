@@ -1,14 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { pageNavigator } from '@/platform/page-host/host'
 import { openHall } from '../../../../tests/support/premiere-hall'
-import type { PremiereLiveAdapter } from '../live/live-adapter'
 import { takeLobbyHandoff, takePreloadedTheaterEntry } from './entry-handoffs'
 import { fetchPremiereHub } from './premiere-hub'
 import { useTicketAction } from './use-ticket-action'
-
-const installed: { adapter: PremiereLiveAdapter | null } = { adapter: null }
-vi.mock('../live/installed-adapter', () => ({ getPremiereLiveAdapter: () => installed.adapter }))
-vi.mock('@/features/social/relations/profile-values', () => ({ captureProfileViewer: () => () => true }))
 
 let opened: string[]
 let topPageId: number
@@ -31,7 +26,6 @@ afterEach(() => {
 
 async function openTab(begin: object) {
   const hall = await openHall(begin)
-  installed.adapter = hall.adapter
   const onTicketChanged = vi.fn()
   const action = useTicketAction(onTicketChanged)
   const reading = fetchPremiereHub()

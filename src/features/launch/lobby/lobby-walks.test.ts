@@ -3,12 +3,7 @@ import { pageNavigator } from '@/platform/page-host/host'
 import { changeTicket } from '../../../../service/premieres/tickets'
 import { createChance, seedsOr } from '../../../../tests/support/chance'
 import { openHall } from '../../../../tests/support/premiere-hall'
-import type { PremiereLiveAdapter } from '../live/live-adapter'
 import { useConferenceLobby } from '../useConferenceLobby'
-
-const installed: { adapter: PremiereLiveAdapter | null } = { adapter: null }
-vi.mock('../live/installed-adapter', () => ({ getPremiereLiveAdapter: () => installed.adapter }))
-vi.mock('@/features/social/relations/profile-values', () => ({ captureProfileViewer: () => () => true }))
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse('2026-12-24T12:00:00Z') })
@@ -23,8 +18,7 @@ it.each(seedsOr([5, 12, 31, 77]))(
   'brings a guest to their seat, whatever happens on the way (seed %i)',
   async (seed) => {
     const chance = createChance(seed)
-    const { evening, ticket, userId, network, adapter } = await openHall({ inSeconds: 20 }, chance)
-    installed.adapter = adapter
+    const { evening, ticket, userId, network } = await openHall({ inSeconds: 20 }, chance)
     const rooms: string[] = []
     vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
       if (!network.isWell && chance.isIn(0.1)) return { ok: false, reason: 'failed' }
