@@ -20,7 +20,8 @@ export function createLiveSharePlayer(premiereId: () => string, streamUrl: () =>
       boundKey = streamKey
       mediaGeneration += 1
       try {
-        player.bind({ mediaId: premiereId(), mediaGeneration, sourceUrl: streamUrl() })
+        const sourceOptions = { isGrowing: true }
+        player.bind({ mediaId: premiereId(), mediaGeneration, sourceUrl: streamUrl(), sourceOptions })
         player.play()
       } catch {
         // The player tells so itself, and the page offers to try again.
