@@ -20,3 +20,15 @@ it('leads from a premiere to its ticket, and keeps the ticket in sight without a
   await again.getByRole('button', { name: '夜车开往海边', exact: true }).waitFor()
   expect(await again.getByRole('button', { name: '等待检票' }).isDisabled()).toBe(true)
 })
+
+it('leads from the ticket over the hall to the seat, and the film begins by itself', async () => {
+  const { page, service } = await openApp({ as: 'linwan', path: TAB })
+  const begin = { tickets: 'issued', inSeconds: 30, pace: 0.5, dramaId: 'drama-night-train' }
+  await service.call('POST', '/dev/premieres', begin)
+  await page.reload()
+  await page.getByRole('button', { name: '检票入场' }).tap()
+  await page.getByRole('button', { name: '签到进入首映礼放映厅' }).tap()
+  await page.getByText('检票成功，即将入场').waitFor()
+  await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()
+  await page.getByText('首映礼现场').waitFor({ timeout: 60_000 })
+})

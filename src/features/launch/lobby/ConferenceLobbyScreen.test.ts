@@ -1,0 +1,56 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { PremiereTicket } from '../tickets/entry-records'
+import ConferenceLobbyScreen from './ConferenceLobbyScreen.vue'
+import type { LobbyPhase } from './phases'
+
+const ticket: PremiereTicket = {
+  ...{ ticketId: 't', premiereId: 'p', displayTicketNo: 'A-1', ownerName: '小满', dramaTitle: '伞下', zone: '亲友席' },
+  ...{
+    source: 'assist',
+    seatCode: '1排',
+    state: 'checked_in',
+    issuedAt: '',
+    checkedInAt: '',
+    seatedAt: null,
+    revision: 1,
+  },
+  ...{ slotLabel: '', startsAt: '', opensAt: '', closesAt: '', correlationId: 'c' },
+}
+const at = (phase: LobbyPhase) => ({ state: { phase, starWallSigned: true, message: null } })
+const open = (phase: LobbyPhase, more: object = {}) =>
+  mount(ConferenceLobbyScreen, { props: { ...at(phase), ticket, active: true, ...more } })
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+it('tears a checked invitation once it was read, and waits while nobody looks', async () => {
+  const screen = open('ticket')
+  vi.advanceTimersByTime(2000)
+  await screen.setProps({ active: false })
+  vi.advanceTimersByTime(60_000)
+  expect(screen.emitted('tear')).toBeUndefined()
+  await screen.setProps({ active: true })
+  vi.advanceTimersByTime(1500)
+  expect(screen.emitted('tear')).toHaveLength(1)
+})
+
+it('tears no invitation that is still being checked', () => {
+  const screen = open('ticket', { ticket: { ...ticket, state: 'issued' } })
+  vi.advanceTimersByTime(10_000)
+  expect(screen.emitted('tear')).toBeUndefined()
+})
+
+it('leads on once it is known whether the premiere has opened, behind the curtain when it has', async () => {
+  const screen = open('walking')
+  vi.advanceTimersByTime(5000)
+  expect([screen.emitted('walkComplete'), screen.text()]).toEqual([undefined, expect.stringContaining('正在确认')])
+  await screen.setProps({ openingKnown: true, started: true })
+  expect(screen.text()).toContain('正在进入放映厅…')
+  vi.advanceTimersByTime(900)
+  expect(screen.emitted('walkComplete')).toHaveLength(1)
+  await screen.setProps({ ...at('entered'), busy: true })
+  expect(screen.text()).toContain('正在进入放映厅…')
+  await screen.setProps({ busy: false })
+  expect(screen.text()).not.toContain('正在进入放映厅…')
+})

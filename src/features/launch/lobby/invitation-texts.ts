@@ -1,0 +1,38 @@
+import { formatPremiereTime } from '@/lib/date-time'
+import { titleWithoutMarks } from '@/lib/work-title'
+import type { PremiereTicket } from '../tickets/entry-records'
+
+const LONGEST_TITLE = 20
+const LONG_TITLE = 8
+
+/** What is written on the invitation of one ticket. */
+export function invitationTexts(ticket: PremiereTicket, creatorName = '') {
+  const name = [...titleWithoutMarks(ticket.dramaTitle)]
+  const cut = name.length > LONGEST_TITLE ? `${name.slice(0, LONGEST_TITLE - 1).join('')}…` : name.join('')
+  const title = cut ? `《${cut}》` : '首映礼邀请函'
+  const role = ticket.source === 'assist' ? '亲友团' : '观众'
+  return {
+    title,
+    isLong: name.length > LONG_TITLE,
+    description: `${ticket.ownerName}，诚邀你以${role}身份入座，一起见证${title}正式亮相。`,
+    inviter: creatorName.trim() || '首映主创',
+    date: dateOf(ticket),
+    checkIn: checkInOf(ticket),
+    seat: [ticket.zone, ticket.seatCode].filter((text) => text.trim()).join(' · '),
+    number: ticket.displayTicketNo,
+  }
+}
+
+function dateOf({ slotLabel, startsAt }: PremiereTicket): string {
+  const label = slotLabel.trim()
+  if (label && !/^\d{4}-\d\d-\d\dT/.test(label)) return label
+  return formatPremiereTime(label || startsAt)?.replaceAll('-', '.') ?? '档期待确认'
+}
+
+/** "19:50–20:00", with the days where there are two. */
+function checkInOf({ opensAt, closesAt }: PremiereTicket): string {
+  const [opens, closes] = [formatPremiereTime(opensAt), formatPremiereTime(closesAt)]
+  if (!opens || !closes) return '检票时间待确认'
+  const isOneDay = opens.slice(0, 10) === closes.slice(0, 10)
+  return [opens, closes].map((time) => (isOneDay ? time.slice(11) : time.slice(5).replace('-', '.'))).join('–')
+}
