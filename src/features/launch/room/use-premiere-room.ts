@@ -96,6 +96,7 @@ export function usePremiereRoom() {
     account.value = next
     isSameService = whileSame(captureConsumerScope)
     stage.reset()
+    scenes.countdown.forget()
     interactions.changeAccount()
     exit.forgetChatOrigin()
     controller.resetAccount()
@@ -104,6 +105,7 @@ export function usePremiereRoom() {
 
   onScopeDispose(() => {
     unsubscribe()
+    isShown.value = isReady.value = false
     stage.dispose()
     interactions.dispose()
     controller.dispose()
