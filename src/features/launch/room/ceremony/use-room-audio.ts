@@ -32,13 +32,14 @@ export function useRoomAudio({ controller, isReady, hasCeremony, isCreatorReady 
     return scene.value
   })
 
-  function play([premiereId, outputKind]: readonly [string, CeremonyOutput | null]): void {
+  function play([premiereId, outputKind]: [string, CeremonyOutput | null]): void {
     const { stagePresentation, stage } = state.value
     if (!premiereId || !outputKind) return player.stop()
     const ofStage = { audioUrl: stage?.audioUrl ?? null, startAtSeconds: controller.readCreditsOffsetSeconds() }
     void player.play({ premiereId, outputKind, ...(stagePresentation && ofStage) })
   }
-  watch(() => [state.value.premiereId, output.value] as const, play, { immediate: true })
+  // Each by itself: a new state that changes neither of them doesn't begin the sound anew.
+  watch([() => state.value.premiereId, output], play, { immediate: true })
   onScopeDispose(player.destroy)
 
   const isOpening = computed(() => heard.value.outputKind === 'opening' && isCreatorReady())
