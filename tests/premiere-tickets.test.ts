@@ -31,4 +31,5 @@ it('leads from the ticket over the hall to the seat, and the film begins by itse
   await page.getByText('检票成功，即将入场').waitFor()
   await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()
   await page.getByText('首映礼现场').waitFor({ timeout: 60_000 })
+  expect(page.url()).toContain('/pages/launch/conference-room?')
 })
