@@ -80,7 +80,11 @@ export function useRoomScenes({ controller, stage, interactions, isShown, isRead
     countdown,
     audio,
     curtain: transitions.curtain,
-    card: computed(() => (hasCeremony.value || transitions.curtain.value ? '' : transitions.card.value)),
+    /** One word at a time: who has just sat down is told that it begins. */
+    card: computed(() => {
+      const isBusy = hasCeremony.value || transitions.curtain.value || transitions.arrival.value
+      return isBusy ? '' : transitions.card.value
+    }),
     arrival: transitions.arrival,
     revealEntry(): void {
       const { serverState, currentItem } = state.value
