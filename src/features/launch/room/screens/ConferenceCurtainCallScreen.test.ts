@@ -38,3 +38,11 @@ it('lets the curtain fall when no voice comes, and waits for whoever reads', asy
   expect(await phaseAfter(1600)).toBe('cta')
   screen.unmount()
 })
+
+it('never calls thanks missing while they are heard', async () => {
+  const { screen } = open({ mode: 'voice', voiceState: 'playing' })
+  expect(screen.text()).not.toContain('主创致谢暂不可用')
+  await screen.setProps({ mode: 'text' })
+  expect(screen.text()).toContain('主创致谢暂不可用')
+  screen.unmount()
+})
