@@ -43,6 +43,7 @@ import { premiereHubRoutes } from './premieres/hub-routes'
 import { liveShareRoutes } from './premieres/live-share'
 import { ceremonyAudioRoutes } from './premieres/ceremony-audio-routes'
 import { participantRoutes } from './premieres/participants'
+import { redCarpetRoutes } from './premieres/red-carpet/red-carpet-routes'
 import { ticketRoutes } from './premieres/ticket-routes'
 import { personRoutes } from './promo/persons/person-routes'
 import { productionRoutes } from './promo/creation-routes'
@@ -110,6 +111,7 @@ const routeApp = createRouter({
   ...ticketRoutes,
   ...participantRoutes,
   ...premiereHubRoutes,
+  ...redCarpetRoutes,
   ...ceremonyAudioRoutes,
   ...productionRoutes,
   ...workbenchRoutes,
