@@ -1,6 +1,6 @@
 import { withQuery } from '@/lib/query'
 import type { PremiereState } from '../wire-rules'
-import type { LiveRole, LiveSessionState } from './live-session'
+import type { LiveSessionState } from './live-session'
 import type { CurrentProgramItem } from './program-decode'
 
 export type LiveScene =
@@ -55,7 +55,7 @@ export const sceneForLiveState = (state: LiveSessionState): LiveScene =>
 export interface RoomVisit {
   premiereId: string
   releaseId?: string
-  requestedRole?: LiveRole
+  requestedRole?: string
   ticketId?: string
   fromProfile?: boolean
 }

@@ -19,6 +19,7 @@ function open(currentScene: PageScene) {
 
 it.each([
   ['theater', { premiereId: 'p1', ticketId: 't1' }, 'premiereId=p1&role=viewer&ticketId=t1'],
+  ['live-viewer', { premiereId: 'p1', role: 'admin' }, 'premiereId=p1&role=admin'],
   ['creator-ready', { premiereId: 'p1', releaseId: 'r1', role: 'viewer' }, 'premiereId=p1&releaseId=r1&role=viewer'],
   ['live-creator', { premiereId: 'p1', role: 'admin' }, 'premiereId=p1&role=creator'],
 ] as const)('leads from the %s of a real premiere to its room, for good', async (scene, query, room) => {

@@ -57,10 +57,13 @@ export function usePremiereScenePage(options: ScenePageOptions) {
       isActive = true
       live.setComposition(visualSeed.value ? { kind: 'preview', visualSeed: true } : { kind: 'production' })
       if (visualSeed.value) return live.bootstrap(query)
+      const asked = exactStringField(query, 'role')
+      const isKnown = asked === 'viewer' || asked === 'creator'
       const room = conferenceRoomUrl(currentScene, {
         premiereId: exactStringField(query, 'premiereId'),
         releaseId: exactStringField(query, 'releaseId'),
-        requestedRole: query.role === 'viewer' || query.role === 'creator' ? query.role : requestedRole,
+        // A viewer's page hands on whatever it was asked for: the room then leaves the choice to who comes.
+        requestedRole: asked && (isKnown || requestedRole === 'viewer') ? asked : requestedRole,
         ticketId: exactStringField(query, 'ticketId'),
       })
       if (room) leaveFor(room)
