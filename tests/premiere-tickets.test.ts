@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { beginEvening } from './support/premiere-room'
 
 const TAB = '/pages/launch/conference'
 
@@ -32,4 +33,23 @@ it('leads from the ticket over the hall to the seat, and the film begins by itse
   await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()
   await page.getByText('首映礼现场').waitFor({ timeout: 60_000 })
   expect(page.url()).toContain('/pages/launch/conference-room?')
+})
+
+it('lets a friend without an account in, from the link of their ticket, with a code by SMS', async () => {
+  const app = await openApp({ build: 'web', path: '/pages/h5/premiere-live-share' })
+  const { premiereId } = await beginEvening(app, { tickets: 'issued', inSeconds: 600 })
+  const phone = '13900005555'
+  const query = new URLSearchParams({ premiereId, phone })
+  const link = (await app.service.call('GET', `/dev/premiere-ticket?${query}`)) as { page: string }
+
+  const { page, service } = await openApp({ build: 'web', sameAs: app, path: link.page })
+  await page.getByRole('textbox', { name: '手机号' }).fill(phone)
+  await page.getByRole('button', { name: '发送验证码' }).tap()
+  await page.getByRole('textbox', { name: '验证码' }).waitFor()
+  await page.getByRole('textbox', { name: '验证码' }).fill(await service.readSmsCode(phone))
+  await page.getByRole('button', { name: '验证并读取票券' }).tap()
+  await page.getByRole('button', { name: '检票入场' }).tap()
+  await page.getByRole('button', { name: '确认落座' }).tap()
+  await page.getByText('已完成入场').waitFor()
+  expect(await service.call('GET', '/dev/sms-codes')).toHaveLength(1)
 })

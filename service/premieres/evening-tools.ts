@@ -4,11 +4,12 @@ import { withQuery } from '@/lib/query'
 import { dramas } from '../catalogue/dramas'
 import { findSamplePerson } from '../people'
 import { Refusal, success } from '../replies'
-import type { Routes } from '../router'
+import type { Call, Routes } from '../router'
 import { pace, sendSomething } from './crowd'
 import { addEvent, beginEvening, eveningsOf, findEvening, placeAt, type Evening } from './evening'
+import { participantIdOf } from './participants'
 import { SPEECH_KINDS } from './speeches'
-import { changeTicket } from './tickets'
+import { changeTicket, ticketOf } from './tickets'
 
 const seconds = v.pipe(v.number(), v.integer(), v.minValue(0))
 
@@ -94,9 +95,21 @@ function revise(evening: Evening, itemId: string, { growSeconds = 0, isReplaced 
   evening.programRevision += 1
 }
 
+/** Where the ticket of a phone number opens, also without an account. */
+function answerTicketPage({ world, url }: Call): Response {
+  const evening = findEvening(world, url.searchParams.get('premiereId') ?? '')
+  const userId = participantIdOf(world, url.searchParams.get('phone') ?? '')
+  const ticket = evening && ticketOf(evening, { userId })
+  if (!ticket) throw new Refusal(404, 'ticket_not_found')
+  const { ticketId } = ticket
+  return success({ page: withQuery('/pages/launch/conference-lobby', { premiereId: evening.premiereId, ticketId }) })
+}
+
 /** `POST` without an id begins an evening; with one it changes what is under way. */
 export const premiereTools: Routes = {
   'GET /dev/premieres': ({ world }) => success([...eveningsOf(world).values()].map(describe)),
+
+  'GET /dev/premiere-ticket': answerTicketPage,
 
   'POST /dev/premieres': ({ world, body }) => {
     if (body.premiereId === undefined) {

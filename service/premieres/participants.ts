@@ -9,6 +9,7 @@ import { findByPhone, readPhone, readText } from '../auth'
 import { sendCode, useCode } from '../challenges'
 import { Refusal, success, type Reply } from '../replies'
 import type { Call, Routes } from '../router'
+import type { World } from '../world'
 import { isoTime, placeAt, requireEvening, type Evening, type Proof } from './evening'
 import { issueTicket } from './tickets'
 
@@ -43,6 +44,10 @@ function requestParticipantCode(call: Call): Response {
   return sendPremiereCode(call, 'participate')
 }
 
+/** People without an account are known by their number. */
+export const participantIdOf = (world: World, phone: string): string =>
+  findByPhone(world, phone)?.userId ?? createHash('sha256').update(phone).digest('hex').slice(0, 24)
+
 /** The same code a second time gives a proof as well: the first one may have got lost. */
 function verify(call: Call): Response {
   const evening = requireEvening(call)
@@ -52,10 +57,9 @@ function verify(call: Call): Response {
   const [kind, scope, premiereId] = purpose.split(':')
   if (kind !== 'premiere' || premiereId !== evening.premiereId) throw refuse(400, 'challenge_missing')
   useCode(world, { id, phone, purpose, code: readText(body, 'code'), deviceId: 'phone-proof' })
-  const account = findByPhone(world, phone)
   const proof: Proof = {
-    participantId: account?.userId ?? createHash('sha256').update(phone).digest('hex').slice(0, 24),
-    name: account?.name ?? `观众${phone.slice(-4)}`,
+    participantId: participantIdOf(world, phone),
+    name: findByPhone(world, phone)?.name ?? `观众${phone.slice(-4)}`,
     scope: scope === 'ticket' ? 'ticket' : 'participate',
     expiresAtMs: Date.now() + PROOF_MS,
   }

@@ -7,6 +7,7 @@ import { findEvening } from '../../service/premieres/evening'
 import { eveningRoutes } from '../../service/premieres/evening-routes'
 import { premiereTools } from '../../service/premieres/evening-tools'
 import { premiereHubRoutes } from '../../service/premieres/hub-routes'
+import { participantRoutes } from '../../service/premieres/participants'
 import { ticketRoutes } from '../../service/premieres/ticket-routes'
 import { ticketOf } from '../../service/premieres/tickets'
 import { createRouter } from '../../service/router'
@@ -14,7 +15,13 @@ import { openSession } from '../../service/sessions'
 import { createWorld } from '../../service/world'
 import type { Chance } from './chance'
 
-const route = createRouter({ ...eveningRoutes, ...ticketRoutes, ...premiereHubRoutes, ...premiereTools })
+const route = createRouter({
+  ...eveningRoutes,
+  ...ticketRoutes,
+  ...participantRoutes,
+  ...premiereHubRoutes,
+  ...premiereTools,
+})
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 
 /**
@@ -29,27 +36,32 @@ export async function openHall(begin: object = {}, chance?: Chance) {
   // Whatever an earlier evening has made for its guest ends with their session.
   getConsumerSession().clearSession()
   getConsumerSession().setSession(tokens)
-  const network = { isWell: !chance, dropsAnswerOf: '' }
+  const network = { isWell: !chance, dropsCallOf: '', dropsAnswerOf: '' }
   const asked: string[] = []
-  const send = (path: string, { method, body }: ApiRequestOptions = {}) => {
-    const headers = { authorization: `Bearer ${accessToken}`, ...(body && { 'content-type': 'application/json' }) }
+  const send = (path: string, { method, body, headers: given }: ApiRequestOptions = {}) => {
+    const type = body && { 'content-type': 'application/json' }
+    const headers = { ...given, authorization: `Bearer ${accessToken}`, ...type }
     return route(new Request(`http://localhost${path}`, { method, headers, body }), world)
   }
   const request = async (path: string, options: ApiRequestOptions = {}) => {
     const isLost = (share: number): boolean => !network.isWell && Boolean(chance?.isIn(share))
+    const isOrdered = (fault: 'dropsCallOf' | 'dropsAnswerOf'): boolean => {
+      const isMeant = network[fault] !== '' && path.replace(/\?.*/, '').endsWith(network[fault])
+      if (isMeant) network[fault] = ''
+      return isMeant
+    }
     asked.push(path)
-    if (isLost(0.2)) throw new ApiClientError('network_error', 'lost')
+    if (isOrdered('dropsCallOf') || isLost(0.2)) throw new ApiClientError('network_error', 'lost')
     await pause(isLost(0.2) ? 4000 : 60)
     if (options.signal?.aborted) throw new ApiClientError('aborted', 'left')
     const response = await send(path, options)
-    if (network.dropsAnswerOf && path.endsWith(network.dropsAnswerOf)) {
-      network.dropsAnswerOf = ''
-      throw new ApiClientError('timeout', 'lost')
-    }
-    if (isLost(0.15)) throw new ApiClientError('timeout', 'lost')
-    const reply = (await response.json()) as { data: unknown; error?: { code: string } }
+    if (isOrdered('dropsAnswerOf') || isLost(0.15)) throw new ApiClientError('timeout', 'lost')
+    const reply = (await response.json()) as { data: unknown; error?: { code: string; message: string } }
     const { status, headers } = response
-    if (reply.error) throw new ApiClientError('conflict', '', { status, serverCode: reply.error.code })
+    if (reply.error) {
+      const { code: serverCode, message } = reply.error
+      throw new ApiClientError('conflict', message, { status, serverCode, responseHeaders: headers })
+    }
     return { data: options.responseMode === 'raw' ? reply : reply.data, status, headers, requestId: 'request-1' }
   }
   const order = { method: 'POST', body: JSON.stringify({ tickets: 'issued', ...begin }) }
@@ -58,5 +70,5 @@ export async function openHall(begin: object = {}, chance?: Chance) {
   const ticket = evening && ticketOf(evening, { userId })
   if (!evening || !ticket) throw new Error('no ticket')
   vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(request)
-  return { evening, ticket, userId, network, asked }
+  return { world, evening, ticket, userId, network, asked }
 }

@@ -1,4 +1,5 @@
 import type { PremiereTicket } from '@/features/launch/tickets/entry-records'
+import type { ParticipantTicket } from '@/features/launch/tickets/participant-records'
 import { LONG_NAME } from '../sample-works'
 import { sampleOf } from '../screen-sample'
 
@@ -27,6 +28,14 @@ const at = (phase: 'lobby' | 'ticket' | 'torn' | 'walking' | 'entered', message:
   state: { phase, starWallSigned: true, message },
 })
 
+const friendTicket: ParticipantTicket = {
+  ...{ ticketId: 'ticket-premiere-1-12', premiereId: 'premiere-1', participantId: 'friend-1', ownerName: '观众4444' },
+  ...{ dramaTitle: ticket.dramaTitle, zone: '亲友席', seatCode: 'A12', source: 'assist', state: 'issued', revision: 1 },
+  ...{ issuedAt: ticket.issuedAt, checkedInAt: null, seatedAt: null, slotLabel: ticket.startsAt },
+  ...{ startsAt: ticket.startsAt, opensAt: ticket.opensAt, closesAt: ticket.closesAt },
+}
+const gate = { ticket: friendTicket, message: null, isProven: true, busy: false }
+
 export default {
   ConferenceLobbyScreen: sampleOf(() => import('@/features/launch/lobby/ConferenceLobbyScreen.vue'), {
     route: 'pages/launch/conference-lobby',
@@ -43,5 +52,16 @@ export default {
     route: 'pages/launch/conference-lobby',
     shell: { bodyMode: 'overlay', insetTop: 'immersive' },
     states: { loading: { hasTicketId: true }, failed: { hasTicketId: true, message: '暂无本场有效观礼票' } },
+  }),
+  TicketGateScreen: sampleOf(() => import('@/features/launch/lobby/TicketGateScreen.vue'), {
+    route: 'pages/launch/conference-lobby',
+    shell: { bodyMode: 'overlay', insetTop: 'immersive' },
+    states: {
+      unknown: { ...gate, ticket: null, isProven: false },
+      failed: { ...gate, ticket: null, message: '网络异常，请稍后重试' },
+      issued: { ...gate, message: '还没有到检票时间' },
+      'checked in': { ...gate, ticket: { ...friendTicket, state: 'checked_in' }, busy: true },
+      seated: { ...gate, ticket: { ...friendTicket, state: 'seated' } },
+    },
   }),
 }
