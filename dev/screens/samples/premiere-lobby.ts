@@ -34,6 +34,7 @@ const friendTicket: ParticipantTicket = {
   ...{ issuedAt: ticket.issuedAt, checkedInAt: null, seatedAt: null, slotLabel: ticket.startsAt },
   ...{ startsAt: ticket.startsAt, opensAt: ticket.opensAt, closesAt: ticket.closesAt },
 }
+const sheet = { scope: 'ticket', message: null, submitLabel: '验证并读取票券' } as const
 const gate = { ticket: friendTicket, message: null, isProven: true, busy: false }
 
 export default {
@@ -62,6 +63,15 @@ export default {
       issued: { ...gate, message: '还没有到检票时间' },
       'checked in': { ...gate, ticket: { ...friendTicket, state: 'checked_in' }, busy: true },
       seated: { ...gate, ticket: { ...friendTicket, state: 'seated' } },
+    },
+  }),
+  ParticipantOtpSheet: sampleOf(() => import('@/features/launch/lobby/ParticipantOtpSheet.vue'), {
+    route: 'pages/launch/conference-lobby',
+    states: {
+      phone: { ...sheet, phase: 'idle' },
+      failed: { ...sheet, phase: 'error', message: 'otp_provider_unavailable' },
+      code: { ...sheet, phase: 'awaitingCode', message: '网络异常，请稍后重试' },
+      loading: { ...sheet, phase: 'verifying' },
     },
   }),
 }
