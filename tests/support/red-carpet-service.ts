@@ -31,12 +31,25 @@ export async function openRedCarpet(
   if (!evening || !ticket) throw new Error('no ticket')
 
   const sent: string[] = []
+  const answering = new Set<Request>()
+  const answer = async (request: Request): Promise<Response> => {
+    answering.add(request)
+    try {
+      return await route(request, world)
+    } finally {
+      answering.delete(request)
+    }
+  }
   vi.stubGlobal('fetch', async (url: string, { method = 'GET', headers, body }: RequestInit = {}) => {
     if (url.startsWith('blob:')) return new Response(PHOTO)
     const { pathname } = new URL(url, 'http://localhost')
     sent.push(`${method} ${pathname.replace('/api/v1/premiere/red-carpet/', '')}`)
-    return around(pathname, () => route(new Request(`http://localhost${pathname}`, { method, headers, body }), world))
+    return around(pathname, () => answer(new Request(`http://localhost${pathname}`, { method, headers, body })))
   })
+  /** Forms are read outside the clock that a test has in its hands. */
+  const settle = async (): Promise<void> => {
+    for (let turn = 0; turn < 3 || answering.size > 0; turn += 1) await new Promise((resolve) => setImmediate(resolve))
+  }
   const context = { premiereId: evening.premiereId, ticketId: ticket.ticketId }
-  return { world, sent, signIn, context, jobs: photoJobsOf(world) }
+  return { sent, signIn, settle, context, jobs: photoJobsOf(world) }
 }
