@@ -2,13 +2,13 @@ import { createGenerationCore } from './generation-core'
 import {
   createGenerationState,
   isActive,
-  type PhotoSource,
   type RedCarpetGenerationOptions,
   type RedCarpetGenerationState,
 } from './generation-state'
 import { createJobCancelling, type PendingOrder } from './job-cancel'
 import { createJobPolling } from './job-polling'
 import { ANOTHER_JOB, createJobProbe, NOT_PROBED } from './job-probe'
+import { createPhotoChoice } from './photo-choice'
 import type { RedCarpetCapability } from './red-carpet-records'
 
 export type RedCarpetGenerationController = ReturnType<typeof createRedCarpetGenerationController>
@@ -58,41 +58,6 @@ export function createRedCarpetGenerationController(options: RedCarpetGeneration
     polling.restartCount()
     if (core.state().pollingExhausted) core.change({ pollingExhausted: false })
     await Promise.all([polling.poll(), probe.run()])
-  }
-
-  async function pick(source: PhotoSource): Promise<void> {
-    if (!core.hasOwner() || !core.isVisible()) return
-    const { phase, consent } = core.state()
-    if (!consent || phase === 'picking') return
-    if (isActive(core.state())) {
-      core.change({ message: '请先确认或取消当前任务，再重新选择照片' })
-      return
-    }
-    core.beginAction()
-    polling.stop()
-    picker.cancel()
-    core.change({ phase: 'picking', message: '' })
-    const isWanted = core.capture()
-    const picked = await picker.pick(source)
-    if (!isWanted()) return
-    if (picked.kind === 'cancelled') core.change({ phase })
-    else if (picked.kind === 'failed') core.change({ phase, message: picked.message })
-    else {
-      const { kind: _kind, ...photo } = picked
-      core.change({ phase: 'selected', photo, requestKey: null, job: null, message: '' })
-    }
-  }
-
-  function setConsent(consent: boolean): void {
-    if (!core.isCurrent() || !core.isVisible() || isActive(core.state())) return
-    const { phase, photo } = core.state()
-    if (consent || phase !== 'picking') {
-      core.change({ consent })
-      return
-    }
-    core.beginAction()
-    picker.cancel()
-    core.change({ consent, phase: photo ? 'selected' : 'idle' })
   }
 
   function canStart(): boolean {
@@ -181,7 +146,8 @@ export function createRedCarpetGenerationController(options: RedCarpetGeneration
       core.isCurrent()
       return core.state()
     },
-    ...{ loadCapability, refresh, pick, setConsent, start, reset, setVisible, invalidate, dispose },
+    ...createPhotoChoice(picker, core),
+    ...{ loadCapability, refresh, start, reset, setVisible, invalidate, dispose },
     leave: async (): Promise<void> => {
       if (core.isCurrent()) await cancelling.run(order)
     },
