@@ -37,3 +37,10 @@ export function createShareRuntime(): ShareRuntime {
     shareWithSystem: (card, onInvoked) => call(share?.shareWithSystem, card, onInvoked),
   }
 }
+
+/** Hands a picture on the phone to another app. */
+export async function sharePicture(path: string): Promise<void> {
+  const share = shellModule('share')?.shareWithSystem
+  if (!share) throw new Error('This phone can share no pictures')
+  await share({ type: 'image', imageUrl: path })
+}

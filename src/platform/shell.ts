@@ -234,7 +234,7 @@ export interface ShareModule {
   /** The apps that take shared cards, such as "weixin". */
   providers(): Promise<string[]>
   share(card: ShareCard & { provider: 'weixin'; scene: 'WXSceneSession' | 'WXSceneTimeline'; type: 0 }): Promise<void>
-  shareWithSystem(card: ShareCard & { type: 'text' }): Promise<void>
+  shareWithSystem(card: (ShareCard & { type: 'text' }) | { type: 'image'; imageUrl: string }): Promise<void>
 }
 
 export interface PictureChoice {

@@ -1,13 +1,14 @@
-// Draws the stage of a premiere, in a few seconds: node dev/artwork/premiere/render.mjs [curtain swag frame hall]
+// Draws the stage of a premiere, in a few seconds: node dev/artwork/premiere/render.mjs [curtain swag frame hall carpet]
 import { readFile, writeFile } from 'node:fs/promises'
 import { chromium } from 'playwright-core'
 
-const target = new URL('../../../public/static/premiere-ui/', import.meta.url)
+const target = new URL('../../../public/static/', import.meta.url)
 const PICTURES = {
   curtain: { width: 320, height: 560, quality: 0.72 },
   swag: { width: 900, height: 210, quality: 0.78 },
   frame: { width: 252, height: 252, quality: 0.86 },
   hall: { width: 540, height: 1080, quality: 0.8 },
+  carpet: { width: 540, height: 1080, quality: 0.76, path: 'launch/premiere-v3/carpet-world' },
 }
 
 const source = (name) => readFile(new URL(`${name}.glsl`, import.meta.url), 'utf8')
@@ -19,7 +20,8 @@ const page = await browser.newPage()
 const cloth = await source('cloth')
 for (const name of process.argv.length > 2 ? process.argv.slice(2) : Object.keys(PICTURES)) {
   const picture = await page.evaluate(draw, { ...PICTURES[name], fragment: cloth + (await source(name)) })
-  await writeFile(new URL(`${name}.webp`, target), Buffer.from(picture.split(',')[1], 'base64'))
+  const { path = `premiere-ui/${name}` } = PICTURES[name]
+  await writeFile(new URL(`${path}.webp`, target), Buffer.from(picture.split(',')[1], 'base64'))
 }
 await browser.close()
 

@@ -1,6 +1,7 @@
 import type { PremiereTicket } from '@/features/launch/tickets/entry-records'
 import type { ParticipantTicket } from '@/features/launch/tickets/participant-records'
-import { LONG_NAME } from '../sample-works'
+import type { RedCarpetGenerationState } from '@/features/launch/red-carpet/generation-state'
+import { LONG_NAME, sampleDrama, sampleStory } from '../sample-works'
 import { sampleOf } from '../screen-sample'
 
 const ticket: PremiereTicket = {
@@ -36,6 +37,21 @@ const friendTicket: ParticipantTicket = {
 }
 const sheet = { scope: 'ticket', message: null, submitLabel: '验证并读取票券' } as const
 const gate = { ticket: friendTicket, message: null, isProven: true, busy: false }
+
+const [left, right] = [sampleDrama.coverUrl ?? '', sampleStory.coverUrl ?? '']
+const shots = [left, right, left]
+const pictures = { portrait: left, look: left, shots: [left, '', ''] }
+const arrival = { role: 'audience', portrait: '', consent: false } as const
+const job: RedCarpetGenerationState['job'] = {
+  ...{ jobId: 'job-1', status: 'running', stage: 'front', look: { mediaId: 'look', url: left }, payer: 'platform' },
+  outputs: [{ mediaId: 'left', url: left, angle: 'left' }],
+  ...{ failureMessage: null, errorCode: null },
+}
+const generation = { phase: 'generating', job, photo: null, message: '', pollingExhausted: false } as const
+const carpet = {
+  route: 'pages/launch/conference-lobby',
+  shell: { bodyMode: 'overlay', insetTop: 'immersive' },
+} as const
 
 export default {
   ConferenceLobbyScreen: sampleOf(() => import('@/features/launch/lobby/ConferenceLobbyScreen.vue'), {
@@ -73,5 +89,42 @@ export default {
       code: { ...sheet, phase: 'awaitingCode', message: '网络异常，请稍后重试' },
       loading: { ...sheet, phase: 'verifying' },
     },
+  }),
+  CarpetArrival: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetArrival.vue'), {
+    ...carpet,
+    states: {
+      empty: arrival,
+      chosen: { ...arrival, portrait: left, source: 'album', consent: true },
+      refused: { ...arrival, consent: true, message: '照片格式不支持：请选择 JPG、PNG 或 WebP 图片。' },
+    },
+  }),
+  CarpetStyling: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetStyling.vue'), {
+    ...carpet,
+    states: {
+      working: { generation, step: 2, pictures },
+      failed: { generation: { ...generation, phase: 'failed', message: '照片无法处理' }, step: 1, pictures },
+      unknown: {
+        generation: { ...generation, phase: 'unknown', message: '生成结果正在核对，请勿重复提交' },
+        ...{ step: 0, pictures: { portrait: '', look: '', shots: ['', '', ''] } },
+      },
+    },
+  }),
+  CarpetWalk: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetWalk.vue'), {
+    ...carpet,
+    states: {
+      called: { state: { cueIndex: 2, capturedCount: 2, capturing: false }, pictures: { ...pictures, shots } },
+      taken: { state: { cueIndex: 0, capturedCount: 1, capturing: true }, pictures: { ...pictures, shots } },
+    },
+  }),
+  CarpetFinale: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetFinale.vue'), {
+    ...carpet,
+    states: {
+      ready: { line: `《${ticket.dramaTitle}》线上首映礼`, shots },
+      failed: { line: '我的红毯纪念照', shots: ['', '', ''], hasFailedPicture: true },
+    },
+  }),
+  CarpetPhotoViewer: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetPhotoViewer.vue'), {
+    ...carpet,
+    states: { ready: { shots, index: 1 } },
   }),
 }

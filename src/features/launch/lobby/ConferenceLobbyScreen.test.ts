@@ -54,3 +54,34 @@ it('leads on once it is known whether the premiere has opened, behind the curtai
   await screen.setProps({ busy: false })
   expect(screen.text()).not.toContain('正在进入放映厅…')
 })
+
+it('asks those on the red carpet once whether they want to finish their walk when the premiere opens', async () => {
+  const screen = open('walking', { openingKnown: true })
+  await vi.dynamicImportSettled()
+  expect(screen.text()).toContain('记者正在等待你的回眸')
+  const tap = (label: string) =>
+    screen
+      .findAll('button')
+      .find((button) => button.text() === label)
+      ?.trigger('click')
+  await screen.setProps({ started: true })
+  await tap('完成红毯时刻')
+  await screen.setProps({ openingKnown: false })
+  await screen.setProps({ openingKnown: true })
+  expect([screen.text().includes('首映礼已开场'), screen.emitted('walkComplete')]).toEqual([false, undefined])
+  await tap('跳过')
+  vi.advanceTimersByTime(900)
+  expect(screen.emitted('walkComplete')).toHaveLength(1)
+})
+
+it('leads from the question whether to join at once behind the curtain', async () => {
+  const screen = open('walking', { openingKnown: true })
+  await vi.dynamicImportSettled()
+  await screen.setProps({ started: true })
+  await screen
+    .findAll('button')
+    .find((button) => button.text() === '进入直播')
+    ?.trigger('click')
+  await vi.advanceTimersByTimeAsync(900)
+  expect(screen.emitted('walkComplete')).toHaveLength(1)
+})

@@ -4,8 +4,8 @@ import { decode } from '@/lib/decode'
 export const MAX_PHOTO_BYTES = 8_388_608
 export const CONSENT_VERSION = 'red-carpet-v1'
 
-const ANGLES = ['left', 'front', 'right'] as const
-export type RedCarpetAngle = (typeof ANGLES)[number]
+export const RED_CARPET_ANGLES = ['left', 'front', 'right'] as const
+export type RedCarpetAngle = (typeof RED_CARPET_ANGLES)[number]
 
 /** Taken as it is or not at all. */
 export const identifierText = v.pipe(
@@ -15,7 +15,7 @@ export const identifierText = v.pipe(
 )
 
 const mediaFields = { mediaId: identifierText, url: v.pipe(identifierText, v.regex(/^(https?:\/\/|\/(?!\/))/)) }
-const outputSchema = v.object({ ...mediaFields, angle: v.picklist(ANGLES) })
+const outputSchema = v.object({ ...mediaFields, angle: v.picklist(RED_CARPET_ANGLES) })
 
 export const redCarpetCapabilitySchema = v.object({
   enabled: v.boolean(),
@@ -33,7 +33,7 @@ export const redCarpetJobSchema = v.pipe(
     /** `unknown`: the server itself can't tell. */
     status: v.picklist(['uploading', 'queued', 'running', 'succeeded', 'failed', 'unknown', 'cancelled', 'expired']),
     /** What is being made: the styled portrait first, then the photo from each side. */
-    stage: v.picklist(['look', ...ANGLES, 'completed']),
+    stage: v.picklist(['look', ...RED_CARPET_ANGLES, 'completed']),
     look: v.nullable(v.object(mediaFields)),
     outputs: v.pipe(
       v.array(outputSchema),
@@ -45,7 +45,7 @@ export const redCarpetJobSchema = v.pipe(
   }),
   v.check(
     ({ status, stage, outputs }) =>
-      status !== 'succeeded' || (outputs.length === ANGLES.length && stage === 'completed'),
+      status !== 'succeeded' || (outputs.length === RED_CARPET_ANGLES.length && stage === 'completed'),
   ),
 )
 export type RedCarpetJob = v.InferOutput<typeof redCarpetJobSchema>
