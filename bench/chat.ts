@@ -18,6 +18,7 @@ async function measureTalk(context: BrowserContext, chat: string, rows: number, 
   await page.goto(`${chat}?phone=android&rows=${rows}`)
   await page.waitForFunction(() => window.chatProbe?.events.some(({ name }) => name === 'historyPositioned'))
   await page.waitForSelector('.page-stack:not(.is-changing)')
+  await page.evaluate(coverMouse)
   const times = await page.evaluate(
     async ([wanted, rounds, inOneGo]) => {
       const field = document.querySelector('textarea')
@@ -56,4 +57,10 @@ async function measureTalk(context: BrowserContext, chat: string, rows: number, 
   await page.close()
   // The fastest of many: whatever else the machine does only adds to it.
   return Math.min(...times)
+}
+
+/** After each change, a browser on a desk looks for what lies under its mouse, through all rows. A phone has none. */
+function coverMouse(): void {
+  const cover = document.body.appendChild(document.createElement('div'))
+  cover.style.cssText = 'position: fixed; z-index: 9999; inset: 0 auto auto 0; width: 4px; height: 4px'
 }
