@@ -1,3 +1,4 @@
+import { h, type Component, type FunctionalComponent } from 'vue'
 import type { PremiereTicket } from '@/features/launch/tickets/entry-records'
 import type { ParticipantTicket } from '@/features/launch/tickets/participant-records'
 import type { RedCarpetGenerationState } from '@/features/launch/red-carpet/generation-state'
@@ -53,6 +54,17 @@ const carpet = {
   shell: { bodyMode: 'overlay', insetTop: 'immersive' },
 } as const
 
+/** They never stand anywhere else. */
+const onCarpet =
+  <View extends Component>(load: () => Promise<{ default: View }>) =>
+  async () => {
+    const { default: stage } = await import('@/features/launch/red-carpet/screens/CarpetStage.vue')
+    const { default: view } = await load()
+    const shown: FunctionalComponent = (_, { attrs }) =>
+      h(stage, { step: '第 3/5 步 · 匹配红毯造型' }, () => h(view, attrs))
+    return { default: Object.assign(shown, { inheritAttrs: false }) as Component as View }
+  }
+
 export default {
   ConferenceLobbyScreen: sampleOf(() => import('@/features/launch/lobby/ConferenceLobbyScreen.vue'), {
     route: 'pages/launch/conference-lobby',
@@ -90,41 +102,56 @@ export default {
       loading: { ...sheet, phase: 'verifying' },
     },
   }),
-  CarpetArrival: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetArrival.vue'), {
-    ...carpet,
-    states: {
-      empty: arrival,
-      chosen: { ...arrival, portrait: left, source: 'album', consent: true },
-      refused: { ...arrival, consent: true, message: '照片格式不支持：请选择 JPG、PNG 或 WebP 图片。' },
-    },
-  }),
-  CarpetStyling: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetStyling.vue'), {
-    ...carpet,
-    states: {
-      working: { generation, step: 2, pictures },
-      failed: { generation: { ...generation, phase: 'failed', message: '照片无法处理' }, step: 1, pictures },
-      unknown: {
-        generation: { ...generation, phase: 'unknown', message: '生成结果正在核对，请勿重复提交' },
-        ...{ step: 0, pictures: { portrait: '', look: '', shots: ['', '', ''] } },
+  CarpetArrival: sampleOf(
+    onCarpet(() => import('@/features/launch/red-carpet/screens/CarpetArrival.vue')),
+    {
+      ...carpet,
+      states: {
+        empty: arrival,
+        chosen: { ...arrival, portrait: left, source: 'album', consent: true },
+        refused: { ...arrival, consent: true, message: '照片格式不支持：请选择 JPG、PNG 或 WebP 图片。' },
       },
     },
-  }),
-  CarpetWalk: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetWalk.vue'), {
-    ...carpet,
-    states: {
-      called: { state: { cueIndex: 2, capturedCount: 2, capturing: false }, pictures: { ...pictures, shots } },
-      taken: { state: { cueIndex: 0, capturedCount: 1, capturing: true }, pictures: { ...pictures, shots } },
+  ),
+  CarpetStyling: sampleOf(
+    onCarpet(() => import('@/features/launch/red-carpet/screens/CarpetStyling.vue')),
+    {
+      ...carpet,
+      states: {
+        working: { generation, step: 2, pictures },
+        failed: { generation: { ...generation, phase: 'failed', message: '照片无法处理' }, step: 1, pictures },
+        unknown: {
+          generation: { ...generation, phase: 'unknown', message: '生成结果正在核对，请勿重复提交' },
+          ...{ step: 0, pictures: { portrait: '', look: '', shots: ['', '', ''] } },
+        },
+      },
     },
-  }),
-  CarpetFinale: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetFinale.vue'), {
-    ...carpet,
-    states: {
-      ready: { line: `《${ticket.dramaTitle}》线上首映礼`, shots },
-      failed: { line: '我的红毯纪念照', shots: ['', '', ''], hasFailedPicture: true },
+  ),
+  CarpetWalk: sampleOf(
+    onCarpet(() => import('@/features/launch/red-carpet/screens/CarpetWalk.vue')),
+    {
+      ...carpet,
+      states: {
+        called: { state: { cueIndex: 2, capturedCount: 2, capturing: false }, pictures: { ...pictures, shots } },
+        taken: { state: { cueIndex: 0, capturedCount: 1, capturing: true }, pictures: { ...pictures, shots } },
+      },
     },
-  }),
-  CarpetPhotoViewer: sampleOf(() => import('@/features/launch/red-carpet/screens/CarpetPhotoViewer.vue'), {
-    ...carpet,
-    states: { ready: { shots, index: 1 } },
-  }),
+  ),
+  CarpetFinale: sampleOf(
+    onCarpet(() => import('@/features/launch/red-carpet/screens/CarpetFinale.vue')),
+    {
+      ...carpet,
+      states: {
+        ready: { line: `《${ticket.dramaTitle}》线上首映礼`, shots },
+        failed: { line: '我的红毯纪念照', shots: ['', '', ''], hasFailedPicture: true },
+      },
+    },
+  ),
+  CarpetPhotoViewer: sampleOf(
+    onCarpet(() => import('@/features/launch/red-carpet/screens/CarpetPhotoViewer.vue')),
+    {
+      ...carpet,
+      states: { ready: { shots, index: 1 } },
+    },
+  ),
 }
