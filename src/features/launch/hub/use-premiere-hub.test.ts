@@ -115,6 +115,20 @@ it('shows a tab that was seen before without asking, and another one empty at fi
   expect([shown(hub), asked]).toEqual([['soon'], ['auto', 'ended']])
 })
 
+it('still asks at the next change after another tab was chosen while it was asking', async () => {
+  const hub = await open()
+  hub.selectTicketTab('ended')
+  await vi.advanceTimersByTimeAsync(500)
+  hub.hide()
+  server.isHanging = true
+  hub.show()
+  await vi.advanceTimersByTimeAsync(100)
+  hub.selectTicketTab('pending')
+  expect(shown(hub)).toEqual(['soon'])
+  await vi.advanceTimersByTimeAsync(90_000)
+  expect([shown(hub), asked.at(-1)]).toEqual([[], 'pending'])
+})
+
 it('says that it could not read, with a toast where something stands', async () => {
   server.isDown = true
   const hub = await open()

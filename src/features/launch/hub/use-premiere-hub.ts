@@ -160,6 +160,8 @@ export function usePremiereHub() {
     if (!session) return
     applyExpiry()
     if (isBusy()) return
+    // The tickets may change before the answer comes, or it is dropped for another tab.
+    schedule(HUB_REFRESH_INTERVAL_MS)
     const isKnown = state.isLoaded || state.sections.tickets.tabSummary
     const wantedTab = tab ?? (isKnown ? state.ticketTab : 'auto')
     const isCurrent = capture()
@@ -287,7 +289,7 @@ export function usePremiereHub() {
     ...toRefs(state),
     phase,
     snapshot,
-    hasMore: computed(() => !state.isLoaded || state.sections.tickets.hasMore),
+    hasMore: computed(() => state.sections.tickets.hasMore),
     total: computed(() => state.sections.tickets.total),
     refresh,
     loadMore,
