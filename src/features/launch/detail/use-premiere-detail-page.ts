@@ -1,5 +1,6 @@
 import { onScopeDispose, shallowRef } from 'vue'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { getAccountState } from '@/features/account/account-state'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { createLatestRequestRunner } from '@/lib/latest-request'
@@ -29,8 +30,9 @@ export function usePremiereDetailPage() {
   const sharing = useNativeSharePanel()
   let generation = 0
 
+  // A renewed session is still the same person's.
   onScopeDispose(
-    subscribeSessionChanges(() => {
+    getAccountState().subscribe(() => {
       generation += 1
       presentation.value = null
     }),

@@ -1,5 +1,6 @@
 import { onScopeDispose, shallowRef } from 'vue'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { getAccountState } from '@/features/account/account-state'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import { loadPremiereDramaDetail } from '../detail/premiere-presentation'
 
@@ -13,7 +14,8 @@ export function usePremiereCovers() {
   let waiting: string[] = []
   let running = 0
 
-  const stopListening = subscribeSessionChanges(() => {
+  // A renewed session is still the same person's.
+  const stopListening = getAccountState().subscribe(() => {
     covers.value = {}
     asked.clear()
     waiting = []

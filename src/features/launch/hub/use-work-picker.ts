@@ -1,6 +1,6 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { CONFERENCE_APPLY_ROUTE, pendingLaunchTarget } from '@/features/account/sign-in/pending-launch-target'
 import { loadMyDramas } from '@/features/create/publishing/dramas/my-works'
@@ -30,8 +30,9 @@ export function useWorkPicker(eligible: () => readonly EligibleDrama[]) {
   const isOpen = shallowRef(false)
   const metadata = shallowRef<Readonly<Record<string, PickerFacts>>>({})
 
+  // A renewed session is still the same person's.
   onScopeDispose(
-    subscribeSessionChanges(() => {
+    getAccountState().subscribe(() => {
       isOpen.value = false
       metadata.value = {}
     }),
