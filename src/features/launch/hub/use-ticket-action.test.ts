@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { pageNavigator } from '@/platform/page-host/host'
 import { openHall } from '../../../../tests/support/premiere-hall'
 import { takeLobbyHandoff, takePreloadedTheaterEntry } from './entry-handoffs'
@@ -78,4 +80,16 @@ it('checks in once, though the answer was lost', async () => {
   expect([opened, action.actionMessage.value]).toEqual([[], '检票失败，请稍后重试'])
   await tap()
   expect([opened, ticket.revision]).toEqual([['/pages/launch/conference-lobby'], 2])
+})
+
+it('doubts no ticket because its check-in was refused', async () => {
+  const { tap, action } = await openTab({ inSeconds: 600 })
+  const request = vi.mocked(getConsumerApiClient().request)
+  const send = request.getMockImplementation()
+  request.mockImplementation(async (path, options) => {
+    if (!send || path.endsWith('/check-in')) throw new ApiClientError('forbidden', '', { status: 403 })
+    return send(path, options)
+  })
+  await tap()
+  expect(action.actionMessage.value).toBe('检票失败，请稍后重试')
 })

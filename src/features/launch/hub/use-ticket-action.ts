@@ -64,11 +64,15 @@ export function useTicketAction(onTicketChanged: () => void) {
     const isHere = () => isViewer() && topPage()?.id === from
     const visit = { premiereId, ticketId }
 
-    async function expectAnswer<T>(asking: Promise<LaunchResult<T>>, otherwise: string): Promise<T> {
+    async function expectAnswer<T>(
+      asking: Promise<LaunchResult<T>>,
+      otherwise: string,
+      withoutAccess = otherwise,
+    ): Promise<T> {
       const result = await asking
       if (!isHere()) throw new RoadEnd()
       if (result.ok) return result.data
-      throw new RoadEnd(result.kind === 'access' ? NO_TICKET : otherwise)
+      throw new RoadEnd(result.kind === 'access' ? withoutAccess : otherwise)
     }
 
     async function command(
@@ -88,7 +92,7 @@ export function useTicketAction(onTicketChanged: () => void) {
     }
 
     const idempotencyKey = premiereEntryKey(premiereId, ticketId)
-    const entry = await expectAnswer(preparePremiereEntry({ ...visit, idempotencyKey }), NOT_PREPARED)
+    const entry = await expectAnswer(preparePremiereEntry({ ...visit, idempotencyKey }), NOT_PREPARED, NO_TICKET)
     if (entry.entryAction !== 'check_in' && entry.entryAction !== 'enter') return tellChange(entry)
     let ticket = await expectAnswer(fetchPremiereTicketRecord(visit), NOT_PREPARED)
     const isCheckIn = entry.entryAction === 'check_in'
