@@ -2,6 +2,7 @@ import type { premiereHubSchema } from '@/features/launch/hub/premiere-hub-recor
 import { TICKET_TABS, ticketTabOf, type TicketTab } from '@/features/launch/hub/premiere-hub-records'
 import { dramas } from '../catalogue/dramas'
 import { ownerIdOf } from '../catalogue/works'
+import { dramaAssetIdOf } from '../creation/dramas/finished-drama'
 import type { Person } from '../people'
 import type { Reply } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
@@ -95,7 +96,7 @@ function describeHub({ world, url }: Call, account: Person): Hub {
       eligible: all(
         dramas
           .filter((drama) => ownerIdOf(drama) === account.userId)
-          .map(({ releaseId, title }) => ({ dramaId: releaseId, title })),
+          .map((drama) => ({ dramaId: dramaAssetIdOf(drama), title: drama.title })),
       ),
       applications: all([]),
       scheduled: all(
