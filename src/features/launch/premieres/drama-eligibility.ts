@@ -1,0 +1,38 @@
+import * as v from 'valibot'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { decodeOrNull } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
+import { launchFailure, strictText, type LaunchResult } from '../wire-rules'
+
+const eligibilitySchema = v.strictObject({
+  dramaId: strictText,
+  title: strictText,
+  eligible: v.boolean(),
+  eligibilityState: v.picklist(['eligible', 'drama_not_eligible', 'release_mode_locked', 'drama_premiere_active']),
+  hasActivePremiere: v.boolean(),
+  /** It is published by itself at a set time. */
+  directPublishScheduled: v.boolean(),
+})
+export type DramaPremiereEligibility = Readonly<v.InferOutput<typeof eligibilitySchema>>
+
+/** Whether a drama may have a premiere now. */
+export async function fetchDramaEligibility(
+  dramaId: string,
+  { signal }: { signal?: AbortSignal } = {},
+): Promise<LaunchResult<DramaPremiereEligibility>> {
+  if (!dramaId || dramaId !== dramaId.trim()) return launchFailure('invalid', 'drama_id_invalid')
+  try {
+    const path = `/api/v1/dramas/${encodeURIComponent(dramaId)}/premiere-eligibility`
+    const { data } = await getConsumerApiClient().request(path, { responseMode: 'raw', signal })
+    const eligibility = decodeOrNull(eligibilitySchema, data)
+    if (eligibility?.dramaId !== dramaId) return launchFailure('decode', 'eligibility_decode_failed')
+    return { ok: true, data: eligibility }
+  } catch (error) {
+    const { code, name } = isObjectRecord(error) ? error : {}
+    const isAborted = code === 'aborted' || name === 'AbortError'
+    return launchFailure(
+      isAborted ? 'aborted' : 'network',
+      error instanceof Error ? error.message : 'hub_request_failed',
+    )
+  }
+}
