@@ -30,7 +30,8 @@ it('tears a checked invitation once it was read, and waits while nobody looks', 
   await screen.setProps({ active: false })
   vi.advanceTimersByTime(60_000)
   expect(screen.emitted('tear')).toBeUndefined()
-  await screen.setProps({ active: true })
+  // Whoever comes back has their ticket read anew.
+  await screen.setProps({ active: true, ticket: { ...ticket } })
   vi.advanceTimersByTime(1500)
   expect(screen.emitted('tear')).toHaveLength(1)
 })
@@ -53,6 +54,14 @@ it('leads on once it is known whether the premiere has opened, behind the curtai
   expect(screen.text()).toContain('正在进入放映厅…')
   await screen.setProps({ busy: false })
   expect(screen.text()).not.toContain('正在进入放映厅…')
+})
+
+it('opens the curtain again for somebody who goes back while it is drawn', async () => {
+  const screen = open('walking', { openingKnown: true, started: true })
+  vi.advanceTimersByTime(500)
+  await screen.setProps(at('lobby'))
+  vi.advanceTimersByTime(5000)
+  expect([screen.text().includes('正在进入放映厅…'), screen.emitted('walkComplete')]).toEqual([false, undefined])
 })
 
 it('asks those on the red carpet once whether they want to finish their walk when the premiere opens', async () => {
