@@ -19,6 +19,7 @@ it.each<[Partial<PremiereTicket>, Partial<ReturnType<typeof invitationTexts>>]>(
     { dramaTitle: '《伞下》', slotLabel: '2026-06-18T12:00:00Z' },
     { title: '《伞下》', date: '2026.06.18 20:00' },
   ],
+  [{ dramaTitle: '《雨》和《夜》' }, { title: '《雨》和《夜》' }],
   [{ dramaTitle: '字'.repeat(25) }, { title: `《${'字'.repeat(19)}…》`, isLong: true }],
   [
     { dramaTitle: ' ', opensAt: '' },

@@ -1,6 +1,6 @@
 import { codePointLength, cutToCodePoints } from '@/lib/code-points'
 import { formatPremiereTime } from '@/lib/date-time'
-import { titleWithoutMarks } from '@/lib/work-title'
+import { titleInMarks, titleWithoutMarks } from '@/lib/work-title'
 import type { PremiereTicket } from '../tickets/entry-records'
 
 const LONGEST_TITLE = 20
@@ -11,7 +11,7 @@ export function invitationTexts(ticket: PremiereTicket, creatorName = '') {
   const name = titleWithoutMarks(ticket.dramaTitle)
   const length = codePointLength(name)
   const cut = length > LONGEST_TITLE ? `${cutToCodePoints(name, LONGEST_TITLE - 1)}…` : name
-  const title = cut ? `《${cut}》` : '首映礼邀请函'
+  const title = cut ? titleInMarks(cut) : '首映礼邀请函'
   const role = ticket.source === 'assist' ? '亲友团' : '观众'
   return {
     title,
