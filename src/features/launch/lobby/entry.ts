@@ -33,6 +33,8 @@ type Outcome = (facts: LobbyFacts) => LobbyFacts
 
 const ASK_AGAIN_MS = 3000
 const LONGEST_RETURN_MS = 1000
+/** A timer that is set for longer goes off at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 export const blockedWith = (message: string): LobbyFacts => ({ ...firstLobbyFacts(), notBeforeMs: Infinity, message })
 
@@ -144,7 +146,7 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
     running?.stop.abort()
     const waitMs = next.atMs - monotonicNowMs()
     if (waitMs <= 0) start(next.ask)
-    else if (Number.isFinite(waitMs)) timer = setTimeout(decide, waitMs)
+    else if (Number.isFinite(waitMs)) timer = setTimeout(decide, Math.min(waitMs, LONGEST_TIMER_MS))
   }
 
   function start(ask: LobbyAsk): void {

@@ -67,3 +67,16 @@ it.each(seedsOr([5, 12, 31, 77]))(
     expect(vi.getTimerCount()).toBe(0)
   },
 )
+
+it('rests while the doors stay closed for weeks', async () => {
+  const { evening, ticket } = await openHall({ inSeconds: 40 * 86_400 })
+  const lobby = useConferenceLobby()
+  lobby.load(evening.premiereId, ticket.ticketId)
+  lobby.setActive(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(lobby.message.value).toContain('还没到检票时间')
+  const setTimer = vi.spyOn(globalThis, 'setTimeout')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(setTimer.mock.calls.length).toBeLessThan(10)
+  lobby.dispose()
+})
