@@ -79,9 +79,9 @@ const PHASES: Record<RedCarpetJob['status'], RedCarpetGenerationState['phase']> 
   ...{ succeeded: 'succeeded', failed: 'failed', expired: 'failed', cancelled: 'cancelled', unknown: 'unknown' },
 }
 
-/** The state with what was heard of its job. An end that is known stays, whatever comes late. */
+/** The state with what was heard of its job. An end that is known stays, whatever comes late; only its pictures may move. */
 export function withJob(state: RedCarpetGenerationState, job: RedCarpetJob): RedCarpetGenerationState {
-  if (state.job && isFinalJob(state.job)) return state
+  if (state.job && isFinalJob(state.job) && job.status !== state.job.status) return state
   const phase = PHASES[job.status]
   const message = phase === 'unknown' ? '生成结果正在核对，请勿重复提交' : (job.failureMessage ?? '')
   return { ...state, job, phase, message, pollingExhausted: false }

@@ -102,6 +102,26 @@ it('does not bring back photos that were put aside', async () => {
   expect(controller.getState()).toMatchObject({ phase: 'idle', job: null })
 })
 
+it('takes new addresses for finished photos that are loaded anew', async () => {
+  let isMoved = false
+  const read: typeof redCarpetClient.read = async (jobId) => {
+    const answer = await redCarpetClient.read(jobId)
+    if (!answer.ok || !isMoved) return answer
+    const outputs = answer.data.outputs.map((output) => ({ ...output, url: 'https://media.test/new' }))
+    return { ok: true, data: { ...answer.data, outputs } }
+  }
+  const { controller, choose, wait } = await openCarpet({ api: { ...redCarpetClient, read } })
+  await choose()
+  await controller.start()
+  await wait(16)
+  isMoved = true
+  await controller.refresh()
+  expect(controller.getState()).toMatchObject({
+    phase: 'succeeded',
+    job: { outputs: Array.from({ length: 3 }, () => ({ url: 'https://media.test/new' })) },
+  })
+})
+
 it('lets somebody begin again whose order never arrived', async () => {
   const { controller, choose, lost, jobs } = await openCarpet()
   await choose()

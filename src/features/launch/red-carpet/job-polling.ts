@@ -41,7 +41,9 @@ export function createJobPolling(
   }
 
   async function poll(): Promise<void> {
-    if (!core.isCurrent() || !core.isVisible() || !isActive(core.state())) return
+    if (!core.isCurrent() || !core.isVisible()) return
+    // Finished photos are asked for, too: their addresses may have run out.
+    if (!isActive(core.state()) && core.state().phase !== 'succeeded') return
     const { job, requestKey } = core.state()
     if (isAsking) {
       isWantedAgain = true
