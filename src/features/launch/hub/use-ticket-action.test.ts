@@ -93,3 +93,10 @@ it('doubts no ticket because its check-in was refused', async () => {
   await tap()
   expect(action.actionMessage.value).toBe('检票失败，请稍后重试')
 })
+
+it('says so when the lobby does not open', async () => {
+  const { tap, action } = await openTab({ inSeconds: 600 })
+  vi.mocked(pageNavigator.run).mockResolvedValue({ ok: false, reason: 'failed' })
+  await tap()
+  expect(action.actionMessage.value).toBe('票券准备失败，请稍后重试')
+})

@@ -99,8 +99,9 @@ export function useTicketAction(onTicketChanged: () => void) {
     if (isCheckIn && ticket.state === 'issued') ticket = await command('check-in', ticket, '检票失败，请稍后重试')
     if (isCheckIn || entry.premiereState === 'scheduled') {
       leaveLobbyHandoff({ ...visit, ticket, phase: 'lobby', isCurrent: isViewer })
-      await openLaunchTarget({ kind: 'conference-lobby', ...visit })
-      return
+      const { ok } = await openLaunchTarget({ kind: 'conference-lobby', ...visit })
+      if (ok) return
+      throw new RoadEnd(NOT_PREPARED)
     }
     if (ticket.state !== 'seated') ticket = await command('seat', ticket, '落座失败，请稍后重试')
     const preload = await preloadPremiereTheater({ ...visit, ticket, isCurrent: isViewer })

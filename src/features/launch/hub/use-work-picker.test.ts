@@ -1,4 +1,4 @@
-import { effectScope } from 'vue'
+import { effectScope, type EffectScope } from 'vue'
 import { afterEach, expect, it } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
@@ -6,7 +6,7 @@ import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/sup
 import { useWorkPicker } from './use-work-picker'
 
 let app: AccountApp
-const scope = effectScope()
+let scope: EffectScope
 afterEach(() => {
   scope.stop()
   app.close()
@@ -14,6 +14,7 @@ afterEach(() => {
 
 it('stays open while the session is renewed, and closes when its owner signs out', () => {
   app = openAccountApp()
+  scope = effectScope()
   signInAs('chenmo')
   getAccountState().login('chenmo')
   const picker = scope.run(() => useWorkPicker(() => []))
