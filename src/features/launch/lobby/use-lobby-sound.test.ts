@@ -2,10 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import { useLobbySound } from './use-lobby-sound'
 
-const { player } = vi.hoisted(() => ({
-  player: { start: vi.fn(), pause: vi.fn(), setCrowdVolume: vi.fn(), destroy: vi.fn() },
-}))
-vi.mock(import('./lobby-music-player'), async (load) => ({ ...(await load()), createLobbyMusicPlayer: () => player }))
+const player = { start: vi.fn(), pause: vi.fn(), setCrowdVolume: vi.fn(), destroy: vi.fn() }
 
 beforeEach(() => {
   vi.clearAllMocks()
@@ -20,6 +17,7 @@ it('begins by itself after three seconds that somebody looks at, and goes on aft
     useLobbySound(
       () => isHeard.value,
       () => true,
+      () => player,
     ),
   )
   const look = async (looks: boolean) => {

@@ -6,7 +6,11 @@ import { createLobbyMusicPlayer, LOBBY_MUSIC_TRACKS, QUIET_CROWD_PERCENT } from 
 export type LobbySound = ReturnType<typeof useLobbySound>
 
 /** The sound of the hall. It pauses while `isHeard` is false, and goes on where somebody had turned it on. */
-export function useLobbySound(isHeard: () => boolean, offersSound: () => boolean) {
+export function useLobbySound(
+  isHeard: () => boolean,
+  offersSound: () => boolean,
+  createPlayer = createLobbyMusicPlayer,
+) {
   const state = reactive({
     isPlaying: false,
     isWanted: false,
@@ -16,7 +20,7 @@ export function useLobbySound(isHeard: () => boolean, offersSound: () => boolean
     crowdPercent: QUIET_CROWD_PERCENT,
     trackTitle: LOBBY_MUSIC_TRACKS[0].title as string,
   })
-  const player = createLobbyMusicPlayer({
+  const player = createPlayer({
     createSound: createMixedSound,
     onPlaying: (isPlaying) => (state.isPlaying = isPlaying),
     onTrack: (title) => (state.trackTitle = title),
