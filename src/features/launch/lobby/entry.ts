@@ -104,7 +104,7 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
       return (now) => (now.ticket ? takeTicket(now, { ...now.ticket, ...ticket }) : now)
     }
     const isRefused = !result.ok && !isUnanswered(result)
-    const text = '落座失败，请稍后重试'
+    const text = result.ok ? '落座结果不匹配' : '落座失败，请稍后重试'
     return isRefused ? refusedWith(readable(result, text)) : (now) => ({ ...now, wantsIn: false, message: text })
   }
 
