@@ -9,9 +9,10 @@ beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse('2026-12-24T12:00:00Z') })
   vi.spyOn(console, 'warn').mockReturnValue()
 })
+// A spy on the posed timers would bring them back.
 afterEach(() => {
-  vi.useRealTimers()
   vi.restoreAllMocks()
+  vi.useRealTimers()
 })
 
 it.each(seedsOr([5, 12, 31, 77]))(
