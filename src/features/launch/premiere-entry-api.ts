@@ -17,7 +17,15 @@ import {
   type TicketLocator,
   type TicketOperation,
 } from './tickets/entry-records'
-import { launchFailure, parseStrictId, parseStrictText, type LaunchFailureKind, type LaunchResult } from './wire-rules'
+import {
+  isAbortedRequest,
+  launchFailure,
+  parseStrictId,
+  parseStrictText,
+  premierePath,
+  type LaunchFailureKind,
+  type LaunchResult,
+} from './wire-rules'
 
 interface Abortable {
   signal?: AbortSignal
@@ -25,9 +33,6 @@ interface Abortable {
 type TicketRequest = TicketLocator & Abortable
 /** The key stays the same until the command has succeeded, so that it takes effect once. */
 type TicketCommand = TicketRequest & { idempotencyKey: string }
-
-const pathOf = (premiereId: string, rest: string): string =>
-  `/api/v1/premieres/${encodeURIComponent(premiereId)}/${rest}`
 
 const isLocator = ({ premiereId, ticketId }: TicketLocator): boolean =>
   parseStrictId(premiereId) !== null && parseStrictId(ticketId) !== null
@@ -51,7 +56,7 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
   async function runTicketCommand(operation: TicketOperation, command: TicketCommand) {
     if (!isCommand(command)) return refusedLocator()
     return answer('premiere_ticket_command_decode_failed', async () => {
-      const { data } = await post(pathOf(command.premiereId, `ticket/${COMMAND_PATHS[operation]}`), command)
+      const { data } = await post(premierePath(command.premiereId, `ticket/${COMMAND_PATHS[operation]}`), command)
       const result = decodeOrNull(ticketCommandSchema, data)
       const isAsked = result?.commandReceipt.operation === operation && isSameTicket(result.ticket, command)
       return isAsked ? result : null
@@ -62,7 +67,7 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
     async preparePremiereEntry(command: TicketCommand): Promise<LaunchResult<PremiereEntry>> {
       if (!isCommand(command)) return refusedLocator()
       return answer('premiere_entry_decode_failed', async () => {
-        const { data } = await post(pathOf(command.premiereId, 'ticket/entry'), command, { responseMode: 'raw' })
+        const { data } = await post(premierePath(command.premiereId, 'ticket/entry'), command, { responseMode: 'raw' })
         return ifSame(decodeOrNull(premiereEntrySchema, data), command)
       })
     },
@@ -73,7 +78,10 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
       const { premiereId, signal } = request
       if (parseStrictId(premiereId) === null) return launchFailure('invalid', 'premiere_id_invalid')
       return answer('premiere_detail_decode_failed', async () => {
-        const { data } = await client.request(pathOf(premiereId, 'public-detail'), { responseMode: 'raw', signal })
+        const { data } = await client.request(premierePath(premiereId, 'public-detail'), {
+          responseMode: 'raw',
+          signal,
+        })
         const detail = decodeOrNull(publicDetailSchema, data)
         return detail?.premiereId === premiereId ? detail : null
       })
@@ -83,7 +91,7 @@ export function createPremiereEntryClient(client: Pick<RequestClient, 'request'>
       if (!isLocator(request)) return refusedLocator()
       const { premiereId, ticketId, signal } = request
       return answer('premiere_ticket_decode_failed', async () => {
-        const path = withQuery(pathOf(premiereId, 'ticket'), { ticketId })
+        const path = withQuery(premierePath(premiereId, 'ticket'), { ticketId })
         const { data, requestId, headers } = await client.request(path, { signal })
         const ticket = ifSame(decodeOrNull(ticketSchema, data), request)
         const correlationId = parseStrictId(requestId)
@@ -120,7 +128,7 @@ async function answer<T>(unreadable: string, ask: () => Promise<T | null>): Prom
 const NO_TICKET_CODES = ['ticket_access_unavailable', 'ticket_not_found', 'premiere_not_found']
 
 function failureOf(error: unknown) {
-  const { status, code, serverCode, name } = isObjectRecord(error) ? error : {}
+  const { status, serverCode } = isObjectRecord(error) ? error : {}
   const tell = (kind: LaunchFailureKind, message: string) => ({
     ...launchFailure(kind, message),
     ...(typeof status === 'number' && { status }),
@@ -128,8 +136,9 @@ function failureOf(error: unknown) {
   if (NO_TICKET_CODES.includes(String(serverCode)) || status === 403 || status === 404) {
     return tell('access', '暂无本场有效观礼票')
   }
-  const isAborted = code === 'aborted' || name === 'AbortError'
-  return isAborted ? tell('aborted', 'premiere_request_aborted') : tell('network', 'premiere_request_failed')
+  return isAbortedRequest(error)
+    ? tell('aborted', 'premiere_request_aborted')
+    : tell('network', 'premiere_request_failed')
 }
 
 /** A name that can't be read never costs the ticket. */

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { isStrictInstant } from '@/lib/date-time'
 import { decodeOrNull } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
 import type { Result } from '@/lib/result'
 import { exactStringOrNull, safeIdOrNull } from './live/live-command-values'
 
@@ -19,6 +20,16 @@ export type LaunchFailureKind = 'invalid' | 'decode' | 'network' | 'aborted' | '
 export type LaunchResult<T> = Result<T, LaunchFailureKind>
 
 export const launchFailure = (kind: LaunchFailureKind, message: string) => ({ ok: false as const, kind, message })
+
+/** Of the server's calls about one premiere. */
+export const premierePath = (premiereId: string, rest: string): string =>
+  `/api/v1/premieres/${encodeURIComponent(premiereId)}/${rest}`
+
+/** Whoever asked has given it up, or somebody else is signed in by now. */
+export function isAbortedRequest(error: unknown): boolean {
+  const { code, name } = isObjectRecord(error) ? error : {}
+  return code === 'aborted' || name === 'AbortError'
+}
 
 const isPlainText = (text: string): boolean => exactStringOrNull(text) !== null
 const isPlainId = (text: string): boolean => safeIdOrNull(text) !== null

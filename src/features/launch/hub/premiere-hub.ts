@@ -1,7 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
-import { launchFailure, type LaunchResult } from '../wire-rules'
+import { isAbortedRequest, launchFailure, type LaunchResult } from '../wire-rules'
 import {
   decodePremiereHub,
   hubCursorSchema,
@@ -39,9 +38,7 @@ export async function fetchPremiereHub(request: PremiereHubRequest = {}): Promis
   }
 }
 
-function toHubFailure(error: unknown) {
-  const { code, name } = isObjectRecord(error) ? error : {}
-  const isAborted = code === 'aborted' || name === 'AbortError'
+export function toHubFailure(error: unknown) {
   const message = error instanceof Error ? error.message : ''
-  return launchFailure(isAborted ? 'aborted' : 'network', message || 'hub_request_failed')
+  return launchFailure(isAbortedRequest(error) ? 'aborted' : 'network', message || 'hub_request_failed')
 }

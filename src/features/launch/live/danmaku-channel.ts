@@ -3,6 +3,7 @@ import type { RequestClient } from '@/api/request-client'
 import { createDanmakuLaneAllocator } from '@/features/consume/danmaku/danmaku-lanes'
 import type { ActiveDanmaku } from '@/features/consume/danmaku/danmaku-screen'
 import { decodeAt } from '@/lib/decode-at'
+import { premierePath } from '../wire-rules'
 import {
   decodePremiereDanmakuEvent,
   premiereDanmakuReceiptSchema,
@@ -22,7 +23,7 @@ export interface PremiereDanmakuMessage {
 export function createPremiereDanmakuSend(client?: Pick<RequestClient, 'request'>) {
   return async ({ premiereId, ...message }: PremiereDanmakuMessage): Promise<PremiereDanmakuReceipt> => {
     if (!premiereId.trim()) throw new Error('premiere danmaku send requires premiereId')
-    const path = `/api/v1/premieres/${encodeURIComponent(premiereId)}/danmaku`
+    const path = premierePath(premiereId, 'danmaku')
     const init = { method: 'POST', body: JSON.stringify(message) }
     const { data } = await (client ?? (await loadConsumerApiClient())).request(path, init)
     return decodeAt('premiere danmaku receipt', premiereDanmakuReceiptSchema, data)

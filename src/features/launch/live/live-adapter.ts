@@ -13,6 +13,7 @@ import {
 import { startEventPolling } from './event-polling'
 import { startEventStream } from './event-stream'
 import { decodeLiveSnapshot, decodeStageAudio, type PremiereLiveSnapshot, type StageAudio } from './live-decode'
+import { premierePath } from '../wire-rules'
 import type { EventCursor } from './live-session'
 import { decodeMediaSource, type ProgramMediaIdentity, type ProgramMediaSource } from './media-source-decode'
 import { decodeProgram, PLAYABLE_ITEM_TYPES, type ProgramItem } from './program-decode'
@@ -43,8 +44,6 @@ export interface LiveAdapterOptions {
 }
 
 const STAGE_READ = { method: 'GET', headers: { 'X-LUMO-Premiere-Stage': 'true' } }
-const pathOf = (premiereId: string, rest: string): string =>
-  `/api/v1/premieres/${encodeURIComponent(premiereId)}/${rest}`
 
 const eventCursorQuery = ({ streamId, afterSequence, cursorScope }: EventCursor) => ({
   streamId,
@@ -100,14 +99,14 @@ export function createPremiereLiveHttpAdapter(options: LiveAdapterOptions = {}):
 
     async fetchSnapshot(premiereId) {
       const sentAtMs = monotonicNowMs()
-      const snapshot = decodeLiveSnapshot(await request(pathOf(premiereId, 'live-snapshot'), STAGE_READ))
+      const snapshot = decodeLiveSnapshot(await request(premierePath(premiereId, 'live-snapshot'), STAGE_READ))
       projections.set(premiereStreamId(premiereId), snapshot.projectionVersion)
       clock.observe('', snapshot.serverNow, sentAtMs)
       return snapshot
     },
 
     async fetchProgram(premiereId) {
-      const program = decodeProgram(await request(pathOf(premiereId, 'program'), STAGE_READ), premiereId)
+      const program = decodeProgram(await request(premierePath(premiereId, 'program'), STAGE_READ), premiereId)
       programs.set(premiereId, program)
       return program
     },
@@ -125,7 +124,7 @@ export function createPremiereLiveHttpAdapter(options: LiveAdapterOptions = {}):
       const { premiereId, programItemId } = wanted
       const item = programs.get(premiereId)?.find((one) => one.programItemId === programItemId)
       if (!item || !PLAYABLE_ITEM_TYPES.has(item.type) || !isSameFilm(item, wanted)) return null
-      const path = pathOf(premiereId, `program-items/${encodeURIComponent(programItemId)}/playback-descriptor`)
+      const path = premierePath(premiereId, `program-items/${encodeURIComponent(programItemId)}/playback-descriptor`)
       try {
         return decodeMediaSource(await request(path), wanted, item.type, clock.read())
       } catch {
@@ -134,10 +133,10 @@ export function createPremiereLiveHttpAdapter(options: LiveAdapterOptions = {}):
     },
 
     resolveStitchedManifestUrl: (premiereId, fromStart) =>
-      premiereId.trim() ? origin + withQuery(pathOf(premiereId, 'stitched.m3u8'), { fromStart }) : null,
+      premiereId.trim() ? origin + withQuery(premierePath(premiereId, 'stitched.m3u8'), { fromStart }) : null,
 
     async prepareStitchedManifest(premiereId, signal) {
-      await request(pathOf(premiereId, 'stitched.m3u8'), { responseMode: 'raw', signal })
+      await request(premierePath(premiereId, 'stitched.m3u8'), { responseMode: 'raw', signal })
     },
 
     dispose() {
@@ -158,6 +157,6 @@ export async function resumeStageAudio(premiereId: string, token: string): Promi
   const client = await loadConsumerApiClient()
   const headers = { 'Content-Type': 'application/json' }
   const init = { method: 'POST', headers, body: JSON.stringify({ token }) }
-  const { data } = await client.request(pathOf(premiereId, 'ceremony-audio/resume'), init)
+  const { data } = await client.request(premierePath(premiereId, 'ceremony-audio/resume'), init)
   return decodeStageAudio(data)
 }

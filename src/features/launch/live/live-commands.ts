@@ -5,6 +5,7 @@ import { codePointLength } from '@/lib/code-points'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { Result } from '@/lib/result'
+import { premierePath } from '../wire-rules'
 import { createLiveCommandClientId, exactStringOrNull, safeIdOrNull } from './live-command-values'
 import { createUnansweredIds } from './unanswered-ids'
 
@@ -76,7 +77,7 @@ export function createLiveCommandClient(client: Pick<RequestClient, 'request'>) 
     const { premiereId, clientEventId, kind, payload } = command
     const body = JSON.stringify({ clientEventId, kind, payload })
     try {
-      const path = `/api/v1/premieres/${encodeURIComponent(premiereId)}/live-events`
+      const path = premierePath(premiereId, 'live-events')
       const receipt = decodeLiveCommandReceipt((await client.request(path, { method: 'POST', body })).data, kind)
       if (receipt) return { ok: true, data: receipt }
       return { ok: false, kind: 'decode', message: 'premiere_live_command_decode_failed' }

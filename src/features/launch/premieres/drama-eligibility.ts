@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
+import { toHubFailure } from '../hub/premiere-hub'
 import { launchFailure, strictText, type LaunchResult } from '../wire-rules'
 
 const eligibilitySchema = v.strictObject({
@@ -28,11 +28,6 @@ export async function fetchDramaEligibility(
     if (eligibility?.dramaId !== dramaId) return launchFailure('decode', 'eligibility_decode_failed')
     return { ok: true, data: eligibility }
   } catch (error) {
-    const { code, name } = isObjectRecord(error) ? error : {}
-    const isAborted = code === 'aborted' || name === 'AbortError'
-    return launchFailure(
-      isAborted ? 'aborted' : 'network',
-      error instanceof Error ? error.message : 'hub_request_failed',
-    )
+    return toHubFailure(error)
   }
 }

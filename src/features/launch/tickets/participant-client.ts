@@ -6,7 +6,7 @@ import type { ApiRequestOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import type { Failure } from '@/lib/result'
-import { parseStrictText } from '../wire-rules'
+import { parseStrictText, premierePath } from '../wire-rules'
 import {
   otpChallengeSchema,
   participantCommandSchema,
@@ -54,8 +54,6 @@ type ProvenTicket = TicketLocator & Abortable & { participantProof: string }
 type ProvenCommand = ProvenTicket & { idempotencyKey: string }
 
 const areTexts = (...values: unknown[]): boolean => values.every((value) => parseStrictText(value) !== null)
-const pathOf = (premiereId: string, rest: string): string =>
-  `/api/v1/premieres/${encodeURIComponent(premiereId)}/${rest}`
 
 /** The road of somebody without an account. It never sends a session, not even that of whoever is signed in. */
 export function createParticipantClient(client: Pick<RequestClient, 'request'>) {
@@ -90,7 +88,7 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
       if (!areTexts(premiereId, signatureToken, phoneE164)) {
         return participantFailure('invalid', 'participant_otp_params_invalid')
       }
-      const path = pathOf(premiereId, 'participant-otp/request')
+      const path = premierePath(premiereId, 'participant-otp/request')
       const isExpected = (data: OtpChallenge) => data.premiereId === premiereId && data.scope === 'participate'
       return ask(path, post({ signatureToken, phoneE164 }, signal), otpChallengeSchema, isExpected)
     },
@@ -98,7 +96,7 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
     async requestTicketProof(request: Omit<OtpRequest, 'signatureToken'>): Promise<ParticipantResult<OtpChallenge>> {
       const { premiereId, phoneE164, signal } = request
       if (!areTexts(premiereId, phoneE164)) return participantFailure('invalid', 'ticket_otp_params_invalid')
-      const path = pathOf(premiereId, 'ticket-proofs/otp/request')
+      const path = premierePath(premiereId, 'ticket-proofs/otp/request')
       const isExpected = (data: OtpChallenge) => data.premiereId === premiereId && data.scope === 'ticket'
       return ask(path, post({ phoneE164 }, signal), otpChallengeSchema, isExpected)
     },
@@ -106,7 +104,7 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
     async verifyParticipantOtp(request: OtpVerification): Promise<ParticipantResult<ParticipantProof>> {
       const { premiereId, challengeId, code, scope, signal } = request
       if (!areTexts(premiereId, challengeId, code)) return participantFailure('invalid', 'otp_verify_params_invalid')
-      const path = pathOf(premiereId, 'participant-proofs/otp/verify')
+      const path = premierePath(premiereId, 'participant-proofs/otp/verify')
       const isExpected = (data: ParticipantProof) => data.premiereId === premiereId && data.scope === scope
       return ask(path, post({ challengeId, code }, signal), participantProofSchema, isExpected)
     },
@@ -115,15 +113,18 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
       const { premiereId, expectedParticipantId, signal, ...body } = request
       const isExpected = (data: ParticipationReceipt) =>
         data.premiereId === premiereId && data.participantId === expectedParticipantId
-      return ask(pathOf(premiereId, 'participations'), post(body, signal), participationSchema, isExpected)
+      return ask(premierePath(premiereId, 'participations'), post(body, signal), participationSchema, isExpected)
     },
 
     async fetchParticipantTicket(request: ProvenTicket): Promise<ParticipantResult<ParticipantTicket>> {
       const { premiereId, ticketId, participantProof, signal } = request
       if (!areTexts(participantProof)) return participantFailure('proof_required', 'participant_proof_required')
       const options = { headers: { 'X-Premiere-Participant-Proof': participantProof }, signal }
-      return ask(withQuery(pathOf(premiereId, 'ticket'), { ticketId }), options, participantTicketSchema, (data) =>
-        isTicket(data, request),
+      return ask(
+        withQuery(premierePath(premiereId, 'ticket'), { ticketId }),
+        options,
+        participantTicketSchema,
+        (data) => isTicket(data, request),
       )
     },
 
@@ -135,7 +136,7 @@ export function createParticipantClient(client: Pick<RequestClient, 'request'>) 
       if (!areTexts(participantProof, idempotencyKey)) {
         return participantFailure('invalid', 'ticket_command_params_invalid')
       }
-      const path = pathOf(premiereId, `ticket/${operation}`)
+      const path = premierePath(premiereId, `ticket/${operation}`)
       const eventType = operation === 'check-in' ? 'premiere.ticket.checked_in' : 'premiere.ticket.seated'
       const isExpected = ({ commandReceipt, ticket }: ParticipantTicketCommandResult) =>
         commandReceipt.eventType === eventType && isTicket(ticket, request)

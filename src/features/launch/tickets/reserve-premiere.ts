@@ -2,7 +2,16 @@ import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { launchFailure, parseStrictId, strictCount, strictId, strictRevision, type LaunchResult } from '../wire-rules'
+import {
+  isAbortedRequest,
+  launchFailure,
+  premierePath,
+  parseStrictId,
+  strictCount,
+  strictId,
+  strictRevision,
+  type LaunchResult,
+} from '../wire-rules'
 
 export const reservationSchema = v.object({
   reservationId: strictId,
@@ -19,7 +28,7 @@ export async function reservePremiere(
   { reminderChannel = 'push', signal }: { reminderChannel?: string; signal?: AbortSignal } = {},
 ): Promise<LaunchResult<PremiereReservation>> {
   if (parseStrictId(premiereId) === null) return launchFailure('invalid', 'premiere_id_invalid')
-  const path = `/api/v1/premieres/${encodeURIComponent(premiereId)}/reservations`
+  const path = premierePath(premiereId, 'reservations')
   const headers = { 'Content-Type': 'application/json' }
   try {
     const init = { method: 'POST', headers, body: JSON.stringify({ reminderChannel }), signal }
@@ -33,11 +42,11 @@ export async function reservePremiere(
 }
 
 function failureOf(error: unknown) {
-  const { status, code, serverCode, name } = isObjectRecord(error) ? error : {}
+  const { status, code, serverCode } = isObjectRecord(error) ? error : {}
   if (serverCode === 'slot_started') return launchFailure('invalid', '首映已开始，不能再预约')
   if (status === 401 || status === 403 || code === 'unauthorized' || code === 'forbidden') {
     return launchFailure('invalid', '登录状态已失效，请重新登录')
   }
-  if (code === 'aborted' || name === 'AbortError') return launchFailure('aborted', '预约已取消')
+  if (isAbortedRequest(error)) return launchFailure('aborted', '预约已取消')
   return launchFailure('network', '网络异常，请稍后重试')
 }

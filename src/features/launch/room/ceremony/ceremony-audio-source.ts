@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
+import { premierePath } from '../../wire-rules'
 import type { CeremonyOutput } from './ceremony-audio'
 
 function isSafeAddress(text: string): boolean {
@@ -31,7 +32,7 @@ interface Wanted {
 export async function fetchCeremonyAudioUrl({ premiereId, outputKind }: Wanted): Promise<string | null> {
   if (!premiereId.trim()) return null
   const name = outputKind === 'credits' ? 'credits-music' : outputKind
-  const path = `/api/v1/premieres/${encodeURIComponent(premiereId)}/ceremony-audio/${name}`
+  const path = premierePath(premiereId, `ceremony-audio/${name}`)
   try {
     const { data } = await getConsumerApiClient().request(path)
     const found = decode(outputKind === 'credits' ? creditsMusicSchema : ceremonySpeechSchema, data)
