@@ -5,15 +5,11 @@ import { createLiveSessionState, type LiveSessionState } from '../../live/live-s
 import type { LiveScene } from '../../live/scenes'
 import { useRoomAudio } from './use-room-audio'
 
-const sounds = vi.hoisted(() => ({ createContext: vi.fn<ReturnType<typeof createPosedSounds>['createContext']>() }))
-vi.mock('@/platform/audio-player', () => ({ createAudioPlayer: sounds.createContext }))
-
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 
 it('plays the music of the credits through, however often the server tells how things stand', async () => {
   const posed = createPosedSounds(() => 41)
-  sounds.createContext.mockImplementation(posed.createContext)
   const music = { text: null, audioDurationSeconds: 41, audioUrl: 'music', audioExpiresAt: null }
   const state = shallowRef<LiveSessionState>({
     ...createLiveSessionState('p1'),
@@ -32,6 +28,7 @@ it('plays the music of the credits through, however often the server tells how t
       isReady: () => true,
       hasCeremony: () => false,
       isCreatorReady: () => false,
+      createContext: posed.createContext,
     }),
   )
   for (let look = 0; look < 4; look += 1) {

@@ -1,7 +1,12 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import type { PremiereLiveController } from '../../live/live-controller-types'
 import { isStitchedProgram } from '../../live/live-session'
-import { ceremonyAudioPercent, createCeremonyAudioPlayer, type CeremonyOutput } from './ceremony-audio'
+import {
+  ceremonyAudioPercent,
+  createCeremonyAudioPlayer,
+  type CeremonyAudioOptions,
+  type CeremonyOutput,
+} from './ceremony-audio'
 import { fetchCeremonyAudioUrl } from './ceremony-audio-source'
 
 const CHARACTER_MS = 180
@@ -12,12 +17,14 @@ interface RoomAudioOptions {
   isReady(): boolean
   hasCeremony(): boolean
   isCreatorReady(): boolean
+  createContext?: CeremonyAudioOptions['createContext']
 }
 
 /** What is heard beside films and speeches: the author's words before the film, the credits' music, the thanks. */
-export function useRoomAudio({ controller, isReady, hasCeremony, isCreatorReady }: RoomAudioOptions) {
+export function useRoomAudio(options: RoomAudioOptions) {
+  const { controller, isReady, hasCeremony, isCreatorReady, createContext } = options
   const { state, scene, mediaKind } = controller
-  const player = createCeremonyAudioPlayer({ resolveAudioUrl: fetchCeremonyAudioUrl })
+  const player = createCeremonyAudioPlayer({ resolveAudioUrl: fetchCeremonyAudioUrl, createContext })
   const heard = shallowRef(player.getSnapshot())
   player.subscribe((snapshot) => (heard.value = snapshot))
 
