@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import { TICKET_STATES } from '@/features/launch/wire-rules'
 import { withQuery } from '@/lib/query'
@@ -9,6 +10,7 @@ import { pace, sendSomething } from './crowd'
 import { addEvent, beginEvening, eveningsOf, findEvening, placeAt, type Evening } from './evening'
 import { participantIdOf } from './participants'
 import { SPEECH_KINDS } from './speeches'
+import { takeSeatAt } from './support'
 import { changeTicket, ticketOf } from './tickets'
 
 const seconds = v.pipe(v.number(), v.integer(), v.minValue(0))
@@ -22,6 +24,9 @@ const beginSchema = v.strictObject({
   pace: v.optional(v.pipe(v.number(), v.minValue(0), v.maxValue(1)), 1),
   /** How far the tickets are that everybody has. */
   tickets: v.optional(v.picklist([...TICKET_STATES, 'none']), 'seated'),
+  /** So many people have to support it before it takes place. Nobody has a ticket then. */
+  threshold: v.optional(v.pipe(seconds, v.minValue(1))),
+  deadlineInSeconds: v.optional(v.number(), 600),
 })
 
 const changeSchema = v.strictObject({
@@ -47,6 +52,10 @@ const changeSchema = v.strictObject({
   /** Somebody, by their name at `?as=`, who isn't checked in any more, or again. */
   turnAway: v.optional(v.string()),
   letIn: v.optional(v.string()),
+  /** So many strangers support it at once. */
+  supporters: v.optional(seconds),
+  /** Until then it has to have found its supporters. */
+  deadlineInSeconds: v.optional(v.number()),
 })
 
 const describe = (evening: Evening) => ({
@@ -77,6 +86,10 @@ function change(evening: Evening, order: v.InferOutput<typeof changeSchema>): vo
   if (eventsPerSecond !== undefined) pace(evening, eventsPerSecond)
   if (turnAway) changeTicket(evening, requireId(turnAway), 'issued')
   if (letIn) changeTicket(evening, requireId(letIn), 'seated')
+  for (let left = order.supporters ?? 0; left > 0; left -= 1) takeSeatAt(evening, randomUUID())
+  if (order.deadlineInSeconds !== undefined && evening.gathering) {
+    evening.gathering.deadlineAtMs = Date.now() + order.deadlineInSeconds * 1000
+  }
 }
 
 function requireId(signInName: string): string {
@@ -113,12 +126,17 @@ export const premiereTools: Routes = {
 
   'POST /dev/premieres': ({ world, body }) => {
     if (body.premiereId === undefined) {
-      const { dramaId, inSeconds, tickets, speeches, ...order } = requireOrder(beginSchema, body)
+      const { dramaId, inSeconds, tickets, speeches, threshold, deadlineInSeconds, ...order } = requireOrder(
+        beginSchema,
+        body,
+      )
       const drama = dramas.find(({ releaseId }) => releaseId === dramaId)
       if (!drama) throw new Refusal(404, 'release_not_found')
       const startsAtMs = Date.now() + inSeconds * 1000
-      const begin = { ...order, drama, startsAtMs, speechKind: speeches, firstTicketState: tickets }
-      return success(describe(beginEvening(world, begin)))
+      const begin = { ...order, drama, startsAtMs, speechKind: speeches }
+      if (!threshold) return success(describe(beginEvening(world, { ...begin, firstTicketState: tickets })))
+      const gathering = { threshold, deadlineAtMs: Date.now() + deadlineInSeconds * 1000 }
+      return success(describe(beginEvening(world, { ...begin, firstTicketState: 'none', gathering })))
     }
     const order = requireOrder(changeSchema, body)
     const evening = findEvening(world, order.premiereId)

@@ -38,6 +38,12 @@ export interface Proof {
   expiresAtMs: number
 }
 
+/** What has to come true before a premiere takes place: so many people who support it, until then. */
+export interface Gathering {
+  threshold: number
+  deadlineAtMs: number
+}
+
 export interface Evening {
   premiereId: string
   kind: EveningKind
@@ -59,6 +65,8 @@ export interface Evening {
   moved: Set<string>
   /** What an audience sends by itself. */
   crowd?: ReturnType<typeof setInterval>
+  /** Without it, an evening takes place in any case. */
+  gathering?: Gathering
   /** How far everybody's ticket is when the evening begins. */
   firstTicketState: TicketState | 'none'
   /** By their holders. */
@@ -113,9 +121,11 @@ const WITHOUT_FILM = ['opening_ceremony', 'credits', 'curtain_call']
 /** A premiere has an id of its own each time, since the app takes no state back. */
 export function beginEvening(
   world: World,
-  begin: Pick<Evening, 'drama' | 'kind' | 'speechKind' | 'startsAtMs' | 'firstTicketState'> & { pace: number },
+  begin: Pick<Evening, 'drama' | 'kind' | 'speechKind' | 'startsAtMs' | 'firstTicketState' | 'gathering'> & {
+    pace: number
+  },
 ): Evening {
-  const { drama, kind, speechKind, startsAtMs, firstTicketState, pace } = begin
+  const { drama, kind, speechKind, startsAtMs, firstTicketState, gathering, pace } = begin
   const speeches = makeSpeeches(world, speechKind)
   /** The stream is made of whole pieces. */
   const paced = (seconds: Plan[number][1]): number =>
@@ -124,7 +134,7 @@ export function beginEvening(
       : secondsToHold(seconds, speeches[seconds])
   const premiereId = `${drama.releaseId}-${kind}-${startsAtMs}`
   const evening: Evening = {
-    ...{ premiereId, kind, drama, speeches, speechKind, startsAtMs, firstTicketState },
+    ...{ premiereId, kind, drama, speeches, speechKind, startsAtMs, firstTicketState, gathering },
     title: drama.title,
     ownerId: ownerIdOf(drama),
     items: PLANS[kind].map(([type, seconds], index) => planItem(drama, type, index, paced(seconds))),
@@ -162,10 +172,20 @@ export function rowsOf({ items, startsAtMs }: Evening): Row[] {
   })
 }
 
+/** It counts persons, whatever phones they use and however often they ask. */
+export const supporterCountOf = ({ tickets }: Evening): number =>
+  [...tickets.values()].filter(({ source }) => source === 'assist').length
+
 /** How far an evening has come. */
 export function placeAt(evening: Evening, nowMs: number) {
   const rows = rowsOf(evening)
   const endsAtMs = rows.at(-1)?.endMs ?? evening.startsAtMs
+  const { gathering } = evening
+  if (gathering && supporterCountOf(evening) < gathering.threshold) {
+    const isOpen = nowMs < gathering.deadlineAtMs
+    const state: PremiereState = isOpen ? 'booking' : 'cancelled'
+    return { state, row: undefined, endsAtMs, nextChangeMs: isOpen ? gathering.deadlineAtMs : null }
+  }
   const hasBegun = nowMs >= evening.startsAtMs
   const row = hasBegun ? rows.find(({ endMs }) => nowMs < endMs) : undefined
   const state: PremiereState = row ? 'live' : hasBegun ? 'ended' : 'scheduled'

@@ -10,8 +10,8 @@ import { sendCode, useCode } from '../challenges'
 import { Refusal, success, type Reply } from '../replies'
 import type { Call, Routes } from '../router'
 import type { World } from '../world'
-import { isoTime, placeAt, requireEvening, type Evening, type Proof } from './evening'
-import { issueTicket } from './tickets'
+import { isoTime, requireEvening, type Evening, type Proof } from './evening'
+import { takeSeatAt } from './support'
 
 const P = '/api/v1/premieres/:premiereId'
 const SAME_CODE_MS = 60_000
@@ -86,14 +86,12 @@ function takePart(call: Call): Response {
   const { participantId, scope } = requireProof(evening, call.body.participantProof)
   if (scope !== 'participate') throw refuse(403, 'participant_proof_target_mismatch')
   if (call.body.signatureToken !== signatureOf(evening)) throw refuse(403, 'signature_invalid')
-  if (placeAt(evening, Date.now()).state !== 'scheduled') throw refuse(409, 'slot_started')
-  const isKnown = evening.tickets.has(participantId)
-  const { ticketId } = issueTicket(evening, participantId, 'issued', 'reservation')
+  const { ticketId, isKnown, ...counts } = takeSeatAt(evening, participantId)
   return success<Reply<typeof participationSchema>>(
     {
       ...{ premiereId: evening.premiereId, participantId, reservationId: `reservation-${ticketId}`, ticketId },
-      ...{ actionMode: 'reserve_only', state: 'scheduled', assistCount: 3, reservationCount: evening.tickets.size },
-      ...{ revision: evening.tickets.size, deduplicated: isKnown },
+      ...{ ...counts, deduplicated: isKnown },
+      actionMode: counts.state === 'booking' ? 'reserve_and_assist' : 'reserve_only',
     },
     NO_STORE,
   )

@@ -51,11 +51,14 @@ export function isAdmitted(evening: Evening, person: Person): boolean {
   return person.userId === evening.ownerId || state === 'checked_in' || state === 'seated'
 }
 
+const isOver = (evening: Evening, nowMs: number): boolean =>
+  ['ended', 'cancelled'].includes(placeAt(evening, nowMs).state)
+
 /** Twice is the same as once. */
 export function checkIn(evening: Evening, ticket: Ticket, nowMs: number): void {
   if (ticket.state !== 'issued') return
   if (nowMs < opensAtMs(evening)) throw new Refusal(409, 'check_in_not_open', '还没有到检票时间')
-  if (placeAt(evening, nowMs).state === 'ended') throw new Refusal(409, 'check_in_closed', '检票已经结束')
+  if (isOver(evening, nowMs)) throw new Refusal(409, 'check_in_closed', '检票已经结束')
   Object.assign(ticket, { state: 'checked_in', checkedInAtMs: nowMs, revision: ticket.revision + 1 })
 }
 
@@ -68,7 +71,7 @@ export function takeSeat(ticket: Ticket, nowMs: number): void {
 /** What a ticket's holder may do now, and where a visit that was broken off goes on. */
 export function nextStep(evening: Evening, ticket: Ticket, nowMs: number) {
   const { state } = placeAt(evening, nowMs)
-  if (state === 'ended') return { entryAction: 'detail', entryLabel: '查看详情', resumeTarget: 'detail' } as const
+  if (isOver(evening, nowMs)) return { entryAction: 'detail', entryLabel: '查看详情', resumeTarget: 'detail' } as const
   if (ticket.state !== 'issued') {
     const resumeTarget = ticket.state === 'seated' && state === 'live' ? 'theater' : 'lobby'
     return { entryAction: 'enter', entryLabel: '进入放映厅', resumeTarget } as const

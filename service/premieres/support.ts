@@ -1,0 +1,14 @@
+import { Refusal } from '../replies'
+import { placeAt, supporterCountOf, type Evening } from './evening'
+import { issueTicket } from './tickets'
+
+/** Whoever comes while a premiere still gathers supporters is one. Everybody gets their seat at once, and only one. */
+export function takeSeatAt(evening: Evening, personId: string) {
+  const { state } = placeAt(evening, Date.now())
+  if (state === 'cancelled') throw new Refusal(409, 'cutoff_passed', '助力已截止，这场首映礼没有成行')
+  if (state !== 'booking' && state !== 'scheduled') throw new Refusal(409, 'slot_started', '首映已开始，不能再预约')
+  const isKnown = evening.tickets.has(personId)
+  const { ticketId } = issueTicket(evening, personId, 'issued', state === 'booking' ? 'assist' : 'reservation')
+  const { size } = evening.tickets
+  return { ticketId, isKnown, state, assistCount: supporterCountOf(evening), reservationCount: size, revision: size }
+}
