@@ -1,21 +1,14 @@
-import { codePointLength, cutToCodePoints } from '@/lib/code-points'
 import { formatPremiereTime } from '@/lib/date-time'
-import { titleInMarks, titleWithoutMarks } from '@/lib/work-title'
+import { invitationTitle } from '../invitation-title'
 import type { PremiereTicket } from '../tickets/entry-records'
-
-const LONGEST_TITLE = 20
-const LONG_TITLE = 8
 
 /** What is written on the invitation of one ticket. */
 export function invitationTexts(ticket: PremiereTicket, creatorName = '') {
-  const name = titleWithoutMarks(ticket.dramaTitle)
-  const length = codePointLength(name)
-  const cut = length > LONGEST_TITLE ? `${cutToCodePoints(name, LONGEST_TITLE - 1)}…` : name
-  const title = cut ? titleInMarks(cut) : '首映礼邀请函'
+  const { text: title, long: isLong } = invitationTitle(ticket.dramaTitle)
   const role = ticket.source === 'assist' ? '亲友团' : '观众'
   return {
     title,
-    isLong: length > LONG_TITLE,
+    isLong,
     description: `${ticket.ownerName}，诚邀你以${role}身份入座，一起见证${title}正式亮相。`,
     inviter: creatorName.trim() || '首映主创',
     date: dateOf(ticket),
