@@ -1,5 +1,5 @@
 import type { ConsumerProfile } from '@/features/account/consumer-profile'
-import type { MyPremiereItem } from '@/features/launch/premieres/my-premieres'
+import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
 import type { MineStoriesPage } from '../mine-stories'
 import type { WorkItem } from '../work-item'
 import type { PromoVideoListItem } from '../work-lists'

@@ -1,8 +1,10 @@
 import * as v from 'valibot'
-import { ApiClientError, type ApiErrorCode } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { lenient, readableEntries } from '@/lib/decode'
+import { decodeOrNull, lenient, readableEntries } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
+import { premierePath } from '../wire-rules'
+import { applicationFailure, callFailure, type ApplicationResult } from './application-result'
+import { sampleSupportLink } from './preview-samples'
 
 const filled = v.pipe(v.string(), v.regex(/\S/))
 const trimmed = v.pipe(filled, v.trim())
@@ -55,20 +57,51 @@ const pageSchema = v.pipe(
 )
 
 export type MyPremieresPage = v.InferOutput<typeof pageSchema>
-export type MyPremieresResult =
-  | { ok: true; data: MyPremieresPage }
-  | { ok: false; message: string; kind: ApiErrorCode | 'network' }
 
 /** Never fails: what can't be read is left out. */
 export const decodeMyPremieresPage = (reply: unknown): MyPremieresPage => v.parse(v.fallback(pageSchema, EMPTY), reply)
 const EMPTY = { items: [], total: 0, facets: { all: 0, booking: 0, scheduled: 0 } }
 
-export async function fetchMyPremieres(status = 'all', signal?: AbortSignal): Promise<MyPremieresResult> {
+export async function fetchMyPremieres(
+  status = 'all',
+  signal?: AbortSignal,
+): Promise<ApplicationResult<MyPremieresPage>> {
   try {
     const { data } = await getConsumerApiClient().request(withQuery('/api/v1/premieres', { status }), { signal })
     return { ok: true, data: decodeMyPremieresPage(data) }
   } catch (error) {
-    const { message = 'premiere_list_failed', code = 'network' } = error instanceof ApiClientError ? error : {}
-    return { ok: false, message, kind: code }
+    return callFailure(error, 'premiere_list_failed')
+  }
+}
+
+const supportLinkSchema = v.object({
+  premiereId: v.string(),
+  inviterName: v.string(),
+  dramaTitle: v.string(),
+  slotLabel: v.string(),
+  deadlineAt: v.string(),
+  expiresAt: v.string(),
+  threshold: v.number(),
+  assistCount: v.fallback(v.nullish(v.number(), null), null),
+  goldenQuote: textOrEmpty,
+})
+/** What an author's call for supporters says. */
+export type SupportLink = Readonly<v.InferOutput<typeof supportLinkSchema>>
+
+export async function fetchSupportLink(options: {
+  premiereId: string
+  visualSeed?: boolean
+  signal?: AbortSignal
+}): Promise<ApplicationResult<SupportLink>> {
+  const { visualSeed, signal } = options
+  const premiereId = options.premiereId.trim()
+  if (!premiereId) return applicationFailure('invalid', 'premiere_id_required')
+  if (visualSeed) return { ok: true, data: sampleSupportLink(premiereId) }
+  try {
+    const { data } = await getConsumerApiClient().request(premierePath(premiereId, 'support-link'), { signal })
+    const link = decodeOrNull(supportLinkSchema, data)
+    return link ? { ok: true, data: link } : applicationFailure('decode', 'support_link_decode_failed')
+  } catch (error) {
+    return callFailure(error, 'support_link_failed')
   }
 }
