@@ -1,0 +1,26 @@
+import * as v from 'valibot'
+
+/** A short sample of an author's voice, in which their words are spoken at the premiere. */
+export const LONGEST_TAKE_MS = 30_000
+
+const TYPES = { mp3: 'audio/mpeg', m4a: 'audio/mp4', wav: 'audio/wav' } as const
+
+const positive = v.pipe(v.number(), v.finite(), v.gtValue(0))
+
+export const ceremonyRecordingSchema = v.pipe(
+  v.object({
+    /** Its name everywhere: a file is never written twice. */
+    savedFilePath: v.pipe(v.string(), v.regex(/\S/)),
+    durationMs: v.pipe(positive, v.maxValue(LONGEST_TAKE_MS)),
+    sizeBytes: positive,
+    fileExtension: v.picklist(['mp3', 'm4a', 'wav']),
+    mimeType: v.picklist(Object.values(TYPES)),
+  }),
+  v.check(({ fileExtension, mimeType }) => TYPES[fileExtension] === mimeType),
+)
+
+/** One take, kept in a file of its own that belongs to one account. */
+export type CeremonyRecording = Readonly<v.InferOutput<typeof ceremonyRecordingSchema>>
+
+export const isValidCeremonyRecording = (value: unknown): value is CeremonyRecording =>
+  v.is(ceremonyRecordingSchema, value)
