@@ -44,7 +44,7 @@ export interface ShellModules {
   lumoEpisodeEntryVideo: EpisodeEntryVideoModule
   lumoDanmakuInput: DanmakuInputModule
   lumoHomeCommentInput: CommentInputModule
-  lumoPremiereCeremonyNative: ReaderAudioModule
+  lumoPremiereCeremonyNative: ReaderAudioModule & Partial<VoiceSampleModule>
   windows: WindowModule
   appEvents: AppEventModule
   'lumo-ad-runtime': AdRuntimeModule
@@ -263,10 +263,10 @@ export interface PictureDocuments {
   discard(path: string): void
 }
 
-/** The phone's own picker for any file. It hides the app while it is open. */
+/** The phone's own picker for files. It hides the app while it is open. */
 export interface DocumentModule {
-  /** Gives a path that the app can read. Whoever chooses nothing fails with "… cancel". */
-  choose(): Promise<string>
+  /** Gives a path that the app can read. Whoever chooses nothing fails with "… cancel". Without extensions: any file. */
+  choose(extensions?: readonly string[]): Promise<string>
 }
 
 export type PermissionName = 'camera' | 'microphone' | 'photo' | 'photo-add'
@@ -454,6 +454,20 @@ export type ReaderAudioEvent =
   | 'error'
 
 export type ReaderAudioListener = (event: ReaderAudioEvent, timeMs: number) => void
+
+/**
+ * Samples of authors' voices, in files that the phone keeps for one account each. What it tells of them is checked by
+ * callers. Every call may fail: with "ceremony_recording_store_failed" when there is no room for a file.
+ */
+export interface VoiceSampleModule {
+  /** Lets the user pick an MP3 or M4A of 30 s at most, and keeps a copy. Null when nothing was picked. */
+  pickRecording(accountId: string): Promise<unknown>
+  /** Keeps a copy of a file. The phone measures it when it isn't told how long it takes. */
+  saveRecording(temporaryPath: string, accountId: string, durationMs?: number): Promise<unknown>
+  /** What the phone told when it saved the file. */
+  statRecording(savedFilePath: string, accountId: string): Promise<unknown>
+  deleteRecording(savedFilePath: string, accountId: string): Promise<void>
+}
 
 /**
  * Plays an episode behind the page, ready before the player page is. Every player has a token; a call for one that is gone
