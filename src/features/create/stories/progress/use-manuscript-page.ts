@@ -3,7 +3,7 @@ import type { PublicContentCard } from '@/features/consume/content/public-conten
 import { fetchReleaseCard } from '@/features/consume/content/release-card'
 import { getHomeFeedStore } from '@/features/consume/home/feed/home-feed-store'
 import { goBackOrSwitchTab, onShow, openPage } from '@/platform/page-host'
-import { usePageVisit } from '../page-visit'
+import { usePageVisit } from '@/features/account/page-visit'
 
 interface ManuscriptView {
   phase: 'loading' | 'ready' | 'error' | 'empty'

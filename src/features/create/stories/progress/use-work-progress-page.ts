@@ -7,7 +7,7 @@ import { goBackOr, onShow, openPage, switchTab } from '@/platform/page-host'
 import { productionPurchaseUrl } from '../../works/production-source'
 import { fetchNovelProgress } from '../novel/novel-client'
 import type { NovelProgress } from '../novel/novel-records'
-import { usePageVisit } from '../page-visit'
+import { usePageVisit } from '@/features/account/page-visit'
 import { useProductionVersion } from './production-version'
 
 type WorkProgressView =

@@ -1,5 +1,5 @@
 import { computed, readonly, shallowRef, type Ref } from 'vue'
-import type { PageVisit } from '@/features/create/stories/page-visit'
+import type { PageVisit } from '@/features/account/page-visit'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide, onUnload } from '@/platform/page-host'
 import { fetchPromoVideoMeta, type PromoVideoMeta } from '../../creations/promo-video'

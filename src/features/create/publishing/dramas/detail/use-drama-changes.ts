@@ -6,7 +6,7 @@ import { onHide } from '@/platform/page-host'
 import type { DramaResult } from '../drama-failures'
 import { delistDramaRelease, restoreDramaRelease, type PublishedDrama } from '../drama-service'
 import { dramaPublishStatus } from '../drama-publish-status'
-import type { PageVisit } from '../../../stories/page-visit'
+import type { PageVisit } from '@/features/account/page-visit'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import {
   clearPendingDramaOperation,

@@ -6,7 +6,7 @@ import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide } from '@/platform/page-host'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { dramaPublishStatus } from '../drama-publish-status'
-import type { PageVisit } from '../../../stories/page-visit'
+import type { PageVisit } from '@/features/account/page-visit'
 
 /** Shares the release that is online, as the public sees it. */
 export function useDramaSharing(drama: Readonly<Ref<DramaWorkDetail | null>>, visit: PageVisit) {

@@ -5,7 +5,7 @@ import { readUntil } from '@/lib/read-until'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { dramaPublishStatus } from '../drama-publish-status'
 import { fetchOwnedDrama } from '../drama-service'
-import type { PageVisit } from '../../../stories/page-visit'
+import type { PageVisit } from '@/features/account/page-visit'
 import { hasPendingDramaOperation, settlePendingDramaOperation, type PendingScope } from '../pending-drama-operation'
 
 interface LoadOptions {

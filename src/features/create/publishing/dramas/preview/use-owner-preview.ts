@@ -3,7 +3,7 @@ import { showScopedToast } from '@/components/toast/scoped-toast'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide, onUnload } from '@/platform/page-host'
 import type { DramaWorkDetail } from '../../../works/work-lists'
-import type { PageVisit } from '../../../stories/page-visit'
+import type { PageVisit } from '@/features/account/page-visit'
 import { fetchDramaEpisodePreview, type DramaPreviewDescriptor } from './drama-preview'
 
 /** Leases the episodes that the owner watches, one after the other. The preview is open while there is a lease. */

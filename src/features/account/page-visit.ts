@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue'
-import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
+import { captureSessionCurrency, subscribeSessionChanges } from './session-currency'
 import { onHide, onUnload } from '@/platform/page-host'
 
 export interface PageVisit {
