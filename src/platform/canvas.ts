@@ -64,3 +64,32 @@ export interface CanvasFormat {
   type?: 'png' | 'jpeg'
   quality?: number
 }
+
+export interface TypeFace {
+  /** As in CSS. */
+  family: string
+  weight: number
+}
+
+// Browsers round the widths of small type, each screen in its own way.
+const MEASURED_SIZE = 100
+
+/** Gives the width of a text whose type is one unit high. Asks the fonts once for each text. */
+export function createTextMeasure(): (text: string, face: TypeFace) => number {
+  const drawing = document.createElement('canvas').getContext('2d')
+  const known = new Map<string, number>()
+  return (text, { family, weight }) => {
+    const key = `${weight} ${family} ${text}`
+    const measured = known.get(key)
+    if (measured !== undefined) return measured
+    let width = Number.NaN
+    if (drawing) {
+      drawing.font = `${weight} ${MEASURED_SIZE}px ${family}`
+      width = drawing.measureText(text).width / MEASURED_SIZE
+    }
+    // A Chinese character is as wide as it is high.
+    if (!(width >= 0)) width = Array.from(text).length
+    known.set(key, width)
+    return width
+  }
+}
