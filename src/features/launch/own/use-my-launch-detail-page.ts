@@ -1,0 +1,92 @@
+import { computed, onScopeDispose, shallowRef } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
+import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
+import { formatPremiereTimeOrDash } from '@/lib/date-time'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { showToast } from '@/platform/messages'
+import { onHide, onShow, usePage } from '@/platform/page-host'
+import { isPassingFailure } from '../apply/application-result'
+import { fetchPremiereCeremonySubmission, fetchPremiereLockSnapshot } from '../apply/premiere-application-api'
+import { createSupportSummary, type SupportSummary } from '../apply/support-summary'
+import { dramaTitleOrPending, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
+import { fetchPremierePublicDetail } from '../premiere-entry-api'
+import { useSpeechPreview } from './use-speech-preview'
+
+/** One premiere of one's own, read anew at each show. */
+export function useMyLaunchDetailPage() {
+  const page = usePage()
+  const premiereId = parsePremiereQuery(page.options)?.premiereId ?? ''
+  const isAllowed = shallowRef(false)
+  const summary = shallowRef<SupportSummary>(createSupportSummary().value)
+  const coverUrl = shallowRef<string | null>(null)
+  const message = shallowRef(premiereId ? '' : '缺少合法首映 ID')
+  const visit = usePageVisit(startAnew)
+  const preview = useSpeechPreview(() => showToast({ text: '音频暂时无法播放，请稍后重试' }))
+  let model = createSupportSummary()
+  let isShown = false
+
+  /** Somebody else is signed in now, or nobody. */
+  function startAnew(): void {
+    model = createSupportSummary()
+    summary.value = model.value
+    coverUrl.value = null
+    preview.stop()
+    if (premiereId) message.value = ''
+    if (isShown && hasConsumerSession()) void load()
+  }
+
+  async function load(): Promise<void> {
+    if (!isAllowed.value || !premiereId) return
+    const isCurrent = visit.begin()
+    if (!summary.value.loaded) message.value = ''
+    const [snapshot, ceremony, detail] = await Promise.all([
+      fetchPremiereLockSnapshot({ premiereId }),
+      fetchPremiereCeremonySubmission({ premiereId }),
+      fetchPremierePublicDetail({ premiereId }),
+    ])
+    if (!isCurrent()) return
+    if (detail.ok) coverUrl.value = detail.data.coverUrl
+    // What is shown is better than nothing.
+    if (!snapshot.ok && isPassingFailure(snapshot) && summary.value.loaded) return
+    const shownTitle = summary.value.dramaTitle
+    const keepsSpeeches = !ceremony.ok && isPassingFailure(ceremony) && summary.value.ceremony
+    model.accept(snapshot, keepsSpeeches ? { ok: true, data: keepsSpeeches } : ceremony)
+    message.value = snapshot.ok ? '' : '首映详情暂不可用，请重试'
+    const { dramaTitle, slotLabel, deadlineAt } = model.value
+    summary.value = snapshot.ok
+      ? {
+          ...model.value,
+          dramaTitle: dramaTitleOrPending(dramaTitle, detail.ok ? detail.data.title : shownTitle),
+          slotLabel: formatPremiereTimeOrDash(slotLabel),
+          deadlineAt: formatPremiereTimeOrDash(deadlineAt),
+        }
+      : model.value
+  }
+
+  onShow(() => {
+    isShown = true
+    isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
+    void load()
+  })
+  onHide(() => {
+    isShown = false
+    preview.stop()
+  })
+  onScopeDispose(preview.stop)
+
+  return {
+    isAllowed,
+    summary,
+    coverUrl,
+    message,
+    isLoading: computed(() => !summary.value.loaded && !message.value),
+    canRetry: premiereId !== '',
+    preview,
+    load,
+    async act(): Promise<void> {
+      const { action, actionsEnabled } = summary.value
+      if (!actionsEnabled || action === 'none') return
+      await openLaunchTarget(action === 'reapply' ? { kind: 'conference' } : { kind: action, premiereId })
+    },
+  }
+}
