@@ -37,6 +37,7 @@ import { listeningRoutes } from './novels/listening'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { pointsRoutes } from './points'
 import { audienceRoutes } from './premieres/audience-routes'
+import { applicationRoutes, applicationTools } from './premieres/applications/application-routes'
 import { eveningRoutes } from './premieres/evening-routes'
 import { premiereTools } from './premieres/evening-tools'
 import { premiereHubRoutes } from './premieres/hub-routes'
@@ -108,6 +109,7 @@ const routeApp = createRouter({
   ...liveShareRoutes,
   ...eveningRoutes,
   ...audienceRoutes,
+  ...applicationRoutes,
   ...ticketRoutes,
   ...participantRoutes,
   ...premiereHubRoutes,
@@ -139,6 +141,7 @@ const routeTools = createRouter({
   ...promoTools,
   ...castTools,
   ...premiereTools,
+  ...applicationTools,
   ...faultRoutes,
 })
 

@@ -54,4 +54,4 @@ export const premiereFilmOf = (drama: Drama): Video => ({
 export const findVideo = (mediaId: string): Video | undefined =>
   [...dramas, ...promoVideos].map(previewOf).find((preview) => preview.mediaId === mediaId) ??
   [...dramas, ...finishedDramaList].flatMap(episodesOf).find((episode) => episode.mediaId === mediaId) ??
-  dramas.map(premiereFilmOf).find((film) => film.mediaId === mediaId)
+  [...dramas, ...finishedDramaList].map(premiereFilmOf).find((film) => film.mediaId === mediaId)

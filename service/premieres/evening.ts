@@ -12,7 +12,14 @@ import { signMediaAddress } from '../media-addresses'
 import { Refusal, type Reply } from '../replies'
 import type { Call } from '../router'
 import type { World } from '../world'
-import { makeSpeeches, secondsToHold, type Speech, type SpeechKind, type SpeechName } from './speeches'
+import {
+  makeSpeeches,
+  secondsToHold,
+  type Speech,
+  type SpeechKind,
+  type SpeechName,
+  type SpeechWords,
+} from './speeches'
 
 /** `stage`: speeches beside one stream of clips; `stitched`: one stream with all; `items`: a film for each item. */
 export type EveningKind = 'stage' | 'stitched' | 'items'
@@ -44,6 +51,15 @@ export interface Gathering {
   deadlineAtMs: number
 }
 
+/** What its author has asked for. */
+export interface Application {
+  slotId: string
+  appliedAtMs: number
+  words: SpeechWords
+  /** Null: the platform's own voice speaks. */
+  sampleAssetId: string | null
+}
+
 export interface Evening {
   premiereId: string
   kind: EveningKind
@@ -67,6 +83,7 @@ export interface Evening {
   crowd?: ReturnType<typeof setInterval>
   /** Without it, an evening takes place in any case. */
   gathering?: Gathering
+  application?: Application
   /** How far everybody's ticket is when the evening begins. */
   firstTicketState: TicketState | 'none'
   /** By their holders. */
@@ -121,20 +138,21 @@ const WITHOUT_FILM = ['opening_ceremony', 'credits', 'curtain_call']
 /** A premiere has an id of its own each time, since the app takes no state back. */
 export function beginEvening(
   world: World,
-  begin: Pick<Evening, 'drama' | 'kind' | 'speechKind' | 'startsAtMs' | 'firstTicketState' | 'gathering'> & {
-    pace: number
-  },
+  begin: Pick<
+    Evening,
+    'drama' | 'kind' | 'speechKind' | 'startsAtMs' | 'firstTicketState' | 'gathering' | 'application'
+  > & { pace: number; premiereId?: string },
 ): Evening {
-  const { drama, kind, speechKind, startsAtMs, firstTicketState, gathering, pace } = begin
-  const speeches = makeSpeeches(world, speechKind)
+  const { drama, kind, speechKind, startsAtMs, firstTicketState, gathering, application, pace } = begin
+  const speeches = makeSpeeches(world, speechKind, application?.words)
   /** The stream is made of whole pieces. */
   const paced = (seconds: Plan[number][1]): number =>
     typeof seconds === 'number'
       ? Math.max(1, Math.round((seconds * pace) / PIECE_SECONDS)) * PIECE_SECONDS
       : secondsToHold(seconds, speeches[seconds])
-  const premiereId = `${drama.releaseId}-${kind}-${startsAtMs}`
+  const { premiereId = `${drama.releaseId}-${kind}-${startsAtMs}` } = begin
   const evening: Evening = {
-    ...{ premiereId, kind, drama, speeches, speechKind, startsAtMs, firstTicketState, gathering },
+    ...{ premiereId, kind, drama, speeches, speechKind, startsAtMs, firstTicketState, gathering, application },
     title: drama.title,
     ownerId: ownerIdOf(drama),
     items: PLANS[kind].map(([type, seconds], index) => planItem(drama, type, index, paced(seconds))),

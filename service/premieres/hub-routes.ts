@@ -1,11 +1,9 @@
 import type { premiereHubSchema } from '@/features/launch/hub/premiere-hub-records'
 import { TICKET_TABS, ticketTabOf, type TicketTab } from '@/features/launch/hub/premiere-hub-records'
-import { dramas } from '../catalogue/dramas'
-import { ownerIdOf } from '../catalogue/works'
-import { dramaAssetIdOf } from '../creation/dramas/finished-drama'
 import type { Person } from '../people'
 import type { Reply } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
+import { eligibleDramasOf } from './applications/own-premieres'
 import { eveningsOf, isoTime, placeAt, type Evening, type Ticket } from './evening'
 import { ticketNumberOf } from './ticket-routes'
 import { nextStep, opensAtMs, ticketOf } from './tickets'
@@ -93,11 +91,7 @@ function describeHub({ world, url }: Call, account: Person): Hub {
         }),
       ),
       tickets: listTickets(seats, url),
-      eligible: all(
-        dramas
-          .filter((drama) => ownerIdOf(drama) === account.userId)
-          .map((drama) => ({ dramaId: dramaAssetIdOf(drama), title: drama.title })),
-      ),
+      eligible: all(eligibleDramasOf(world, account.userId).map(({ assetId, title }) => ({ dramaId: assetId, title }))),
       applications: all([]),
       scheduled: all(
         inState(

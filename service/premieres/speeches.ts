@@ -16,11 +16,13 @@ export interface Speech {
 }
 export type SpeechName = 'opening' | 'credits' | 'curtain'
 
-const WORDS = {
+export type SpeechWords = Record<'opening' | 'curtain', string>
+
+const WORDS: SpeechWords = {
   opening: '谢谢你们今晚来。这部短剧写了三年，现在交给你们。',
   curtain: '灯亮了。谢谢每一个看到最后的人，我们下次再见。',
 }
-const MORE_WORDS = {
+const MORE_WORDS: SpeechWords = {
   opening:
     '写第一集的时候，我还在便利店上夜班。雨下得很大，一个陌生人把伞留在了门口，再也没有回来取。' +
     '我等了他三年，后来想，不如替他写一个结局。今天晚上，这把伞终于有人来接了。',
@@ -35,6 +37,8 @@ const NOTE_SECONDS = 0.75
 /** Of a scale of five notes, in half tones above the lowest. */
 const MELODY = [0, 7, 12, 14, 16, 14, 12, 7, -3, 4, 9, 12, 14, 12, 9, 4]
 
+let music: Uint8Array<ArrayBuffer> | undefined
+
 /** Bells that fade away, one after the other. */
 function playMusic(): Uint8Array<ArrayBuffer> {
   const notes = Array.from({ length: Math.floor(MUSIC_SECONDS / NOTE_SECONDS) }, (_, index) => {
@@ -48,17 +52,18 @@ function playMusic(): Uint8Array<ArrayBuffer> {
   return createWav(notes, SAMPLE_RATE)
 }
 
-export function makeSpeeches(world: World, kind: SpeechKind): Record<SpeechName, Speech> {
+/** `words`: what the author has written for their evening. */
+export function makeSpeeches(world: World, kind: SpeechKind, words?: SpeechWords): Record<SpeechName, Speech> {
   const keep = (file: Uint8Array<ArrayBuffer>, text: string | null): Speech => ({
     mediaId: addSound(world, file),
     text,
     seconds: file.byteLength / 2 / SAMPLE_RATE,
   })
   const say = (name: 'opening' | 'curtain'): Speech => {
-    const text = WORDS[name] + (kind === 'long' ? MORE_WORDS[name] : '')
+    const text = words?.[name] ?? WORDS[name] + (kind === 'long' ? MORE_WORDS[name] : '')
     return keep(speak(text), text)
   }
-  return { opening: say('opening'), credits: keep(playMusic(), null), curtain: say('curtain') }
+  return { opening: say('opening'), credits: keep((music ??= playMusic()), null), curtain: say('curtain') }
 }
 
 /** Else everybody would come late to the film. */

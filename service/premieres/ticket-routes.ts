@@ -6,6 +6,7 @@ import type {
   ticketSchema,
   TicketOperation,
 } from '@/features/launch/tickets/entry-records'
+import { dramaAssetIdOf } from '../creation/dramas/finished-drama'
 import { stillAddress } from '../catalogue/cards'
 import type { reservationSchema } from '@/features/launch/tickets/reserve-premiere'
 import type { Person } from '../people'
@@ -78,9 +79,15 @@ function describeDetail(evening: Evening, person: Person | undefined): Reply<typ
   const { state } = placeAt(evening, nowMs)
   const ticket = person && ticketOf(evening, person)
   const step = ticket && nextStep(evening, ticket, nowMs)
-  const action = step?.entryAction ?? (state === 'ended' ? 'detail' : 'reserve')
+  const action = step?.entryAction ?? (state === 'ended' || state === 'cancelled' ? 'detail' : 'reserve')
   return {
-    ...{ premiereId, dramaId: drama.releaseId, title, coverUrl: stillAddress(drama.cover), coverMediaId: drama.cover },
+    ...{
+      premiereId,
+      dramaId: dramaAssetIdOf(drama),
+      title,
+      coverUrl: stillAddress(drama.cover),
+      coverMediaId: drama.cover,
+    },
     ...{ summary: drama.subtitle, startsAt: isoTime(startsAtMs), state, publicStatusText: STATUS_TEXTS[state] },
     ...{ viewerEntryAction: action, viewerEntryLabel: step?.entryLabel ?? '预约观礼', replayReleaseId: null },
   }
@@ -124,12 +131,6 @@ export const ticketRoutes: Routes = {
 
   [`GET ${P}/ticket`]: (call) =>
     call.request.headers.has(PROOF_HEADER) ? answerParticipantTicket(call) : answerTicket(call),
-
-  [`GET ${P}`]: (call) => {
-    const { premiereId, drama, title } = requireEvening(call)
-    const { state } = placeAt(requireEvening(call), Date.now())
-    return success({ premiereId, dramaId: drama.releaseId, releaseId: drama.releaseId, dramaTitle: title, state })
-  },
 
   [`POST ${P}/reservations`]: signedIn((call) => {
     const evening = requireEvening(call)

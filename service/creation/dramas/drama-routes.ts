@@ -4,6 +4,7 @@ import { resolveReleasePreset } from '@/features/create/publishing/release-prese
 import { episodesOf } from '../../catalogue/videos'
 import { countsOf } from '../../catalogue/cards'
 import { signMediaAddress } from '../../media-addresses'
+import { eligibilityOf } from '../../premieres/applications/own-premieres'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, type CreationCall } from '../creation-call'
@@ -61,6 +62,7 @@ function describeDrama(drama: FinishedDrama, { world }: CreationCall) {
         : null,
     releaseMode: isOnline || delisting || publishAtMs !== null ? 'scheduled' : null,
     premiereEligibility: { eligible: capabilitiesOf(drama).canPremiere },
+    premiereEntered: eligibilityOf(world, drama) === 'drama_premiere_active',
     filingNumber: work.filingNumber ?? null,
     homePreviews: [{ episodeId: first, previewMediaId: `${work.releaseId}-preview`, revision: 1, state: 'ready' }],
     homePreviewBinding,

@@ -1,10 +1,8 @@
 import { success } from '../../replies'
 import type { Routes } from '../../router'
-import { dramas } from '../../catalogue/dramas'
-import { ownerIdOf } from '../../catalogue/works'
 import { inCreation, type CreationCall } from '../creation-call'
 import { dramasOf } from '../dramas/dramas'
-import { describeDramaRelease, dramaAssetIdOf } from '../dramas/finished-drama'
+import { describeDramaRelease } from '../dramas/finished-drama'
 import { manuscriptsOf } from '../stories/manuscripts'
 import { describeMineStory, describeStoryRelease, describeStoryWork } from './story-works'
 
@@ -23,29 +21,6 @@ function answerMineStories(call: CreationCall): Response {
   return success({ items: stories.slice(start, end), nextCursor: end < stories.length ? String(end) : null })
 }
 
-const HOUR_MS = 3_600_000
-/** The premieres of somebody's dramas: one that gathers friends, one with a date, and those that are over. */
-function answerPremieres({ account, url }: CreationCall): Response {
-  const wanted = url.searchParams.get('status') ?? 'all'
-  const own = dramas.filter((drama) => ownerIdOf(drama) === account.userId)
-  const premieres = own.map((drama, index) => {
-    const { releaseId, title } = drama
-    const state = ['booking', 'scheduled'][index] ?? 'ended'
-    const startsAtMs = Math.ceil(Date.now() / HOUR_MS + (state === 'ended' ? -500 : 48)) * HOUR_MS
-    return {
-      premiereId: `premiere-${releaseId}`,
-      dramaId: dramaAssetIdOf(drama),
-      dramaTitle: title,
-      state,
-      slotLabel: new Date(startsAtMs).toISOString(),
-      deadlineAt: new Date(startsAtMs - 24 * HOUR_MS).toISOString(),
-      assistCount: state === 'booking' ? 48 : 63,
-      ruleSnapshot: { assistThreshold: 60 },
-    }
-  })
-  return success({ items: premieres.filter(({ state }) => wanted === 'all' || state === wanted) })
-}
-
 /** What somebody has made, as the pages about their own works list it. */
 export const workListRoutes: Routes = {
   'GET /api/v1/novels': inCreation((call) => success({ items: storiesFor(call).map(describeStoryWork) })),
@@ -56,5 +31,4 @@ export const workListRoutes: Routes = {
     })
   }),
   'GET /api/v1/creator/mine-stories': inCreation(answerMineStories),
-  'GET /api/v1/premieres': inCreation(answerPremieres),
 }

@@ -4,7 +4,7 @@ import { decodeOrNull } from '@/lib/decode'
 import { toHubFailure } from '../hub/premiere-hub'
 import { launchFailure, strictText, type LaunchResult } from '../wire-rules'
 
-const eligibilitySchema = v.strictObject({
+export const dramaEligibilitySchema = v.strictObject({
   dramaId: strictText,
   title: strictText,
   eligible: v.boolean(),
@@ -13,7 +13,7 @@ const eligibilitySchema = v.strictObject({
   /** It is published by itself at a set time. */
   directPublishScheduled: v.boolean(),
 })
-export type DramaPremiereEligibility = Readonly<v.InferOutput<typeof eligibilitySchema>>
+export type DramaPremiereEligibility = Readonly<v.InferOutput<typeof dramaEligibilitySchema>>
 
 /** Whether a drama may have a premiere now. */
 export async function fetchDramaEligibility(
@@ -24,7 +24,7 @@ export async function fetchDramaEligibility(
   try {
     const path = `/api/v1/dramas/${encodeURIComponent(dramaId)}/premiere-eligibility`
     const { data } = await getConsumerApiClient().request(path, { responseMode: 'raw', signal })
-    const eligibility = decodeOrNull(eligibilitySchema, data)
+    const eligibility = decodeOrNull(dramaEligibilitySchema, data)
     if (eligibility?.dramaId !== dramaId) return launchFailure('decode', 'eligibility_decode_failed')
     return { ok: true, data: eligibility }
   } catch (error) {

@@ -1,0 +1,88 @@
+import { addSampleChats } from '../../creation/sample-chats'
+import { creationOf } from '../../creation/creation-world'
+import { dramasOf } from '../../creation/dramas/dramas'
+import { dramaAssetIdOf, statusOf, type FinishedDrama } from '../../creation/dramas/finished-drama'
+import type { World } from '../../world'
+import { beginEvening, eveningsOf, isoTime, placeAt, supporterCountOf, type Evening } from '../evening'
+import { issueTicket } from '../tickets'
+import { deskOf } from './desk'
+
+const HOUR_MS = 3_600_000
+
+/** What somebody's earlier premieres have come to, for one drama after the other. */
+const SAMPLES = [
+  { startsInHours: 48, deadlineInHours: 24, supporters: 48 },
+  { startsInHours: 30, deadlineInHours: 6, supporters: 63 },
+  { startsInHours: 20, deadlineInHours: -4, supporters: 21 },
+  { startsInHours: -200, deadlineInHours: -224, supporters: 72 },
+]
+
+const APPLICATION = {
+  slotId: 'slot-of-a-sample',
+  words: { opening: '谢谢你们今晚来。', curtain: '谢谢每一个看到最后的人。' },
+  sampleAssetId: null,
+}
+
+/** Dramas that others see have had a premiere, or will have one. */
+function addSamples(world: World, ownerId: string): void {
+  const { ownersWithSamples } = deskOf(world)
+  if (ownersWithSamples.has(ownerId)) return
+  ownersWithSamples.add(ownerId)
+  const hourMs = Math.ceil(Date.now() / HOUR_MS) * HOUR_MS
+  const published = ownDramas(world, ownerId).filter(({ isOnline }) => isOnline)
+  for (const [index, { work: drama }] of published.entries()) {
+    const sample = SAMPLES[index % SAMPLES.length]
+    if (!sample) continue
+    const startsAtMs = hourMs + sample.startsInHours * HOUR_MS
+    const evening = beginEvening(world, {
+      ...{ premiereId: `premiere-${drama.releaseId}`, drama, startsAtMs, kind: 'items', speechKind: 'short', pace: 1 },
+      ...{ firstTicketState: 'none', application: { ...APPLICATION, appliedAtMs: startsAtMs - 96 * HOUR_MS } },
+      gathering: { threshold: 60, deadlineAtMs: hourMs + sample.deadlineInHours * HOUR_MS },
+    })
+    for (let guest = 1; guest <= sample.supporters; guest += 1)
+      issueTicket(evening, `guest-${guest}`, 'issued', 'assist')
+  }
+}
+
+const ownDramas = (world: World, ownerId: string): FinishedDrama[] =>
+  dramasOf(creationOf(world, addSampleChats), ownerId)
+
+export function ownPremieresOf(world: World, ownerId: string): Evening[] {
+  addSamples(world, ownerId)
+  return [...eveningsOf(world).values()].filter((evening) => evening.ownerId === ownerId && evening.gathering)
+}
+
+const ACTIVE: readonly string[] = ['booking', 'scheduled', 'live']
+
+export type EligibilityState = 'eligible' | 'drama_not_eligible' | 'release_mode_locked' | 'drama_premiere_active'
+
+/** Whether a drama may have a premiere now. */
+export function eligibilityOf(world: World, drama: FinishedDrama): EligibilityState {
+  const isActive = ownPremieresOf(world, drama.ownerId).some(
+    (evening) =>
+      evening.drama.releaseId === drama.work.releaseId && ACTIVE.includes(placeAt(evening, Date.now()).state),
+  )
+  if (isActive) return 'drama_premiere_active'
+  const status = statusOf(drama)
+  if (status === 'scheduled') return 'release_mode_locked'
+  return status === 'approved' || status === 'published' ? 'eligible' : 'drama_not_eligible'
+}
+
+export const eligibleDramasOf = (world: World, ownerId: string): FinishedDrama[] =>
+  ownDramas(world, ownerId).filter((drama) => eligibilityOf(world, drama) === 'eligible')
+
+/** How far a premiere is with gathering its supporters. An evening that was simply begun needs none. */
+export function describeBooking(evening: Evening) {
+  const { premiereId, drama, title, ownerId, startsAtMs, tickets, gathering, application } = evening
+  const { state } = placeAt(evening, Date.now())
+  const { threshold, deadlineAtMs } = gathering ?? { threshold: 0, deadlineAtMs: startsAtMs }
+  const [startsAt, deadlineAt, assistCount] = [isoTime(startsAtMs), isoTime(deadlineAtMs), supporterCountOf(evening)]
+  return {
+    ...{ premiereId, dramaId: dramaAssetIdOf(drama), releaseId: drama.releaseId, dramaTitle: title, state },
+    ...{ slotLabel: startsAt, deadlineAt, assistCount, ruleSnapshot: { assistThreshold: threshold } },
+    cancelReason: state === 'cancelled' ? 'assist_threshold_unmet' : null,
+    reservationCount: tickets.size - assistCount,
+    ...{ applicantId: ownerId, startsAt, deadline: deadlineAt, threshold, slotId: application?.slotId ?? '' },
+    ...{ revision: 1 + tickets.size, locked: assistCount >= threshold },
+  }
+}
