@@ -102,8 +102,13 @@ export interface UploadAbortReceipt {
   aborted: true
 }
 
-/** Ends an upload for good. Only the server's word that it is over counts. */
-export async function abortMediaUploadSession(uploadSessionId: string): Promise<ApplicationResult<UploadAbortReceipt>> {
+/**
+ * Ends an upload for good. Only the server's word that it was aborted counts; a session that ended in another way fails and
+ * has its `state`.
+ */
+export async function abortMediaUploadSession(
+  uploadSessionId: string,
+): Promise<ApplicationResult<UploadAbortReceipt> & { state?: unknown }> {
   const id = uploadSessionId.trim()
   if (!id) return applicationFailure('invalid', 'upload_session_id_required')
   try {
@@ -112,7 +117,7 @@ export async function abortMediaUploadSession(uploadSessionId: string): Promise<
     if (!isObjectRecord(data)) return applicationFailure('decode', 'upload_abort_decode_failed')
     const ended = typeof data.uploadSessionId === 'string' ? data.uploadSessionId.trim() : id
     const isOver = ended === id && (data.aborted === true || data.state === 'aborted')
-    if (!isOver) return applicationFailure('decode', 'upload_abort_not_terminal')
+    if (!isOver) return { ...applicationFailure('decode', 'upload_abort_not_terminal'), state: data.state }
     return { ok: true, data: { uploadSessionId: id, aborted: true } }
   } catch (error) {
     return callFailure(error, 'upload_abort_failed')
