@@ -53,6 +53,49 @@ function speak(track, start, chance, { pitch, level }) {
   })
 }
 
+/** Somebody is glad to see who comes: one long vowel that rises and falls. */
+function cheer(track, start, chance, level) {
+  const seconds = 0.7 + chance() * 1.1
+  const pitch = 260 + chance() * 260
+  const [from, to] = chance() < 0.6 ? [VOWELS[4], VOWELS[3]] : [VOWELS[0], VOWELS[1]]
+  const throats = [createThroat(110), createThroat(160)]
+  const wobble = 5 + chance() * 2
+  let turn = 0
+  add(track, start, seconds, (age) => {
+    const part = age / seconds
+    const lift = 0.8 + 0.5 * Math.sin(Math.PI * Math.min(1, part * 1.15)) + 0.015 * Math.sin(Math.PI * 2 * wobble * age)
+    turn = (turn + (pitch * lift) / RATE) % 1
+    const source = (turn < 0.6 ? turn / 0.6 : (1 - turn) / 0.4) - 0.5 + (chance() - 0.5) * 0.4
+    const [low, high] = throats.map((throat, index) => throat(source, from[index] + (to[index] - from[index]) * part))
+    return (low + high * 1.8) * level * Math.sin(Math.PI * part) ** 0.5
+  })
+}
+
+/** Two hands: a short burst of noise that rings where the palms are hollow. */
+function clap(track, start, chance, { pitch, level }) {
+  const palms = createThroat(620)
+  add(track, start, 0.06, (age) => palms((chance() - 0.5) * Math.exp(-age * 110), pitch) * level)
+}
+
+/** People behind the ropes: they talk, clap in waves, and cheer at whoever walks by. */
+export function welcome(seconds) {
+  const chance = createChance(41)
+  const track = murmur(seconds)
+  for (let index = 0; index < seconds * 2.2; index++) {
+    cheer(track, chance() * seconds, chance, 0.2 + 0.7 * chance() ** 3)
+  }
+  for (let person = 0; person < 46; person++) {
+    const hands = { pitch: 900 + chance() * 1500, level: 2.6 + 9 * chance() ** 3 }
+    const pace = 0.19 + chance() * 0.09
+    for (let time = chance() * pace; time < seconds; time += pace * (0.94 + chance() * 0.12)) {
+      // One wave of applause after the other, and never quite silent.
+      const wave = 0.3 + 0.7 * Math.sin((Math.PI * 2 * time) / seconds + person * 0.05) ** 2
+      clap(track, time, chance, { ...hands, level: hands.level * wave })
+    }
+  }
+  return track
+}
+
 /** People who wait and talk, some near, most far away. It goes round without a seam. */
 export function murmur(seconds) {
   const chance = createChance(23)

@@ -1,9 +1,10 @@
-// Plays the sounds of the hall where tickets are checked, in half a minute. Needs ffmpeg. Run by hand:
-//   node dev/artwork/premiere/sounds.mjs [calm anticipation crowd]
+// Plays the sounds of the hall where tickets are checked, and of the red carpet, in a minute. Needs ffmpeg. Run by hand:
+//   node dev/artwork/premiere/sounds.mjs [calm anticipation crowd welcome cameras]
 import { execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { murmur } from './crowd.mjs'
+import { photographers } from './cameras.mjs'
+import { murmur, welcome } from './crowd.mjs'
 import { bow, createChance, knock, playInHall, RATE, strike } from './instruments.mjs'
 
 const folder = fileURLToPath(new URL('../../../public/static/launch/premiere-v3/', import.meta.url))
@@ -65,6 +66,13 @@ const SOUNDS = {
   calm: { play: playCalm, file: 'lobby-bgm-calm', loudness: -18, kilobits: 64 },
   anticipation: { play: playAnticipation, file: 'lobby-bgm-anticipation', loudness: -18, kilobits: 64 },
   crowd: { play: () => playInHall(murmur(18), 0.5, 0.5), file: 'lobby-crowd', loudness: -20, kilobits: 48 },
+  welcome: { play: () => playInHall(welcome(16), 0.34, 0.5), file: 'red-carpet-crowd', loudness: -18, kilobits: 56 },
+  cameras: {
+    play: () => playInHall(photographers(12), 0.16, 0.7),
+    file: 'red-carpet-paparazzi',
+    loudness: -24,
+    kilobits: 56,
+  },
 }
 
 function write([left, right], { file, loudness, kilobits }) {

@@ -54,6 +54,8 @@ const carpet = {
   shell: { bodyMode: 'overlay', insetTop: 'immersive' },
 } as const
 
+const sound = { isOn: false, isMuted: false, label: '点击开启红毯声音' }
+
 /** They never stand anywhere else. */
 const onCarpet =
   <View extends Component>(load: () => Promise<{ default: View }>) =>
@@ -61,7 +63,7 @@ const onCarpet =
     const { default: stage } = await import('@/features/launch/red-carpet/screens/CarpetStage.vue')
     const { default: view } = await load()
     const shown: FunctionalComponent = (_, { attrs }) =>
-      h(stage, { step: '第 3/5 步 · 匹配红毯造型' }, () => h(view, attrs))
+      h(stage, { step: '第 3/5 步 · 匹配红毯造型', sound }, () => h(view, attrs))
     return { default: Object.assign(shown, { inheritAttrs: false }) as Component as View }
   }
 
