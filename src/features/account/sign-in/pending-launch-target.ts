@@ -1,6 +1,6 @@
 /**
- * A premiere application was asked for before the sign-in. Holds the session generation of the sign-in that followed; the
- * premiere tab opens its work picker once for that very session.
+ * A premiere was asked for on another page, or before the sign-in. Holds the session generation in which it was, or that
+ * followed; the premiere tab opens its work picker once for that very session.
  */
 export const pendingLaunchTarget: { generation?: number } = {}
 

@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue'
-import { requireConsumerSession } from '@/features/account/session-guard'
 import { usePageVisit } from '@/features/account/page-visit'
+import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onShow, openPage, usePage } from '@/platform/page-host'
 import { listMyCastInvitations, listSentCastInvitations, type CastFailure } from '../invitations'

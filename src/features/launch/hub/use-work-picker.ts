@@ -54,8 +54,8 @@ export function useWorkPicker(eligible: () => readonly EligibleDrama[]) {
       if (hasConsumerSession()) void open()
       else void navigateToLogin(CONFERENCE_APPLY_ROUTE, { gate: true })
     },
-    /** To be called at each show of the tab. */
-    resumeAfterSignIn(): void {
+    /** To be called at each show of the tab: other pages may have asked for it. */
+    resume(): void {
       const { generation } = pendingLaunchTarget
       pendingLaunchTarget.generation = undefined
       const isOwn = generation !== undefined && generation === getAccountState().getSessionGeneration()

@@ -9,6 +9,7 @@ import { isPassingFailure } from '../apply/application-result'
 import { fetchPremiereCeremonySubmission, fetchPremiereLockSnapshot } from '../apply/premiere-application-api'
 import { createSupportSummary, type SupportSummary } from '../apply/support-summary'
 import { dramaTitleOrPending, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
+import { openWorkPicker } from '../open-work-picker'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import { useSpeechPreview } from './use-speech-preview'
 
@@ -86,7 +87,8 @@ export function useMyLaunchDetailPage() {
     async act(): Promise<void> {
       const { action, actionsEnabled } = summary.value
       if (!actionsEnabled || action === 'none') return
-      await openLaunchTarget(action === 'reapply' ? { kind: 'conference' } : { kind: action, premiereId })
+      if (action === 'reapply') await openWorkPicker()
+      else await openLaunchTarget({ kind: action, premiereId })
     },
   }
 }

@@ -1,6 +1,6 @@
 import { computed, reactive, shallowRef } from 'vue'
-import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
 import { usePageVisit } from '@/features/account/page-visit'
+import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, usePage } from '@/platform/page-host'

@@ -1,8 +1,8 @@
 import { shallowRef } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
 import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, usePage } from '@/platform/page-host'
-import { usePageVisit } from '@/features/account/page-visit'
 import type { InterviewRecord } from '../interview-records'
 import { fetchInterviews } from '../invitation/invitation-api'
 

@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue'
-import { goBackOrSwitchTab, onShow, openPage, replacePageQuery, switchTab, usePage } from '@/platform/page-host'
 import { usePageVisit } from '@/features/account/page-visit'
+import { goBackOrSwitchTab, onShow, openPage, replacePageQuery, switchTab, usePage } from '@/platform/page-host'
 import { fetchOutline } from './fetch-outline'
 import { resolveOutlinePrimaryAction } from './outline-action'
 import { checkOutlineGenerateCapability } from './outline-capability'

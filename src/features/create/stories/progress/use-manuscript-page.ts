@@ -1,9 +1,9 @@
 import { computed, shallowRef } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
 import type { PublicContentCard } from '@/features/consume/content/public-content-card'
 import { fetchReleaseCard } from '@/features/consume/content/release-card'
 import { getHomeFeedStore } from '@/features/consume/home/feed/home-feed-store'
 import { goBackOrSwitchTab, onShow, openPage } from '@/platform/page-host'
-import { usePageVisit } from '@/features/account/page-visit'
 
 interface ManuscriptView {
   phase: 'loading' | 'ready' | 'error' | 'empty'

@@ -1,13 +1,14 @@
 import { shallowRef } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
 import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes'
+import { openWorkPicker } from '@/features/launch/open-work-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onShow, openPage, switchTab } from '@/platform/page-host'
+import { goBackOr, onShow, openPage } from '@/platform/page-host'
 import { productionPurchaseUrl } from '../../works/production-source'
 import { fetchNovelProgress } from '../novel/novel-client'
 import type { NovelProgress } from '../novel/novel-records'
-import { usePageVisit } from '@/features/account/page-visit'
 import { useProductionVersion } from './production-version'
 
 type WorkProgressView =
@@ -83,6 +84,6 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
     read: () => void openPage('/pages/consume/novel-read-content', { novelId: shownNovelId() }),
     /** There the author picks the story and its video. */
     invite: () => void openPage('/pages/cast/role-invite'),
-    openPremieres: () => void switchTab('/pages/launch/conference'),
+    openPremieres: () => void openWorkPicker(),
   }
 }

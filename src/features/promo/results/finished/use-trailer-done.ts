@@ -1,6 +1,7 @@
 import { computed, shallowRef } from 'vue'
+import { openWorkPicker } from '@/features/launch/open-work-picker'
 import { readUntil } from '@/lib/read-until'
-import { goBackOr, openPage, redirectPage, switchTab } from '@/platform/page-host'
+import { goBackOr, openPage, redirectPage } from '@/platform/page-host'
 import type { PromoVideoMeta } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
 import { readPromoVideo, type VideoAnswer } from '../video-reading'
@@ -69,7 +70,7 @@ export function useTrailerDone() {
     })),
     editShare: open('/pages/trailer/trailer-share'),
     invite: open('/pages/cast/role-invite'),
-    applyLaunch: () => void switchTab('/pages/launch/conference'),
+    applyLaunch: () => void openWorkPicker(),
     back(): void {
       // In place of this page: the way back from there would lead here again.
       if (assetId.value) void goBackOr(() => redirectPage('/pages/trailer/trailer-settings'))

@@ -1,6 +1,6 @@
 import { readonly, shallowRef, watch } from 'vue'
-import { captureSessionCurrency } from '@/features/account/session-currency'
 import type { PageVisit } from '@/features/account/page-visit'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { showModal } from '@/platform/messages'
 import { redirectPage } from '@/platform/page-host'
 import { deletePromoVideo } from '../../uploads/delete-promo-video'

@@ -1,12 +1,12 @@
 import { readonly, ref } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
+import type { PageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { showModal, showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
 import type { DramaResult } from '../drama-failures'
 import { delistDramaRelease, restoreDramaRelease, type PublishedDrama } from '../drama-service'
 import { dramaPublishStatus } from '../drama-publish-status'
-import type { PageVisit } from '@/features/account/page-visit'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import {
   clearPendingDramaOperation,

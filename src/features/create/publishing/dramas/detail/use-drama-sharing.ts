@@ -1,12 +1,12 @@
 import { readonly, ref, shallowRef, type Ref } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
+import type { PageVisit } from '@/features/account/page-visit'
 import type { PublicContentCard } from '@/features/consume/content/public-content-card'
 import { fetchReleaseConsumption } from '@/features/consume/content/release-consumption'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide } from '@/platform/page-host'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { dramaPublishStatus } from '../drama-publish-status'
-import type { PageVisit } from '@/features/account/page-visit'
 
 /** Shares the release that is online, as the public sees it. */
 export function useDramaSharing(drama: Readonly<Ref<DramaWorkDetail | null>>, visit: PageVisit) {

@@ -1,11 +1,11 @@
 import { readonly, ref, shallowRef, type Ref } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
+import type { PageVisit } from '@/features/account/page-visit'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { readUntil } from '@/lib/read-until'
 import type { DramaWorkDetail } from '../../../works/work-lists'
 import { dramaPublishStatus } from '../drama-publish-status'
 import { fetchOwnedDrama } from '../drama-service'
-import type { PageVisit } from '@/features/account/page-visit'
 import { hasPendingDramaOperation, settlePendingDramaOperation, type PendingScope } from '../pending-drama-operation'
 
 interface LoadOptions {

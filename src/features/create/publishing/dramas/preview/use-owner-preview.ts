@@ -1,9 +1,9 @@
 import { readonly, ref, shallowRef, watch, type Ref } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
+import type { PageVisit } from '@/features/account/page-visit'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide, onUnload } from '@/platform/page-host'
 import type { DramaWorkDetail } from '../../../works/work-lists'
-import type { PageVisit } from '@/features/account/page-visit'
 import { fetchDramaEpisodePreview, type DramaPreviewDescriptor } from './drama-preview'
 
 /** Leases the episodes that the owner watches, one after the other. The preview is open while there is a lease. */
