@@ -1,0 +1,80 @@
+import { readonly, ref } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
+import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
+import { useNativeSharePanel, type NativeSharePayload } from '@/features/share/panel/use-native-share-panel'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { onHide, onShow, openPage, usePage, type PageMotion } from '@/platform/page-host'
+import { issuePremiereSignature } from '../../apply/premiere-application-api'
+import { buildSignedInviteUrl } from '../../tickets/signed-invite'
+
+interface InvitePage {
+  premiereId: string
+  /** What friends open. */
+  landingPage: string
+  /** Said when the server doesn't sign. */
+  refusal: string
+  load(): void
+  /** Somebody else is signed in, or nobody. */
+  forget(): void
+}
+
+/**
+ * What both pages need from which an author invites to a premiere. The server signs each invitation, and a signature is kept
+ * no longer than the page is shown to the same person.
+ */
+export function useSignedInvite({ premiereId, landingPage, refusal, load, forget }: InvitePage) {
+  const page = usePage()
+  const sharing = useNativeSharePanel()
+  const isAllowed = ref(false)
+  const isBusy = ref(false)
+  const problem = ref('')
+  let isShown = false
+  let token = ''
+
+  function drop(): void {
+    token = ''
+    isBusy.value = false
+  }
+
+  const visit = usePageVisit(() => {
+    drop()
+    forget()
+    if (isShown && hasConsumerSession()) load()
+  })
+  onShow(() => {
+    isShown = true
+    isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
+    if (isAllowed.value) load()
+  })
+  onHide(() => {
+    isShown = false
+    drop()
+  })
+
+  async function sign(): Promise<boolean> {
+    const isCurrent = visit.capture()
+    problem.value = ''
+    isBusy.value = true
+    const signature = await issuePremiereSignature({ premiereId, purpose: 'participate' })
+    if (!isCurrent()) return false
+    isBusy.value = false
+    if (signature.ok) token = signature.data.token
+    else problem.value = refusal
+    return signature.ok
+  }
+
+  async function share(content: Pick<NativeSharePayload, 'title' | 'subtitle' | 'shareCover'>): Promise<void> {
+    if (isBusy.value || !(await sign())) return
+    const shareUrl = buildSignedInviteUrl(landingPage, premiereId, token) ?? ''
+    sharing.open({ ...content, shareUrl, premiereId, kindLabel: '首映邀请' })
+  }
+
+  /** Opens what friends will see. */
+  async function preview({ keepsSignature = false, motion }: { keepsSignature?: boolean; motion?: PageMotion } = {}) {
+    if (isBusy.value) return
+    const isSigned = (keepsSignature && token !== '') || (await sign())
+    if (isSigned) await openPage(landingPage, { premiereId, sig: token }, motion)
+  }
+
+  return { isAllowed: readonly(isAllowed), isBusy: readonly(isBusy), problem, sharing, share, preview }
+}

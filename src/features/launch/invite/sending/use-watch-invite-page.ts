@@ -1,0 +1,137 @@
+import { computed, ref, shallowRef } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { codePointLength, cutToLength } from '@/lib/code-points'
+import { formatPremiereTimeOrDash } from '@/lib/date-time'
+import { createLatestRequestRunner } from '@/lib/latest-request'
+import { titleInMarks, titleWithoutMarks } from '@/lib/work-title'
+import { onUnload, usePage } from '@/platform/page-host'
+import { isPassingFailure } from '../../apply/application-result'
+import { fetchPremiereLockSnapshot } from '../../apply/premiere-application-api'
+import { exactStringField } from '../../launch-targets'
+import { fetchPremierePublicDetail } from '../../premiere-entry-api'
+import type { PremierePublicDetail } from '../../tickets/entry-records'
+import { buildInvitationCard, type InvitationCard, type InvitationTier } from '../invitation-card'
+import { useSignedInvite } from './use-signed-invite'
+
+const LONGEST_MESSAGE = 200
+
+type PremiereFacts = Pick<InvitationCard, 'dramaTitle' | 'slotText' | 'counters'>
+
+const UNKNOWN: PremiereFacts = {
+  dramaTitle: '',
+  slotText: '档期待确认',
+  counters: { supportCount: 0, watchReserveCount: 0, revision: 0 },
+}
+
+/** Where an author invites friends to watch a premiere whose evening is fixed. */
+export function useWatchInvitePage() {
+  const { options } = usePage()
+  const premiereId = exactStringField(options, 'premiereId')
+  const facts = shallowRef(UNKNOWN)
+  const isReservationCountKnown = ref(false)
+  const shareCover = shallowRef<PremierePublicDetail | null>(null)
+  const tier = ref<InvitationTier>('family')
+  const guestName = ref('')
+  /** Nothing: the usual text is sent. */
+  const typed = ref('')
+  const isLoading = ref(premiereId !== '')
+  const isReady = ref(false)
+
+  const runner = createLatestRequestRunner()
+  onUnload(runner.abort)
+  const invite = useSignedInvite({
+    premiereId,
+    landingPage: '/pages/launch/launch-watch-reserve-h5',
+    refusal: '签名邀请签发未确认，请稍后重试',
+    load: () => void load(),
+    forget,
+  })
+  const { problem } = invite
+  if (!premiereId && options.visualSeed !== '1') problem.value = '缺少服务端首映礼标识'
+
+  const card = computed(() =>
+    buildInvitationCard({
+      ...{ premiereId, inviterName: '创作者', tier: tier.value, guestName: guestName.value, message: typed.value },
+      ...facts.value,
+    }),
+  )
+
+  function forget(): void {
+    facts.value = UNKNOWN
+    shareCover.value = null
+    typed.value = ''
+    isReady.value = false
+    isLoading.value = premiereId !== ''
+  }
+
+  async function load(): Promise<void> {
+    if (!premiereId) return
+    if (!isReady.value) problem.value = ''
+    isLoading.value = !isReady.value
+    const isSamePerson = captureSessionCurrency()
+    const { current, value } = await runner.run((signal) =>
+      Promise.all([
+        fetchPremiereLockSnapshot({ premiereId, signal }),
+        fetchPremierePublicDetail({ premiereId, signal }),
+      ]),
+    )
+    if (!current || !isSamePerson()) return
+    const [snapshot, detail] = value
+    isLoading.value = false
+    if (!snapshot.ok) {
+      // What is known already is good enough while the network is gone.
+      isReady.value &&= isPassingFailure(snapshot)
+      if (!isReady.value) problem.value = '邀请信息暂不可用，请返回后重试'
+      return
+    }
+    const { dramaTitle, slotLabel, assistCount, reservationCount, revision } = snapshot.data
+    shareCover.value = detail.ok ? detail.data : null
+    facts.value = {
+      dramaTitle: dramaTitle || (detail.ok && detail.data.title) || '首映作品',
+      slotText: formatPremiereTimeOrDash(slotLabel),
+      counters: { supportCount: assistCount, watchReserveCount: reservationCount ?? 0, revision },
+    }
+    isReservationCountKnown.value = reservationCount !== null
+    isReady.value = true
+    problem.value = ''
+  }
+
+  /** Why it can't be sent as it is. */
+  function faultOf({ tier: kind, guestName: guest, message }: InvitationCard): string {
+    const guestLength = codePointLength(guest)
+    if (kind === 'guest' && (guestLength < 2 || guestLength > 8)) return '嘉宾姓名需为 2～8 个字'
+    return codePointLength(message) > LONGEST_MESSAGE ? '邀请文案需为 1～200 个字' : ''
+  }
+
+  async function share(): Promise<void> {
+    if (!isReady.value) return
+    const { dramaTitle, message: subtitle } = card.value
+    problem.value = faultOf(card.value)
+    if (problem.value) return
+    const title = `${titleInMarks(titleWithoutMarks(dramaTitle) || '首映礼')}邀请你来看`
+    await invite.share({ title, subtitle, ...(shareCover.value && { shareCover: shareCover.value }) })
+  }
+
+  return {
+    ...invite,
+    card,
+    /** With the blanks that somebody is typing. */
+    message: computed(() => (typed.value.trim() ? typed.value : card.value.message)),
+    isLoading,
+    isReady,
+    isReservationCountKnown,
+    canRetry: premiereId !== '',
+    load,
+    share,
+    async preview(): Promise<void> {
+      if (isReady.value) await invite.preview({ keepsSignature: true, motion: 'slide-in-right' })
+    },
+    setTier(chosen: InvitationTier): void {
+      tier.value = chosen
+      typed.value = ''
+      problem.value = ''
+    },
+    setGuestName: (name: string): void => void (guestName.value = name),
+    setMessage: (text: string): void => void (typed.value = cutToLength(text, LONGEST_MESSAGE)),
+  }
+}
