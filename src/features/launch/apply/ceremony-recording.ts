@@ -24,3 +24,8 @@ export type CeremonyRecording = Readonly<v.InferOutput<typeof ceremonyRecordingS
 
 export const isValidCeremonyRecording = (value: unknown): value is CeremonyRecording =>
   v.is(ceremonyRecordingSchema, value)
+
+const FACTS = ['savedFilePath', 'sizeBytes', 'durationMs', 'mimeType', 'fileExtension'] as const
+/** Whether its file is still what it was. */
+export const isSameTake = (one: CeremonyRecording, other: CeremonyRecording): boolean =>
+  FACTS.every((fact) => one[fact] === other[fact])

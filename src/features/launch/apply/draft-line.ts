@@ -10,6 +10,7 @@ import { createCeremonyDraftStore, type CeremonyDraftStore } from './draft-store
  * line waits for the network, a recorder or a person.
  */
 export interface DraftLine {
+  readonly accountId: string
   /** The newest, for every page. Null until it was loaded, and when there is none. */
   readonly draft: Readonly<ShallowRef<CeremonyDraft | null>>
   load(): Promise<CeremonyDraft | null>
@@ -67,6 +68,7 @@ function createDraftLine(store: CeremonyDraftStore, dramaId: string): DraftLine 
     })
 
   return {
+    accountId: store.accountId,
     draft: shallowReadonly(draft),
     load: () => inTurn(async () => (draft.value = await store.load(dramaId))),
     tell: (event, counts = () => true) =>

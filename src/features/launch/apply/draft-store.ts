@@ -1,7 +1,7 @@
 import { createStorageKeyLister, type StorageKeyLister } from '@/platform/storage'
 import { createCeremonyFiles, type CeremonyFileStore } from './ceremony-files'
 import { createPremiereCeremonyNative } from './ceremony-native'
-import type { CeremonyRecording } from './ceremony-recording'
+import { isSameTake, type CeremonyRecording } from './ceremony-recording'
 import { createDraftCleanup } from './draft-cleanup'
 import { normalizeCeremonyDraft, type SubmittedCeremonySample } from './draft-records'
 import type { CeremonyDraft } from './draft-rules'
@@ -133,7 +133,3 @@ export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
 
 const identityOf = ({ dramaId, sampleAssetId, recording }: SubmittedCeremonySample): string =>
   `${dramaId}:${sampleAssetId ?? recording.savedFilePath}`
-
-const FACTS = ['sizeBytes', 'durationMs', 'mimeType', 'fileExtension'] as const
-const isSameTake = (one: CeremonyRecording, other: CeremonyRecording): boolean =>
-  FACTS.every((fact) => one[fact] === other[fact])

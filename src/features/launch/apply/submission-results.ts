@@ -1,0 +1,88 @@
+import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { isObjectRecord } from '@/lib/object-record'
+
+export interface AcceptedApplication {
+  readonly kind: 'success'
+  readonly premiereId: string
+  readonly submittedAt: string
+}
+/** There is no new premiere, and the application can be changed and sent again. */
+export interface RefusedApplication {
+  readonly kind: 'failed' | 'slot_full' | 'duplicate_active' | 'blocked_direct_publish'
+  /** For its author. */
+  readonly message: string
+}
+/** It may have arrived. Only asking again tells. */
+export interface UnansweredApplication {
+  readonly kind: 'unknown'
+  readonly message: string
+}
+export type UnconfirmedApplication = RefusedApplication | UnansweredApplication
+export type PremiereApplicationResult = AcceptedApplication | UnconfirmedApplication
+
+export const failedApplication = (message: string): RefusedApplication => ({ kind: 'failed', message })
+
+export const UNANSWERED: UnansweredApplication = { kind: 'unknown', message: '结果未知，可回查' }
+
+const REFUSALS: readonly (RefusedApplication & { codes: readonly string[] })[] = [
+  {
+    kind: 'failed',
+    codes: ['model_provider_disabled', 'ceremony_billing_quote_unavailable'],
+    message: '首映礼语音当前不可用，请稍后再试',
+  },
+  {
+    kind: 'failed',
+    codes: ['model_quote_stale', 'ceremony_billing_quote_invalid'],
+    message: '积分报价已变化，请重新提交',
+  },
+  {
+    kind: 'duplicate_active',
+    codes: ['drama_premiere_active', 'duplicate_active'],
+    message: '该视频已有进行中的首映礼，不可重复申请',
+  },
+  {
+    kind: 'slot_full',
+    codes: ['slot_disabled', 'slot_too_soon', 'cutoff_passed', 'slot_not_found'],
+    message: '该档期已无法申请，请选择其他档期',
+  },
+  {
+    kind: 'slot_full',
+    codes: ['slot_full', 'claim_conflict'],
+    message: '档期并发占档失败，请选择其他档期',
+  },
+  {
+    kind: 'blocked_direct_publish',
+    codes: ['release_mode_locked', 'direct_publish_mutex', 'publish_scheduled'],
+    message: '作品已选其他发布方式，请刷新查看',
+  },
+]
+
+/** The server's own code says most. */
+export function failureCodeOf(error: unknown): string {
+  if (error instanceof ApiClientError && error.serverCode) return error.serverCode
+  if (isObjectRecord(error) && typeof error.code === 'string') return error.code
+  return error instanceof Error ? error.message : ''
+}
+
+/** Why nothing came of an application that surely didn't arrive, or was refused. */
+export function refusalOf(error: unknown): RefusedApplication {
+  const code = failureCodeOf(error)
+  const known = REFUSALS.find(({ codes }) => codes.includes(code))
+  if (known) return { kind: known.kind, message: known.message }
+  return failedApplication(chineseTextOr(error instanceof Error && error.message, '网络异常，请稍后重试'))
+}
+
+/** With these the server has looked at the application itself. */
+const REFUSING_STATUSES = [400, 402, 404, 409, 422]
+
+/**
+ * What became of an application whose sending has failed. After the first try, only a refusal of the application itself tells that
+ * none has arrived: that nobody is signed in now, for example, says nothing about it.
+ */
+export function resultOfFailedSending(error: unknown, isFirstTry: boolean): UnconfirmedApplication {
+  const status = error instanceof ApiClientError ? error.status : undefined
+  const isOpen = isFirstTry ? isOutcomeUnknown(error) : !REFUSING_STATUSES.includes(status ?? 0)
+  const isAboutItsKey = /idempoten/i.test(failureCodeOf(error))
+  return isOpen || isAboutItsKey ? UNANSWERED : refusalOf(error)
+}

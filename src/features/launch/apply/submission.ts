@@ -1,0 +1,103 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { deliverApplication, isOwnerSignedIn } from './deliver-application'
+import type { DraftLine } from './draft-line'
+import { isOutcomeOpen, type ApplicationFields, type CeremonyDraft, type UploadedSample } from './draft-rules'
+import { sampleUploadFailureText, uploadCeremonyVoiceSample, type SampleUploadOptions } from './sample-upload'
+import { refusalOf, UNANSWERED, type PremiereApplicationResult } from './submission-results'
+import { requestCeremonyVoiceQuote, type CeremonyVoiceQuote } from './voice-quote'
+
+export interface PremiereApplicationInput extends Pick<SampleUploadOptions, 'upload' | 'statRecording'> {
+  line: DraftLine
+  /** What stands on the page when the button is pressed. */
+  fields: ApplicationFields
+  /** Whether its author still looks at the page, which tells them the price. It is of no importance once all is sent. */
+  isWanted(): boolean
+  onPhase?(phase: 'quoting' | 'reading' | 'uploading' | 'verifying' | 'applying'): void
+  onQuote?(quote: CeremonyVoiceQuote): void
+}
+
+/** Asks what became of an application that may have arrived. Null when there is none. */
+export const recoverPremiereApplication = (line: DraftLine): Promise<PremiereApplicationResult | null> =>
+  deliverApplication(line, { isFirstTry: false })
+
+/**
+ * One press of the button: whatever fails before the application is written down as sent leaves it to its author, and nothing goes
+ * out later. It never rejects.
+ */
+export async function submitPremiereApplication(input: PremiereApplicationInput): Promise<PremiereApplicationResult> {
+  const { line, fields, isWanted, onPhase } = input
+  try {
+    const draft = (await saved(line.tell({ type: 'typed', fields }))) ?? line.draft.value
+    if (draft && isOutcomeOpen(draft)) return (await recoverPremiereApplication(line)) ?? UNANSWERED
+    const pressed = requireWhole(draft && { ...draft, ...fields })
+    onPhase?.('quoting')
+    requireOwner(line)
+    const quote = await requestCeremonyVoiceQuote(getConsumerApiClient().request, wordsOf(pressed))
+    input.onQuote?.(quote)
+    const { policyVersion, reservedPoints: maximumPoints } = quote
+    const price = quote.billingRequired ? { policyVersion, maximumPoints } : undefined
+    const sample = pressed.voiceMode === 'standard' ? undefined : await provideSample(input, pressed)
+    const isAsPressed = (): boolean => isWanted() && isOwnerSignedIn(line) && isSameOrder(line.draft.value, pressed)
+    const sent = await saved(line.tell({ type: 'sending', sample, price }, isAsPressed))
+    if (!sent) throw new Error('申请未获服务端确认，不得展示申请成功')
+  } catch (error) {
+    const isUploading = (): boolean => line.draft.value?.submissionPhase === 'uploading'
+    await line.tell({ type: 'refused' }, isUploading).catch(() => null)
+    return refusalOf(error)
+  }
+  onPhase?.('applying')
+  return (await deliverApplication(line, { isFirstTry: true })) ?? UNANSWERED
+}
+
+async function saved<T>(writing: Promise<T>): Promise<T> {
+  try {
+    return await writing
+  } catch (error) {
+    throw new Error('草稿暂未保存，请重试', { cause: error })
+  }
+}
+
+/** An application belongs to whoever has written it, not to whoever has signed in since. */
+function requireOwner(line: DraftLine): void {
+  if (!isOwnerSignedIn(line)) throw new Error('账号已切换，请重新进入申请页')
+}
+
+const MAX_WORDS = 200
+const wordsOf = ({ creatorWords, curtainThanks }: CeremonyDraft) => ({
+  creatorWords: creatorWords.trim(),
+  curtainThanks: curtainThanks.trim(),
+})
+
+function requireWhole(draft: CeremonyDraft | null): CeremonyDraft {
+  if (!draft?.selectedSlotId?.trim()) throw new Error('申请参数不完整')
+  if (draft.voiceMode !== 'standard' && !draft.recording && !draft.sampleAssetId) throw new Error('请先采集首映礼音色')
+  const words = Object.values(wordsOf(draft))
+  if (words.includes('')) throw new Error('请补充开幕与谢幕文案')
+  if (words.some((text) => text.length > MAX_WORDS)) throw new Error(`文案最多 ${MAX_WORDS} 字`)
+  return draft
+}
+
+/** Another page may have changed it while its voice was on the way. */
+function isSameOrder(current: CeremonyDraft | null, pressed: CeremonyDraft): boolean {
+  const fields = ['creatorWords', 'curtainThanks', 'selectedSlotId', 'voiceMode'] as const
+  return current !== null && fields.every((field) => current[field] === pressed[field])
+}
+
+/** The voice is brought to the server once. */
+async function provideSample(input: PremiereApplicationInput, draft: CeremonyDraft): Promise<UploadedSample> {
+  const { line, onPhase, upload, statRecording } = input
+  const take = draft.recording?.savedFilePath ?? null
+  if (draft.sampleAssetId) return { take, sampleAssetId: draft.sampleAssetId }
+  onPhase?.('reading')
+  requireOwner(line)
+  try {
+    const { mediaId } = await uploadCeremonyVoiceSample(draft, {
+      ...{ upload, statRecording, onPhase },
+      onUploadSessionId: (uploadSessionId) =>
+        void line.tell({ type: 'uploading', take: take ?? '', uploadSessionId }).catch(() => null),
+    })
+    return { take, sampleAssetId: mediaId }
+  } catch (error) {
+    throw new Error(sampleUploadFailureText(error), { cause: error })
+  }
+}
