@@ -1,5 +1,7 @@
-// Draws the letter that invites to a premiere, in a few seconds: node dev/artwork/premiere/letter.mjs
-// It needs the fonts "Noto Serif CJK SC" and "Noto Sans CJK SC".
+// Draws the letter that invites to a premiere, and how it appears, in half a minute: node dev/artwork/premiere/letter.mjs
+// It needs the font "Noto Serif CJK SC", and ffmpeg.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { readFile, writeFile } from 'node:fs/promises'
 import { chromium } from 'playwright-core'
 
@@ -47,16 +49,24 @@ const cover = `
     <image href="${curtain}" width="144" height="620" preserveAspectRatio="none" transform="translate(287 0) scale(-1 1)"/>
     <rect width="287" height="580" fill="url(#light)"/>
     <rect y="400" width="287" height="180" fill="url(#foot)"/>
-    ${frame(GOLD)}
-    <image href="${swag}" x="-101" y="-22" width="489" height="114" preserveAspectRatio="none" filter="url(#raised)"/>
+    <g id="frame">${frame(GOLD)}</g>
+    <image id="swag" href="${swag}" x="-101" y="-22" width="489" height="114" preserveAspectRatio="none" filter="url(#raised)"/>
     <g filter="url(#raised)" text-anchor="middle" ${SERIF} fill="url(#letters)">
-      <text x="146.500" y="158" font-size="17" font-weight="600" letter-spacing="6">首映礼</text>
-      <text x="143.500" y="244" font-size="74" font-weight="900">邀</text>
-      <text x="143.500" y="329" font-size="74" font-weight="900">请</text>
-      <text x="143.500" y="414" font-size="74" font-weight="900">函</text>
+      <text class="sign" x="146.500" y="158" font-size="17" font-weight="600" letter-spacing="6">首映礼</text>
+      <text class="sign" x="143.500" y="244" font-size="74" font-weight="900">邀</text>
+      <text class="sign" x="143.500" y="329" font-size="74" font-weight="900">请</text>
+      <text class="sign" x="143.500" y="414" font-size="74" font-weight="900">函</text>
     </g>
-    ${rule(462, 84, 6, GOLD)}
-    <path d="M143.500 458l1 3l3 1l-3 1l-1 3l-1 -3l-3 -1l3 -1z" fill="${GOLD}"/>
+    <g id="line">
+      ${rule(462, 84, 6, GOLD)}
+      <path d="M143.500 458l1 3l3 1l-3 1l-1 3l-1 -3l-3 -1l3 -1z" fill="${GOLD}"/>
+    </g>
+    <g id="night" visibility="hidden">
+      <radialGradient id="spot" gradientUnits="userSpaceOnUse" cx="0" cy="0" r="100">
+        <stop offset=".3" stop-color="#0b0103" stop-opacity="0"/><stop offset="1" stop-color="#0b0103"/>
+      </radialGradient>
+      <rect width="287" height="580" fill="url(#spot)"/>
+    </g>
   </svg>`
 
 const caption = (y, text) => `
@@ -101,13 +111,35 @@ const content = `
     ${theater}
   </svg>`
 
+/** Runs inside the browser: a light finds the curtain, the swag falls, and the letters come one after the other. */
+function appear(second) {
+  const part = (from, to) => 1 - (1 - Math.min(1, Math.max(0, (second - from) / (to - from)))) ** 3
+  const set = (element, values) => Object.entries(values).forEach(([name, value]) => element.setAttribute(name, value))
+  const find = (id) => document.getElementById(id)
+  const [found, wide] = [part(0, 1), part(0.7, 2.4)]
+  set(find('night'), { visibility: second < 2.6 ? 'visible' : 'hidden', opacity: 1 - part(1.9, 2.6) })
+  set(find('spot'), { cx: 30 + 113.5 * found, cy: 90 + 170 * found, r: 40 + 60 * found + 420 * wide })
+  set(find('swag'), { transform: `translate(0 ${-100 * (1 - part(0.6, 1.7))})` })
+  set(find('frame'), { opacity: part(1.7, 2.5) })
+  set(find('line'), { opacity: part(2.1, 2.7) })
+  document.querySelectorAll('.sign').forEach((sign, place) => {
+    const [come, y] = [part(0.9 + place * 0.28, 1.6 + place * 0.28), Number(sign.getAttribute('y')) - 25]
+    set(sign, {
+      opacity: come,
+      transform: `translate(143.5 ${y}) scale(${1.25 - 0.25 * come}) translate(-143.5 ${-y})`,
+    })
+  })
+}
+
 const browser = await chromium.launch({
   executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
   args: ['--no-sandbox'],
 })
 const page = await browser.newPage({ deviceScaleFactor: 3, viewport: { width: 320, height: 620 } })
+const show = (drawing) => page.setContent(`<style>body{margin:0}svg{display:block}</style>${drawing}`)
+
 for (const [name, drawing] of Object.entries({ cover, content })) {
-  await page.setContent(`<style>body{margin:0}svg{display:block}</style>${drawing}`)
+  await show(drawing)
   const png = await page.locator('svg').screenshot()
   const webp = await page.evaluate(
     async (source) => {
@@ -121,4 +153,25 @@ for (const [name, drawing] of Object.entries({ cover, content })) {
   )
   await writeFile(new URL(`${name}.webp`, target), Buffer.from(webp.split(',')[1], 'base64'))
 }
+
+const FRAMES = 30
+const coder = spawn(
+  'ffmpeg',
+  [
+    ...`-y -loglevel error -f image2pipe -framerate ${FRAMES} -i - -vf scale=574:1160 -c:v libx264 -profile:v main`.split(
+      ' ',
+    ),
+    ...'-preset veryslow -crf 25 -bf 0 -pix_fmt yuv420p -movflags +faststart'.split(' '),
+    new URL('arrival.mp4', target).pathname,
+  ],
+  { stdio: ['pipe', 'inherit', 'inherit'] },
+)
+await show(cover)
+for (let frame = 0; frame <= 2.9 * FRAMES; frame += 1) {
+  await page.evaluate(appear, frame / FRAMES)
+  const picture = await page.locator('svg').screenshot({ type: 'jpeg', quality: 95 })
+  if (!coder.stdin.write(picture)) await once(coder.stdin, 'drain')
+}
+coder.stdin.end()
+await once(coder, 'close')
 await browser.close()
