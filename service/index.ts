@@ -45,6 +45,7 @@ import { liveShareRoutes } from './premieres/live-share'
 import { ceremonyAudioRoutes } from './premieres/ceremony-audio-routes'
 import { participantRoutes } from './premieres/participants'
 import { redCarpetRoutes } from './premieres/red-carpet/red-carpet-routes'
+import { invitationRoutes } from './premieres/invitation-routes'
 import { ticketRoutes } from './premieres/ticket-routes'
 import { personRoutes } from './promo/persons/person-routes'
 import { productionRoutes } from './promo/creation-routes'
@@ -112,6 +113,7 @@ const routeApp = createRouter({
   ...applicationRoutes,
   ...ticketRoutes,
   ...participantRoutes,
+  ...invitationRoutes,
   ...premiereHubRoutes,
   ...redCarpetRoutes,
   ...ceremonyAudioRoutes,

@@ -22,7 +22,7 @@ const PROOF_MS = 20 * 60_000
 export const NO_STORE = { 'Cache-Control': 'no-store' }
 
 /** Belongs to its premiere alone; whoever has it may support that one. */
-export const signatureOf = ({ premiereId }: Evening): string => `signature-${premiereId}`
+export const signatureOf = ({ premiereId }: Pick<Evening, 'premiereId'>): string => `signature-${premiereId}`
 
 /** Never sends a second SMS for an answer that got lost. */
 function sendPremiereCode(call: Call, scope: ProofScope) {

@@ -8,25 +8,13 @@ import type {
 } from '@/features/launch/tickets/entry-records'
 import { dramaAssetIdOf } from '../creation/dramas/finished-drama'
 import { stillAddress } from '../catalogue/cards'
-import type { reservationSchema } from '@/features/launch/tickets/reserve-premiere'
 import type { Person } from '../people'
-import { Refusal, success, type Reply } from '../replies'
+import { success, type Reply } from '../replies'
 import { findSession } from '../sessions'
 import { signedIn, type Call, type Handler, type Routes } from '../router'
 import { isoTime, placeAt, requireEvening, type Evening, type Ticket } from './evening'
 import { answerParticipantCommand, answerParticipantTicket, PROOF_HEADER } from './participant-tickets'
-import {
-  checkIn,
-  issueTicket,
-  nextStep,
-  opensAtMs,
-  requireTicket,
-  seatOf,
-  takeSeat,
-  ticketOf,
-  timeOrNull,
-  zoneOf,
-} from './tickets'
+import { checkIn, nextStep, opensAtMs, requireTicket, seatOf, takeSeat, ticketOf, timeOrNull, zoneOf } from './tickets'
 
 const P = '/api/v1/premieres/:premiereId'
 
@@ -131,17 +119,6 @@ export const ticketRoutes: Routes = {
 
   [`GET ${P}/ticket`]: (call) =>
     call.request.headers.has(PROOF_HEADER) ? answerParticipantTicket(call) : answerTicket(call),
-
-  [`POST ${P}/reservations`]: signedIn((call) => {
-    const evening = requireEvening(call)
-    if (placeAt(evening, Date.now()).state !== 'scheduled') throw new Refusal(409, 'slot_started')
-    const { ticketId } = issueTicket(evening, call.account.userId, 'issued', 'reservation')
-    const { premiereId, tickets } = evening
-    return success<Reply<typeof reservationSchema>>({
-      ...{ reservationId: `reservation-${ticketId}`, premiereId, participantId: call.account.userId },
-      ...{ reservationCount: tickets.size, revision: tickets.size },
-    })
-  }),
 
   [`POST ${P}/ticket/entry`]: signedIn((call) => {
     const evening = requireEvening(call)

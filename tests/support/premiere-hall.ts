@@ -7,6 +7,7 @@ import { findEvening } from '../../service/premieres/evening'
 import { eveningRoutes } from '../../service/premieres/evening-routes'
 import { premiereTools } from '../../service/premieres/evening-tools'
 import { premiereHubRoutes } from '../../service/premieres/hub-routes'
+import { invitationRoutes } from '../../service/premieres/invitation-routes'
 import { participantRoutes } from '../../service/premieres/participants'
 import { ticketRoutes } from '../../service/premieres/ticket-routes'
 import { ticketOf } from '../../service/premieres/tickets'
@@ -19,6 +20,7 @@ const route = createRouter({
   ...eveningRoutes,
   ...ticketRoutes,
   ...participantRoutes,
+  ...invitationRoutes,
   ...premiereHubRoutes,
   ...premiereTools,
 })

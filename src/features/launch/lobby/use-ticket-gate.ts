@@ -1,5 +1,4 @@
 import { onScopeDispose, shallowRef } from 'vue'
-import { phoneE164Of } from '@/features/account/credential-rules'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import type { TicketLocator } from '../tickets/entry-records'
 import {
@@ -19,6 +18,7 @@ import {
 } from '../tickets/participant-client'
 import { createParticipantIdCache } from '../tickets/participant-ids'
 import type { ParticipantTicket } from '../tickets/participant-records'
+import { typedPhoneE164 } from '../tickets/typed-phone'
 
 /** Lets a friend without an account use their ticket: a code by SMS shows whose it is. */
 export function useTicketGate({ premiereId, ticketId }: TicketLocator) {
@@ -54,7 +54,7 @@ export function useTicketGate({ premiereId, ticketId }: TicketLocator) {
 
   async function requestCode(phone: string): Promise<void> {
     machine.beginRequest('ticket')
-    const phoneE164 = withCountryCode(phone)
+    const phoneE164 = typedPhoneE164(phone)
     const result = await ask((signal) => requestTicketProof({ premiereId, phoneE164, signal }))
     if (result?.ok) machine.acceptChallenge(result.data)
     else if (result) applyParticipantFailure(machine, result)
@@ -132,12 +132,6 @@ export function useTicketGate({ premiereId, ticketId }: TicketLocator) {
       isProving.value = false
     },
   }
-}
-
-/** Hardly anybody in mainland China types theirs. */
-function withCountryCode(phone: string): string {
-  const number = phone.replace(/[\s-]/g, '')
-  return /^1\d{10}$/.test(number) ? phoneE164Of(number) : number
 }
 
 function ticketFailureText(failure: ParticipantFailure): string {

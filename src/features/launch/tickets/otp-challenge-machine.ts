@@ -1,3 +1,4 @@
+import { chineseTextOr } from '@/lib/chinese-text'
 import type { ParticipantFailure } from './participant-client'
 import type { OtpChallenge, ParticipantProof, ProofScope } from './participant-records'
 
@@ -7,7 +8,7 @@ export interface OtpState {
   readonly phase: OtpPhase
   readonly scope: ProofScope | null
   readonly expiresAt: string | null
-  /** A reason as a code; the sheet has the words for it. */
+  /** A reason as a code, for which the sheet has the words, or the server's own words. */
   readonly message: string | null
 }
 
@@ -109,5 +110,5 @@ export function applyParticipantFailure(machine: OtpChallengeMachine, failure: P
   else if (isTooSoon(failure)) machine.cooldown(kind)
   else if (status === 503 && !machine.challengeId()) machine.fail('otp_provider_unavailable')
   else if (isUnanswered(failure)) machine.stepBack('网络异常，请稍后重试')
-  else machine.fail(kind)
+  else machine.fail(chineseTextOr(failure.message, kind))
 }

@@ -85,7 +85,8 @@ export function createParticipationRunner(options: ParticipationRunnerOptions) {
     const { premiereId, signatureToken, reminderChannel } = context
     const { participantProof, participantId: expectedParticipantId } = proof
     const generation = receipts.begin()
-    const idempotencyKey = ids.get('participation', premiereId, 'pending')
+    // Friends share phones: a key belongs to the person who was proven.
+    const idempotencyKey = ids.get('participation', premiereId, expectedParticipantId)
     const result = await runStep((signal) =>
       options.participate({
         ...{ premiereId, signatureToken, participantProof, reminderChannel, idempotencyKey },
@@ -100,7 +101,7 @@ export function createParticipationRunner(options: ParticipationRunnerOptions) {
       if (isProofFailure(result) || result.kind === 'decode') ids.clearAll()
       return fail(result)
     }
-    ids.clear('participation', premiereId, 'pending')
+    ids.clear('participation', premiereId, expectedParticipantId)
     const { ticketId } = result.data
     if (receipts.write({ premiereId, ticketId }, result.data, generation)) return result
     return fail(participantFailure('decode', 'participation_receipt_rejected'))

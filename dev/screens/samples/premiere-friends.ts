@@ -1,0 +1,41 @@
+import { sampleOf } from '../screen-sample'
+
+const LONG_TITLE = '旧书店不打烊，以及一封写了三十年还没有寄出的信'
+const known = {
+  ...{ dramaTitle: LONG_TITLE, slotLabel: '2026-12-24 20:00', deadlineAt: '12-23 20:00' },
+  ...{ assistCount: 48, threshold: 60 },
+}
+const confirmed = { success: true, ticketId: 'ticket-1', dramaTitle: '雨停之前别回头', slotText: '2026-12-24 20:00' }
+const open = { success: false, ticketId: '', message: '缺少本次确认回执，请返回邀请链接重新验证。' }
+
+/** What friends see who are asked to support a premiere or to come, and what its author sees if too few did. */
+export default {
+  SupportH5Screen: sampleOf(() => import('@/features/launch/invite/landing/SupportH5Screen.vue'), {
+    route: 'pages/launch/support-h5',
+    states: {
+      ready: { dramaTitle: '雨停之前别回头', slotLabel: '2026-12-24 20:00', ctaLabel: '验证手机号后助力' },
+      full: {
+        ...{ ...known, remain: 12, inviterName: '沈小满', confirmed: true },
+        goldenQuote: '有些故事，只有讲给懂的人听，才算真正完成。',
+      },
+      loading: { loading: true },
+      invalid: { statusMessage: '邀请链接无效', actionDisabled: true, ctaLabel: '验证手机号后助力' },
+    },
+  }),
+  ParticipantSuccessScreen: sampleOf(() => import('@/features/launch/invite/landing/ParticipantSuccessScreen.vue'), {
+    route: 'pages/launch/support-help-success',
+    states: {
+      support: { ...confirmed, kind: 'support', message: '服务端已确认参与。' },
+      watch: { ...confirmed, message: '服务端已确认预约。' },
+      open: { ...open, kind: 'support' },
+      openWatch: open,
+    },
+  }),
+  SupportFailedScreen: sampleOf(() => import('@/features/launch/own/SupportFailedScreen.vue'), {
+    route: 'pages/launch/support-failed',
+    states: {
+      missed: { ...known, showFailed: true, cancelReasonBody: '助力未达标' },
+      unknown: { showFailed: false, statusMessage: '取消状态未知，请回查' },
+    },
+  }),
+}

@@ -1,0 +1,60 @@
+import { computed, onScopeDispose, shallowRef } from 'vue'
+import { createLatestRequestRunner } from '@/lib/latest-request'
+import { createOtpChallengeMachine } from '../../tickets/otp-challenge-machine'
+import { participate, requestParticipantOtp, verifyParticipantOtp } from '../../tickets/participant-client'
+import { createParticipantIdCache, participantCapabilities } from '../../tickets/participant-ids'
+import { participationReceipts } from '../../tickets/participation-receipts'
+import { createParticipationRunner } from '../../tickets/participation-runner'
+import { typedPhoneE164 } from '../../tickets/typed-phone'
+import type { OpenedInvitation } from './use-invitation'
+
+/** `invalid`: the invitation's token is gone. */
+export type ParticipationStep = 'submitting' | 'failed' | 'invalid'
+
+interface Listeners {
+  step(step: ParticipationStep): void
+  confirmed(ticketId: string): void
+}
+
+/** A friend's way from their phone number to a ticket. It ends with the sheet that it belongs to, and so do late answers. */
+export function useParticipation({ handle, premiereId }: OpenedInvitation, tell: Listeners) {
+  const machine = createOtpChallengeMachine(premiereId, (state) => void (otp.value = state))
+  const otp = shallowRef(machine.state())
+  const isTakingPart = shallowRef(false)
+  const runner = createParticipationRunner({
+    ...{ machine, runner: createLatestRequestRunner(), ids: createParticipantIdCache() },
+    ...{ receipts: participationReceipts, requestParticipantOtp, verifyParticipantOtp, participate },
+  })
+  let isOver = false
+
+  // What was confirmed waits for the page that tells about it.
+  onScopeDispose(() => {
+    if (!isOver) runner.cancel()
+    isOver = true
+  })
+
+  return {
+    otp,
+    /** With the code proven, the seat is still being taken. */
+    phase: computed(() => (isTakingPart.value && otp.value.phase === 'ready' ? 'verifying' : otp.value.phase)),
+
+    async request(phone: string): Promise<void> {
+      const signatureToken = participantCapabilities.signature(handle, premiereId)
+      if (signatureToken === null) return tell.step('invalid')
+      const phoneE164 = typedPhoneE164(phone)
+      await runner.request({ premiereId, signatureToken, phoneE164, reminderChannel: 'push' })
+    },
+
+    async verify(code: string): Promise<void> {
+      if (isTakingPart.value) return
+      isTakingPart.value = true
+      tell.step('submitting')
+      const result = await runner.verify(code)
+      if (isOver) return
+      isTakingPart.value = false
+      if (!result.ok) return tell.step('failed')
+      isOver = true
+      tell.confirmed(result.data.ticketId)
+    },
+  }
+}
