@@ -2,7 +2,9 @@ import { h, type Component, type FunctionalComponent } from 'vue'
 import type { PremiereTicket } from '@/features/launch/tickets/entry-records'
 import type { ParticipantTicket } from '@/features/launch/tickets/participant-records'
 import type { RedCarpetGenerationState } from '@/features/launch/red-carpet/generation-state'
-import { LONG_NAME, sampleDrama, sampleStory } from '../sample-works'
+import { samplePictures } from '@/features/launch/red-carpet/red-carpet-pictures'
+import { createRedCarpetState } from '@/features/launch/red-carpet/red-carpet-state'
+import { LONG_NAME } from '../sample-works'
 import { sampleOf } from '../screen-sample'
 
 const ticket: PremiereTicket = {
@@ -39,12 +41,13 @@ const friendTicket: ParticipantTicket = {
 const sheet = { scope: 'ticket', message: null, submitLabel: '验证并读取票券' } as const
 const gate = { ticket: friendTicket, message: null, isProven: true, busy: false }
 
-const [left, right] = [sampleDrama.coverUrl ?? '', sampleStory.coverUrl ?? '']
-const shots = [left, right, left]
-const pictures = { portrait: left, look: left, shots: [left, '', ''] }
+const sample = samplePictures({ ...createRedCarpetState(), view: 'red-carpet', portraitId: 'mature-woman' })
+const { portrait, look, shots } = sample
+const [left = ''] = shots
+const pictures = { ...sample, shots: [left, '', ''] }
 const arrival = { role: 'audience', portrait: '', consent: false } as const
 const job: RedCarpetGenerationState['job'] = {
-  ...{ jobId: 'job-1', status: 'running', stage: 'front', look: { mediaId: 'look', url: left }, payer: 'platform' },
+  ...{ jobId: 'job-1', status: 'running', stage: 'front', look: { mediaId: 'look', url: look }, payer: 'platform' },
   outputs: [{ mediaId: 'left', url: left, angle: 'left' }],
   ...{ failureMessage: null, errorCode: null },
 }
@@ -110,7 +113,8 @@ export default {
       ...carpet,
       states: {
         empty: arrival,
-        chosen: { ...arrival, portrait: left, source: 'album', consent: true },
+        chosen: { ...arrival, portrait, source: 'album', consent: true },
+        sample: { ...arrival, portrait, consent: true },
         refused: { ...arrival, consent: true, message: '照片格式不支持：请选择 JPG、PNG 或 WebP 图片。' },
       },
     },
@@ -121,6 +125,7 @@ export default {
       ...carpet,
       states: {
         working: { generation, step: 2, pictures },
+        sample: { step: 1, pictures: sample },
         failed: { generation: { ...generation, phase: 'failed', message: '照片无法处理' }, step: 1, pictures },
         unknown: {
           generation: { ...generation, phase: 'unknown', message: '生成结果正在核对，请勿重复提交' },
@@ -134,8 +139,8 @@ export default {
     {
       ...carpet,
       states: {
-        called: { state: { cueIndex: 2, capturedCount: 2, capturing: false }, pictures: { ...pictures, shots } },
-        taken: { state: { cueIndex: 0, capturedCount: 1, capturing: true }, pictures: { ...pictures, shots } },
+        called: { state: { cueIndex: 2, capturedCount: 2, capturing: false }, pictures: sample },
+        taken: { state: { cueIndex: 0, capturedCount: 1, capturing: true }, pictures: sample },
       },
     },
   ),

@@ -1,5 +1,6 @@
 import type { RedCarpetGenerationState } from './generation-state'
 import { RED_CARPET_ANGLES } from './red-carpet-records'
+import type { RedCarpetPortraitId, RedCarpetState } from './red-carpet-state'
 
 export interface RedCarpetPictures {
   /** As it was chosen. */
@@ -16,4 +17,20 @@ export function ownPictures({ photo, job }: RedCarpetGenerationState): RedCarpet
   const portrait = photo?.filePath ?? ''
   const shotOf = (side: string): string => job?.outputs.find(({ angle }) => angle === side)?.url ?? ''
   return { portrait, look: job?.look?.url ?? portrait, shots: RED_CARPET_ANGLES.map(shotOf) }
+}
+
+const folder = '/static/launch/premiere-v3'
+const SAMPLES: Record<Exclude<RedCarpetPortraitId, 'local-photo'>, readonly [portrait: string, shots: string]> = {
+  'young-woman': ['portrait-young.jpg', 'young'],
+  'mature-woman': ['portrait-mature.jpg', 'mature'],
+  'middle-aged-man': ['portrait-man.webp', 'man'],
+}
+
+/** Somebody who shows what the carpet is like. */
+export function samplePictures({ portraitId, view, stylingStep }: RedCarpetState): RedCarpetPictures {
+  const [file, name] = SAMPLES[portraitId && portraitId !== 'local-photo' ? portraitId : 'young-woman']
+  const portrait = `${folder}/${file}`
+  const shots = [1, 2, 3].map((number) => `${folder}/${name}-shot-${number}.webp`)
+  const isDressed = view !== 'styling' || stylingStep > 0
+  return { portrait: portraitId ? portrait : '', look: (isDressed && shots[0]) || portrait, shots }
 }

@@ -15,8 +15,11 @@ const nobody = { role: 'family', walkedJobId: null } as const
 const chosen = { ...createGenerationState(), phase: 'selected', photo, consent: true } as const
 const ready = withJob(chosen, { ...job, status: 'succeeded', stage: 'completed' })
 
-const scope = effectScope()
-beforeEach(() => void vi.useFakeTimers())
+let scope = effectScope()
+beforeEach(() => {
+  scope = effectScope()
+  vi.useFakeTimers()
+})
 afterEach(() => {
   scope.stop()
   vi.useRealTimers()
@@ -26,7 +29,13 @@ it('gives each camera its time, none of which passes while nobody looks', () => 
   const isActive = shallowRef(true)
   const first: RedCarpetState = { ...createRedCarpetState(), view: 'red-carpet', portraitId: 'local-photo' }
   const walk = scope.run(() =>
-    useRedCarpetWalk({ first, role: () => 'family', isActive: () => isActive.value, clockRate: () => 1 }),
+    useRedCarpetWalk({
+      first,
+      role: () => 'family',
+      isActive: () => isActive.value,
+      clockRate: () => 1,
+      onChange: () => undefined,
+    }),
   )
   vi.advanceTimersByTime(1700)
   isActive.value = false
@@ -41,6 +50,30 @@ it('gives each camera its time, none of which passes while nobody looks', () => 
   walk?.captureNow()
   expect(walk?.state.value).toMatchObject({ cueIndex: 1, capturing: false })
   vi.advanceTimersByTime(2 * 3200)
+  expect(walk?.state.value.view).toBe('finale')
+})
+
+it('shows by a sample what the carpet is like, twice as fast if asked to', () => {
+  const isActive = shallowRef(true)
+  const first: RedCarpetState = { ...createRedCarpetState(), view: 'portrait', portraitId: 'mature-woman' }
+  const seen: string[] = []
+  const walk = scope.run(() =>
+    useRedCarpetWalk({
+      ...{ first, role: () => 'family', isActive: () => isActive.value, clockRate: () => 2 },
+      onChange: ({ view, stylingStep }) => seen.push(`${view} ${stylingStep}`),
+    }),
+  )
+  walk?.dispatch({ type: 'start-styling' })
+  expect(seen).toEqual([])
+  walk?.dispatch({ type: 'set-consent', consent: true })
+  walk?.dispatch({ type: 'start-styling' })
+  vi.advanceTimersByTime(1999)
+  expect(seen).toEqual(['portrait 0', 'styling 0', 'styling 1', 'styling 2'])
+  vi.advanceTimersByTime(1)
+  expect(walk?.state.value.view).toBe('red-carpet')
+  vi.advanceTimersByTime(4799)
+  expect(walk?.state.value.view).toBe('red-carpet')
+  vi.advanceTimersByTime(1)
   expect(walk?.state.value.view).toBe('finale')
 })
 

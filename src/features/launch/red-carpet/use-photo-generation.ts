@@ -14,6 +14,8 @@ import type { RedCarpetGenerationContext } from './red-carpet-records'
 interface PhotoGenerationOptions {
   context(): RedCarpetGenerationContext | undefined
   isActive(): boolean
+  /** Photos that are being made already are shown here. */
+  adoptsCurrentJob: boolean
   onState(state: RedCarpetGenerationState): void
   /** Somebody else is here, or with another ticket: nothing of what was there belongs to them. */
   onStartOver(): void
@@ -36,12 +38,18 @@ function createOwnerKey(): () => string {
 }
 
 /** The photo job of whoever is on the carpet, as long as they are there. */
-export function usePhotoGeneration({ context, isActive, onState, onStartOver }: PhotoGenerationOptions) {
+export function usePhotoGeneration({
+  context,
+  isActive,
+  adoptsCurrentJob,
+  onState,
+  onStartOver,
+}: PhotoGenerationOptions) {
   const generation = shallowRef(createGenerationState())
   const owner = createOwnerKey()
   const controller = createRedCarpetGenerationController({
     ...{ api: redCarpetClient, picker: createRedCarpetPhotoPicker(), owner, context, key: createUuid },
-    adoptCurrentJob: true,
+    adoptCurrentJob: adoptsCurrentJob,
     publish(state) {
       generation.value = state
       onState(state)

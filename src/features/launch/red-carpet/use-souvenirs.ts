@@ -1,20 +1,23 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import { showActionSheet, showToast } from '@/platform/messages'
-import type { RedCarpetGenerationState } from './generation-state'
 import { createRedCarpetMediaPort } from './red-carpet-media'
 import { redCarpetClient } from './red-carpet-client'
+import type { RedCarpetJob } from './red-carpet-records'
 import { createRedCarpetMediaRunner } from './souvenirs'
 
 interface SouvenirOptions {
-  generation(): RedCarpetGenerationState
+  /** The guest's own photos, once all of them are there. */
+  job(): RedCarpetJob | null
   owner(): string
   isActive(): boolean
+  /** Somebody is about to choose what becomes of them. */
+  onShare(): void
 }
 
 const WAYS = ['保存三张纪念照', '分享左侧纪念照', '分享正面纪念照', '分享右侧纪念照']
 
 /** What becomes of the souvenirs once somebody wants to keep them. */
-export function useSouvenirs({ generation, owner, isActive }: SouvenirOptions) {
+export function useSouvenirs({ job, owner, isActive, onShare }: SouvenirOptions) {
   const isBusy = shallowRef(false)
   const runner = createRedCarpetMediaRunner({ api: redCarpetClient, port: createRedCarpetMediaPort(), owner })
   let isChoosing = false
@@ -29,20 +32,19 @@ export function useSouvenirs({ generation, owner, isActive }: SouvenirOptions) {
 
   async function share(): Promise<void> {
     if (!isActive() || isBusy.value || isChoosing) return
-    const { phase, job } = generation()
+    const jobId = job()?.jobId
     const startOwner = owner()
-    if (phase !== 'succeeded' || !job) {
+    if (!jobId) {
       showToast({ text: '请先生成本人的红毯纪念照' })
       return
     }
+    onShare()
     const chosen = await choose()
-    const isSame = owner() === startOwner && generation().job?.jobId === job.jobId
+    const isSame = owner() === startOwner && job()?.jobId === jobId
     if (chosen === undefined || !isActive() || !isSame) return
     const own = (runs += 1)
     isBusy.value = true
-    const { message } = await (chosen === 0
-      ? runner.run(job.jobId, 'save')
-      : runner.run(job.jobId, 'share', chosen - 1))
+    const { message } = await (chosen === 0 ? runner.run(jobId, 'save') : runner.run(jobId, 'share', chosen - 1))
     if (own !== runs) return
     isBusy.value = false
     if (message && owner() === startOwner) showToast({ text: message })

@@ -17,20 +17,39 @@ export function stylingStatus({ phase, job }: Generation): string {
 }
 
 const STEPS = ['确认照片', '生成红毯造型', '生成三视角纪念照']
+const SAMPLE_STEPS = ['确认人像', '匹配红毯造型', '准备入场']
 
 /** What the current step says, and those after it. */
+const WORKING = ['进行中', '等待中'] as const
 const STANDINGS: Partial<Record<RedCarpetGenerationState['phase'], readonly [string, string]>> = {
   failed: ['未完成', '未开始'],
   cancelled: ['已取消', '未开始'],
   unknown: ['待确认', '等待中'],
 }
 
-export function stylingSteps(phase: RedCarpetGenerationState['phase'], current: number) {
-  const [now, later] = STANDINGS[phase] ?? ['进行中', '等待中']
-  return STEPS.map((label, index) => ({
+export interface StylingStep {
+  label: string
+  isDone: boolean
+  isCurrent: boolean
+  standing: string
+}
+
+function describe(
+  labels: readonly string[],
+  current: number,
+  standing: readonly [string, string] = WORKING,
+): StylingStep[] {
+  const [now, later] = standing
+  return labels.map((label, index) => ({
     label,
     isDone: index < current,
     isCurrent: index === current,
     standing: index < current ? '已完成' : index === current ? now : later,
   }))
 }
+
+export const stylingSteps = (phase: RedCarpetGenerationState['phase'], current: number) =>
+  describe(STEPS, current, STANDINGS[phase])
+
+/** The last step of a sample has nothing to wait for. */
+export const sampleSteps = (current: number) => describe(SAMPLE_STEPS, current === 2 ? 3 : current)
