@@ -53,6 +53,10 @@ const detail = {
 } as const
 const presentation = {
   ...{ coverUrl: null, coverMediaId: null, summary: null, tags: ['都市', '慢热', '下雨天'] },
+  cast: [
+    { name: '沈青', role: '林晚', avatarUrl: null },
+    { name: '周野', role: '修了一辈子伞、从不说自己想念谁的外公', avatarUrl: covers['premiere-0'] ?? null },
+  ],
   creator: { userId: 'linwan', name: '林晚', avatarUrl: null, bio: '白天在书店理书，晚上写雨里的故事。' },
   originalStory: { releaseId: 'story-0', title: '雨停之前', coverUrl: null, chapterCount: 24 },
 }
@@ -82,7 +86,7 @@ export default {
     states: {
       guest: { guest: true, canApply: true },
       empty: { phase: 'empty', canApply: true },
-      loading: { phase: 'loading' },
+      loading: { phase: 'loading', canApply: true },
       failed: { phase: 'error' },
     },
   }),

@@ -20,12 +20,21 @@ export interface PremiereStory {
   chapterCount: number | null
 }
 
+export interface PremiereActor {
+  name: string
+  /** Whom they play. */
+  role: string
+  avatarUrl: string | null
+}
+
 /** What a premiere's page shows of its drama. */
 export interface PremiereDramaPresentation {
   coverUrl: string | null
   coverMediaId: string | null
   summary: string | null
   tags: readonly string[]
+  /** No release names its actors yet. */
+  cast?: readonly PremiereActor[]
   creator: PremiereCreator | null
   originalStory: PremiereStory | null
 }
