@@ -8,6 +8,7 @@ import type { Person } from '../../people'
 import { Refusal, success, type Reply } from '../../replies'
 import { signedIn, type Call, type Routes } from '../../router'
 import type { dramaEligibilitySchema } from '@/features/launch/apply/drama-eligibility'
+import type { ceremonyVoiceQuoteSchema } from '@/features/launch/apply/voice-quote'
 import { beginEvening, isoTime, requireEvening, type Evening } from '../evening'
 import type { SpeechName } from '../speeches'
 import { deskOf } from './desk'
@@ -43,8 +44,12 @@ const pointsFor = ({ world }: Call, { creatorWords, curtainThanks }: v.InferOutp
 
 function quote(call: OwnCall): Response {
   const { policyVersion, isVoiceServiceOn } = deskOf(call.world)
-  return success({
-    ...{ reservedPoints: pointsFor(call, checked(wordsSchema, call.body)), policyVersion, rateCatalogVersion: 1 },
+  return success<Reply<typeof ceremonyVoiceQuoteSchema>>({
+    ...{
+      reservedPoints: pointsFor(call, checked(wordsSchema, call.body)),
+      policyVersion,
+      rateCatalogVersion: 'rates-1',
+    },
     ...{ billingRequired: true, providerEnabled: isVoiceServiceOn, executable: isVoiceServiceOn },
   })
 }
