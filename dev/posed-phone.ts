@@ -1,5 +1,6 @@
 import type { TavloShell } from '@/platform/shell'
 import { poseBrightness } from './posed-phone/brightness'
+import { poseCodeScanner } from './posed-phone/code-scanner'
 import { poseCommentInput } from './posed-phone/comment-input'
 import { poseFiles, poseNativeFiles, removeTemporaryFiles } from './posed-phone/files'
 import { poseKeyboard } from './posed-phone/keyboard'
@@ -88,6 +89,7 @@ function posePhone(): void {
       permissions: posePermissions(pose),
       pictures: posePictures(pose),
       documents: pose.documents === 'missing' ? undefined : poseDocuments(),
+      codeScanner: poseCodeScanner(pose),
       share: poseShare(pose),
       lumoPremiereCeremonyNative: pose.readerAudio === 'missing' ? undefined : readerAudio.module,
       ...(canKeepFiles && poseRecorders(pose)),

@@ -36,6 +36,9 @@ export interface Pose {
   /** Android: whether the phone draws the text fields for comments itself. */
   hasCommentInput: boolean
   album: string[]
+  /** What the scanner's camera looks at. Without it a picture is chosen from the album. */
+  codeInSight: string
+  scanner: (typeof SCANNER_OUTCOMES)[number]
   /** The picker for files of any kind. */
   documents: (typeof DOCUMENT_PICKERS)[number]
   /** "voice": this computer's microphone, or a murmur where it has none. */
@@ -51,6 +54,7 @@ export interface Pose {
   viewDelayMs: number
 }
 
+const SCANNER_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs'] as const
 const DOCUMENT_PICKERS = ['works', 'missing'] as const
 const DISK_OUTCOMES = ['works', 'full'] as const
 const MICROPHONE_SOUNDS = ['voice', 'silence'] as const
@@ -79,6 +83,7 @@ const ADDRESS_KEYS = [
   'comment-input',
   'ad',
   'documents',
+  'scanner',
   'microphone',
   'recorder',
   'take',
@@ -110,6 +115,8 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     hasAgreedToPrivacyPolicy: true,
     hasCommentInput: query.get('comment-input') === 'native',
     album: [],
+    codeInSight: '',
+    scanner: oneOf(query.get('scanner'), SCANNER_OUTCOMES),
     documents: oneOf(query.get('documents'), DOCUMENT_PICKERS),
     microphone: oneOf(query.get('microphone'), MICROPHONE_SOUNDS),
     recorder: oneOf(query.get('recorder'), RECORDER_OUTCOMES),

@@ -31,6 +31,7 @@ export interface ShellModules {
   swipeBack: SwipeBackModule
   pictures: Partial<PictureModule>
   documents: DocumentModule
+  codeScanner: CodeScannerModule
   share: Partial<ShareModule>
   permissions: PermissionModule
   alert: AlertModule
@@ -267,6 +268,12 @@ export interface PictureDocuments {
 export interface DocumentModule {
   /** Gives a path that the app can read. Whoever chooses nothing fails with "… cancel". Without extensions: any file. */
   choose(extensions?: readonly string[]): Promise<string>
+}
+
+/** Reads QR codes, with the camera or from the album. It hides the app while it is open. */
+export interface CodeScannerModule {
+  /** Gives the code's text. Whoever closes it fails with "… cancel". */
+  scan(): Promise<string>
 }
 
 export type PermissionName = 'camera' | 'microphone' | 'photo' | 'photo-add'

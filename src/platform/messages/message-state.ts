@@ -2,7 +2,8 @@ import { shallowReactive } from 'vue'
 
 export interface ToastOptions {
   text: string
-  icon?: 'none' | 'success'
+  /** "loading": nothing can be tapped until it is withdrawn. */
+  icon?: 'none' | 'success' | 'loading'
   durationMs?: number
   position?: 'center' | 'bottom'
 }
