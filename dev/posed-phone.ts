@@ -22,6 +22,7 @@ import { drawStage } from './posed-phone/stage'
 import { poseStatusBar } from './posed-phone/status-bar'
 import { poseSwipeBack } from './posed-phone/swipe-back'
 import { describeSystem } from './posed-phone/system'
+import { poseVoiceSamples } from './posed-phone/voice-samples'
 import { findGivenShell, poseWindows } from './posed-phone/windows'
 
 /**
@@ -91,7 +92,10 @@ function posePhone(): void {
       documents: pose.documents === 'missing' ? undefined : poseDocuments(),
       codeScanner: poseCodeScanner(pose),
       share: poseShare(pose),
-      lumoPremiereCeremonyNative: pose.readerAudio === 'missing' ? undefined : readerAudio.module,
+      lumoPremiereCeremonyNative:
+        pose.readerAudio === 'missing'
+          ? undefined
+          : { ...readerAudio.module, ...(canKeepFiles && poseVoiceSamples(poseNativeFiles(pose))) },
       ...(canKeepFiles && poseRecorders(pose)),
       lumoHomeCommentInput: pose.hasCommentInput ? poseCommentInput() : undefined,
       ...(pose.system === 'android' && poseWindows(() => shell.modules)),

@@ -24,7 +24,9 @@ export function posePictures(pose: Pose): Partial<PictureModule> {
 }
 
 /** The files of this computer, in place of the phone's. */
-export const poseDocuments = (): DocumentModule => ({ choose: () => coverApp(chooseAnyFileInBrowser) })
+export const poseDocuments = (): DocumentModule => ({
+  choose: (extensions) => coverApp(() => chooseAnyFileInBrowser(extensions)),
+})
 
 /** Android's way to any file that another app offers. What it hands over can be read until it is given back. */
 const openDocuments: PictureModule['openDocuments'] = ({ count, maxBytes }, onResult) => {

@@ -8,8 +8,8 @@ export function anyFileChooser(): (() => Promise<string>) | undefined {
   return __PHONE__ ? shellModule('documents')?.choose : chooseAnyFileInBrowser
 }
 
-export async function chooseAnyFileInBrowser(): Promise<string> {
-  const [file] = await openFileInput({})
+export async function chooseAnyFileInBrowser(extensions: readonly string[] = []): Promise<string> {
+  const [file] = await openFileInput({ accept: extensions.join() })
   return file ? pathOfFile(file) : ''
 }
 

@@ -373,7 +373,10 @@ export interface AppAudioRecorder {
   stop(): void
 }
 
-/** HarmonyOS: one recorder for everything, which doesn't say for which recording it reports. */
+/**
+ * HarmonyOS: one recorder for everything, which doesn't say for which recording it reports, and tells only who has asked
+ * last. An error also says that a call has taken the microphone.
+ */
 export interface RecorderManagerModule {
   start(settings: { duration: number; sampleRate: number; format: string }): void
   stop(): void

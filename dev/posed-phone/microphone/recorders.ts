@@ -88,24 +88,30 @@ function ofIos(pose: Pose): AppAudioRecorder {
 /** One object for all recordings, so a late report may belong to an earlier one. */
 function poseRecorderManager(pose: Pose): RecorderManagerModule {
   let take: PosedTake | undefined
+  let limit: ReturnType<typeof setTimeout> | undefined
   let onStop: Parameters<RecorderManagerModule['onStop']>[0] | undefined
   let onError: Parameters<RecorderManagerModule['onError']>[0] | undefined
+
+  function stop(): void {
+    clearTimeout(limit)
+    if (!take) return
+    endLater(pose, take, `_doc/recording-${Date.now()}.aac`, (tempFilePath, duration) =>
+      onStop?.({ tempFilePath, duration }),
+    )
+    take = undefined
+  }
+
   return {
     onStop: (listener) => void (onStop = listener),
     onError: (listener) => void (onError = listener),
-    start() {
+    start({ duration }) {
       if (pose.recorder === 'refuses') return onError?.({ errMsg: 'The microphone is taken' })
       const own = startTake(pose)
       take = own
+      limit = setTimeout(stop, duration)
       if (pose.recorder === 'breaks')
         setTimeout(() => (own.end(), onError?.({ errMsg: 'interrupted' })), BREAKS_AFTER_MS)
     },
-    stop() {
-      if (!take) return
-      endLater(pose, take, `_doc/recording-${Date.now()}.aac`, (tempFilePath, duration) =>
-        onStop?.({ tempFilePath, duration }),
-      )
-      take = undefined
-    },
+    stop,
   }
 }

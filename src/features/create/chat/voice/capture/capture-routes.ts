@@ -1,6 +1,6 @@
 import { shellModule } from '@/platform/shell'
-import { nativeFileModule } from '@/platform/native-files'
 import { hasNativeAudioRecorder } from '@/platform/recorder/native-audio-recorder'
+import { removeRecordedFile } from '@/platform/recorder/phone-take'
 import { createRecorderManager } from '@/platform/recorder/recorder-manager'
 import { userFiles } from '@/platform/user-files'
 import { webMicrophone, type WebMicrophone, type WebRecording } from '@/platform/recorder/web-microphone'
@@ -53,14 +53,6 @@ function findRecorder(): VoiceRecorder {
   return recorder
 }
 
-/** Recorders without a way to delete their files leave them in the app's own folder, where nobody else does. */
-function removeTake(path = ''): void {
-  if (path.startsWith('_doc/'))
-    void nativeFileModule()
-      ?.remove(path)
-      .catch(() => undefined)
-}
-
 /** Some recorders report late, and don't say for which take. */
 function createRecorderRoute(find: () => VoiceRecorder, reports: RouteReports, answerWithinMs: number): CaptureRoute {
   let recorder: VoiceRecorder | undefined
@@ -74,14 +66,18 @@ function createRecorderRoute(find: () => VoiceRecorder, reports: RouteReports, a
     if (recorder) return recorder
     const found = find()
     found.onStart?.(reports.started)
-    found.onStop?.((report) => {
-      const cleanup = report.cleanup ?? (() => removeTake(report.tempFilePath))
+    recorder = found
+    return found
+  }
+
+  /** Before each take: HarmonyOS tells only who asked last, and other pages record as well. */
+  function listen(): void {
+    recorder?.onStop?.((report) => {
+      const cleanup = report.cleanup ?? (() => removeRecordedFile(report.tempFilePath))
       if (isOfAnotherTake()) cleanup()
       else reports.recorded({ ...report, cleanup })
     })
-    found.onError?.(() => isOfAnotherTake() || reports.failed())
-    recorder = found
-    return found
+    recorder?.onError?.(() => isOfAnotherTake() || reports.failed())
   }
 
   function isOfAnotherTake(): boolean {
@@ -103,7 +99,9 @@ function createRecorderRoute(find: () => VoiceRecorder, reports: RouteReports, a
     start() {
       isStopping = false
       startedAt = Date.now()
-      connect().start(VOICE_RECORDER_SETTINGS)
+      const found = connect()
+      listen()
+      found.start(VOICE_RECORDER_SETTINGS)
     },
     stop() {
       isStopping = true

@@ -182,3 +182,21 @@ it.each([
   expect(values.slice(0, first.length)).toEqual(first)
   expect(downsampleWaveform([])).toBeUndefined()
 })
+
+it('hears its own take on a phone whose recorder another page has used meanwhile', async () => {
+  let report: (report: RecorderReport) => void = () => undefined
+  const recorderManager = {
+    start: vi.fn(),
+    stop: () => report({ tempFilePath: '_doc/take.aac', duration: 5000 }),
+    onStop: (listener: typeof report) => void (report = listener),
+    onError: vi.fn(),
+  }
+  vi.stubGlobal('tavloShell', { modules: { recorderManager } })
+  const { capture, speak } = openCapture({}, { recorder: undefined })
+  for (const _take of ['first', 'second']) {
+    await speak(5000)
+    expect(await capture.stopVoice()).toEqual({ ok: true })
+    expect(capture.takeRecordedSegment()).toMatchObject({ filePath: '_doc/take.aac' })
+    recorderManager.onStop(vi.fn())
+  }
+})
