@@ -48,6 +48,8 @@ export async function drawToFile(
   const drawing = canvas.getContext('2d')
   if (!drawing) throw new Error('No canvas')
   drawing.scale(scale, scale)
+  // Else letters snap to the pixels of the screen, which the file doesn't have.
+  drawing.textRendering = 'geometricPrecision'
   draw(drawing)
   const file = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, `image/${type}`, quality))
   if (!file) throw new Error('The canvas could not be exported')
@@ -71,12 +73,12 @@ export interface TypeFace {
   weight: number
 }
 
-// Browsers round the widths of small type, each screen in its own way.
 const MEASURED_SIZE = 100
 
 /** Gives the width of a text whose type is one unit high. Asks the fonts once for each text. */
 export function createTextMeasure(): (text: string, face: TypeFace) => number {
   const drawing = document.createElement('canvas').getContext('2d')
+  if (drawing) drawing.textRendering = 'geometricPrecision'
   const known = new Map<string, number>()
   return (text, { family, weight }) => {
     const key = `${weight} ${family} ${text}`

@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest'
+import { developmentOrigin, openApp } from './support/app'
+
+// The coarsest comes first: a browser keeps the letters that it has once drawn finely.
+const SCREENS = [
+  { width: 360, height: 640, deviceScaleFactor: 1 },
+  { width: 390, height: 844, deviceScaleFactor: 3 },
+  { width: 412, height: 915, deviceScaleFactor: 2.625 },
+]
+
+/** Runs in the browser. */
+const DRAW = `import('/src/features/launch/invite/letter/draw-letter.ts').then(async ({ renderInvitationPage }) => {
+  const path = await renderInvitationPage(1, {
+    dramaTitle: '旧书店不打烊👨‍👩‍👧，以及一封写了三十年的信',
+    slotText: '2026-12-27 20:00', tier: 'family', inviterName: 'Alexandra 小满🌙',
+  })
+  const file = await (await fetch(path)).blob()
+  const { width, height } = await createImageBitmap(file)
+  const digest = await crypto.subtle.digest('SHA-256', await file.arrayBuffer())
+  return [width, height, new Uint8Array(digest).join()].join(' ')
+})`
+
+it('saves the same letter on every phone', async () => {
+  const { page, context } = await openApp({ origin: developmentOrigin(), file: 'dev/photos/index.html' })
+  const screen = await context.newCDPSession(page)
+  const letters = new Set<unknown>()
+  for (const metrics of SCREENS) {
+    await screen.send('Emulation.setDeviceMetricsOverride', { ...metrics, mobile: true })
+    letters.add(await page.evaluate(DRAW))
+  }
+  expect([...letters]).toEqual([expect.stringMatching(/^861 1740 /)])
+})
