@@ -1,6 +1,14 @@
 import { getConsumerSession } from '@/api/consumer-auth'
 import { consumerServiceContext } from '@/api/service-runtime'
 import { getAccountState } from './account-state'
+import { getConsumerLoginIdentity } from './login-identity'
+
+/** Who is signed in, and since when. Empty when nobody is. */
+export function readSessionOwner(): string {
+  const userId = getConsumerLoginIdentity()?.userId
+  const isSignedIn = userId && getConsumerSession().getAccessToken()
+  return isSignedIn ? `${userId}|${getAccountState().getSessionGeneration()}` : ''
+}
 
 /** Call it before waiting for the server. The result tells whether the answer still belongs to the same session. */
 export function captureSessionCurrency(): () => boolean {

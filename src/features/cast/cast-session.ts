@@ -1,32 +1,23 @@
 import { onScopeDispose } from 'vue'
-import { getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope, registerConsumerCancellation } from '@/api/service-runtime'
-import { getAccountState } from '@/features/account/account-state'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
-import { subscribeSessionChanges } from '@/features/account/session-currency'
-
-/** Who is signed in, and since when. Empty when nobody is. */
-export function readCastSession(): string {
-  const userId = getConsumerLoginIdentity()?.userId
-  const isSignedIn = userId && getConsumerSession().getAccessToken()
-  return isSignedIn ? `${userId}|${getAccountState().getSessionGeneration()}` : ''
-}
+import { readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 
 /** Belongs to one account at a time, and calls `reset` when another one takes over. Call it in a setup. */
 export function useCastSession(reset: () => void) {
   const service = captureConsumerScope()
-  let session = readCastSession()
+  let session = readSessionOwner()
   let generation = 0
   let isAlive = true
 
   function restart(): void {
     generation += 1
-    session = readCastSession()
+    session = readSessionOwner()
     reset()
   }
 
   const removers = [
-    subscribeSessionChanges(() => void (isAlive && readCastSession() !== session && restart())),
+    subscribeSessionChanges(() => void (isAlive && readSessionOwner() !== session && restart())),
     registerConsumerCancellation(() => {
       if (isAlive) restart()
       isAlive = false
@@ -39,7 +30,7 @@ export function useCastSession(reset: () => void) {
   })
 
   const isOpen = (): boolean =>
-    isAlive && session !== '' && readCastSession() === session && captureConsumerScope() === service
+    isAlive && session !== '' && readSessionOwner() === session && captureConsumerScope() === service
   return {
     isOpen,
     userId: () => getConsumerLoginIdentity()?.userId ?? '',

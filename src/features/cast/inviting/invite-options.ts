@@ -1,5 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { SharedCover } from '@/features/share/share-connections'
+import type { RelationshipItem } from '@/features/social/relations/relationship-page'
 import { isObjectRecord } from '@/lib/object-record'
 import { promoCastPath } from '../invitations'
 
@@ -97,11 +98,9 @@ export async function listInvitationRoles(assetId: string): Promise<InviteRoleOp
   return [...roles.values()]
 }
 
-/** What is listed already keeps its place and takes what is new of it. */
-export function mergeOptions<Option>(
-  present: readonly Option[],
-  next: readonly Option[],
-  idOf: (one: Option) => string,
-) {
-  return [...new Map([...present, ...next].map((option) => [idOf(option), option])).values()]
-}
+export const friendOptionOf = ({ userId, name, description, avatarUrl }: RelationshipItem): InviteFriendOption => ({
+  friendId: userId,
+  name,
+  description,
+  avatarUrl,
+})

@@ -1,12 +1,14 @@
-import { ref, shallowRef, type Ref } from 'vue'
+import { computed, ref, shallowRef, type Ref } from 'vue'
+import { createPagedList, type PagedList } from '@/components/list/paged-list'
+import { readSessionOwner } from '@/features/account/session-currency'
 import { createStoryInboxApi } from '@/features/create/stories/inbox/story-inbox-api'
 import type { StoryInboxItem } from '@/features/create/stories/inbox/inbox-records'
+import { readPeople } from '@/features/social/relations/people-page'
 import { listRelationships } from '@/features/social/relations/relationship-page'
 import type { CastSession } from '../cast-session'
 import {
+  friendOptionOf,
   listInvitablePromoVideos,
-  mergeOptions,
-  type InviteFriendOption,
   type InvitePhase,
   type InvitePromoOption,
   type InviteStoryOption,
@@ -69,60 +71,48 @@ function storyOptionsOf(item: StoryInboxItem): InviteStoryOption[] {
   ]
 }
 
-export function useStoryOptions(session: CastSession) {
-  const stories = shallowRef<InviteStoryOption[]>([])
-  const storyPhase = ref<InvitePhase>('idle')
-  const storyCursor = ref<string | null>(null)
-
-  async function load(more = false): Promise<void> {
-    if (more && !storyCursor.value) return
-    const fetch = async () => {
-      const result = await createStoryInboxApi().getInbox({ limit: 20, cursor: more ? storyCursor.value : null })
-      if (!result.ok) throw new Error(result.message)
-      return result.data
-    }
-    await loadList(session, storyPhase, fetch, ({ items, nextCursor }) => {
-      stories.value = mergeOptions(more ? stories.value : [], items.flatMap(storyOptionsOf), ({ assetId }) => assetId)
-      storyCursor.value = nextCursor
-    })
+/** How a list stands, and the one call that its screen makes: for the first page, for more, or again after a failure. */
+function pagedOptions<Page extends { items: readonly unknown[]; nextCursor: unknown }>(list: PagedList<Page>) {
+  const phase = computed((): InvitePhase => {
+    const { running, failed, page } = list.state.value
+    if (running) return 'loading'
+    if (failed) return 'error'
+    return page ? 'ready' : 'idle'
+  })
+  const load = async (more = false): Promise<void> => {
+    if (phase.value === 'error') await list.retry()
+    else if (more) await list.loadMore()
+    else await list.ensure()
   }
-
-  function reset(): void {
-    stories.value = []
-    storyPhase.value = 'idle'
-    storyCursor.value = null
-  }
-  return { stories, storyPhase, storyCursor, load, reset }
+  return { phase, load }
 }
 
-export function useFriendOptions(session: CastSession) {
-  const friends = shallowRef<InviteFriendOption[]>([])
-  const friendPhase = ref<InvitePhase>('idle')
-  const hasMoreFriends = ref(false)
-  let lastPage = 0
+export function useStoryOptions() {
+  const list = createPagedList({
+    async read({ cursor }: { cursor: string | null }) {
+      const result = await createStoryInboxApi().getInbox({ limit: 20, cursor })
+      return result.ok
+        ? { ...result, data: { ...result.data, items: result.data.items.flatMap(storyOptionsOf) } }
+        : result
+    },
+    keyOf: ({ assetId }) => assetId,
+    owner: readSessionOwner,
+  })
+  const { phase: storyPhase, load } = pagedOptions(list)
+  const stories = computed(() => list.state.value.items)
+  const storyCursor = computed(() => list.state.value.nextCursor)
+  return { stories, storyPhase, storyCursor, load, reset: list.clear }
+}
 
-  async function load(more = false): Promise<void> {
-    if (more && !hasMoreFriends.value) return
-    const page = more ? lastPage + 1 : 1
-    const fetch = () => listRelationships({ tab: 'friends', page, pageSize: 20 })
-    await loadList(session, friendPhase, fetch, ({ items, hasMore }) => {
-      const options = items.map(({ userId: friendId, name, description, avatarUrl }) => ({
-        friendId,
-        name,
-        description,
-        avatarUrl,
-      }))
-      friends.value = mergeOptions(more ? friends.value : [], options, ({ friendId }) => friendId)
-      hasMoreFriends.value = hasMore
-      lastPage = page
-    })
-  }
-
-  function reset(): void {
-    friends.value = []
-    friendPhase.value = 'idle'
-    hasMoreFriends.value = false
-    lastPage = 0
-  }
-  return { friends, friendPhase, hasMoreFriends, load, reset }
+export function useFriendOptions() {
+  const list = createPagedList({
+    read: ({ cursor }: { cursor: number | null }) =>
+      readPeople(listRelationships({ tab: 'friends', page: cursor ?? 1, pageSize: 20 })),
+    keyOf: ({ userId }) => userId,
+    owner: readSessionOwner,
+  })
+  const { phase: friendPhase, load } = pagedOptions(list)
+  const friends = computed(() => list.state.value.items.map(friendOptionOf))
+  const hasMoreFriends = computed(() => list.state.value.nextCursor !== null)
+  return { friends, friendPhase, hasMoreFriends, load, reset: list.clear }
 }

@@ -8,7 +8,7 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import type { PageRecord } from '@/platform/page-host'
 import { promoAlternateCovers } from '../share-invitation'
 import { createInvitationGuard, type InvitationCreation } from './creation-guard'
-import type { InviteFriendOption, InviteRoleOption } from './invite-options'
+import { friendOptionOf, type InviteFriendOption, type InviteRoleOption } from './invite-options'
 import { SAMPLE_FRIENDS, SAMPLE_ROLES } from './sample-people'
 import { sharedInvitation } from './share-invite'
 
@@ -161,12 +161,7 @@ export function useRoleSelectPage() {
 async function fetchFriends(): Promise<InviteFriendOption[]> {
   try {
     const { items } = await listRelationships({ tab: 'friends', page: 1, pageSize: 100 })
-    return items.map(({ userId: friendId, name, description, avatarUrl }) => ({
-      friendId,
-      name,
-      description,
-      avatarUrl,
-    }))
+    return items.map(friendOptionOf)
   } catch {
     return []
   }

@@ -1,9 +1,9 @@
 import { shallowReactive } from 'vue'
+import { readSessionOwner } from '@/features/account/session-currency'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { buildPublicShareUrl } from '@/lib/share-url'
 import { goBackOr, onLoad, openPage, redirectPage, usePage } from '@/platform/page-host'
 import type { CastStatus } from '../cast-link'
-import { readCastSession } from '../cast-session'
 import { resolveCastCompletion } from './completion'
 import { COMPLETE_TEXTS, sampleCompleteTexts, UNCONFIRMED_TEXTS, type CastCompleteContext } from './complete-texts'
 
@@ -44,7 +44,7 @@ export function useCastCompletePage() {
     openApp: () => openPage('/pages/h5/app-download'),
     async leave(): Promise<void> {
       // Whoever has no account has no list of roles either.
-      await goBackOr(() => redirectPage(readCastSession() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download'))
+      await goBackOr(() => redirectPage(readSessionOwner() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download'))
     },
   }
 }

@@ -1,11 +1,11 @@
 import { shallowReactive } from 'vue'
+import { readSessionOwner } from '@/features/account/session-currency'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { anyFileChooser } from '@/platform/choose-file'
 import { readNetworkType } from '@/platform/network'
 import { goBackOr, onLoad, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
-import { readCastSession } from '../cast-session'
 import type { CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation } from '../invitations'
 import { findLostMaterial } from './lost-upload'
@@ -175,7 +175,7 @@ export function useCastUploadPage() {
     },
     async leave(): Promise<void> {
       await goBackOr(() =>
-        readCastSession()
+        readSessionOwner()
           ? redirectPage('/pages/me/my-cast-roles')
           : redirectPage('/pages/cast/cast-accept', castLinkQuery(link)),
       )

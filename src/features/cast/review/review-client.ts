@@ -1,4 +1,4 @@
-import { readCastSession } from '../cast-session'
+import { readSessionOwner } from '@/features/account/session-currency'
 import {
   hasCastMaterial,
   isCastReviewable,
@@ -50,7 +50,7 @@ interface ReviewOptions {
 
 /** What an author knows and decides of one invitation. They may only decide on what they see or hear. */
 export function createCastReviewClient(options: ReviewOptions) {
-  const { assetId, invitationId, changed, request, scope = readCastSession, now = Date.now } = options
+  const { assetId, invitationId, changed, request, scope = readSessionOwner, now = Date.now } = options
   const server = createReviewRequests({ assetId, invitationId }, request)
   let state = INITIAL_CAST_REVIEW
   /** Under which the record that is shown was read. */

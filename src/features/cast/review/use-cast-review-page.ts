@@ -1,9 +1,8 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
-import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
 import { useAdmission } from '@/features/account/use-admission'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { onHide, onShow, onUnload, type PageRecord } from '@/platform/page-host'
-import { readCastSession } from '../cast-session'
 import { createCastReviewClient, INITIAL_CAST_REVIEW } from './review-client'
 import { hasCastMaterial, isCastReviewable } from './review-record'
 import type { CastReviewAction } from './review-requests'
@@ -24,7 +23,7 @@ export function useCastReviewPage() {
       state.value = { ...INITIAL_CAST_REVIEW, message: '演示资料，仅供查看' }
       return
     }
-    scope = readCastSession()
+    scope = readSessionOwner()
     const ids = { assetId, invitationId: invitationId ?? inviteId }
     client = createCastReviewClient({ ...ids, changed: (next) => void (state.value = next) })
     void client.load()
@@ -56,7 +55,7 @@ export function useCastReviewPage() {
   onScopeDispose(end)
   onScopeDispose(
     subscribeSessionChanges(() => {
-      if (!client || readCastSession() === scope) return
+      if (!client || readSessionOwner() === scope) return
       end()
       state.value = { ...INITIAL_CAST_REVIEW, message: '登录状态已变化，请返回重新进入。' }
     }),

@@ -1,90 +1,69 @@
-import { onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref } from 'vue'
+import { createPagedList } from '@/components/list/paged-list'
 import { isWrittenBy, onPersonBlocked } from '@/features/support/blocked-people'
-import { isBlocking } from '../comments/comment-failures'
-import { mergeComments } from '../comments/comment-lists'
-import type { CommentItem, CommentsPage, CommentStatistics } from '../comments/comment-records'
-import { listComments } from '../comments/comment-service'
+import { commentFailure, isBlocking } from '../comments/comment-failures'
+import { listComments, type ListCommentsResult } from '../comments/comment-service'
 
-interface ReviewList {
-  items: readonly CommentItem[]
-  statistics: CommentStatistics | null
-  /** Unknown until a page has come. */
-  total: number | null
-  nextCursor: string | null
-  /** A first page has come. */
-  isInitialized: boolean
-  /** Why there is nothing, or nothing more. */
-  message: string
-  isRetryable: boolean
-}
-
-const NOTHING: ReviewList = {
-  items: [],
-  statistics: null,
-  total: null,
-  nextCursor: null,
-  isInitialized: false,
-  message: '',
-  isRetryable: true,
-}
 const PAGE_SIZE = 20
 
 /** The reviews of a drama, page by page. `onBlocked` hears that the drama itself can't be shown. */
 export function useReviewList(releaseId: () => string, onBlocked: (message: string) => void) {
-  const list = shallowRef(NOTHING)
-  const isLoading = ref(false)
-  let hasFailedAtNext = false
-  let request = 0
+  /** Why there are no reviews, and never will be. */
+  const obstacle = ref('')
 
-  const change = (changes: Partial<ReviewList>): void => void (list.value = { ...list.value, ...changes })
-
-  async function load(cursor: string | null): Promise<void> {
-    const own = ++request
-    isLoading.value = true
-    const answer = await listComments(releaseId(), { limit: PAGE_SIZE, kind: 'drama_review', cursor })
-    if (own !== request) return
-    isLoading.value = false
-    if (!answer.ok && isBlocking(answer.error)) return onBlocked(answer.error.message)
-    // A page that leads back to itself would be asked for without end.
-    const isStuck = answer.ok && cursor !== null && answer.data.nextCursor === cursor
-    if (answer.ok && !isStuck) return take(answer.data, cursor !== null)
-    hasFailedAtNext = cursor !== null
-    if (isStuck) change({ message: '剧评分页未更新，请重试', isRetryable: true })
-    else if (hasFailedAtNext) change({ message: '这页剧评暂时加载失败，请重试', isRetryable: true })
-    else if (!answer.ok) change({ message: answer.error.message, isRetryable: answer.error.retryable })
-  }
-
-  function take({ items, reviewStats: statistics, total, nextCursor }: CommentsPage, isNext: boolean): void {
-    const all = isNext ? mergeComments(list.value.items, items) : items
-    list.value = { ...NOTHING, items: all, statistics, total, nextCursor, isInitialized: true }
-  }
-
-  function loadNext(): void {
-    const { nextCursor } = list.value
-    if (nextCursor !== null && !isLoading.value) void load(nextCursor)
-  }
-
-  /** Without a message the list may be loaded anew. */
-  function reset(message = ''): void {
-    request += 1
-    isLoading.value = false
-    list.value = { ...NOTHING, message, isRetryable: !message }
-  }
-
-  const stopFollowingBlocks = onPersonBlocked((person) =>
-    change({ items: list.value.items.filter((review) => !isWrittenBy(person, review)) }),
-  )
-  onScopeDispose(() => {
-    stopFollowingBlocks()
-    reset()
+  const reviews = createPagedList({
+    read: ({ cursor }: { cursor: string | null }) => read(cursor),
+    keyOf: ({ commentId }) => commentId,
   })
+
+  async function read(cursor: string | null): Promise<ListCommentsResult> {
+    const answer = await listComments(releaseId(), { limit: PAGE_SIZE, kind: 'drama_review', cursor })
+    if (cursor === null || (!answer.ok && isBlocking(answer.error))) return answer
+    if (!answer.ok) return commentFailure('unknown', '这页剧评暂时加载失败，请重试', true)
+    // A page that leads back to itself would be asked for without end.
+    return answer.data.nextCursor === cursor ? commentFailure('unknown', '剧评分页未更新，请重试', true) : answer
+  }
+
+  const list = computed(() => {
+    const { items, nextCursor, page, failed } = reviews.state.value
+    const { message = '', retryable = true } = failed?.why.error ?? {}
+    return {
+      items,
+      nextCursor,
+      statistics: page?.reviewStats ?? null,
+      /** Unknown until a page has come. */
+      total: page?.total ?? null,
+      /** A first page has come. */
+      isInitialized: page !== null,
+      /** Why there is nothing, or nothing more. */
+      message: obstacle.value || message,
+      isRetryable: !obstacle.value && retryable,
+    }
+  })
+
+  /** With a message nothing more can be loaded. */
+  function reset(message = ''): void {
+    reviews.clear()
+    obstacle.value = message
+  }
+
+  async function follow(load: Promise<boolean>): Promise<void> {
+    await load
+    const { why } = reviews.state.value.failed ?? {}
+    if (why && isBlocking(why.error)) onBlocked(why.error.message)
+  }
+
+  onScopeDispose(
+    onPersonBlocked((person) => reviews.edit((items) => items.filter((review) => !isWrittenBy(person, review)))),
+  )
 
   return {
     list,
-    isLoading,
-    loadNext,
+    isLoading: computed(() => reviews.state.value.running !== null),
+    loadNext: () => void follow(reviews.loadMore()),
     reset,
-    loadFirst: () => load(null),
-    hasFailedAtNext: () => hasFailedAtNext,
+    loadFirst: () => follow(reviews.refresh()),
+    hasFailedAtNext: () => reviews.state.value.failed?.load === 'more',
+    retryNext: () => void follow(reviews.retry()),
   }
 }

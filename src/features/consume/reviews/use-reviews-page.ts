@@ -121,7 +121,7 @@ export function useReviewsPage() {
     goBack: () => void goBackOrSwitchTab(HOME),
     retry(): void {
       if (isLoading.value || !list.value.isRetryable) return
-      if (reviews.hasFailedAtNext()) reviews.loadNext()
+      if (reviews.hasFailedAtNext()) reviews.retryNext()
       else loadFirst()
     },
   }
