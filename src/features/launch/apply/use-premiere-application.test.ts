@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getAccountState } from '@/features/account/account-state'
+import { storage } from '@/platform/storage'
+import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { usePremiereApplication } from './use-premiere-application'
+
+const slot = (slotId: string) => ({
+  ...{ slotId, startsAt: '2026-12-31T12:00:00Z', capacity: 1, reservedCount: 0 },
+  ...{ applicationEligible: true, applicationBlockedReason: null },
+})
+const eligibility = {
+  ...{ dramaId: 'rain', title: '雨夜', eligible: true, eligibilityState: 'eligible' },
+  ...{ hasActivePremiere: false, directPublishScheduled: false },
+}
+
+let app: AccountApp
+let slots: string[] | null
+let isKnown: boolean
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  slots = ['friday', 'saturday']
+  isKnown = true
+  app = openAccountApp({
+    '/api/v1/premiere-slots': () => (slots ? { data: { items: slots.map(slot) } } : { status: 500, error: 'boom' }),
+    '/api/v1/dramas/rain': () => ({ data: { assetId: 'rain', coverUrl: 'https://covers.test/rain.jpg' } }),
+  })
+  // This answer isn't wrapped.
+  const answerOthers = fetch
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) =>
+    isKnown && url.includes('premiere-eligibility')
+      ? new Response(JSON.stringify(eligibility))
+      : answerOthers(url, init),
+  )
+  signIn('linwan')
+})
+afterEach(() => {
+  closePageSetups()
+  app.close()
+  vi.useRealTimers()
+})
+
+function signIn(person: string): void {
+  signInAs(person)
+  getAccountState().login(person)
+}
+const pass = () => vi.advanceTimersByTimeAsync(20_000)
+const open = (options: Record<string, string> = { dramaId: 'rain' }) => openPageSetup(usePremiereApplication, options)
+
+it('keeps the last letter, and gives it to nobody else', async () => {
+  const { result: page } = open()
+  await pass()
+  for (const text of ['谢', '谢谢', '谢谢你', '谢谢你们']) page.write('creatorWords', text)
+  page.selectSlot('saturday')
+  closePageSetups()
+  await pass()
+  signIn('suye')
+  const { result: other } = open()
+  await pass()
+  expect(other.view.value.context.creatorWords).toBe('')
+  signIn('linwan')
+  await pass()
+  expect(other.view.value).toMatchObject({ context: { creatorWords: '谢谢你们' }, selectedSlotId: 'saturday' })
+})
+
+it('never takes back what is being typed, and gives up an evening that is gone', async () => {
+  const { result: page, hide, show } = open()
+  await pass()
+  page.selectSlot('friday')
+  page.write('creatorWords', '旧')
+  await pass()
+  hide()
+  slots = ['saturday']
+  show()
+  page.write('creatorWords', '旧的和新的')
+  expect(page.view.value.context.creatorWords).toBe('旧的和新的')
+  await pass()
+  expect(page.view.value).toMatchObject({ context: { creatorWords: '旧的和新的' }, selectedSlotId: null })
+})
+
+it('says that words could not be kept, and keeps them with the next letter', async () => {
+  const { result: page } = open()
+  await pass()
+  const write = vi.spyOn(storage, 'set').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  page.write('creatorWords', '你好')
+  await pass()
+  expect(page.view.value).toMatchObject({ statusMessage: '草稿暂未保存，请重试', context: { creatorWords: '你好' } })
+  write.mockRestore()
+  page.write('curtainThanks', '谢谢')
+  await pass()
+  closePageSetups()
+  const { result: next } = open()
+  await pass()
+  expect(next.view.value.context).toMatchObject({ creatorWords: '你好', curtainThanks: '谢谢' })
+})
+
+it('shows the form again once the server answers, and the evenings that it knew', async () => {
+  isKnown = false
+  const { result: page, show } = open()
+  expect(page.view.value.loading).toBe(true)
+  await pass()
+  expect(page.view.value).toMatchObject({ loadFailed: true, statusMessage: '首映礼资格读取失败' })
+  isKnown = true
+  await page.load()
+  expect(page.view.value).toMatchObject({ loadFailed: false, context: { dramaStatus: '已具备申请资格' } })
+  slots = null
+  show()
+  await pass()
+  expect(page.view.value).toMatchObject({ slotError: true, context: { slots: [{ slotId: 'friday' }, {}] } })
+})
+
+it.each<Record<string, string>>([{}, { dramaId: 'rain', visualSeed: '1' }, { dramaId: 'a%20b' }])(
+  'asks nothing for %j',
+  async (options) => {
+    const { result: page } = open(options)
+    await pass()
+    expect(page.view.value).toMatchObject({ statusMessage: '缺少合法视频 ID', invalid: true })
+    expect(app.sent).toEqual([])
+  },
+)

@@ -1,0 +1,164 @@
+import { computed, onScopeDispose, shallowRef } from 'vue'
+import { getAccountState } from '@/features/account/account-state'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { whileSame } from '@/lib/while-same'
+import { onHide, onShow, usePage } from '@/platform/page-host'
+import { parseApplyQuery } from '../launch-targets'
+import { buildApplyPageContext } from './apply-page-context'
+import { createDraftFields, type DraftFields } from './draft-fields'
+import { draftLine, type DraftLine } from './draft-line'
+import { isOutcomeOpen } from './draft-rules'
+import { useApplicationReading } from './use-application-reading'
+import { useApplicationSubmission, type ApplicationPage, type ApplyStatusKind } from './use-application-submission'
+import { useDraftDeletion } from './use-draft-deletion'
+
+const LONGEST_SPEECH = 200
+const STANDINGS = {
+  eligible: { dramaStatus: '已具备申请资格', eligibilityChip: '可发起' },
+  refused: { dramaStatus: '暂不可申请', eligibilityChip: '不可发起' },
+}
+
+/** The page on which an author applies for a premiere of one drama. What they fill in belongs to them and the drama. */
+export function usePremiereApplication() {
+  const page = usePage()
+  const dramaId = parseApplyQuery(page.options)?.dramaId ?? ''
+  const isAllowed = shallowRef(false)
+  const status = shallowRef<{ message: string; kind: ApplyStatusKind } | null>(null)
+  const hasFailed = shallowRef(false)
+  const owner = shallowRef<{ accountId: string; line: DraftLine; draft: DraftFields } | null>(null)
+  const reading = useApplicationReading(dramaId)
+  const { eligibility, slots, cover } = reading
+  let [isShown, isAlive] = [false, true]
+
+  const captureVisit = (): (() => boolean) =>
+    whileSame(
+      () => isAlive,
+      () => owner.value,
+    )
+  const showStatus = (message: string, kind: ApplyStatusKind): void => {
+    status.value = message ? { message, kind } : null
+  }
+
+  const fields = computed(() => owner.value?.draft.fields.value)
+  const draft = computed(() => owner.value?.line.draft.value ?? null)
+  const selectedSlotId = computed(() => {
+    const wanted = fields.value?.selectedSlotId
+    return slots.value.some(({ slotId }) => slotId === wanted) ? (wanted ?? null) : null
+  })
+  const hasContent = computed(() => {
+    const { creatorWords, curtainThanks } = fields.value ?? {}
+    return Boolean(creatorWords || curtainThanks || draft.value?.recording || selectedSlotId.value)
+  })
+
+  const core: ApplicationPage = {
+    line: () => owner.value?.line ?? null,
+    fields: () => ({ ...EMPTY, ...fields.value, selectedSlotId: selectedSlotId.value }),
+    eligibility: () => eligibility.value,
+    slots: () => slots.value,
+    isShown: () => isShown,
+    finish: () => owner.value?.draft.forget(),
+    ...{ captureVisit, showStatus },
+  }
+  const submission = useApplicationSubmission(core)
+  const deletion = useDraftDeletion(core, () => owner.value?.draft)
+  const isBusy = (): boolean => submission.isSubmitting.value || deletion.isDeleting.value
+
+  /** Whoever is signed in now finds their own application here. */
+  function takeOwner(): void {
+    const accountId = getAccountState().getAccountId() ?? ''
+    if (accountId === (owner.value?.accountId ?? '')) return
+    submission.stopWaiting()
+    reading.reset()
+    status.value = owner.value = null
+    if (!accountId) return
+    const line = draftLine(accountId, dramaId)
+    const onFailure = (): void => {
+      if (isAlive && owner.value?.line === line) showStatus('草稿暂未保存，请重试', 'warning')
+    }
+    owner.value = { accountId, line, draft: createDraftFields(line, onFailure) }
+  }
+
+  async function load(): Promise<void> {
+    if (!isAllowed.value || !dramaId) return
+    takeOwner()
+    if (isBusy()) return
+    showStatus('', 'info')
+    hasFailed.value = false
+    const isCurrent = captureVisit()
+    const fail = (message: string): void => {
+      hasFailed.value = true
+      showStatus(message, 'danger')
+    }
+    if (!owner.value) return fail('无法确认登录状态，请重试')
+    try {
+      await owner.value.line.load()
+      if (!isCurrent() || (await submission.askAfterOutcome()) || !isCurrent()) return
+      const reason = await reading.read(isCurrent)
+      if (reason && isCurrent()) fail(reason)
+    } catch {
+      if (isCurrent()) fail('申请信息暂时无法读取，请重试')
+    }
+  }
+
+  if (!dramaId) {
+    hasFailed.value = true
+    showStatus('缺少合法视频 ID', 'danger')
+  }
+  onShow(() => {
+    isShown = true
+    isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
+    void load()
+  })
+  onHide(() => void (isShown = false))
+  const stopListening = getAccountState().subscribe(() => {
+    takeOwner()
+    if (isShown && owner.value) void load()
+  })
+  onScopeDispose(() => {
+    isAlive = false
+    stopListening()
+    reading.reset()
+  })
+
+  const change = (changes: Parameters<DraftFields['change']>[0]): void => {
+    if (!isBusy()) owner.value?.draft.change(changes)
+  }
+  return {
+    isAllowed,
+    view: computed(() => ({
+      context: buildApplyPageContext({
+        dramaTitle: eligibility.value?.title,
+        ...(eligibility.value && STANDINGS[eligibility.value.eligible ? 'eligible' : 'refused']),
+        creatorWords: fields.value?.creatorWords,
+        curtainThanks: fields.value?.curtainThanks,
+        slots: slots.value,
+      }),
+      ...cover.value,
+      selectedSlotId: selectedSlotId.value,
+      statusMessage: status.value?.message,
+      statusKind: status.value?.kind,
+      voiceMode: fields.value?.voiceMode,
+      submitting: submission.isSubmitting.value,
+      submissionPhase: submission.submissionPhase.value,
+      maximumPoints: submission.maximumPoints.value,
+      outcomeOpen: draft.value !== null && isOutcomeOpen(draft.value),
+      loading: !eligibility.value && !hasFailed.value,
+      loadFailed: !eligibility.value && hasFailed.value,
+      slotError: reading.slotError.value,
+      loadingSlots: reading.loadingSlots.value,
+      canDeleteDraft: hasContent.value,
+      draftAction: deletion.isDeleting.value ? ('deleting' as const) : undefined,
+      invalid: !dramaId,
+    })),
+    load,
+    readSlots: () => reading.readSlots(captureVisit()),
+    write: (field: 'creatorWords' | 'curtainThanks', text: string) =>
+      change({ [field]: text.slice(0, LONGEST_SPEECH) }),
+    selectSlot: (slotId: string) => change({ selectedSlotId: slotId }),
+    deleteDraft: () => hasContent.value && !isBusy() && deletion.ask(),
+    submit: submission.submit,
+  }
+}
+
+const EMPTY = { creatorWords: '', curtainThanks: '', selectedSlotId: null }
