@@ -1,3 +1,4 @@
+import type { WatchReservationLink } from '@/features/launch/invite/landing/watch-reservation'
 import { sampleOf } from '../screen-sample'
 
 const LONG_TITLE = '旧书店不打烊，以及一封写了三十年还没有寄出的信'
@@ -7,6 +8,11 @@ const known = {
 }
 const confirmed = { success: true, ticketId: 'ticket-1', dramaTitle: '雨停之前别回头', slotText: '2026-12-24 20:00' }
 const open = { success: false, ticketId: '', message: '缺少本次确认回执，请返回邀请链接重新验证。' }
+const letter: WatchReservationLink = {
+  ...{ inviteId: '', premiereId: 'premiere-1', inviterId: '', inviterName: '', dramaTitle: '', slotText: '' },
+  ...{ expiresAt: '', guestName: null, signatureVerified: false },
+  tier: 'family',
+}
 
 /** What friends see who are asked to support a premiere or to come, and what its author sees if too few did. */
 export default {
@@ -29,6 +35,15 @@ export default {
       watch: { ...confirmed, message: '服务端已确认预约。' },
       open: { ...open, kind: 'support' },
       openWatch: open,
+    },
+  }),
+  WatchReservationScreen: sampleOf(() => import('@/features/launch/invite/landing/WatchReservationScreen.vue'), {
+    route: 'pages/launch/launch-watch-reserve-h5',
+    states: {
+      full: { link: { ...letter, dramaTitle: LONG_TITLE, inviterName: '沈小满' }, phase: 'expired' },
+      invalid: { link: letter, phase: 'invalid', statusMessage: '邀请链接无效' },
+      arriving: { link: { ...letter, dramaTitle: '雨停之前别回头', slotText: '2026-12-24 20:00' }, phase: 'ready' },
+      owner: { link: { ...letter, dramaTitle: '雨停之前别回头' }, phase: 'submitting', navigationMode: 'owner' },
     },
   }),
   SupportFailedScreen: sampleOf(() => import('@/features/launch/own/SupportFailedScreen.vue'), {

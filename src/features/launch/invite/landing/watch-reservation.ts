@@ -1,0 +1,26 @@
+import type { InvitationTier } from '../invitation-card'
+
+/** What the letter to a friend shows. */
+export interface WatchReservationLink {
+  inviteId: string
+  premiereId: string
+  inviterId: string
+  inviterName: string
+  dramaTitle: string
+  slotText: string
+  expiresAt: string
+  tier: InvitationTier
+  guestName: string | null
+  signatureVerified: boolean
+}
+
+/** How far a friend is with accepting it. */
+export type WatchReservationPhase =
+  | 'ready'
+  | 'submitting'
+  | 'confirmed'
+  | 'duplicate'
+  | 'invalid'
+  | 'expired'
+  | 'failed'
+  | 'unknown'
