@@ -56,6 +56,7 @@ import { generationRoutes } from './promo/generation-routes'
 import { promoTools } from './promo/promo-tools'
 import { workbenchRoutes } from './promo/workbench-routes'
 import { readingProgressRoutes, readingProgressTools } from './reading-progress'
+import { profileQrRoutes } from './profile-qr'
 import { relationshipRoutes } from './relationships'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
@@ -124,6 +125,7 @@ const routeApp = createRouter({
   ...castAuthorRoutes,
   ...castInviteeRoutes,
   ...relationshipRoutes,
+  ...profileQrRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,

@@ -132,6 +132,8 @@ export interface World {
   blocks: Set<string>
   /** Who follows whom: "ID ID". */
   follows: Set<string>
+  /** The code on everybody's card, by their ids. */
+  profileCodes: Map<string, string>
   /** What people like and keep: "ID RELEASE". */
   likes: Set<string>
   favorites: Set<string>
@@ -187,6 +189,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     tickets: [],
     blocks: new Set(),
     follows: new Set(samplePeople.flatMap(followsOf)),
+    profileCodes: new Map(),
     likes: new Set(),
     favorites: new Set(),
     wishes: new Set(),

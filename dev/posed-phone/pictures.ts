@@ -18,9 +18,14 @@ export function posePictures(pose: Pose): Partial<PictureModule> {
   return {
     choose,
     chooseMedia: choose,
-    saveToAlbum: async (path) => void pose.album.push(path),
+    saveToAlbum: async (path) => void pose.album.push(await copyOf(path)),
     openDocuments: pose.system === 'android' ? openDocuments : undefined,
   }
+}
+
+/** An album keeps its own pictures: the app may remove the file right away. */
+async function copyOf(path: string): Promise<string> {
+  return path.startsWith('blob:') ? URL.createObjectURL(await (await fetch(path)).blob()) : path
 }
 
 /** The files of this computer, in place of the phone's. */

@@ -1,0 +1,20 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { ensureProfileQr } from './profile-qr-api'
+import type { QrCardAnswer } from './use-qr-card'
+
+/** The card of whoever is signed in, with the code that the server confirms just now. */
+export async function readOwnCard(): Promise<QrCardAnswer> {
+  const identity = getConsumerLoginIdentity()
+  const found = await fetchConsumerIdentity(getConsumerApiClient(), identity ?? undefined)
+  if (!found.ok) return { ok: false, message: found.message || '无法读取当前用户资料，未签发二维码' }
+  const { userId, publicUserId, defaultNickname: displayName, defaultAvatarInitial, avatarUrl } = found.data
+  if (!publicUserId || userId !== identity?.userId) {
+    return { ok: false, message: '当前用户资料缺少Tavlo号，未签发二维码' }
+  }
+  const qr = await ensureProfileQr()
+  if (!qr.ok) return qr
+  const profile = { displayName, publicUserId, avatarInitial: defaultAvatarInitial, avatarUrl, qrReady: false }
+  return { ok: true, code: qr.data.code, profile }
+}
