@@ -6,6 +6,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import { invalidateFriendListCache } from '../friends/friend-pages'
 import { shareConnections } from '../share-connections'
+import SharePosterSheet from '../poster/SharePosterSheet.vue'
 import NativeSharePanel from './NativeSharePanel.vue'
 
 const ACCOUNT = { userId: 'ana', publicUserId: '218604913' }
@@ -139,4 +140,11 @@ it('closes when somebody else signs in', async () => {
   const { panel } = await openPanel()
   getAccountState().login('bo')
   expect(panel.emitted('close')).toHaveLength(1)
+})
+
+it('puts the cover of a premiere on the picture of an invitation that only its guests can read', async () => {
+  const shareUrl = 'https://share.tavlo.example/pages/launch/launch-watch-reserve-h5?premiereId=p1&sig=secret'
+  const { panel, tap } = await openPanel({ shareUrl, releaseId: undefined, shareCover: { coverUrl: '/snow.jpg' } })
+  await tap('生成分享图')
+  expect(panel.findComponent(SharePosterSheet).props('coverUrl')).toBe('/snow.jpg')
 })

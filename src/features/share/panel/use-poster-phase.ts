@@ -31,7 +31,7 @@ export function usePosterPhase(props: NativeShareProps, session: ShareSession) {
       title: buildShareCaption(props.title, kindLabel, caption),
       description: DESCRIPTIONS[kindLabel] ?? (content?.description || props.subtitle || ''),
       kindLabel,
-      coverUrl: content?.coverUrl || defaultCover,
+      coverUrl: content?.coverUrl || props.shareCover?.coverUrl || defaultCover,
       shareUrl: session.inviteLink.value,
       stats: content?.posterStats ?? defaultShareStats(undefined, undefined),
     }
