@@ -11,6 +11,8 @@ interface Cover {
   coverMediaId: string | null
 }
 
+const NO_COVER: Cover = { coverUrl: null, coverMediaId: null }
+
 /** What the server says before an author can apply: whether their drama may have a premiere, and which evenings are free. */
 export function useApplicationReading(dramaId: string) {
   const cover = shallowRef<Cover | null>(null)
@@ -28,8 +30,8 @@ export function useApplicationReading(dramaId: string) {
 
   async function readCover(isCurrent: () => boolean): Promise<void> {
     const drama = await fetchOwnedDrama(dramaId)
-    if (!drama.ok || !isCurrent()) return
-    const { coverUrl, coverMediaId } = drama.data
+    if (!isCurrent()) return
+    const { coverUrl, coverMediaId } = drama.ok ? drama.data : (cover.value ?? NO_COVER)
     cover.value = { coverUrl, coverMediaId }
   }
 

@@ -3,6 +3,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { storage } from '@/platform/storage'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { useApplicationEntry } from './use-application-entry'
 import { usePremiereApplication } from './use-premiere-application'
 
 const slot = (slotId: string) => ({
@@ -121,3 +122,13 @@ it.each<Record<string, string>>([{}, { dramaId: 'rain', visualSeed: '1' }, { dra
     expect(app.sent).toEqual([])
   },
 )
+
+it.each<[Record<string, string>, string[], boolean]>([
+  [{ dramaId: ' rain ' }, ['redirect /pages/launch/conference-apply?dramaId=rain'], false],
+  [{ dramaId: 'a%20b' }, [], true],
+  [{ dramaId: 'rain', visualSeed: '1' }, [], true],
+])('leads older links on, or shows a form that sends nothing: %j', async (options, opened, isShown) => {
+  const { result: entry } = openPageSetup(useApplicationEntry, options)
+  await pass()
+  expect([app.opened, entry.isShown.value, app.sent]).toEqual([opened, isShown, []])
+})
