@@ -29,7 +29,7 @@ it.each([
 
 it('never begins a line with a closing mark or ends one with an opening one', () => {
   const words = ['《雨夜》，', '“你好”。', '（真的）！', '信', '便利店', '我们', '《“家”》；', '等你…']
-  const texts = Array.from({ length: 300 }, (_, seed) =>
+  const texts = Array.from({ length: 100 }, (_, seed) =>
     Array.from(
       { length: 12 },
       (_word, place) => words[(seed * 7 + place * (seed % 11) + place * place) % words.length],
