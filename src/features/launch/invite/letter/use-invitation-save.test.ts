@@ -11,7 +11,7 @@ const letter = reactive<LetterContent>({ dramaTitle: '雨夜', slotText: '', tie
 let failToRead: () => void
 
 beforeEach(() => {
-  messages.state.toast = undefined
+  messages.hideToast()
   class UnreadablePicture {
     decode = () => new Promise((_resolve, reject) => void (failToRead = () => reject(new Error('no such file'))))
   }
