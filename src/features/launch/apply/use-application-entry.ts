@@ -5,6 +5,8 @@ import { showToast } from '@/platform/messages'
 import { onLoad, redirectPage, usePage } from '@/platform/page-host'
 import { launchPageOf, openLaunchTarget } from '../launch-targets'
 import { buildApplyPageContext } from './apply-page-context'
+import type { VoiceView } from './apply-view'
+import type { CeremonyVoiceMode } from './draft-rules'
 import type { PremiereSlotOffer } from './premiere-booking'
 
 const EMPTY = buildApplyPageContext({ lead: '该兼容入口将转入正式申请页，档期和资格由服务端读取。' })
@@ -24,6 +26,12 @@ const SAMPLE = buildApplyPageContext({
   ],
 })
 
+/** Only the application itself takes one. */
+const NO_VOICE: VoiceView = {
+  recorderState: { phase: 'idle', recording: null },
+  ...{ hasUploadedSample: false, waveform: null, playbackProgress: 0, appRequired: true, canChooseAudio: false },
+}
+
 /** Where older links lead: on to the application, or, as a preview, to a form that keeps and sends nothing. */
 export function useApplicationEntry() {
   const page = usePage()
@@ -33,6 +41,7 @@ export function useApplicationEntry() {
   const isShown = shallowRef(false)
   const context = shallowRef(isPreview ? SAMPLE : EMPTY)
   const selectedSlotId = shallowRef<string | null>(null)
+  const voiceMode = shallowRef<CeremonyVoiceMode>('standard')
 
   onLoad(async () => {
     if (!requireConsumerSession(currentRouteForRedirect(page))) return
@@ -46,10 +55,13 @@ export function useApplicationEntry() {
       context: context.value,
       coverUrl: null,
       selectedSlotId: selectedSlotId.value,
+      voice: NO_VOICE,
+      voiceMode: voiceMode.value,
       ...(!isPreview && { statusMessage: '缺少服务端视频标识', statusKind: 'info' as const }),
     })),
     write: (field: 'creatorWords' | 'curtainThanks', text: string) =>
       void (context.value = { ...context.value, [field]: text }),
+    updateVoiceMode: (mode: CeremonyVoiceMode) => void (voiceMode.value = mode),
     selectSlot: (slotId: string) => void (selectedSlotId.value = slotId),
     async submit(): Promise<void> {
       if (application) await openLaunchTarget({ kind: 'conference-apply', dramaId })
