@@ -42,13 +42,18 @@ it('never takes the end of a recording that was given up for the end of the next
   expect(phone.calls).toEqual(['start', 'stop', 'remove _doc/first.m4a', 'start'])
 })
 
-it('records again though the last recording never said that it has ended', async () => {
-  const first = await startPhoneTake(settings)
-  first.stop()
-  const opening = startPhoneTake(settings)
-  await vi.advanceTimersByTimeAsync(3000)
-  expect(await opening).toBeDefined()
-})
+it.each(['stopped', 'full'])(
+  'gives up a %s recording that the phone says nothing of, and records again',
+  async (end) => {
+    const first = await startPhoneTake(settings)
+    const outcome = first.file.catch((error: Error) => error.message)
+    if (end === 'stopped') first.stop()
+    else vi.advanceTimersByTime(settings.duration)
+    const second = startPhoneTake(settings)
+    await vi.advanceTimersByTimeAsync(8000)
+    expect([await outcome, await second]).toEqual(['recorder_silent', expect.anything()])
+  },
+)
 
 it('says so when the phone refuses, and when it ends a recording', async () => {
   phone.refuses = true

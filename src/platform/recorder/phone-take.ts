@@ -1,19 +1,19 @@
 import { nativeFileModule } from '../native-files'
-import { shellModule } from '../shell'
+import { shellModule, type RecorderManagerModule } from '../shell'
 import { hasNativeAudioRecorder } from './native-audio-recorder'
 import { createRecorderManager, type RecordedFile, type RecorderSettings } from './recorder-manager'
 
 /** One recording with the phone's own recorder. */
 export interface PhoneTake {
-  /** There once it was stopped or has reached its longest time. Fails when the phone ends it, as for a call. */
+  /** There once it was stopped or has reached its longest time. Fails when the phone ends it, as for a call, or says nothing. */
   readonly file: Promise<RecordedFile>
   stop(): void
   /** Gives it up. */
   cancel(): void
 }
 
-const REPORT_LIMIT_MS = 3000
-let lastReport: Promise<unknown> = Promise.resolve()
+const REPORT_LIMIT_MS = 8000
+let lastReport: Promise<unknown> | undefined
 
 export const canRecordOnPhone = (): boolean => hasNativeAudioRecorder() || Boolean(shellModule('recorderManager'))
 
@@ -23,29 +23,56 @@ export async function startPhoneTake(settings: RecorderSettings): Promise<PhoneT
   await lastReport
   const recorder = hasNativeAudioRecorder() ? createRecorderManager() : shellModule('recorderManager')
   if (!recorder) throw new Error('audio_recorder_unavailable')
-  let refusal: { error: unknown } | undefined
-  const file = new Promise<RecordedFile>((resolve, reject) => {
-    recorder.onStop(({ tempFilePath = '', duration = NaN }) => resolve({ tempFilePath, duration }))
-    recorder.onError((error) => {
-      refusal = { error }
-      reject(error)
-    })
-    recorder.start(settings)
+  const { report, fail, expect } = listenTo(recorder)
+  let isCancelled = false
+  const file = report.then((recorded) => {
+    if (!isCancelled) return recorded
+    removeRecordedFile(recorded.tempFilePath)
+    throw new Error('recording_cancelled')
   })
-  const report = file.catch(() => undefined)
-  if (refusal) throw refusal.error
+  const isOver = file.catch(() => undefined)
+  recorder.start(settings)
+  // Those that refuse do so at once.
+  await Promise.race([report, Promise.resolve()])
+  expect(settings.duration + REPORT_LIMIT_MS)
 
   function stop(): void {
-    lastReport = Promise.race([report, new Promise((resolve) => setTimeout(resolve, REPORT_LIMIT_MS))])
-    recorder?.stop()
+    lastReport = isOver
+    expect(REPORT_LIMIT_MS)
+    try {
+      recorder?.stop()
+    } catch (error) {
+      fail(error)
+    }
   }
 
   return {
     file,
     stop,
     cancel() {
-      void report.then((recorded) => removeRecordedFile(recorded?.tempFilePath))
+      isCancelled = true
       stop()
+    },
+  }
+}
+
+function listenTo(recorder: Pick<RecorderManagerModule, 'onStop' | 'onError'>) {
+  let silence: ReturnType<typeof setTimeout> | undefined
+  let fail: (error: unknown) => void = () => undefined
+  const report = new Promise<RecordedFile>((resolve, reject) => {
+    fail = reject
+    recorder.onStop(({ tempFilePath = '', duration = NaN }) => resolve({ tempFilePath, duration }))
+    recorder.onError(reject)
+  })
+  const settle = (): void => clearTimeout(silence)
+  report.then(settle, settle)
+  return {
+    report,
+    fail,
+    /** Fails when the phone says nothing for so long. */
+    expect(withinMs: number): void {
+      clearTimeout(silence)
+      silence = setTimeout(() => fail(new Error('recorder_silent')), withinMs)
     },
   }
 }

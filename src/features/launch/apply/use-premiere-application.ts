@@ -11,6 +11,7 @@ import { draftLine, type DraftLine } from './draft-line'
 import { isOutcomeOpen } from './draft-rules'
 import { useApplicationReading } from './use-application-reading'
 import { useApplicationSubmission, type ApplicationPage, type ApplyStatusKind } from './use-application-submission'
+import { useCeremonyVoice } from './use-ceremony-voice'
 import { useDraftDeletion } from './use-draft-deletion'
 
 const LONGEST_SPEECH = 200
@@ -63,6 +64,10 @@ export function usePremiereApplication() {
   const submission = useApplicationSubmission(core)
   const deletion = useDraftDeletion(core, () => owner.value?.draft)
   const isBusy = (): boolean => submission.isSubmitting.value || deletion.isDeleting.value
+  const change = (changes: Parameters<DraftFields['change']>[0]): void => {
+    if (!isBusy()) owner.value?.draft.change(changes)
+  }
+  const voice = useCeremonyVoice({ ...core, change, isBusy })
 
   /** Whoever is signed in now finds their own application here. */
   function takeOwner(): void {
@@ -82,7 +87,7 @@ export function usePremiereApplication() {
   async function load(): Promise<void> {
     if (!isAllowed.value || !dramaId) return
     takeOwner()
-    if (isBusy()) return
+    if (isBusy() || voice.isActing.value) return
     showStatus('', 'info')
     hasFailed.value = false
     const isCurrent = captureVisit()
@@ -121,11 +126,9 @@ export function usePremiereApplication() {
     reading.reset()
   })
 
-  const change = (changes: Parameters<DraftFields['change']>[0]): void => {
-    if (!isBusy()) owner.value?.draft.change(changes)
-  }
   return {
     isAllowed,
+    voice,
     view: computed(() => ({
       context: buildApplyPageContext({
         dramaTitle: eligibility.value?.title,
@@ -139,6 +142,7 @@ export function usePremiereApplication() {
       statusMessage: status.value?.message,
       statusKind: status.value?.kind,
       voiceMode: fields.value?.voiceMode,
+      voice: voice.view.value,
       submitting: submission.isSubmitting.value,
       submissionPhase: submission.submissionPhase.value,
       maximumPoints: submission.maximumPoints.value,
@@ -148,7 +152,7 @@ export function usePremiereApplication() {
       slotError: reading.slotError.value,
       loadingSlots: reading.loadingSlots.value,
       canDeleteDraft: hasContent.value,
-      draftAction: deletion.isDeleting.value ? ('deleting' as const) : undefined,
+      draftAction: deletion.isDeleting.value ? ('deleting' as const) : voice.action.value,
       invalid: !dramaId,
     })),
     load,
@@ -157,7 +161,7 @@ export function usePremiereApplication() {
       change({ [field]: text.slice(0, LONGEST_SPEECH) }),
     selectSlot: (slotId: string) => change({ selectedSlotId: slotId }),
     deleteDraft: () => hasContent.value && !isBusy() && deletion.ask(),
-    submit: submission.submit,
+    submit: () => voice.consent.ask(submission.submit),
   }
 }
 

@@ -1,0 +1,266 @@
+import { shallowRef } from 'vue'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { PermissionAnswer, ShellModules } from '@/platform/shell'
+import { storage } from '@/platform/storage'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { createDraftLines, type DraftLine } from './draft-line'
+import type { ApplicationFields } from './draft-rules'
+import { useCeremonyVoice } from './use-ceremony-voice'
+
+/** The files with samples that are on the phone, and what was recorded into temporary ones. */
+let files: Set<string>
+let temporary: Set<string>
+let microphone: PermissionAnswer
+let picked: () => Promise<unknown>
+let endByCall: () => void
+let lineOf: (accountId: string, dramaId: string) => DraftLine
+
+const factsOf = (savedFilePath: string, durationMs = 9000) => ({
+  ...{ savedFilePath, durationMs, sizeBytes: 40_000 },
+  ...{ fileExtension: 'm4a', mimeType: 'audio/x-m4a' },
+})
+
+function poseRecorder(): ShellModules['recorderManager'] {
+  let [startedAt, count] = [0, 0]
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let report: Parameters<ShellModules['recorderManager']['onStop']>[0] = () => undefined
+  const stop = (): void => {
+    clearTimeout(timer)
+    const tempFilePath = `_doc/${(count += 1)}.m4a`
+    temporary.add(tempFilePath)
+    report({ tempFilePath, duration: Date.now() - startedAt })
+  }
+  return {
+    start({ duration }) {
+      startedAt = Date.now()
+      // Recorders end a few frames late.
+      timer = setTimeout(stop, duration + 16)
+    },
+    stop,
+    onStop: (listener) => void (report = listener),
+    onError: (listener) =>
+      void (endByCall = () => {
+        clearTimeout(timer)
+        listener(new Error('a call'))
+      }),
+  }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  ;[files, temporary, microphone] = [new Set(), new Set(), 'granted']
+  const module = {
+    async saveRecording(path: string, accountId: string, durationMs?: number) {
+      const saved = `${accountId}${path}`
+      files.add(saved)
+      return factsOf(saved, durationMs)
+    },
+    statRecording: async (path: string) => factsOf(path),
+    deleteRecording: async (path: string) => void files.delete(path),
+    pickRecording: () => picked(),
+  }
+  const permissions = { status: () => 'undecided', request: async () => microphone }
+  const nativeFiles = { remove: async (path: string) => void temporary.delete(path) }
+  const modules = { recorderManager: poseRecorder(), lumoPremiereCeremonyNative: module, permissions, nativeFiles }
+  vi.stubGlobal('tavloShell', { modules })
+  lineOf = createDraftLines()
+})
+afterEach(() => {
+  closePageSetups()
+  storage.keys().forEach(storage.remove)
+  vi.useRealTimers()
+})
+
+const pass = (ms = 100) => vi.advanceTimersByTimeAsync(ms)
+
+/** The page of an author who wants their own voice and has agreed to its use. */
+async function open(given: Partial<ApplicationFields> = {}) {
+  const line = shallowRef<DraftLine | null>(lineOf('lin', 'rain'))
+  const typed = { voiceMode: 'custom', voiceConsentAt: '2026-07-01T08:00:00.000Z', ...given } as const
+  await line.value?.tell({ type: 'typed', fields: typed })
+  const told: string[] = []
+  const { result: voice, hide } = openPageSetup(() =>
+    useCeremonyVoice({
+      line: () => line.value,
+      fields: () => ({ creatorWords: '', curtainThanks: '', selectedSlotId: null, ...line.value?.draft.value }),
+      captureVisit: () => {
+        const own = line.value
+        return () => own === line.value
+      },
+      showStatus: (message) => void (message && told.push(message)),
+      change: (fields) => void line.value?.tell({ type: 'typed', fields }),
+      isBusy: () => false,
+    }),
+  )
+  const speak = async (ms: number) => {
+    voice.record()
+    await pass()
+    await pass(ms)
+  }
+  const record = async (ms: number) => {
+    await speak(ms)
+    voice.stop()
+    await pass()
+  }
+  const draft = () => lineOf('lin', 'rain').load()
+  return { voice, line, told, hide, speak, record, draft }
+}
+
+it('keeps all 30 seconds of a take, and nothing of the one before', async () => {
+  const { voice, record, speak, draft, told } = await open()
+  await record(5000)
+  expect(voice.view.value.recorderState).toMatchObject({
+    phase: 'recorded',
+    recording: { savedFilePath: 'lin_doc/1.m4a' },
+  })
+  await speak(31_000)
+  expect(voice.view.value.recorderState).toMatchObject({ phase: 'recorded', recording: { durationMs: 30_000 } })
+  expect([...files, ...temporary, ...told]).toEqual(['lin_doc/2.m4a'])
+  expect(await draft()).toMatchObject({ recording: { savedFilePath: 'lin_doc/2.m4a', mimeType: 'audio/mp4' } })
+})
+
+it.each([
+  ['a call', async () => endByCall(), '录音未能保存，请重新录制'],
+  [
+    'a full store',
+    async ({ voice }: Awaited<ReturnType<typeof open>>) => {
+      const write = vi.spyOn(storage, 'set').mockImplementation(() => {
+        throw new DOMException('full', 'QuotaExceededError')
+      })
+      voice.stop()
+      await pass()
+      write.mockRestore()
+    },
+    '录音未能保存，请重新录制',
+  ],
+])('loses only what was being said to %s', async (_case, disturb, message) => {
+  const page = await open()
+  await page.record(5000)
+  await page.speak(5000)
+  await disturb(page)
+  await pass()
+  expect([page.told, [...files], page.voice.view.value.recorderState.phase]).toEqual([
+    [message],
+    ['lin_doc/1.m4a'],
+    'recorded',
+  ])
+  expect(await page.draft()).toMatchObject({ recording: { savedFilePath: 'lin_doc/1.m4a' } })
+  await page.record(5000)
+  expect(await page.draft()).not.toMatchObject({ recording: { savedFilePath: 'lin_doc/1.m4a' } })
+})
+
+it.each([
+  ['somebody else signs in', (page: Awaited<ReturnType<typeof open>>) => void (page.line.value = lineOf('su', 'rain'))],
+  ['the page is left', closePageSetups],
+])('gives a finished take to its owner, and drops an unfinished one, when %s', async (_case, leave) => {
+  const page = await open()
+  await page.speak(5000)
+  page.voice.stop()
+  leave(page)
+  await pass()
+  expect(await page.draft()).toMatchObject({ recording: { savedFilePath: 'lin_doc/1.m4a' } })
+  expect(await lineOf('su', 'rain').load()).toBeNull()
+
+  closePageSetups()
+  const next = await open()
+  await next.speak(5000)
+  leave(next)
+  await pass()
+  expect(await next.draft()).toMatchObject({ recording: { savedFilePath: 'lin_doc/1.m4a' } })
+  expect([...files, ...temporary]).toEqual(['lin_doc/1.m4a'])
+})
+
+it.each<[PermissionAnswer, string]>([
+  ['denied-present', '录音需要麦克风权限，您可在再次录音时选择允许'],
+  ['denied', '麦克风权限被拒绝，请在系统设置中允许后重试'],
+  ['denied-always', '麦克风权限被拒绝，请在系统设置中允许后重试'],
+  ['unknown', '无法确认麦克风权限，请稍后重试'],
+])('says why it can not record when the system answers "%s"', async (answer, message) => {
+  const { voice, speak, told } = await open()
+  microphone = answer
+  await speak(1000)
+  expect([told, voice.isActing.value]).toEqual([[message], false])
+})
+
+it('takes a file that was picked, and says what is wrong with one that can not be taken', async () => {
+  const { voice, record, draft, told } = await open()
+  await record(5000)
+  const pick = async (answer: () => Promise<unknown>) => {
+    picked = answer
+    voice.chooseAudio()
+    await pass()
+  }
+  await pick(async () => null)
+  await pick(() => Promise.reject(new Error('ceremony_recording_store_failed')))
+  files.add('long')
+  await pick(async () => factsOf('long', 40_000))
+  expect(told).toEqual([
+    '音频保存失败，请检查浏览器存储空间后重试',
+    '音频读取失败，请选择不超过 30 秒的 MP3 或 M4A 文件',
+  ])
+  expect([...files]).toEqual(['lin_doc/1.m4a'])
+  files.add('song')
+  await pick(async () => factsOf('song'))
+  expect([...files]).toEqual(['song'])
+  expect(await draft()).toMatchObject({ recording: { savedFilePath: 'song' } })
+})
+
+it('gives nobody a file that the one before has picked', async () => {
+  const { voice, line, draft } = await open()
+  let answer: (facts: unknown) => void = () => undefined
+  picked = () => new Promise((resolve) => (answer = resolve))
+  voice.chooseAudio()
+  await pass()
+  line.value = lineOf('su', 'rain')
+  files.add('song')
+  answer(factsOf('song'))
+  await pass()
+  expect([await draft(), await lineOf('su', 'rain').load(), files.size]).toEqual([
+    expect.objectContaining({ recording: null }),
+    null,
+    0,
+  ])
+})
+
+it('deletes a sample with its file, also while nobody knows what became of the application', async () => {
+  const { voice, record, draft, line, told } = await open()
+  await record(5000)
+  await line.value?.tell({ type: 'sending' })
+  voice.record()
+  voice.chooseAudio()
+  voice.updateVoiceMode('standard')
+  expect(told).toEqual(['提交结果待恢复确认前不可重录', '请先确认提交结果，再更换音色样本'])
+  await voice.deleteRecording()
+  await pass()
+  expect([files.size, voice.view.value.recorderState.phase]).toEqual([0, 'idle'])
+  expect(await draft()).toMatchObject({ recording: null, submissionPhase: 'editing', voiceMode: 'custom' })
+})
+
+it('asks once whether a voice may be used, and only whoever wants their own', async () => {
+  const { voice, draft, line, hide } = await open({ voiceMode: 'standard', voiceConsentAt: undefined })
+  const submit = vi.fn()
+  voice.consent.ask(submit)
+  voice.updateVoiceMode('custom')
+  await pass()
+  voice.record()
+  expect([submit.mock.calls.length, voice.consent.question.value]).toEqual([1, expect.anything()])
+  hide()
+  expect(voice.consent.question.value).toBeNull()
+
+  voice.record()
+  await line.value?.tell({ type: 'typed', fields: { voiceMode: 'standard' } })
+  voice.consent.agree()
+  await pass()
+  expect([voice.isActing.value, (await draft())?.voiceConsentAt]).toEqual([false, undefined])
+
+  voice.updateVoiceMode('custom')
+  await pass()
+  voice.record()
+  voice.consent.agree()
+  await pass()
+  expect(voice.view.value.recorderState.phase).toBe('recording')
+  voice.stop()
+  await pass()
+  voice.record()
+  expect([voice.consent.question.value, (await draft())?.voiceConsentAt]).toEqual([null, expect.any(String)])
+})
