@@ -1,0 +1,75 @@
+import { computed, shallowRef } from 'vue'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { fetchConversations, markConversationRead } from './inbox-api'
+import { EMPTY_HUB, inboxUnreadTotal } from './inbox-hub'
+import { createInboxSyncController } from './inbox-sync'
+import { knownReads } from './known-reads'
+import { fetchAllNotifications } from './notification-feed'
+import { conversationReadBus, inboxAccountKey, notificationReadBus } from './read-confirmations'
+
+const PAUSE_MS = 5000
+
+/** '' unless the session, the account and the identity agree on who is signed in. */
+function badgeAccountKey(): string {
+  const accountId = getAccountState().getAccountId()
+  const isWhole = getConsumerSession().getAccessToken() && getConsumerLoginIdentity()?.userId === accountId
+  return isWhole ? inboxAccountKey() : ''
+}
+
+const hub = shallowRef(EMPTY_HUB)
+const controller = createInboxSyncController({
+  readAccountKey: badgeAccountKey,
+  fetchConversations: () => fetchConversations(),
+  fetchNotifications: () => fetchAllNotifications(),
+  onChange: (state) => void (hub.value = state.hub),
+})
+
+/** The number on the messages tab. */
+export const inboxBadgeCount = computed(() => {
+  void knownReads.revision.value
+  return inboxUnreadTotal(knownReads.apply(hub.value))
+})
+
+let isVisible = false
+let lastMs = -Infinity
+let hasStarted = false
+
+export function setInboxBadgeVisible(visible: boolean): void {
+  isVisible = visible
+}
+
+/** At most every 5 s, unless it is forced. */
+export async function refreshInboxBadge(isForced = false): Promise<void> {
+  if (controller.syncSession()) lastMs = -Infinity
+  if (!isVisible || !badgeAccountKey()) return
+  const now = Date.now()
+  if (!isForced && now - lastMs < PAUSE_MS) return
+  lastMs = now
+  // Somebody may have left a thread before the server had heard of it.
+  for (const mark of knownReads.unconfirmed()) void markConversationRead(mark)
+  await controller.refresh()
+}
+
+/** After a confirmed read the server's own number is asked for. */
+async function readAgain(accountKey: string): Promise<void> {
+  if (accountKey !== badgeAccountKey()) return
+  lastMs = -Infinity
+  if (!isVisible) return
+  if (controller.snapshot().refreshing) await controller.refresh()
+  if (isVisible && accountKey === badgeAccountKey()) await refreshInboxBadge(true)
+}
+
+export function startInboxBadgeSync(): void {
+  if (hasStarted) return
+  hasStarted = true
+  const onSessionChange = (): void => {
+    if (!controller.syncSession()) return
+    lastMs = -Infinity
+    void refreshInboxBadge()
+  }
+  getConsumerSession().subscribe(onSessionChange)
+  getAccountState().subscribe(onSessionChange)
+  for (const bus of [notificationReadBus, conversationReadBus]) bus.subscribe((key) => void readAgain(key))
+}

@@ -1,0 +1,120 @@
+import * as v from 'valibot'
+
+/*
+ * What the server tells of conversations, messages and notifications. Nothing is repaired: one record that breaks a rule makes
+ * the whole answer useless, since counts and places depend on each other.
+ */
+
+export const idText = v.pipe(v.string(), v.trim(), v.nonEmpty())
+export const countFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
+/** Kept as it was sent. */
+export const instant = v.pipe(
+  v.string(),
+  v.check((text) => !Number.isNaN(Date.parse(text))),
+)
+const filled = v.pipe(v.string(), v.regex(/\S/))
+const textOrNone = v.nullable(v.string())
+
+const MOST_PREVIEW_CHARACTERS = 120
+const previewSchema = v.variant('kind', [
+  v.strictObject({
+    kind: v.literal('text'),
+    text: v.pipe(
+      v.string(),
+      v.check((text) => Array.from(text).length <= MOST_PREVIEW_CHARACTERS),
+    ),
+  }),
+  v.strictObject({ kind: v.picklist(['image', 'watch_party_invite']), text: v.null() }),
+])
+export type LatestMessagePreview = Readonly<v.InferOutput<typeof previewSchema>>
+
+const peerSchema = v.object({ userId: filled, displayName: filled, avatarUrl: textOrNone })
+export type ConversationPeer = Readonly<v.InferOutput<typeof peerSchema>>
+
+export const conversationSchema = v.pipe(
+  v.object({
+    conversationId: idText,
+    participantIds: v.pipe(
+      v.tuple([idText, idText]),
+      v.check(([one, other]) => one !== other),
+    ),
+    /** It stands in the strangers' folder. */
+    folded: v.boolean(),
+    lastSequence: countFrom(0),
+    readThroughSequence: countFrom(0),
+    unreadCount: countFrom(0),
+    latestMessage: v.nullish(previewSchema),
+    peer: v.nullish(peerSchema),
+    lastMessageAt: v.nullish(instant),
+  }),
+  v.check(({ lastSequence, readThroughSequence, unreadCount }) => unreadCount <= lastSequence - readThroughSequence),
+  v.check(({ peer, participantIds }) => !peer || participantIds.includes(peer.userId)),
+)
+/** A row of the list of conversations. */
+export type ConversationSummary = Readonly<v.InferOutput<typeof conversationSchema>>
+
+/** Stored lists keep no words of anybody's messages. */
+export function withoutLatestMessage({
+  latestMessage: _latestMessage,
+  ...conversation
+}: ConversationSummary): ConversationSummary {
+  return conversation
+}
+
+const NOTIFICATION_KINDS = ['earnings', 'interaction', 'support', 'system', 'creation'] as const
+const NOTIFICATION_TARGETS = [
+  ...(['none', 'release', 'conversation', 'earnings', 'support'] as const),
+  ...(['profile', 'premiere', 'cast', 'promo', 'novel'] as const),
+] as const
+
+export const notificationSchema = v.object({
+  notificationId: idText,
+  kind: v.picklist(NOTIFICATION_KINDS),
+  /** Its place among all notifications of the account. */
+  cursor: countFrom(1),
+  deepLinkKind: v.picklist(NOTIFICATION_TARGETS),
+  resourceRef: textOrNone,
+  payload: v.record(v.string(), v.unknown()),
+  /** Null: it is unread. Without it, it counts as read. */
+  readAt: v.nullish(instant),
+  createdAt: v.nullish(instant),
+})
+export type NotificationItem = Readonly<v.InferOutput<typeof notificationSchema>>
+
+/** The finished story is read, not edited. */
+export const isNovelReadyNotification = ({ kind, deepLinkKind, payload }: NotificationItem): boolean =>
+  kind === 'creation' && deepLinkKind === 'novel' && ['novel_ready', undefined].includes(payload.type as string)
+
+const message = {
+  messageId: idText,
+  conversationId: idText,
+  sequence: countFrom(1),
+  senderId: idText,
+  createdAt: instant,
+}
+const nonEmpty = v.pipe(v.string(), v.nonEmpty())
+const INVITE = 'watch_party_invite'
+
+export const threadMessageSchema = v.variant('kind', [
+  v.object({
+    ...message,
+    kind: v.literal('text'),
+    text: nonEmpty,
+    ...{ mediaId: textOrNone, resourceRef: textOrNone, inviteCapabilityId: textOrNone },
+  }),
+  v.object({
+    ...message,
+    kind: v.literal('image'),
+    mediaId: nonEmpty,
+    ...{ text: textOrNone, resourceRef: textOrNone, inviteCapabilityId: textOrNone },
+  }),
+  v.pipe(
+    v.object({
+      ...message,
+      kind: v.literal(INVITE),
+      ...{ text: v.null(), mediaId: v.null(), resourceRef: v.string(), inviteCapabilityId: nonEmpty },
+    }),
+    v.check(({ resourceRef, inviteCapabilityId }) => resourceRef === `${INVITE}:${inviteCapabilityId}`),
+  ),
+])
+export type ThreadMessage = Readonly<v.InferOutput<typeof threadMessageSchema>>

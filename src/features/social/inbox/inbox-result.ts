@@ -1,0 +1,36 @@
+import { isObjectRecord } from '@/lib/object-record'
+
+export interface InboxFailure {
+  ok: false
+  kind: 'invalid' | 'forbidden' | 'not-found' | 'conflict' | 'unknown'
+  /** For an answer that was refused here it is a code: show it with `chineseTextOr`. */
+  message: string
+  /** Nobody knows whether the server has done it. */
+  retryable: boolean
+}
+export type InboxResult<T> = { ok: true; data: T } | InboxFailure
+
+export const inboxFailure = (kind: InboxFailure['kind'], message: string, retryable = false): InboxFailure => ({
+  ...{ ok: false, kind, message, retryable },
+})
+
+const MEANINGS = new Map<string, readonly [InboxFailure['kind'], string]>([
+  ['dm_forbidden', ['forbidden', '对方的隐私设置暂不允许你发送私信']],
+  ['not_conversation_member', ['forbidden', '你无权访问该会话']],
+  ['permission_denied', ['forbidden', '你无权访问该会话']],
+  ['conversation_not_found', ['not-found', '会话不存在或已失效']],
+  ['message_idempotency_conflict', ['conflict', '发送标识已被其他内容使用，请回查消息']],
+  ['client_message_id_required', ['invalid', '消息请求不合法']],
+])
+
+/** Whatever the server didn't refuse plainly may have happened. */
+export function mapInboxError(error: unknown, fallback: string): InboxFailure {
+  const { serverCode, code } = isObjectRecord(error) ? error : {}
+  const names = [serverCode, code].filter((name) => typeof name === 'string')
+  const known = names.find(Boolean)?.toLowerCase() ?? ''
+  const meaning = MEANINGS.get(known)
+  if (meaning) return inboxFailure(...meaning)
+  return known.startsWith('invalid_')
+    ? inboxFailure('invalid', '消息请求不合法')
+    : inboxFailure('unknown', fallback, true)
+}

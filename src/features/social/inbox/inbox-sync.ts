@@ -1,0 +1,108 @@
+import { showToast } from '@/platform/messages'
+import { EMPTY_HUB, mergeInboxHub, type InboxHubSnapshot, type InboxHubUpdate } from './inbox-hub'
+import type { ConversationPage } from './inbox-pages'
+import type { ConversationSummary, NotificationItem } from './inbox-records'
+import { inboxFailure, type InboxResult } from './inbox-result'
+
+export interface InboxSyncState {
+  accountKey: string
+  authed: boolean
+  hub: InboxHubSnapshot
+  refreshing: boolean
+}
+
+/** Keeps the lists for the next start. Nobody waits for it. */
+export interface InboxSnapshotPort {
+  writeConversations(items: readonly ConversationSummary[]): void
+  dropConversations(): void
+  writeNotifications(items: readonly NotificationItem[]): void
+  dropNotifications(): void
+}
+
+interface InboxSyncOptions {
+  readAccountKey(): string
+  /** True while the owner shows samples: nothing is read. */
+  readVisualSeed?(): boolean
+  fetchConversations(): Promise<InboxResult<ConversationPage>>
+  fetchNotifications(): Promise<InboxResult<{ items: readonly NotificationItem[] }>>
+  snapshot?: InboxSnapshotPort
+  onChange?(state: InboxSyncState): void
+}
+
+const stateFor = (accountKey: string): InboxSyncState => ({
+  ...{ accountKey, authed: accountKey !== '', hub: EMPTY_HUB, refreshing: false },
+})
+
+/** Keeps one account's conversations and notifications current. Each list is there as soon as it comes. */
+export function createInboxSyncController(options: InboxSyncOptions) {
+  const { readAccountKey, readVisualSeed = () => false, snapshot: port, onChange } = options
+  let state = stateFor(readAccountKey())
+  let generation = 0
+  let inFlight: Promise<void> | undefined
+
+  function change(next: Partial<InboxSyncState>): void {
+    state = { ...state, ...next }
+    onChange?.(state)
+  }
+
+  /** True when somebody else is signed in now, or nobody. */
+  function syncSession(): boolean {
+    const key = readAccountKey()
+    if (key === state.accountKey) return false
+    generation += 1
+    inFlight = undefined
+    change(stateFor(key))
+    return true
+  }
+
+  async function read(origin: 'auto' | 'manual'): Promise<void> {
+    const own = (generation += 1)
+    const key = state.accountKey
+    change({ refreshing: true })
+
+    const take = async <T>(fetching: () => Promise<InboxResult<T>>, trouble: string, toUpdate: ToUpdate<T>) => {
+      const result = await fetching().catch(() => inboxFailure('unknown', trouble, true))
+      if (readAccountKey() !== key) syncSession()
+      if (own === generation) change({ hub: mergeInboxHub(state.hub, { generation: own, ...toUpdate(result) }) })
+      return result
+    }
+    const [conversations, notifications] = await Promise.all([
+      take(options.fetchConversations, '会话读取失败，请重试', (result) => ({ conversations: result })),
+      take(options.fetchNotifications, '通知读取失败，请重试', (result) => ({ notifications: result })),
+    ])
+    if (own !== generation) return
+    if (port) keep(port, conversations, notifications)
+    if (origin === 'manual' && !conversations.ok && !notifications.ok) showToast({ text: '刷新失败，请检查网络' })
+    inFlight = undefined
+    change({ refreshing: false })
+  }
+
+  return {
+    snapshot: () => state,
+    syncSession,
+    /** Whoever asks while lists are read waits for those. */
+    refresh(origin: 'auto' | 'manual' = 'auto'): Promise<void> {
+      syncSession()
+      if (!state.authed || readVisualSeed()) return Promise.resolve()
+      return (inFlight ??= read(origin))
+    },
+  }
+}
+
+type ToUpdate<T> = (result: InboxResult<T>) => Omit<InboxHubUpdate, 'generation'>
+
+function keep(
+  port: InboxSnapshotPort,
+  conversations: InboxResult<ConversationPage>,
+  notifications: InboxResult<{ items: readonly NotificationItem[] }>,
+): void {
+  if (conversations.ok) {
+    const all = [...conversations.data.items, ...conversations.data.strangerItems]
+    if (all.length > 0) port.writeConversations(all)
+    else port.dropConversations()
+  }
+  if (notifications.ok) {
+    if (notifications.data.items.length > 0) port.writeNotifications(notifications.data.items)
+    else port.dropNotifications()
+  }
+}

@@ -1,0 +1,89 @@
+import { shallowRef } from 'vue'
+import type { InboxHubSnapshot } from './inbox-hub'
+import type { ConversationSummary, NotificationItem } from './inbox-records'
+import { conversationReadBus, inboxAccountKey, notificationReadBus } from './read-confirmations'
+
+/**
+ * What was read on this phone, by whoever is signed in. Every list is drawn through it: numbers fall at once, and no answer
+ * that was under way raises them again. Marks only rise.
+ */
+export function createKnownReads(readAccountKey: () => string = inboxAccountKey) {
+  let accountKey = ''
+  const seen = new Map<string, number>()
+  const confirmed = new Map<string, number>()
+  const notifications = new Map<string, string>()
+  /** Grows with each change, so that whoever draws through it draws anew. */
+  const revision = shallowRef(0)
+
+  /** Another person, or another session of the same one, begins with nothing. */
+  function ofCurrentAccount(): boolean {
+    const key = readAccountKey()
+    if (key !== accountKey) {
+      accountKey = key
+      for (const marks of [seen, confirmed, notifications]) marks.clear()
+      revision.value += 1
+    }
+    return key !== ''
+  }
+
+  function raise(marks: Map<string, number>, conversationId: string, throughSequence: number): boolean {
+    if (!ofCurrentAccount() || throughSequence <= (marks.get(conversationId) ?? 0)) return false
+    marks.set(conversationId, throughSequence)
+    revision.value += 1
+    return true
+  }
+
+  const markOf = (id: string): number => Math.max(seen.get(id) ?? 0, confirmed.get(id) ?? 0)
+
+  function readConversation(conversation: ConversationSummary): ConversationSummary {
+    const { conversationId, lastSequence, readThroughSequence, unreadCount } = conversation
+    const mark = Math.min(markOf(conversationId), lastSequence)
+    if (mark <= readThroughSequence) return conversation
+    return { ...conversation, readThroughSequence: mark, unreadCount: Math.min(unreadCount, lastSequence - mark) }
+  }
+
+  function readNotification(notification: NotificationItem): NotificationItem {
+    const readAt = notification.readAt === null ? notifications.get(notification.notificationId) : undefined
+    return readAt ? { ...notification, readAt } : notification
+  }
+
+  return {
+    revision,
+    /** It stood on a screen that was shown. */
+    see: (conversationId: string, throughSequence: number) => raise(seen, conversationId, throughSequence),
+    /** The server says so. */
+    confirm: (conversationId: string, throughSequence: number) => raise(confirmed, conversationId, throughSequence),
+    confirmNotification(notificationId: string, readAt: string): void {
+      if (!ofCurrentAccount() || notifications.has(notificationId)) return
+      notifications.set(notificationId, readAt)
+      revision.value += 1
+    },
+    /** What was seen but never confirmed, to be told again. */
+    unconfirmed(): { conversationId: string; throughSequence: number }[] {
+      if (!ofCurrentAccount()) return []
+      return [...seen]
+        .filter(([id, mark]) => mark > (confirmed.get(id) ?? 0))
+        .map(([conversationId, throughSequence]) => ({ conversationId, throughSequence }))
+    },
+    readNotification: (notification: NotificationItem) =>
+      ofCurrentAccount() ? readNotification(notification) : notification,
+    apply(hub: InboxHubSnapshot): InboxHubSnapshot {
+      if (!ofCurrentAccount()) return hub
+      return {
+        ...hub,
+        conversations: hub.conversations.map(readConversation),
+        strangerConversations: hub.strangerConversations.map(readConversation),
+        notifications: hub.notifications.map(readNotification),
+      }
+    },
+  }
+}
+
+export const knownReads = createKnownReads()
+
+conversationReadBus.subscribe((_key, { conversationId, throughSequence }) => {
+  if (conversationId !== undefined && throughSequence !== undefined) knownReads.confirm(conversationId, throughSequence)
+})
+notificationReadBus.subscribe((_key, { notificationId, readAt }) => {
+  if (notificationId !== undefined && readAt !== undefined) knownReads.confirmNotification(notificationId, readAt)
+})

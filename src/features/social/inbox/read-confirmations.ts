@@ -1,0 +1,36 @@
+import { getAccountState } from '@/features/account/account-state'
+
+/** Whose inbox it is; '' when nobody is signed in. Each session has one of its own. */
+export function inboxAccountKey(): string {
+  const account = getAccountState()
+  const accountId = account.getMode() === 'authenticated' && account.getAccountId()
+  return accountId ? JSON.stringify([accountId, account.getSessionGeneration()]) : ''
+}
+
+/** What the server has confirmed as read. */
+export interface ConfirmedRead {
+  /** Of a conversation. */
+  conversationId?: string
+  throughSequence?: number
+  /** Of a notification. */
+  notificationId?: string
+  readAt?: string
+}
+
+/** Tells of confirmed reads, as long as the same person is signed in who has read. */
+export function createReadConfirmBus() {
+  const listeners = new Set<(accountKey: string, read: ConfirmedRead) => void>()
+  return {
+    subscribe(listener: (accountKey: string, read: ConfirmedRead) => void): () => void {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    confirm(keyBefore: string, keyAfter: string, read: ConfirmedRead = {}): void {
+      if (!keyBefore || keyBefore !== keyAfter) return
+      for (const listener of [...listeners]) listener(keyAfter, read)
+    },
+  }
+}
+
+export const notificationReadBus = createReadConfirmBus()
+export const conversationReadBus = createReadConfirmBus()
