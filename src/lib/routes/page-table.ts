@@ -221,7 +221,7 @@ const pages = {
   'pages/social/add-friend-requests': page('朋友申请'),
   'pages/social/add-friend-sent-requests': page('我的申请'),
   'pages/social/add-friend-friends': page('朋友'),
-  'pages/social/scan-code': page('扫一扫'),
+  'pages/social/scan-code': page('扫一扫', BLACK, LIGHT_TEXT),
   'pages/social/scan-user-result': page('扫码结果'),
   'pages/social/my-qr-code': page('我的二维码'),
   'pages/social/user-profile-qr': page('用户二维码'),

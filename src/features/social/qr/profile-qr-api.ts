@@ -20,6 +20,7 @@ const bounded = (limit: number) =>
   )
 const avatar = v.pipe(v.optional(v.unknown()), v.transform(httpUrlOrNull))
 
+const GENDERS = ['female', 'male'] as const
 const scannedSchema = v.pipe(
   v.object({
     userId: v.pipe(bounded(160), v.nonEmpty()),
@@ -30,8 +31,8 @@ const scannedSchema = v.pipe(
   }),
   v.transform(({ userId, displayName: name, gender, region, avatarUrl }) => ({
     ...{ userId, name, region, avatarInitial: firstCharacter(name), serverConfirmed: true as const },
-    gender: gender === 'female' || gender === 'male' ? gender : ('unspecified' as const),
-    avatarUrl: httpUrlOrNull(avatarUrl) ?? undefined,
+    gender: GENDERS.find((known) => known === gender) ?? ('unspecified' as const),
+    avatarUrl: httpUrlOrNull(avatarUrl),
   })),
 )
 /** The person whose code was scanned. */
