@@ -45,6 +45,7 @@ import { liveShareRoutes } from './premieres/live-share'
 import { ceremonyAudioRoutes } from './premieres/ceremony-audio-routes'
 import { participantRoutes } from './premieres/participants'
 import { redCarpetRoutes } from './premieres/red-carpet/red-carpet-routes'
+import { premiereResultRoutes } from './premieres/results/result-routes'
 import { invitationRoutes } from './premieres/invitation-routes'
 import { ticketRoutes } from './premieres/ticket-routes'
 import { personRoutes } from './promo/persons/person-routes'
@@ -117,6 +118,7 @@ const routeApp = createRouter({
   ...invitationRoutes,
   ...premiereHubRoutes,
   ...redCarpetRoutes,
+  ...premiereResultRoutes,
   ...ceremonyAudioRoutes,
   ...productionRoutes,
   ...workbenchRoutes,

@@ -52,8 +52,8 @@ async function move(from: string, to: string): Promise<void> {
 
 export function poseFiles({ system }: Pose): FileModule {
   return {
-    async download(url, signal) {
-      const response = await fetch(url, { credentials: 'omit', signal })
+    async download(url, signal, headers) {
+      const response = await fetch(url, { credentials: 'omit', signal, headers })
       const temporaryPath = `${TEMPORARY_FOLDER}${crypto.randomUUID()}`
       if (response.ok) await write(temporaryPath, response.clone())
       return { status: response.status, temporaryPath }

@@ -44,3 +44,11 @@ export async function sharePicture(path: string): Promise<void> {
   if (!share) throw new Error('This phone can share no pictures')
   await share({ type: 'image', imageUrl: path })
 }
+
+/** Where the browser itself can hand a file to another app. */
+export async function sharePictureInBrowser(path: string, name: string): Promise<void> {
+  const picture = await (await fetch(path)).blob()
+  const files = [new File([picture], name, { type: picture.type })]
+  if (!navigator.canShare?.({ files })) throw new Error('image_share_unavailable')
+  await navigator.share({ files })
+}

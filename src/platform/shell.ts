@@ -180,7 +180,11 @@ export interface SystemLogModule {
 
 export interface FileModule {
   /** Downloads to a temporary file, until the signal ends it. */
-  download(url: string, signal?: AbortSignal): Promise<{ status: number; temporaryPath: string }>
+  download(
+    url: string,
+    signal?: AbortSignal,
+    headers?: Readonly<Record<string, string>>,
+  ): Promise<{ status: number; temporaryPath: string }>
   /** Moves a temporary file to the app's kept files and gives its final path. */
   keep(temporaryPath: string): Promise<string>
   /** Fails when the file does not exist. */

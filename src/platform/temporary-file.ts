@@ -8,6 +8,7 @@ export interface TemporaryFile {
 interface DownloadOptions {
   signal?: AbortSignal
   timeoutMs?: number
+  headers?: Readonly<Record<string, string>>
 }
 
 /** The server has answered, but not with the file. */
@@ -20,7 +21,7 @@ export class DownloadRefused extends Error {
 /** Downloads a file that is there until it is removed. Fails as soon as the signal says so; what comes later is removed. */
 export async function downloadTemporaryFile(
   url: string,
-  { signal, timeoutMs }: DownloadOptions = {},
+  { signal, timeoutMs, headers }: DownloadOptions = {},
 ): Promise<TemporaryFile> {
   signal?.throwIfAborted()
   const ending = new AbortController()
@@ -33,16 +34,16 @@ export async function downloadTemporaryFile(
     }
     signal?.addEventListener('abort', () => giveUp('The download was given up'), { once: true })
     if (timeoutMs) timer = setTimeout(giveUp, timeoutMs, 'Download timeout')
-    download(url, ending.signal)
+    download(url, ending.signal, headers)
       .then((file) => (ending.signal.aborted ? file.remove() : resolve(file)), reject)
       .finally(() => clearTimeout(timer))
   })
 }
 
-async function download(url: string, signal: AbortSignal): Promise<TemporaryFile> {
+async function download(url: string, signal: AbortSignal, headers: DownloadOptions['headers']): Promise<TemporaryFile> {
   const files = shellModule('files')
-  if (!files) return downloadToMemory(url, signal)
-  const { status, temporaryPath: path } = await files.download(url, signal)
+  if (!files) return downloadToMemory(url, { signal, headers })
+  const { status, temporaryPath: path } = await files.download(url, signal, headers)
   const remove = (): void => {
     // Whatever can't be removed now is removed by the system.
     if (path) files.remove(path).catch(() => undefined)
@@ -52,8 +53,8 @@ async function download(url: string, signal: AbortSignal): Promise<TemporaryFile
   throw new DownloadRefused(status)
 }
 
-async function downloadToMemory(url: string, signal: AbortSignal): Promise<TemporaryFile> {
-  const response = await fetch(url, { credentials: 'omit', signal })
+async function downloadToMemory(url: string, options: RequestInit): Promise<TemporaryFile> {
+  const response = await fetch(url, { credentials: 'omit', ...options })
   if (!isSuccess(response.status)) throw new DownloadRefused(response.status)
   const path = URL.createObjectURL(await response.blob())
   return { path, remove: () => URL.revokeObjectURL(path) }

@@ -1,0 +1,25 @@
+import { computed } from 'vue'
+import { goBackOr, openPage } from '@/platform/page-host'
+import { fetchPostEventReport } from './post-event-api'
+import { postEventDemoFixture } from './post-event-sample'
+import { postEventQuery, usePostEvent } from './use-post-event'
+
+const POSTER_PAGE = '/pages/launch/conference-premiere-poster'
+
+/** What an author learns of their evening. */
+export function usePremiereReportPage() {
+  const event = usePostEvent({ resource: 'report', fetchResource: fetchPostEventReport, readsByItself: true })
+  const { isSample, state, message } = event
+  const sample = isSample ? postEventDemoFixture() : null
+  const openPoster = () => openPage(POSTER_PAGE, postEventQuery(event), 'slide-in-right')
+
+  return {
+    state,
+    message,
+    report: computed(() => sample?.report ?? state.value.data?.report ?? null),
+    dramaTitle: computed(() => (sample ? (sample.poster.dramaTitle ?? '') : (state.value.data?.dramaTitle ?? ''))),
+    premiereDate: sample?.poster.premiereDate ?? '',
+    openPoster: () => void openPoster(),
+    back: () => void goBackOr(openPoster),
+  }
+}
