@@ -2,8 +2,11 @@ import type { accountReplySchema, profileReplySchema } from '@/features/account/
 import type { ProfileSearchPage } from '@/features/consume/content/profile-search'
 import { describeCard } from './catalogue/cards'
 import { ownerIdOf, works } from './catalogue/works'
+import { countRelations, isBlocked, relationshipOf } from './relationships'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Routes } from './router'
+import { findSession } from './sessions'
+import { passTime } from './social/plans'
 
 export const accountRoutes: Routes = {
   'GET /api/v1/auth/me': signedIn(({ account }) =>
@@ -17,11 +20,13 @@ export const accountRoutes: Routes = {
     }),
   ),
 
-  'GET /api/v1/profiles/search': ({ world, url: { searchParams } }) => {
+  'GET /api/v1/profiles/search': ({ world, request, url: { searchParams } }) => {
+    const viewerId = findSession(world, request)?.userId ?? ''
     const [text, tag] = [searchParams.get('q')?.toLowerCase() ?? '', searchParams.get('tag')]
     const limit = Number(searchParams.get('limit')) || 20
     const start = Number(searchParams.get('cursor')) || 0
-    const found = [...world.accounts.values()].filter(({ name, publicUserId, bio, tags }) =>
+    const people = [...world.accounts.values()].filter(({ userId }) => !isBlocked(world, viewerId, userId))
+    const found = people.filter(({ name, publicUserId, bio, tags }) =>
       tag ? tags.includes(tag) : [name, publicUserId, bio].some((field) => field.toLowerCase().includes(text)),
     )
     const items = found
@@ -33,14 +38,19 @@ export const accountRoutes: Routes = {
     return success<ProfileSearchPage>({ items, nextCursor, asOf: new Date().toISOString() })
   },
 
-  'GET /api/v1/profiles/:userId': ({ world, params }) => {
+  'GET /api/v1/profiles/:userId': ({ world, request, params }) => {
+    passTime(world)
+    const viewerId = findSession(world, request)?.userId
     const account = world.accounts.get(params.userId ?? '')
-    if (!account) throw new Refusal(404, 'not_found')
+    const isHidden = account && world.blocks.has(`${account.userId} ${viewerId}`)
+    if (!account || isHidden) throw new Refusal(404, 'not_found')
     const { name, phone: _phone, hasPassword: _hasPassword, ...profile } = account
     const releases = works
       .filter((work) => ownerIdOf(work) === account.userId)
       .map((work) => ({ publicContentCard: describeCard(world, work), publishedAt: work.publishedAt }))
-    const reply: Reply<typeof profileReplySchema> = { ...profile, displayName: name }
-    return success({ ...reply, releases })
+    const stats = { ...account.stats, ...countRelations(world, account.userId) }
+    const reply: Reply<typeof profileReplySchema> = { ...profile, stats, displayName: name }
+    const viewerRelationship = viewerId && relationshipOf(world, viewerId, account.userId)
+    return success({ ...reply, releases, ...(viewerRelationship && { viewerRelationship }) })
   },
 }

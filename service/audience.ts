@@ -64,6 +64,15 @@ type Choice<Value> = readonly [Value, ...Value[]]
 
 const pick = <Value>(values: Choice<Value>, index: number): Value => values[index % values.length] ?? values[0]
 
+/** A face that nobody near them in the list has. */
+export const lookOf = (index: number): PortraitLook => ({
+  ...pick(HEADS, index),
+  clothes: pick(CLOTHES, index),
+  face: pick(FACES, index),
+  colors: pick(COLORS, index),
+  sky: pick(SKIES, index),
+})
+
 const audience = NAMES.map((name, index): SamplePerson => {
   const number = String(index + 1).padStart(2, '0')
   return {
@@ -82,13 +91,7 @@ const audience = NAMES.map((name, index): SamplePerson => {
     education: [],
     tags: [],
     stats: { followingCount: 20 + index * 3, followerCount: index, likeCount: index * 11, releaseCount: 0 },
-    look: {
-      ...pick(HEADS, index),
-      clothes: pick(CLOTHES, index),
-      face: pick(FACES, index),
-      colors: pick(COLORS, index),
-      sky: pick(SKIES, index),
-    },
+    look: lookOf(index),
   }
 })
 

@@ -6,6 +6,7 @@ import { describeCard } from './catalogue/cards'
 import { findWork, works } from './catalogue/works'
 import { commentsOf, isPlain } from './kept-comments'
 import { findSamplePerson } from './people'
+import { areFriends } from './relationships'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Call, type Routes } from './router'
 import { findSession } from './sessions'
@@ -15,7 +16,6 @@ const nameOf = (world: World, userId?: string): string => world.accounts.get(use
 
 function describe(world: World, all: KeptComment[], comment: KeptComment, viewerId = '') {
   const { commentId, releaseId, authorId, rootId, parentId, body, kind, rating, createdAt } = comment
-  const follows = (one: string, other: string): boolean => world.follows.has(`${one} ${other}`)
   const answered = parentId === rootId ? undefined : all.find((other) => other.commentId === parentId)
   return {
     commentId,
@@ -30,7 +30,7 @@ function describe(world: World, all: KeptComment[], comment: KeptComment, viewer
     authorAvatarUrl: world.accounts.get(authorId)?.avatarUrl ?? null,
     isOwn: authorId === viewerId,
     isWorkAuthor: authorId === world.authors.get(releaseId),
-    isFriend: follows(authorId, viewerId) && follows(viewerId, authorId),
+    isFriend: areFriends(world, authorId, viewerId),
     replyCount: all.filter((other) => other.rootId === commentId).length,
     replyToLabel: answered ? nameOf(world, answered.authorId) : null,
   } satisfies Reply<typeof commentItemSchema>

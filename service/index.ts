@@ -57,11 +57,12 @@ import { generationRoutes } from './promo/generation-routes'
 import { promoTools } from './promo/promo-tools'
 import { workbenchRoutes } from './promo/workbench-routes'
 import { readingProgressRoutes, readingProgressTools } from './reading-progress'
-import { profileQrRoutes } from './profile-qr'
-import { relationshipRoutes } from './relationships'
 import { Refusal, refused } from './replies'
 import { createRouter } from './router'
 import { shareRoutes } from './shares'
+import { codeRoutes } from './social/code-routes'
+import { friendRequestRoutes } from './social/friend-request-routes'
+import { peopleRoutes } from './social/people-routes'
 import { createSocketRouter } from './sockets'
 import { supportRoutes, supportTools } from './support'
 import { uploadRoutes, uploadTools } from './uploads'
@@ -126,8 +127,9 @@ const routeApp = createRouter({
   ...generationRoutes,
   ...castAuthorRoutes,
   ...castInviteeRoutes,
-  ...relationshipRoutes,
-  ...profileQrRoutes,
+  ...peopleRoutes,
+  ...friendRequestRoutes,
+  ...codeRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,

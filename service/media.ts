@@ -1,5 +1,6 @@
 import { cutRange } from '../dev/media-range'
 import { everybody } from './audience'
+import { neighbourhood } from './social/neighbourhood'
 import { findVideo, type Video } from './catalogue/videos'
 import { cutPiece, joinPieces, piecesOf, readHead } from './films/cut'
 import { PIECE_SECONDS, QUALITIES, readStill, type Quality } from './films/films'
@@ -47,7 +48,7 @@ function writePlaylist({ mediaId, shots }: Video, quality: Quality, { url }: Cal
 
 export const mediaRoutes: Routes = {
   'GET /media/portraits/:name.svg': ({ params }) => {
-    const person = everybody.find(({ signInName }) => signInName === params.name)
+    const person = [...everybody, ...neighbourhood].find(({ signInName }) => signInName === params.name)
     return answerFile(person && drawPortrait(person.look), 'image/svg+xml')
   },
   'GET /media/stills/:name.jpg': ({ params }) => answerFile(readStill(params.name ?? ''), 'image/jpeg'),

@@ -1,23 +1,65 @@
-import { everybody } from './audience'
-import { success } from './replies'
-import { signedIn, type Routes } from './router'
+import type { ViewerRelationship } from '@/features/consume/content/profile-page'
+import type { Person } from './people'
+import type { FriendRequest } from './social/sample-relations'
+import type { World } from './world'
 
-export const relationshipRoutes: Routes = {
-  /** Everybody here is friends with everybody. */
-  'GET /api/v1/relationships': signedIn(({ world, url, account }) => {
-    const number = (name: string, fallback: number): number =>
-      Math.max(1, Number(url.searchParams.get(name)) || fallback)
-    const [page, pageSize] = [number('page', 1), number('pageSize', 20)]
-    const query = url.searchParams.get('query') ?? ''
-    const friends = everybody.filter(({ userId, name }) => userId !== account.userId && name.includes(query))
-    const items = friends.slice((page - 1) * pageSize, page * pageSize).map(({ userId, name, bio }) => ({
-      userId,
-      displayName: name,
-      bio,
-      avatarUrl: world.accounts.get(userId)?.avatarUrl ?? null,
-      relationshipState: 'friends',
-      canFollowBack: false,
-    }))
-    return success({ items, page, total: friends.length, hasMore: page * pageSize < friends.length })
-  }),
+/** Who follows, knows and blocks whom. Whatever tells something of it reads it here. */
+
+export type RelationTab = 'mutual' | 'following' | 'fans' | 'friends'
+
+export const isFollowing = (world: World, one: string, other: string): boolean => world.follows.has(`${one} ${other}`)
+export const areFriends = (world: World, one: string, other: string): boolean => world.friends.has(`${one} ${other}`)
+/** Whoever of the two has done it. */
+export const isBlocked = (world: World, one: string, other: string): boolean =>
+  world.blocks.has(`${one} ${other}`) || world.blocks.has(`${other} ${one}`)
+
+/** The newest come first. */
+export function relatedTo(world: World, userId: string, tab: RelationTab): Person[] {
+  const pairs = [...(tab === 'friends' ? world.friends : world.follows)].reverse().map((pair) => pair.split(' '))
+  const ids = pairs.flatMap(([from, to]) => {
+    const other = tab === 'fans' ? from : to
+    const isTheirs = (tab === 'fans' ? to : from) === userId
+    return other && isTheirs && (tab !== 'mutual' || isFollowing(world, other, userId)) ? other : []
+  })
+  return ids.flatMap((id) => world.accounts.get(id) ?? [])
+}
+
+export const countRelations = (world: World, userId: string) => ({
+  followingCount: relatedTo(world, userId, 'following').length,
+  followerCount: relatedTo(world, userId, 'fans').length,
+})
+
+export const findOpenRequest = (world: World, fromId: string, toId: string): FriendRequest | undefined =>
+  world.friendRequests.find((one) => one.fromId === fromId && one.toId === toId && one.state === 'pending')
+
+/** What a viewer is to the owner of a profile. */
+export function relationshipOf(world: World, viewerId: string, ownerId: string): ViewerRelationship {
+  const open = findOpenRequest(world, viewerId, ownerId)
+  const theirs = new Set(relatedTo(world, ownerId, 'friends').map(({ userId }) => userId))
+  return {
+    self: viewerId === ownerId,
+    following: isFollowing(world, viewerId, ownerId),
+    friend: areFriends(world, viewerId, ownerId),
+    outgoingPending: open !== undefined,
+    ...(open && { outgoingPendingRequestId: open.requestId }),
+    mutualFriendCount: relatedTo(world, viewerId, 'friends').filter(({ userId }) => theirs.has(userId)).length,
+  }
+}
+
+export function settleRequest(world: World, request: FriendRequest, state: FriendRequest['state']): void {
+  Object.assign(request, { state, updatedAt: new Date().toISOString() })
+  if (state !== 'accepted') return
+  world.friends.add(`${request.fromId} ${request.toId}`)
+  world.friends.add(`${request.toId} ${request.fromId}`)
+}
+
+/** Ends whatever there was between the two. */
+export function blockPerson(world: World, one: string, other: string): void {
+  world.blocks.add(`${one} ${other}`)
+  for (const pair of [`${one} ${other}`, `${other} ${one}`]) {
+    world.follows.delete(pair)
+    world.friends.delete(pair)
+  }
+  const open = [findOpenRequest(world, one, other), findOpenRequest(world, other, one)]
+  for (const request of open) if (request) settleRequest(world, request, 'withdrawn')
 }

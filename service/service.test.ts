@@ -44,7 +44,8 @@ it('gives every sample person complete replies and a portrait', async () => {
     // The app forgives a profile much: what it had to forgive is missing in the decoded one. Other pages read the works.
     const profile = await read(`/api/v1/profiles/${userId}`)
     const decoded = decode(profileReplySchema, profile)
-    expect({ releases: expect.any(Array), ...decoded }).toEqual(profile)
+    const more = { releases: expect.any(Array), viewerRelationship: expect.objectContaining({ self: true }) }
+    expect({ ...more, ...decoded }).toEqual(profile)
     decodeProfilePage(profile, userId)
     const found = decodeProfileSearchPage(await read(`/api/v1/profiles/search?q=${decoded.displayName}&limit=20`))
     expect(found.items.map((person) => person.userId)).toContain(userId)

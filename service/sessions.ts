@@ -14,6 +14,7 @@ const REFRESH_TOKEN_MS = 30 * 24 * 3_600_000
 export function openSession(world: World, userId: string): Tokens {
   const session: Session = { id: randomUUID(), userId, refreshToken: newRefreshToken(), accessTokens: new Map() }
   world.sessions.set(session.id, session)
+  world.signedInOnce.add(userId)
   return grantTokens(world, session)
 }
 

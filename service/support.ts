@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { SupportFaq, SupportTicketDetail } from '@/features/support/support-records'
 import { commentsOf } from './kept-comments'
+import { blockPerson } from './relationships'
 import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
 import type { KeptTicket, World } from './world'
@@ -61,7 +62,7 @@ const hasUploaded = (world: World, userId: string, id: unknown): boolean =>
 
 function block(world: World, userId: string, blockedId = ''): void {
   if (!world.accounts.has(blockedId) || blockedId === userId) throw new Refusal(404, 'not_found')
-  world.blocks.add(`${userId} ${blockedId}`)
+  blockPerson(world, userId, blockedId)
 }
 
 export const supportRoutes: Routes = {

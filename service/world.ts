@@ -6,7 +6,9 @@ import { everybody } from './audience'
 import type { PromoVideo, Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
 import type { Fault, Mood } from './fault-orders'
-import { findSamplePerson, samplePeople, type Person } from './people'
+import { findSamplePerson, type Person } from './people'
+import { hasTrait, neighbourhood } from './social/neighbourhood'
+import { sampleRelations, type FriendRequest } from './social/sample-relations'
 
 export interface Session {
   id: string
@@ -132,8 +134,17 @@ export interface World {
   blocks: Set<string>
   /** Who follows whom: "ID ID". */
   follows: Set<string>
-  /** The code on everybody's card, by their ids. */
-  profileCodes: Map<string, string>
+  /** Who knows whom: "ID ID", and the other way round. */
+  friends: Set<string>
+  friendRequests: FriendRequest[]
+  /** How often people have made the code on their card anew. */
+  codeResets: Map<string, number>
+  /** Codes of an older kind, each good for one scan. By their tokens. */
+  friendCodes: Map<string, { ownerId: string; expiresAtMs: number; isUsed: boolean }>
+  /** What people have decided to do, and when. */
+  plans: { dueAtMs: number; act(): void }[]
+  /** They act by hand, so they decide nothing by themselves. */
+  signedInOnce: Set<string>
   /** What people like and keep: "ID RELEASE". */
   likes: Set<string>
   favorites: Set<string>
@@ -185,11 +196,17 @@ export interface World {
 }
 
 export function createWorld(announce: (text: string) => void = () => {}): World {
+  const { follows, friends, requests } = sampleRelations()
   return {
     tickets: [],
     blocks: new Set(),
-    follows: new Set(samplePeople.flatMap(followsOf)),
-    profileCodes: new Map(),
+    follows,
+    friends,
+    friendRequests: requests,
+    codeResets: new Map(),
+    friendCodes: new Map(),
+    plans: [],
+    signedInOnce: new Set(),
     likes: new Set(),
     favorites: new Set(),
     wishes: new Set(),
@@ -200,9 +217,14 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
       authorship('r1/c1', 'xiaoman'),
     ]),
     accounts: new Map(
-      everybody.map(({ look: _look, signInName, ...person }) => [
+      [...everybody, ...neighbourhood].map(({ look: _look, signInName, ...person }) => [
         person.userId,
-        { ...person, avatarUrl: `https://media.tavlo.test/portraits/${signInName}.svg` },
+        {
+          ...person,
+          ...(!hasTrait(person.userId, 'no-picture') && {
+            avatarUrl: `https://media.tavlo.test/portraits/${signInName}.svg`,
+          }),
+        },
       ]),
     ),
     sessions: new Map(),
@@ -234,13 +256,4 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
 
 function authorship(work: string, signInName: string): [string, string] {
   return [work, findSamplePerson(signInName)?.userId ?? '']
-}
-
-/** At first everybody follows the three creators after them in the list. */
-function followsOf({ userId }: Person, index: number): string[] {
-  const others = [...samplePeople.slice(index + 1), ...samplePeople.slice(0, index)]
-  return others
-    .filter(({ isCreator }) => isCreator)
-    .slice(0, 3)
-    .map((creator) => `${userId} ${creator.userId}`)
 }

@@ -27,6 +27,10 @@ export function connectConsume(): void {
     const result = await fetchPremierePublicDetail({ premiereId })
     return result.ok ? result.data : undefined
   }
+  shareConnections.fetchFriends = async ({ query, page }) => {
+    const { listRelationships } = await import('@/features/social/relations/relationship-page')
+    return listRelationships({ tab: 'friends', sort: 'recent', query, page, pageSize: 20 })
+  }
   safetyConnections.fetchReleaseOwner = fetchRelease
   safetyConnections.refreshAfterBlock = async () => {
     const { invalidateFeedAfterBlacklistChange } = await import('@/features/consume/home/feed/feed-invalidation')

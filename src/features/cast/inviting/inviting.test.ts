@@ -85,7 +85,7 @@ it('lists friends page by page, and tells the one who is invited', async () => {
   page.togglePlatform()
   await vi.waitFor(() => expect(page.friendPhase.value).toBe('ready'))
   await page.loadFriends(true)
-  expect([page.friends.value.length, page.hasMoreFriends.value]).toEqual([33, false])
+  expect([page.friends.value.length, page.hasMoreFriends.value]).toEqual([27, false])
   page.friendId.value = page.friends.value[0]?.friendId ?? ''
   await page.invitePlatform()
   expect(page.link()).toBe('')

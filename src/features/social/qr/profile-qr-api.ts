@@ -1,15 +1,18 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isPublicUserId } from '@/features/consume/content/public-user-id'
 import { firstCharacter } from '@/lib/avatar-fallback'
 import { decodeOrNull } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
-import type { RelationFailure } from '../relations/relation-action'
+import {
+  relationshipFailure as refusal,
+  socialErrorCode,
+  type RelationshipResult,
+} from '../relations/relationship-failure'
 import { isProfileQrCode } from './qr-payload'
 
-export type QrAnswer<T> = { ok: true; data: T } | RelationFailure
+export type QrAnswer<T> = RelationshipResult<T>
 
 /** Too long a text counts as none: it is never cut. */
 const bounded = (limit: number) =>
@@ -64,12 +67,7 @@ export interface QrCardProfile {
   qrReady: boolean
 }
 
-const refusal = (kind: string, message: string): RelationFailure => ({
-  ...{ ok: false, kind, message },
-  retryable: kind === 'unknown',
-})
-const isGone = (error: unknown): boolean =>
-  error instanceof ApiClientError && (error.serverCode ?? error.code).toLowerCase() === 'profile_not_found'
+const isGone = (error: unknown): boolean => socialErrorCode(error) === 'profile_not_found'
 
 /** One's own code. It stays the same until it is reset. */
 export async function ensureProfileQr(): Promise<QrAnswer<{ code: string }>> {

@@ -1,3 +1,6 @@
+import { chineseTextOr } from '@/lib/chinese-text'
+import type { RelationshipFailure, RelationshipResult } from './relationship-failure'
+
 export type RelationKind = 'follow' | 'friend-request' | 'friend-accept'
 
 export type RelationPhase =
@@ -8,13 +11,14 @@ export type RelationPhase =
   | 'accepted'
   /** Refused because of a block, of privacy, or because it is the user's own account. */
   | 'blocked'
-  /** The server may have done it; nobody has said so. */
+  /** Nobody knows whether the server has done it. */
   | 'unknown'
   | 'rejected'
 
 /** What a page does with one relation to one user. */
 export interface RelationAction {
   kind: RelationKind
+  /** A user, or for "friend-accept" a request. */
   subjectId: string
   phase: RelationPhase
   attempt: number
@@ -23,19 +27,13 @@ export interface RelationAction {
   message: string | null
 }
 
-export interface RelationFailure {
-  ok: false
-  kind: string
-  retryable: boolean
-  message: string
+interface RelationAnswer {
+  serverConfirmed: boolean
+  state: string
+  relationshipId?: string
+  requestId?: string
 }
-
-export interface RelationSuccess {
-  ok: true
-  data: { serverConfirmed: boolean; state: string; relationshipId?: string; requestId?: string }
-}
-
-export type RelationResult = RelationSuccess | RelationFailure
+export type RelationResult = RelationshipResult<RelationAnswer>
 
 export function initialRelationAction({ kind, subjectId }: Pick<RelationAction, 'kind' | 'subjectId'>): RelationAction {
   return { kind, subjectId, phase: 'idle', attempt: 0, serverRequestId: null, retryable: false, message: null }
@@ -79,9 +77,18 @@ export function settleFriendRequestAction(action: RelationAction, result: Relati
   })
 }
 
+export function settleFriendAcceptAction(action: RelationAction, result: RelationResult): RelationAction {
+  return settle(action, result, {
+    kind: 'friend-accept',
+    confirmed: 'accepted',
+    id: 'requestId',
+    doubt: '接受结果缺少服务端确认',
+  })
+}
+
 interface Expectation {
   kind: RelationKind
-  confirmed: 'following' | 'pending'
+  confirmed: 'following' | 'pending' | 'accepted'
   id: 'relationshipId' | 'requestId'
   doubt: string
 }
@@ -97,8 +104,18 @@ function settle(action: RelationAction, result: RelationResult, expected: Expect
   return { ...action, phase: expected.confirmed, serverRequestId, retryable: false, message: null }
 }
 
-export function rejectRelationAction(action: RelationAction, failure: RelationFailure): RelationAction {
+export function rejectRelationAction(action: RelationAction, failure: RelationshipFailure): RelationAction {
   const isRefused = ['blocked', 'privacy', 'self'].includes(failure.kind)
   const phase = isRefused ? 'blocked' : failure.kind === 'unknown' ? 'unknown' : 'rejected'
   return { ...action, phase, retryable: failure.retryable, message: failure.message }
 }
+
+const UNKNOWN: Record<RelationKind, string> = {
+  follow: '关注结果未知，请重试',
+  'friend-request': '好友申请结果未知，请重试',
+  'friend-accept': '接受好友申请结果未知，请重试',
+}
+
+/** What to say of an action that wasn't confirmed. Its own message may be a code. */
+export const describeRelationFailure = ({ kind, message }: RelationAction): string =>
+  chineseTextOr(message, UNKNOWN[kind])

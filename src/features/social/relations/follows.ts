@@ -1,0 +1,32 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { isObjectRecord } from '@/lib/object-record'
+import { decodeFollowAck, type FollowAck } from './relationship-acks'
+import { mapRelationshipError, relationshipFailure, type RelationshipResult } from './relationship-failure'
+
+const UNFOLLOW_UNKNOWN = '取关结果待确认'
+
+export async function followUser(targetUserId: string): Promise<RelationshipResult<FollowAck>> {
+  const id = targetUserId.trim()
+  if (!id) return relationshipFailure('invalid', '缺少用户标识')
+  try {
+    const order = { method: 'POST', body: JSON.stringify({ targetUserId: id }) } as const
+    const { data } = await getConsumerApiClient().request('/api/v1/relationships/follow', order)
+    return decodeFollowAck(data)
+  } catch (error) {
+    return mapRelationshipError(error, '关注结果未知，请重试')
+  }
+}
+
+export async function unfollowUser(userId: string): Promise<RelationshipResult<true>> {
+  const id = userId.trim()
+  if (!id) return relationshipFailure('invalid', '缺少用户标识')
+  try {
+    const path = `/api/v1/relationships/follow/${encodeURIComponent(id)}`
+    const { data } = await getConsumerApiClient().request(path, { method: 'DELETE' })
+    const { targetUserId, following } = isObjectRecord(data) ? data : {}
+    if (targetUserId !== id || following !== false) return relationshipFailure('unknown', UNFOLLOW_UNKNOWN)
+    return { ok: true, data: true }
+  } catch (error) {
+    return mapRelationshipError(error, UNFOLLOW_UNKNOWN)
+  }
+}
