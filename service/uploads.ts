@@ -96,9 +96,12 @@ export const uploadRoutes: Routes = {
   [`POST ${SESSION}/retry-content-marking`]: signedIn((call) => success(tell(call, ownSession(call)))),
 
   [`POST ${SESSION}/abort`]: signedIn((call) => {
-    const session = openSession(call)
-    session.state = 'aborted'
-    session.parts.clear()
+    const session = ownSession(call)
+    // What has ended in another way stays so.
+    if (session.state === 'uploading') {
+      session.state = 'aborted'
+      session.parts.clear()
+    }
     return success(describe(call, session))
   }),
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
+import { messages } from '@/platform/messages/message-state'
 import { storage } from '@/platform/storage'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
@@ -96,6 +97,41 @@ it('says that words could not be kept, and keeps them with the next letter', asy
   const { result: next } = open()
   await pass()
   expect(next.view.value.context).toMatchObject({ creatorWords: '你好', curtainThanks: '谢谢' })
+})
+
+it('says at once why a drama can have no premiere now', async () => {
+  Object.assign(eligibility, { eligible: false, hasActivePremiere: true })
+  const { result: page } = open()
+  await pass()
+  Object.assign(eligibility, { eligible: true, hasActivePremiere: false })
+  expect(page.view.value).toMatchObject({
+    context: { dramaStatus: '暂不可申请' },
+    statusMessage: '该视频已有进行中的首映礼，不可重复申请',
+  })
+})
+
+it('deletes what was filled in only after a yes, and no late letter brings it back', async () => {
+  messages.setDrawn(true)
+  const { result: page } = open()
+  await pass()
+  page.write('creatorWords', '谢谢')
+  const answer = async (given: 'confirmed' | 'cancelled') => {
+    void page.deleteDraft()
+    messages.state.modals[0]?.choices[0]?.choose()
+    messages.state.modals[0]?.answer('confirmed')
+    await pass()
+    messages.state.modals[0]?.answer(given)
+    await pass()
+  }
+  await answer('cancelled')
+  expect(page.view.value.context.creatorWords).toBe('谢谢')
+  page.write('creatorWords', '谢谢你')
+  await answer('confirmed')
+  messages.setDrawn(false)
+  expect([page.view.value.context.creatorWords, storage.keys().filter((key) => key.includes('ceremony'))]).toEqual([
+    '',
+    [],
+  ])
 })
 
 it('shows the form again once the server answers, and the evenings that it knew', async () => {

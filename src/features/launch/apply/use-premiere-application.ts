@@ -10,7 +10,12 @@ import { createDraftFields, type DraftFields } from './draft-fields'
 import { draftLine, type DraftLine } from './draft-line'
 import { isOutcomeOpen } from './draft-rules'
 import { useApplicationReading } from './use-application-reading'
-import { useApplicationSubmission, type ApplicationPage, type ApplyStatusKind } from './use-application-submission'
+import {
+  checkApplicationPreflight,
+  useApplicationSubmission,
+  type ApplicationPage,
+  type ApplyStatusKind,
+} from './use-application-submission'
 import { useCeremonyVoice } from './use-ceremony-voice'
 import { useDraftDeletion } from './use-draft-deletion'
 
@@ -100,7 +105,11 @@ export function usePremiereApplication() {
       await owner.value.line.load()
       if (!isCurrent() || (await submission.askAfterOutcome()) || !isCurrent()) return
       const reason = await reading.read(isCurrent)
-      if (reason && isCurrent()) fail(reason)
+      if (!isCurrent()) return
+      if (reason) return fail(reason)
+      const refusal = eligibility.value?.eligible === false && checkApplicationPreflight(eligibility.value, undefined)
+      // Better before the words are written than after them.
+      if (refusal && !status.value) showStatus(refusal, 'warning')
     } catch {
       if (isCurrent()) fail('申请信息暂时无法读取，请重试')
     }
@@ -160,7 +169,11 @@ export function usePremiereApplication() {
     write: (field: 'creatorWords' | 'curtainThanks', text: string) =>
       change({ [field]: text.slice(0, LONGEST_SPEECH) }),
     selectSlot: (slotId: string) => change({ selectedSlotId: slotId }),
-    deleteDraft: () => hasContent.value && !isBusy() && deletion.ask(),
+    async deleteDraft(): Promise<void> {
+      if (!hasContent.value || isBusy() || voice.isActing.value) return
+      voice.stopPlayback()
+      await deletion.ask()
+    },
     submit: () => voice.consent.ask(submission.submit),
   }
 }
