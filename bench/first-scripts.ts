@@ -11,11 +11,14 @@ const WHEN = {
 }
 
 /** The size of all scripts that a browser asks for until the first page stands, or the first video shows a picture; compressed. */
-export async function measureFirstScripts(
+export const measureFirstScripts = (
   context: BrowserContext,
   origin: string,
   until: keyof typeof WHEN,
-): Promise<number> {
+): Promise<number> => measureScripts(context, origin, WHEN[until])
+
+/** The same for any address, until this text gives a time in the page. */
+export async function measureScripts(context: BrowserContext, address: string, until: string): Promise<number> {
   const page = await context.newPage()
   await page.addInitScript(WATCH)
   const scripts: Request[] = []
@@ -24,8 +27,8 @@ export async function measureFirstScripts(
     // The posed phone is no part of the app.
     if (pathname.endsWith('.js') && !pathname.startsWith('/dev/')) scripts.push(request)
   })
-  await page.goto(origin)
-  const endedAt = await (await page.waitForFunction(WHEN[until])).jsonValue()
+  await page.goto(address)
+  const endedAt = await (await page.waitForFunction(until)).jsonValue()
   const sizes = await Promise.all(
     scripts.map(async (request) => {
       const response = await request.response()
