@@ -1,9 +1,11 @@
 import { shallowReadonly, shallowRef } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
 import type { Failure } from '@/lib/result'
+import { takeVoice } from '@/platform/one-voice'
 import type { PermissionAnswer } from '@/platform/permissions'
 import { removeRecordedFile, startPhoneTake, type PhoneTake } from '@/platform/recorder/phone-take'
 import type { RecordedFile } from '@/platform/recorder/recorder-manager'
+import { keepScreenAwake } from '@/platform/screen-awake'
 import { isHarmonyOsApp, readSystemInfo } from '@/platform/system-info'
 import type { CeremonyNativeBridge } from './ceremony-native'
 import { LONGEST_TAKE_MS, type CeremonyRecording } from './ceremony-recording'
@@ -59,6 +61,8 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
 
   async function begin(): Promise<{ ok: true } | RecorderFailure> {
     if (isDisposed) return failure('invalid_state', CANNOT_RECORD)
+    // Whoever speaks now would be heard in the sample.
+    takeVoice(() => undefined)()
     const format = isHarmonyOsApp(readSystemInfo()) ? 'm4a' : 'mp3'
     const started = await startPhoneTake({ format, sampleRate: 16_000, duration: LONGEST_TAKE_MS })
     if (isDisposed) {
@@ -67,6 +71,8 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
     }
     speaking = started
     isRecording.value = true
+    // Nobody touches it while they read aloud, and some are off within 30 s.
+    keepScreenAwake(true)
     void finish(started)
     return { ok: true }
   }
@@ -75,6 +81,7 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
     const isKept = await file.then(keep).catch(() => false)
     speaking = undefined
     isRecording.value = false
+    keepScreenAwake(false)
     if (!isDisposed) options.onCaptureSettled(isKept)
   }
 

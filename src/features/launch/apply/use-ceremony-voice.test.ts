@@ -11,6 +11,7 @@ import { useCeremonyVoice } from './use-ceremony-voice'
 let files: Set<string>
 let temporary: Set<string>
 let microphone: PermissionAnswer
+let isScreenKeptOn: boolean
 let picked: () => Promise<unknown>
 let endByCall: () => void
 let lineOf: (accountId: string, dramaId: string) => DraftLine
@@ -61,7 +62,14 @@ beforeEach(() => {
   }
   const permissions = { status: () => 'undecided', request: async () => microphone }
   const nativeFiles = { remove: async (path: string) => void temporary.delete(path) }
-  const modules = { recorderManager: poseRecorder(), lumoPremiereCeremonyNative: module, permissions, nativeFiles }
+  const screenAwake = { keep: (isWanted: boolean) => void (isScreenKeptOn = isWanted) }
+  const modules = {
+    screenAwake,
+    recorderManager: poseRecorder(),
+    lumoPremiereCeremonyNative: module,
+    permissions,
+    nativeFiles,
+  }
   vi.stubGlobal('tavloShell', { modules })
   lineOf = createDraftLines()
 })
@@ -164,10 +172,11 @@ it.each([
   closePageSetups()
   const next = await open()
   await next.speak(5000)
+  expect(isScreenKeptOn).toBe(true)
   leave(next)
   await pass()
   expect(await next.draft()).toMatchObject({ recording: { savedFilePath: 'lin_doc/1.m4a' } })
-  expect([...files, ...temporary]).toEqual(['lin_doc/1.m4a'])
+  expect([...files, ...temporary, isScreenKeptOn]).toEqual(['lin_doc/1.m4a', false])
 })
 
 it.each<[PermissionAnswer, string]>([

@@ -132,7 +132,8 @@ export function useCeremonyVoice(page: VoicePage) {
     view: computed<VoiceView>(() => ({
       recorderState: { phase: phaseOf(), recording: take.value },
       hasUploadedSample: Boolean(draft.value?.sampleAssetId),
-      waveform: waveform.value,
+      // What is being said isn't known yet, and an older sample doesn't look like it.
+      waveform: isRecording.value ? null : waveform.value,
       playbackProgress: preview.progress.value,
       appRequired: !__PHONE__,
       canChooseAudio: pick !== undefined,
