@@ -1,0 +1,46 @@
+import { computed, ref, watch } from 'vue'
+import { createFrameStager } from '@/components/frames/frame-stager'
+import type { HubFrameData } from './hub-frame'
+import type { FrameReadinessEvents } from './use-frame-readiness'
+import type { HubView } from './visible-assets'
+
+/** The frames of the messages tab: one that is shown, and behind it at most one that isn't ready yet. */
+export function useHubFrames(source: () => HubFrameData | null, view: () => HubView) {
+  const stager = createFrameStager({ source })
+  const { frames, shownId, hasShown } = stager
+  const slowIds = ref(new Set<number>())
+  const failingIds = ref(new Set<number>())
+
+  watch(frames, (current) => {
+    for (const ids of [slowIds.value, failingIds.value]) {
+      for (const id of ids) if (!current.some((frame) => frame.id === id)) ids.delete(id)
+    }
+  })
+  // Other pictures are in view then, and those count.
+  watch(
+    view,
+    () => {
+      for (const { id } of frames.value) if (id !== shownId.value) stager.markPending(id)
+    },
+    { flush: 'sync' },
+  )
+
+  const notice = computed(() => {
+    if (!hasShown.value) return slowIds.value.size > 0 ? '图片加载较慢，请稍候或重试' : ''
+    return failingIds.value.has(shownId.value ?? 0) ? '部分图片加载失败' : ''
+  })
+
+  return {
+    frames,
+    shownId,
+    hasShown,
+    notice,
+    retry: stager.retry,
+    eventsOf: (id: number): FrameReadinessEvents => ({
+      ready: () => stager.markReady(id),
+      pending: () => stager.markPending(id),
+      slow: () => void slowIds.value.add(id),
+      imageFailure: (hasFailed) => void (hasFailed ? failingIds.value.add(id) : failingIds.value.delete(id)),
+    }),
+  }
+}
