@@ -28,6 +28,7 @@ function line(text: string, y: number, size: number, style = ''): string {
 /** A still of the drama in its golden frame, and what the evening was like. `cover`: the picture as an address with its data. */
 export function drawPoster(cover: string, words: PosterWords): string {
   const { title, author, date, audienceCount, giftCount, danmaku } = words
+  const counts = [audienceCount && `${audienceCount} 位观众`, giftCount && `${giftCount} 束花`].filter(Boolean)
   const frame = 'x="120" y="190" width="840" height="940" rx="28"'
   const quotes = danmaku.slice(0, 3).map((text, index) => line(`“${text}”`, 1500 + index * 52, 34, 'fill="#d9c3b4"'))
   return `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${HEIGHT}" viewBox="0 0 ${WIDTH} ${HEIGHT}">
@@ -47,7 +48,7 @@ ${folds}
 ${line('线上首映礼 · 纪念', 120, 44, 'fill="url(#gold)" letter-spacing="10"')}
 ${line(`《${title}》`, 1256, 76, 'font-weight="700" font-family="Songti SC, Noto Serif CJK SC, serif"')}
 ${line(`主创 · ${author}`, 1326, 36, 'fill="#ffe3a0"')}
-${line(`${date}　${audienceCount} 位观众　${giftCount} 束花`, 1396, 34)}
+${line([date, ...counts].join('　'), 1396, 34)}
 ${quotes.join('\n')}
 ${line('Tavlo', 1712, 32, 'fill="#8d6a5c" letter-spacing="8"')}
 </g>

@@ -10,7 +10,14 @@ export type LaunchTarget =
   | { kind: 'conference' | 'my-launches' }
   | { kind: 'conference-apply'; dramaId: string }
   | {
-      kind: 'premiere-drama-detail' | 'my-launch-detail' | 'invite-support' | 'invite-watch' | 'support'
+      kind:
+        | 'premiere-drama-detail'
+        | 'my-launch-detail'
+        | 'invite-support'
+        | 'invite-watch'
+        | 'support'
+        | 'premiere-poster'
+        | 'premiere-report'
       premiereId: string
     }
   | ({ kind: 'conference-lobby' } & LobbyVisit)
@@ -24,6 +31,8 @@ const PAGES = {
   'premiere-drama-detail': '/pages/launch/premiere-drama-detail',
   'my-launch-detail': '/pages/me/my-launch-detail',
   'conference-lobby': '/pages/launch/conference-lobby',
+  'premiere-poster': '/pages/launch/conference-premiere-poster',
+  'premiere-report': '/pages/launch/conference-report',
   'invite-support': '/pages/launch/launch-invite-settings',
   'invite-watch': '/pages/launch/my-launch-invite-watch',
   support: '/pages/launch/support-h5',

@@ -124,6 +124,7 @@ export function usePremiereDetailPage() {
     share,
     back: () => void backOrOpenLaunchTarget({ kind: 'conference' }),
     openCreator: (userId: string) => void openPage('/pages/consume/user-profile', { userId }),
+    openPoster: () => void (premiereId && openLaunchTarget({ kind: 'premiere-poster', premiereId })),
     openStory: (releaseId: string) => void openPage('/pages/consume/novel-detail', { releaseId }),
   }
 }

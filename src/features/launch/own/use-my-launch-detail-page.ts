@@ -84,6 +84,7 @@ export function useMyLaunchDetailPage() {
     canRetry: premiereId !== '',
     preview,
     load,
+    open: (kind: 'premiere-poster' | 'premiere-report') => void openLaunchTarget({ kind, premiereId }),
     async act(): Promise<void> {
       const { action, actionsEnabled } = summary.value
       if (!actionsEnabled || action === 'none') return
