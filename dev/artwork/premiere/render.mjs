@@ -1,4 +1,4 @@
-// Draws the stage of a premiere, in a few seconds: node dev/artwork/premiere/render.mjs [curtain swag frame hall carpet]
+// Draws the stage of a premiere, in a few seconds: node dev/artwork/premiere/render.mjs [curtain swag frame hall foyer carpet]
 import { readFile, writeFile } from 'node:fs/promises'
 import { chromium } from 'playwright-core'
 
@@ -8,6 +8,7 @@ const PICTURES = {
   swag: { width: 900, height: 210, quality: 0.78 },
   frame: { width: 252, height: 252, quality: 0.86 },
   hall: { width: 540, height: 1080, quality: 0.8 },
+  foyer: { width: 540, height: 1080, quality: 0.78, path: 'launch/premiere-v12/checkin-hall-dynamic' },
   carpet: { width: 540, height: 1080, quality: 0.76, path: 'launch/premiere-v3/carpet-world' },
 }
 

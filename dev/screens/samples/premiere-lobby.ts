@@ -76,7 +76,8 @@ export default {
     shell: { bodyMode: 'overlay', insetTop: 'immersive' },
     states: {
       hall: { ...hall, ...at('lobby') },
-      invitation: { ...hall, ...at('ticket') },
+      invitation: { ...hall, ...at('ticket'), active: true, enteredCount: 26 },
+      torn: { ...hall, ...at('torn'), active: true },
       opening: { ...hall, ...at('walking'), openingError: true },
       seating: { ...hall, ...at('entered'), busy: true },
       refused: { ...hall, ...at('entered', '落座失败，请稍后重试') },

@@ -36,6 +36,31 @@ it('tears a checked invitation once it was read, and waits while nobody looks', 
   expect(screen.emitted('tear')).toHaveLength(1)
 })
 
+it('lets a preview run faster, and stand still', async () => {
+  const screen = open('ticket', { clockRate: 2 })
+  vi.advanceTimersByTime(1700)
+  await screen.setProps({ paused: true })
+  vi.advanceTimersByTime(10_000)
+  expect(screen.emitted('tear')).toBeUndefined()
+  await screen.setProps({ paused: false })
+  vi.advanceTimersByTime(50)
+  expect(screen.emitted('tear')).toHaveLength(1)
+})
+
+it.each([
+  [26, '已 26 人入场'],
+  [0, '已 0 人入场'],
+  [-1, undefined],
+  [2.5, undefined],
+  [undefined, undefined],
+])('tells how many guests are in when there are %s', (enteredCount, words) => {
+  expect(
+    open('entered', { enteredCount })
+      .text()
+      .match(/已 \S+ 人入场/)?.[0],
+  ).toBe(words)
+})
+
 it('tears no invitation that is still being checked', () => {
   const screen = open('ticket', { ticket: { ...ticket, state: 'issued' } })
   vi.advanceTimersByTime(10_000)

@@ -13,13 +13,7 @@ afterEach(() => void vi.useRealTimers())
 it('begins by itself after three seconds that somebody looks at, and goes on after each absence until it is turned off', async () => {
   const isHeard = ref(true)
   const scope = effectScope()
-  const sound = scope.run(() =>
-    useLobbySound(
-      () => isHeard.value,
-      () => true,
-      () => player,
-    ),
-  )
+  const sound = scope.run(() => useLobbySound({ isHeard: () => isHeard.value, offersSound: true }, () => player))
   const look = async (looks: boolean) => {
     isHeard.value = looks
     await nextTick()

@@ -5,16 +5,23 @@ import { createLobbyMusicPlayer, LOBBY_MUSIC_TRACKS, QUIET_CROWD_PERCENT } from 
 
 export type LobbySound = ReturnType<typeof useLobbySound>
 
-/** The sound of the hall. It pauses while `isHeard` is false, and goes on where somebody had turned it on. */
+interface HallPlace {
+  /** While it isn't, the sound pauses; it goes on where somebody had turned it on. */
+  isHeard(): boolean
+  offersSound: boolean
+  /** It doesn't begin by itself then. */
+  isPaused?(): boolean
+}
+
+/** The sound of the hall. */
 export function useLobbySound(
-  isHeard: () => boolean,
-  offersSound: () => boolean,
+  { isHeard, offersSound, isPaused = () => false }: HallPlace,
   createPlayer = createLobbyMusicPlayer,
 ) {
   const state = reactive({
     isPlaying: false,
     isWanted: false,
-    open: (offersSound() ? 'prompt' : null) as 'prompt' | 'panel' | null,
+    open: (offersSound ? 'prompt' : null) as 'prompt' | 'panel' | null,
     /** Until the sound begins by itself. */
     promptSeconds: 3,
     crowdPercent: QUIET_CROWD_PERCENT,
@@ -44,7 +51,7 @@ export function useLobbySound(
     player.pause()
   })
   watch(
-    () => state.open === 'prompt' && isHeard(),
+    () => state.open === 'prompt' && isHeard() && !isPaused(),
     (isCounting, _, onCleanup) => {
       if (!isCounting) return
       const timer = setInterval(() => {

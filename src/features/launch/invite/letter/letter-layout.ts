@@ -25,7 +25,7 @@ export interface LetterLine {
   color: string
 }
 
-interface LetterBox {
+export interface LetterBox {
   text: string
   x: number
   top: number
@@ -50,9 +50,14 @@ const SERIF = '"Songti SC", STSong, "Noto Serif CJK SC", serif'
 const INK = '#461e1e'
 const SMALLER = 0.287
 
-export function layOutLetter(page: LetterPage, content: LetterContent, measure: MeasureLetter): LetterLine[] {
-  return (page === 0 ? coverBoxes : contentBoxes)(content).flatMap((box) => layOutBox(box, measure))
-}
+export const layOutBoxes = (boxes: readonly LetterBox[], measure: MeasureLetter): LetterLine[] =>
+  boxes.flatMap((box) => layOutBox(box, measure))
+
+export const letterBoxes = (page: LetterPage, content: LetterContent): LetterBox[] =>
+  (page === 0 ? coverBoxes : contentBoxes)(content)
+
+export const layOutLetter = (page: LetterPage, content: LetterContent, measure: MeasureLetter): LetterLine[] =>
+  layOutBoxes(letterBoxes(page, content), measure)
 
 function coverBoxes(content: LetterContent): LetterBox[] {
   const { title, hasDramaTitle } = letterTexts(content)
