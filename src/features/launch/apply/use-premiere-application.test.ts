@@ -54,6 +54,7 @@ it('keeps the last letter, and gives it to nobody else', async () => {
   const { result: page } = open()
   await pass()
   for (const text of ['谢', '谢谢', '谢谢你', '谢谢你们']) page.write('creatorWords', text)
+  page.write('curtainThanks', `${'谢'.repeat(199)}🌧️`)
   page.selectSlot('saturday')
   closePageSetups()
   await pass()
@@ -63,7 +64,8 @@ it('keeps the last letter, and gives it to nobody else', async () => {
   expect(other.view.value.context.creatorWords).toBe('')
   signIn('linwan')
   await pass()
-  expect(other.view.value).toMatchObject({ context: { creatorWords: '谢谢你们' }, selectedSlotId: 'saturday' })
+  const context = { creatorWords: '谢谢你们', curtainThanks: '谢'.repeat(199) }
+  expect(other.view.value).toMatchObject({ context, selectedSlotId: 'saturday' })
 })
 
 it('never takes back what is being typed, and gives up an evening that is gone', async () => {

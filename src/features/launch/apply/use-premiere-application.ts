@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { requireConsumerSession } from '@/features/account/session-guard'
+import { cutToLength } from '@/lib/code-points'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { whileSame } from '@/lib/while-same'
 import { onHide, onShow, usePage } from '@/platform/page-host'
@@ -167,7 +168,7 @@ export function usePremiereApplication() {
     load,
     readSlots: () => reading.readSlots(captureVisit()),
     write: (field: 'creatorWords' | 'curtainThanks', text: string) =>
-      change({ [field]: text.slice(0, LONGEST_SPEECH) }),
+      change({ [field]: cutToLength(text, LONGEST_SPEECH) }),
     selectSlot: (slotId: string) => change({ selectedSlotId: slotId }),
     async deleteDraft(): Promise<void> {
       if (!hasContent.value || isBusy() || voice.isActing.value) return
