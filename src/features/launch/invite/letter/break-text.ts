@@ -27,16 +27,22 @@ const WITHIN_CHINESE = 0.35
 const WITHIN_WORD = 50
 const AT_MARK = 100
 
+const characterBreaks = new Intl.Segmenter()
+const wordBreaks = new Intl.Segmenter('zh', { granularity: 'word' })
+
 /** What people see as one character stays whole, such as an emoji of several persons. */
 export const charactersOf = (text: string): string[] =>
-  Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment)
+  Array.from(characterBreaks.segment(text), ({ segment }) => segment)
 
 /** Lines for the middle of a page, each about as long as the next. What has no room ends in "…". */
 export function breakText(text: string, box: TextBox, measure: Measure): string[] {
   const pieces = piecesOf(text.replaceAll('\r', '').trim())
   const lines = breakPieces(pieces, box, measure)
   if (lines.length <= box.maxLines) return lines
-  for (let kept = pieces.length - 1; kept > 0; kept -= 1) {
+  // No more than this can fit, however the lines end.
+  let room = box.maxLines * (box.width + box.spacing)
+  const overflow = pieces.findIndex(({ character }) => (room -= measure(character) + box.spacing) < 0)
+  for (let kept = overflow === -1 ? pieces.length : overflow; kept > 0; kept -= 1) {
     const last = pieces[kept - 1]?.character ?? ''
     if (OPENING.test(last) || PAUSE.test(last)) continue
     const cut = breakPieces([...pieces.slice(0, kept), ELLIPSIS], box, measure)
@@ -48,8 +54,7 @@ export function breakText(text: string, box: TextBox, measure: Measure): string[
 const ELLIPSIS: Piece = { character: '…', startsWord: false }
 
 function piecesOf(text: string): Piece[] {
-  const words = Array.from(new Intl.Segmenter('zh', { granularity: 'word' }).segment(text))
-  return words.flatMap(({ segment: word }) =>
+  return Array.from(wordBreaks.segment(text)).flatMap(({ segment: word }) =>
     charactersOf(word).map((character, place) => ({ character, startsWord: place === 0 })),
   )
 }

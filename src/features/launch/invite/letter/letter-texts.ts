@@ -35,3 +35,11 @@ export function letterTexts({ dramaTitle, slotText, tier, inviterName, message }
     inviterName,
   }
 }
+
+/** The letter for those who can't see it, with the words that its paper already has. */
+export function readLetter(page: LetterPage, content: LetterContent): string {
+  const { title, hasDramaTitle, description, slotText, tierLabel, inviterName } = letterTexts(content)
+  if (page === 0) return hasDramaTitle ? `首映礼邀请函，${title.text}` : '首映礼邀请函'
+  const facts = `首映时间：${slotText}，检票时间：${CHECK_IN_TEXT}，您的席位：${tierLabel}。`
+  return `${title.text}。${description}${facts}${inviterName}敬邀`
+}
