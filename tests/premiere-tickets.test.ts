@@ -23,15 +23,17 @@ it('leads from a premiere to its ticket, and keeps the ticket in sight without a
 })
 
 it('leads from the ticket over the hall to the seat, and the film begins by itself', async () => {
-  const { page, service } = await openApp({ as: 'linwan', path: TAB })
-  const begin = { tickets: 'issued', inSeconds: 30, pace: 0.5, dramaId: 'drama-night-train' }
-  await service.call('POST', '/dev/premieres', begin)
+  const app = await openApp({ as: 'linwan', path: TAB })
+  const { page } = app
+  const begin = { tickets: 'issued', inSeconds: 600, pace: 0.5, dramaId: 'drama-night-train' }
+  const evening = await beginEvening(app, begin)
   await page.reload()
   await page.getByRole('button', { name: '检票入场' }).tap()
   await page.getByRole('button', { name: '签到进入首映礼放映厅' }).tap()
   await page.getByText('检票成功，即将入场').waitFor()
   await page.getByRole('button', { name: '跳过红毯，进入放映厅' }).tap()
   await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()
+  await evening.change({ inSeconds: 5 })
   await page.getByText('首映礼现场').waitFor({ timeout: 60_000 })
   expect(page.url()).toContain('/pages/launch/conference-room?')
 })

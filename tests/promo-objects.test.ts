@@ -5,7 +5,7 @@ const WIZARD = '/pages/trailer/promo-creation?workId=story-umbrella&novelVersion
 
 /** The first prop of a production that needs no people. */
 async function openProp(sameAs?: OpenedApp) {
-  const app = await openApp({ as: 'linwan', path: WIZARD, ...(sameAs && { sameAs }) })
+  const app = await openApp({ as: 'linwan', path: WIZARD, isHurried: true, ...(sameAs && { sameAs }) })
   const { page, service } = app
   const named = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   if (!sameAs) await service.call('POST', '/dev/promos', { pace: 0.2, hasRoles: false })

@@ -69,8 +69,12 @@ it.each(SERVERS)(
 )
 
 it('takes an answer in the chat for the question about the direction', async () => {
-  const { page, say } = await openNewTalk({ road: 'buttons', loopAsks: true })
-  for (const text of TOLD) await say(text)
+  const { page, say, service } = await openNewTalk({ road: 'buttons', loopAsks: true })
+  const last = TOLD.length - 1
+  for (const text of TOLD.slice(0, last)) await say(text)
+  // Long enough to be seen on a busy machine.
+  await service.call('POST', '/dev/interviewer', { pace: 0.5 })
+  await say(TOLD[last] ?? '')
   await page.getByText('正在整理素材…').waitFor()
   await page.getByText('正在整理素材…').waitFor({ state: 'hidden' })
   await say('留下那把红伞。')

@@ -1,5 +1,7 @@
+import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vitest/config'
+import { LongestFirst } from './support/longest-first.ts'
 
 /** Browser tests: `npx vitest run --config tests/vitest.config.ts tests/NAME.test.ts` runs one file. */
 export default defineConfig({
@@ -9,8 +11,11 @@ export default defineConfig({
     include: ['tests/*.test.ts'],
     environment: 'node',
     globalSetup: ['tests/support/servers.ts'],
-    // They share one browser, and most of it is busy with videos.
-    maxWorkers: 4,
+    // Most of them wait for a server more than they work. One core is left for what all share: browser and servers.
+    maxWorkers: Math.max(4, availableParallelism() - 1),
+    // Tests share nothing but modules: each has a phone and a back end of its own.
+    isolate: false,
+    sequence: { sequencer: LongestFirst },
     // On a busy machine a video may miss its moment once, but not twice.
     retry: 1,
     expect: { poll: { timeout: 10_000 } },

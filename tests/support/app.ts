@@ -43,6 +43,8 @@ export interface OpenAppOptions {
    * With `REAL_LIFE=7` in the environment it does so in all tests. It goes for all windows of a browser.
    */
   realLife?: number
+  /** The app looks four times as often for what the server is making: a long road has many such pauses. Not with `realLife`. */
+  isHurried?: boolean
   /** Another window of the same browser, with the same storage and the same back end. */
   sameAs?: OpenedApp
   /** Another phone of somebody who meets that one at the same back end. */
@@ -78,6 +80,7 @@ export async function openApp(options: OpenAppOptions = {}): Promise<OpenedApp> 
   const world = meets?.world ?? randomUUID()
   const service = meets?.service ?? connectService(world, origin)
   await context.setExtraHTTPHeaders({ 'x-service-world': world })
+  if (options.isHurried && !realLife && !sameAs) await context.addInitScript(shortenPauses)
   if (realLife && !meets) await service.call('PUT', '/dev/faults', { mood: 'real-life', seed: realLife })
   const page = await context.newPage()
   failOnErrors(page)
@@ -129,6 +132,19 @@ async function tryAgain(page: Page): Promise<void> {
   while (!page.isClosed()) {
     await pause(1000)
     if (await button.isVisible().catch(() => false)) await button.tap({ timeout: 500 }).catch(() => undefined)
+  }
+}
+
+/**
+ * Runs in the page. Shorter pauses stay, since they are for whoever looks at something, and longer ones are how long a call may
+ * take.
+ */
+function shortenPauses(): void {
+  for (const name of ['setTimeout', 'setInterval'] as const) {
+    const begin = window[name] as (task: TimerHandler, pauseMs?: number, ...more: unknown[]) => number
+    const beginSoon: typeof begin = (task, pauseMs = 0, ...more) =>
+      begin(task, pauseMs >= 2500 && pauseMs <= 10_000 ? pauseMs / 4 : pauseMs, ...more)
+    Object.assign(window, { [name]: beginSoon })
   }
 }
 

@@ -30,7 +30,14 @@ interface ToldChat {
 
 /** The create tab of somebody who has talked to the interviewer before, once it can be written in. */
 export async function openCreateTab(phone: 'ios' | 'android', as = 'linwan', realLife?: number) {
-  const app = await openApp({ phone, as, realLife, pose: { keyboard: 'touch' }, path: CREATE_TAB })
+  const app = await openApp({
+    phone,
+    as,
+    realLife,
+    isHurried: true,
+    pose: { keyboard: 'touch' },
+    path: CREATE_TAB,
+  })
   const { page, service } = app
   await service.call('POST', '/dev/interviewer', { pace: 0.1 })
   if (phone === 'ios') await page.getByRole('button', { name: '同意并继续' }).tap()

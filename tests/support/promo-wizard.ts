@@ -7,7 +7,7 @@ export type OpenedWizard = Awaited<ReturnType<typeof openWizard>>
 /** The page that makes a promo video of a story. With `sameAs` the app has been closed and is opened again. */
 export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {}) {
   if (sameAs) await sameAs.page.close()
-  const app = await openApp({ as: 'linwan', path: WIZARD, ...options, ...(sameAs && { sameAs }) })
+  const app = await openApp({ as: 'linwan', path: WIZARD, isHurried: true, ...options, ...(sameAs && { sameAs }) })
   const { page } = app
   const named = (name: string | RegExp) => page.getByRole('button', { name, exact: typeof name === 'string' })
 

@@ -5,7 +5,7 @@ import { CREATE_TAB } from './create-tab'
 
 /** The create tab of somebody who would rather talk than type. */
 export async function openTelling(options: OpenAppOptions) {
-  const app = await openApp({ as: 'linwan', path: CREATE_TAB, ...options })
+  const app = await openApp({ as: 'linwan', path: CREATE_TAB, isHurried: true, ...options })
   await app.service.call('POST', '/dev/interviewer', { pace: 0.1 })
   if (options.phone === 'ios') await app.page.getByRole('button', { name: '同意并继续' }).tap()
   return { ...app, ...tellingOn(app) }
