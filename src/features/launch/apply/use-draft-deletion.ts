@@ -14,7 +14,7 @@ const QUESTION = {
 }
 
 /** Lets an author give up what they have filled in. */
-export function useDraftDeletion(page: ApplicationPage, draft: () => DraftFields | undefined) {
+export function useDraftDeletion(page: ApplicationPage, draft: () => Pick<DraftFields, 'settled'> | null) {
   const isDeleting = shallowRef(false)
   const warn = (message: string): void => page.showStatus(message, 'warning')
 

@@ -149,6 +149,9 @@ it('shows the form again once the server answers, and the evenings that it knew'
   show()
   await pass()
   expect(page.view.value).toMatchObject({ slotError: true, context: { slots: [{ slotId: 'friday' }, {}] } })
+  slots = ['saturday']
+  await page.readSlots()
+  expect(page.view.value).toMatchObject({ slotError: false, context: { slots: [{ slotId: 'saturday' }] } })
 })
 
 it.each<Record<string, string>>([{}, { dramaId: 'rain', visualSeed: '1' }, { dramaId: 'a%20b' }])(

@@ -7,9 +7,7 @@ import { whileSame } from '@/lib/while-same'
 import { onHide, onShow, usePage } from '@/platform/page-host'
 import { parseApplyQuery } from '../launch-targets'
 import { buildApplyPageContext } from './apply-page-context'
-import { createDraftFields, type DraftFields } from './draft-fields'
-import { draftLine, type DraftLine } from './draft-line'
-import { isOutcomeOpen } from './draft-rules'
+import { isOutcomeOpen, type ApplicationFields } from './draft-rules'
 import { useApplicationReading } from './use-application-reading'
 import {
   checkApplicationPreflight,
@@ -19,6 +17,7 @@ import {
 } from './use-application-submission'
 import { useCeremonyVoice } from './use-ceremony-voice'
 import { useDraftDeletion } from './use-draft-deletion'
+import { useOwnDraft } from './use-own-draft'
 
 const LONGEST_SPEECH = 200
 const STANDINGS = {
@@ -33,22 +32,16 @@ export function usePremiereApplication() {
   const isAllowed = shallowRef(false)
   const status = shallowRef<{ message: string; kind: ApplyStatusKind } | null>(null)
   const hasFailed = shallowRef(false)
-  const owner = shallowRef<{ accountId: string; line: DraftLine; draft: DraftFields } | null>(null)
+  const { own, fields, draft, follow } = useOwnDraft(dramaId, () => showStatus('草稿暂未保存，请重试', 'warning'))
   const reading = useApplicationReading(dramaId)
   const { eligibility, slots, cover } = reading
-  let [isShown, isAlive] = [false, true]
+  let isShown = false
 
-  const captureVisit = (): (() => boolean) =>
-    whileSame(
-      () => isAlive,
-      () => owner.value,
-    )
+  const captureVisit = (): (() => boolean) => whileSame(() => own.value)
   const showStatus = (message: string, kind: ApplyStatusKind): void => {
     status.value = message ? { message, kind } : null
   }
 
-  const fields = computed(() => owner.value?.draft.fields.value)
-  const draft = computed(() => owner.value?.line.draft.value ?? null)
   const selectedSlotId = computed(() => {
     const wanted = fields.value?.selectedSlotId
     return slots.value.some(({ slotId }) => slotId === wanted) ? (wanted ?? null) : null
@@ -59,35 +52,28 @@ export function usePremiereApplication() {
   })
 
   const core: ApplicationPage = {
-    line: () => owner.value?.line ?? null,
+    line: () => own.value?.line ?? null,
     fields: () => ({ ...EMPTY, ...fields.value, selectedSlotId: selectedSlotId.value }),
     eligibility: () => eligibility.value,
     slots: () => slots.value,
     isShown: () => isShown,
-    finish: () => owner.value?.draft.forget(),
+    finish: () => own.value?.forget(),
     ...{ captureVisit, showStatus },
   }
   const submission = useApplicationSubmission(core)
-  const deletion = useDraftDeletion(core, () => owner.value?.draft)
+  const deletion = useDraftDeletion(core, () => own.value)
   const isBusy = (): boolean => submission.isSubmitting.value || deletion.isDeleting.value
-  const change = (changes: Parameters<DraftFields['change']>[0]): void => {
-    if (!isBusy()) owner.value?.draft.change(changes)
+  const change = (changes: Partial<ApplicationFields>): void => {
+    if (!isBusy()) own.value?.change(changes)
   }
   const voice = useCeremonyVoice({ ...core, change, isBusy })
 
   /** Whoever is signed in now finds their own application here. */
   function takeOwner(): void {
-    const accountId = getAccountState().getAccountId() ?? ''
-    if (accountId === (owner.value?.accountId ?? '')) return
+    if (!follow()) return
     submission.stopWaiting()
     reading.reset()
-    status.value = owner.value = null
-    if (!accountId) return
-    const line = draftLine(accountId, dramaId)
-    const onFailure = (): void => {
-      if (isAlive && owner.value?.line === line) showStatus('草稿暂未保存，请重试', 'warning')
-    }
-    owner.value = { accountId, line, draft: createDraftFields(line, onFailure) }
+    status.value = null
   }
 
   async function load(): Promise<void> {
@@ -101,9 +87,9 @@ export function usePremiereApplication() {
       hasFailed.value = true
       showStatus(message, 'danger')
     }
-    if (!owner.value) return fail('无法确认登录状态，请重试')
+    if (!own.value) return fail('无法确认登录状态，请重试')
     try {
-      await owner.value.line.load()
+      await own.value.line.load()
       if (!isCurrent() || (await submission.askAfterOutcome()) || !isCurrent()) return
       const reason = await reading.read(isCurrent)
       if (!isCurrent()) return
@@ -128,10 +114,9 @@ export function usePremiereApplication() {
   onHide(() => void (isShown = false))
   const stopListening = getAccountState().subscribe(() => {
     takeOwner()
-    if (isShown && owner.value) void load()
+    if (isShown && own.value) void load()
   })
   onScopeDispose(() => {
-    isAlive = false
     stopListening()
     reading.reset()
   })

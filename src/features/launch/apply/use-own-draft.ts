@@ -1,0 +1,30 @@
+import { computed, onScopeDispose, shallowRef } from 'vue'
+import { getAccountState } from '@/features/account/account-state'
+import { createDraftFields, type DraftFields } from './draft-fields'
+import { draftLine, type DraftLine } from './draft-line'
+
+interface OwnDraft extends DraftFields {
+  line: DraftLine
+}
+
+/** What whoever is signed in has filled in for one drama. What they typed last gets into their draft, whoever comes next. */
+export function useOwnDraft(dramaId: string, onUnwritten: () => void) {
+  const own = shallowRef<OwnDraft | null>(null)
+  // Nothing that comes later counts for a page that is closed.
+  onScopeDispose(() => (own.value = null))
+
+  return {
+    own,
+    fields: computed(() => own.value?.fields.value),
+    draft: computed(() => own.value?.line.draft.value ?? null),
+    /** Gives true when somebody else is here now, or nobody. */
+    follow(): boolean {
+      const accountId = getAccountState().getAccountId() ?? ''
+      if (accountId === (own.value?.line.accountId ?? '')) return false
+      const line = accountId ? draftLine(accountId, dramaId) : null
+      const onFailure = (): void => void (own.value?.line === line && onUnwritten())
+      own.value = line && { line, ...createDraftFields(line, onFailure) }
+      return true
+    },
+  }
+}
