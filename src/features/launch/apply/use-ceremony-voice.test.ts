@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { PermissionAnswer, ShellModules } from '@/platform/shell'
+import type { PermissionAnswer, ReaderAudioListener, ShellModules } from '@/platform/shell'
 import { storage } from '@/platform/storage'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { createDraftLines, type DraftLine } from './draft-line'
@@ -14,6 +14,8 @@ let microphone: PermissionAnswer
 let isScreenKeptOn: boolean
 let picked: () => Promise<unknown>
 let endByCall: () => void
+/** What the player says of the sample that it was given. */
+let hear: ReaderAudioListener
 let lineOf: (accountId: string, dramaId: string) => DraftLine
 
 const factsOf = (savedFilePath: string, durationMs = 9000) => ({
@@ -59,6 +61,10 @@ beforeEach(() => {
     statRecording: async (path: string) => factsOf(path),
     deleteRecording: async (path: string) => void files.delete(path),
     pickRecording: () => picked(),
+    prepareReaderAudio: (_id: string, _path: string, _startMs: number, listener: ReaderAudioListener) =>
+      void (hear = listener),
+    playReaderAudio: () => hear('playing', 0),
+    closeReaderAudio: vi.fn(),
   }
   const permissions = { status: () => 'undecided', request: async () => microphone }
   const nativeFiles = { remove: async (path: string) => void temporary.delete(path) }
@@ -243,6 +249,30 @@ it('deletes a sample with its file, also while nobody knows what became of the a
   await pass()
   expect([files.size, voice.view.value.recorderState.phase]).toEqual([0, 'idle'])
   expect(await draft()).toMatchObject({ recording: null, submissionPhase: 'editing', voiceMode: 'custom' })
+})
+
+it('lets an author hear their sample, and says when that is not possible', async () => {
+  const { voice, record, told, hide } = await open()
+  await record(4900)
+  const play = async () => {
+    void voice.play()
+    await pass()
+    hear('ready', 0)
+    await pass()
+    hear('progress', 1250)
+    return voice.view.value
+  }
+  expect(await play()).toMatchObject({ recorderState: { phase: 'playing' }, playbackProgress: 0.25 })
+  hide()
+  expect(voice.view.value).toMatchObject({ recorderState: { phase: 'recorded' }, playbackProgress: 0 })
+  await play()
+  hear('error', 2000)
+  void voice.play()
+  await pass()
+  hear('error', 0)
+  await pass()
+  expect(told).toEqual(['试听失败，请重试或重新录制', '试听失败，请重试或更换音色样本'])
+  expect(voice.view.value.recorderState.phase).toBe('recorded')
 })
 
 it('asks once whether a voice may be used, and only whoever wants their own', async () => {
