@@ -1,0 +1,232 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getAccountState } from '@/features/account/account-state'
+import { whileSame } from '@/lib/while-same'
+import { localFileModule } from '@/platform/local-file-module'
+import { AUTHOR, DRAMA, openApplicantPhone } from '../../../../tests/support/applicant'
+import { createChance, seedsOr } from '../../../../tests/support/chance'
+import type { DraftLine } from './draft-line'
+import { isOutcomeOpen, type ApplicationFields, type CeremonyDraft, type DraftEvent } from './draft-rules'
+import { fetchDramaEligibility, type DramaPremiereEligibility } from './drama-eligibility'
+import type { PremiereSlotOffer } from './premiere-booking'
+import { fetchPremiereSlots } from './premiere-application-api'
+import { useApplicationSubmission } from './use-application-submission'
+
+beforeEach(async () => {
+  // Loading takes time that no test has in its hands.
+  await localFileModule()
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: Date.parse('2026-12-24T12:00:00Z') })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  getAccountState().logout()
+  delete window.tavloShell
+})
+
+const fieldsOf = (draft: ApplicationFields | null): ApplicationFields => ({
+  creatorWords: draft?.creatorWords ?? '',
+  curtainThanks: draft?.curtainThanks ?? '',
+  selectedSlotId: draft?.selectedSlotId ?? null,
+  voiceMode: draft?.voiceMode ?? 'standard',
+})
+const orderOf = (fields: ApplicationFields): string =>
+  [fields.creatorWords.trim(), fields.curtainThanks.trim(), fields.selectedSlotId].join('|')
+const contentOf = (draft: CeremonyDraft | null): string =>
+  JSON.stringify([fieldsOf(draft), draft?.recording?.savedFilePath ?? null])
+const NOTHING = contentOf(null)
+
+interface Visit {
+  line: DraftLine
+  isRunning(): boolean
+  onLoad(draft: CeremonyDraft | null): void
+  onPrice(order: string, points: number): void
+}
+
+/** The page of an application, with as much of it as its author needs. */
+function openPage({ line, isRunning, onLoad, onPrice }: Visit) {
+  const page = { isOpen: true, isShown: true, isReady: false, isFinished: false, fields: fieldsOf(null) }
+  let eligibility: DramaPremiereEligibility | null = null
+  let slots: readonly PremiereSlotOffer[] = []
+  const submission = useApplicationSubmission({
+    ...{ line: () => line, fields: () => page.fields, eligibility: () => eligibility, slots: () => slots },
+    isShown: () => page.isShown && isRunning(),
+    captureVisit: () =>
+      whileSame(
+        () => page.isOpen,
+        () => getAccountState().getAccountId(),
+      ),
+    showStatus(message) {
+      const points = /最高应付 (\d+)/.exec(message)?.[1]
+      if (points) onPrice(orderOf(page.fields), Number(points))
+    },
+    finish: () => void (page.isFinished = true),
+  })
+
+  async function show(): Promise<void> {
+    page.isShown = true
+    if (page.isFinished || submission.isSubmitting.value) return
+    const draft = await line.load()
+    onLoad(draft)
+    if (!page.isReady) page.fields = fieldsOf(draft)
+    if (await submission.askAfterOutcome()) return
+    const [drama, free] = await Promise.all([fetchDramaEligibility(DRAMA), fetchPremiereSlots()])
+    if (drama.ok) eligibility = drama.data
+    if (free.ok) slots = free.data
+    page.isReady ||= drama.ok && free.ok
+  }
+  const isOpenOutcome = (): boolean => line.draft.value !== null && isOutcomeOpen(line.draft.value)
+  return {
+    ...{ page, line, submission, show, isOpenOutcome },
+    pickSlot: () => slots.find(({ reservedCount, capacity }) => reservedCount < capacity)?.slotId ?? null,
+    canEdit: () => page.isReady && !page.isFinished && !submission.isSubmitting.value && !isOpenOutcome(),
+  }
+}
+
+it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
+  'makes one premiere of one press, and loses neither a word nor a voice (seed %i)',
+  async (seed) => {
+    const chance = createChance(seed)
+    const applicant = openApplicantPhone(chance)
+    const { phone, voices, orders, opened, signIn, startApp, pass, listPremieres, desk, creation } = applicant
+    const faults: string[] = []
+    const told = new Map<string, number>()
+    const pressed = new Set<string>()
+    const tokens = new Set([signIn()])
+    /** What the phone keeps, and what it may keep by now if the app was closed while writing. */
+    let [kept, written] = [NOTHING, NOTHING]
+    let hasPressed = false
+    let [checked, granted, arrivals] = [0, 0, 0]
+
+    let app = startApp()
+    let visit = enter()
+
+    function enter() {
+      const { isRunning } = app
+      const next = openPage({
+        ...{ line: app.lineOf(AUTHOR, DRAMA), isRunning, onPrice: (order, points) => void told.set(order, points) },
+        onLoad(draft) {
+          const found = contentOf(draft)
+          const isAccepted = draft === null && opened.length > 0
+          if (!isAccepted && found !== kept && found !== written) faults.push(`kept ${kept}, found ${found}`)
+          kept = written = found
+        },
+      })
+      void next.show()
+      return next
+    }
+
+    async function tell(event: DraftEvent): Promise<void> {
+      const { line } = visit
+      const before = line.draft.value
+      const changed = { ...before, ...('fields' in event && event.fields), ...('recording' in event && event) }
+      if (event.type === 'voice-deleted') changed.recording = null
+      written = contentOf(changed as CeremonyDraft)
+      const expected = written
+      const result = await line.tell(event).catch(() => 'full' as const)
+      if (result === 'full' || !app.isRunning()) return
+      kept = written = expected
+      if (contentOf(line.draft.value) !== expected) faults.push(`told ${expected}, has ${contentOf(line.draft.value)}`)
+    }
+    function type(fields: Partial<ApplicationFields>): void {
+      visit.page.fields = { ...visit.page.fields, ...fields }
+      void tell({ type: 'typed', fields })
+    }
+    function press(): void {
+      pressed.add(orderOf(visit.page.fields))
+      hasPressed = true
+      if (visit.canEdit()) void tell({ type: 'typed', fields: visit.page.fields })
+      void visit.submission.submit()
+    }
+    function leave(): void {
+      visit.page.isOpen = visit.page.isShown = false
+    }
+
+    /** What somebody does who wants a premiere, and isn't sure how. */
+    function goOn(): void {
+      const { page, canEdit, isOpenOutcome, submission, pickSlot } = visit
+      const { creatorWords, curtainThanks, selectedSlotId, voiceMode } = page.fields
+      if (!page.isOpen || page.isFinished) {
+        leave()
+        visit = enter()
+      } else if (!canEdit()) {
+        if (isOpenOutcome() && !submission.isSubmitting.value && chance.isIn(0.3)) press()
+        else if (!page.isReady && !submission.isSubmitting.value && chance.isIn(0.1)) void visit.show()
+      } else if (!creatorWords || chance.isIn(0.1)) type({ creatorWords: `${creatorWords}好` })
+      else if (!curtainThanks || chance.isIn(0.1)) type({ curtainThanks: `${curtainThanks}谢` })
+      else if (!selectedSlotId || chance.isIn(0.1)) type({ selectedSlotId: pickSlot() })
+      else if (voiceMode === 'custom' && (!visit.line.draft.value?.recording || chance.isIn(0.05))) {
+        void tell({ type: 'spoke', recording: app.record() })
+      } else if (chance.isIn(0.15)) type({ voiceMode: voiceMode === 'custom' ? 'standard' : 'custom' })
+      else if (voiceMode === 'custom' && chance.isIn(0.05)) void tell({ type: 'voice-deleted' })
+      else if (chance.isIn(0.4)) press()
+    }
+
+    async function meetTrouble(): Promise<void> {
+      if (chance.isIn(0.03)) {
+        await pass(chance.pick([1, 3, 5, 9, 70]) ?? 0)
+        app = startApp()
+        visit = enter()
+      }
+      if (chance.isIn(0.03)) leave()
+      if (chance.isIn(0.03)) visit.page.isShown = false
+      else if (!visit.page.isShown && visit.page.isOpen) void visit.show()
+      if (chance.isIn(0.02)) phone.isFull = !phone.isFull
+      if (chance.isIn(0.02)) desk.takenSlots.add(visit.pickSlot() ?? '')
+      if (chance.isIn(0.02)) Object.assign(desk, { pointsPerCharacter: 3, policyVersion: desk.policyVersion + 1 })
+      if (chance.isIn(0.02)) creation.points = creation.points > 0 ? 0 : 5000
+      if (chance.isIn(0.02)) signIn('somebody-else')
+      else if (getAccountState().getAccountId() !== AUTHOR && chance.isIn(0.2)) {
+        tokens.add(signIn())
+        leave()
+      }
+      for (const { evening, isActive } of listPremieres()) {
+        if (isActive && evening.gathering && chance.isIn(0.03)) evening.gathering.deadlineAtMs = Date.now()
+      }
+    }
+
+    function watch(): void {
+      for (const { token, slotId, ceremony } of orders.slice(checked)) {
+        const order = orderOf({ ...ceremony, selectedSlotId: slotId })
+        if (!tokens.has(token)) faults.push('sent in the name of somebody else')
+        if (!pressed.has(order)) faults.push(`never pressed for ${order}`)
+        if (!((ceremony.maximumPoints ?? 0) <= (told.get(order) ?? 0))) faults.push(`untold price of ${order}`)
+      }
+      checked = orders.length
+      const premieres = listPremieres()
+      if (premieres.length > granted && !hasPressed) faults.push('a premiere that nobody pressed for')
+      if (premieres.length > granted) hasPressed = false
+      granted = premieres.length
+      for (const address of opened.slice(arrivals)) {
+        const found = premieres.find(({ evening }) => address.endsWith(`?premiereId=${evening.premiereId}`))
+        const isJustOver = (found?.evening.gathering?.deadlineAtMs ?? 0) > Date.now() - 1000
+        if (!found?.isActive && !isJustOver) faults.push(`${address} opened for a premiere that is over`)
+      }
+      arrivals = opened.length
+    }
+
+    const hasPremiere = (): boolean =>
+      listPremieres().some(({ evening, isActive }) => isActive && opened.at(-1)?.endsWith(evening.premiereId))
+    let second = 0
+    for (; second < 400 && !(second > 100 && hasPremiere()); second += 0.5) {
+      if (second < 100) await meetTrouble()
+      if (second === 100) {
+        Object.assign(phone, { isWell: true, isFull: false })
+        creation.points = 5000
+        desk.takenSlots.clear()
+        tokens.add(signIn())
+        leave()
+      }
+      if (getAccountState().getAccountId() === AUTHOR && !hasPremiere() && chance.isIn(0.6)) goOn()
+      await pass(500)
+      watch()
+    }
+    expect(faults).toEqual([])
+    expect(hasPremiere()).toBe(true)
+
+    leave()
+    visit = enter()
+    await pass(1000)
+    expect([...voices].sort()).toEqual(applicant.listNamedVoices().sort())
+  },
+)
