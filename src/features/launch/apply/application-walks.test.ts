@@ -32,9 +32,16 @@ const fieldsOf = (draft: ApplicationFields | null): ApplicationFields => ({
 })
 const orderOf = (fields: ApplicationFields): string =>
   [fields.creatorWords.trim(), fields.curtainThanks.trim(), fields.selectedSlotId].join('|')
-const contentOf = (draft: CeremonyDraft | null): string =>
+/** What an author doesn't want to lose. */
+type Content = ApplicationFields & Pick<CeremonyDraft, 'recording'>
+const contentOf = (draft: Content | null): string =>
   JSON.stringify([fieldsOf(draft), draft?.recording?.savedFilePath ?? null])
-const NOTHING = contentOf(null)
+const NOTHING: Content = { ...fieldsOf(null), recording: null }
+
+function afterEvent(content: Content, event: DraftEvent): Content {
+  if ('fields' in event) return { ...content, ...event.fields }
+  return { ...content, recording: 'recording' in event ? event.recording : null }
+}
 
 interface Visit {
   line: DraftLine
@@ -93,10 +100,12 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
     const told = new Map<string, number>()
     const pressed = new Set<string>()
     const tokens = new Set([signIn()])
-    /** What the phone keeps, and what it may keep by now if the app was closed while writing. */
-    let [kept, written] = [NOTHING, NOTHING]
+    /** What the phone keeps, and what was told to it and isn't confirmed. */
+    let kept = NOTHING
+    let pending: DraftEvent[] = []
+    let isRestarted = false
     let hasPressed = false
-    let [checked, granted, arrivals] = [0, 0, 0]
+    let [checked, granted, arrivals, backAtMs] = [0, 0, 0, 0]
 
     let app = startApp()
     let visit = enter()
@@ -106,10 +115,14 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
       const next = openPage({
         ...{ line: app.lineOf(AUTHOR, DRAMA), isRunning, onPrice: (order, points) => void told.set(order, points) },
         onLoad(draft) {
-          const found = contentOf(draft)
+          // The app may have been closed before, or after, any of them was written.
+          const possible = pending.reduce((all, event) => [...all, ...all.map((one) => afterEvent(one, event))], [kept])
           const isAccepted = draft === null && opened.length > 0
-          if (!isAccepted && found !== kept && found !== written) faults.push(`kept ${kept}, found ${found}`)
-          kept = written = found
+          if (!isAccepted && !possible.some((one) => contentOf(one) === contentOf(draft))) {
+            faults.push(`kept ${contentOf(kept)}, found ${contentOf(draft)}`)
+          }
+          if (isRestarted || isAccepted) [kept, pending] = [draft ?? NOTHING, []]
+          isRestarted = false
         },
       })
       void next.show()
@@ -117,16 +130,14 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
     }
 
     async function tell(event: DraftEvent): Promise<void> {
-      const { line } = visit
-      const before = line.draft.value
-      const changed = { ...before, ...('fields' in event && event.fields), ...('recording' in event && event) }
-      if (event.type === 'voice-deleted') changed.recording = null
-      written = contentOf(changed as CeremonyDraft)
-      const expected = written
+      const { line, isOpenOutcome } = visit
+      pending.push(event)
       const result = await line.tell(event).catch(() => 'full' as const)
-      if (result === 'full' || !app.isRunning()) return
-      kept = written = expected
-      if (contentOf(line.draft.value) !== expected) faults.push(`told ${expected}, has ${contentOf(line.draft.value)}`)
+      pending = pending.filter((one) => one !== event)
+      if (result === 'full') return
+      if (result) kept = afterEvent(kept, event)
+      const [found, expected] = [contentOf(line.draft.value), contentOf(result ? kept : afterEvent(kept, event))]
+      if (found !== expected && !isOpenOutcome()) faults.push(`told ${expected}, has ${found}`)
     }
     function type(fields: Partial<ApplicationFields>): void {
       visit.page.fields = { ...visit.page.fields, ...fields }
@@ -140,15 +151,16 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
     }
     function leave(): void {
       visit.page.isOpen = visit.page.isShown = false
+      backAtMs = Date.now() + (chance.pick([0, 2000, 9000]) ?? 0)
     }
 
     /** What somebody does who wants a premiere, and isn't sure how. */
     function goOn(): void {
       const { page, canEdit, isOpenOutcome, submission, pickSlot } = visit
       const { creatorWords, curtainThanks, selectedSlotId, voiceMode } = page.fields
-      if (!page.isOpen || page.isFinished) {
-        leave()
-        visit = enter()
+      if (page.isFinished) leave()
+      if (!page.isOpen) {
+        if (Date.now() >= backAtMs && getAccountState().getAccountId() === AUTHOR) visit = enter()
       } else if (!canEdit()) {
         if (isOpenOutcome() && !submission.isSubmitting.value && chance.isIn(0.3)) press()
         else if (!page.isReady && !submission.isSubmitting.value && chance.isIn(0.1)) void visit.show()
@@ -166,9 +178,16 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
       if (chance.isIn(0.03)) {
         await pass(chance.pick([1, 3, 5, 9, 70]) ?? 0)
         app = startApp()
+        isRestarted = true
         visit = enter()
       }
       if (chance.isIn(0.03)) leave()
+      // A field that is left late, and a recorder that is slow.
+      if (visit.page.isReady && !visit.page.isFinished && chance.isIn(0.05)) {
+        if (chance.isIn(0.5)) void tell({ type: 'typed', fields: { curtainThanks: '再会' } })
+        else void tell({ type: 'spoke', recording: app.record() })
+        if (chance.isIn(0.5)) void visit.line.load()
+      }
       if (chance.isIn(0.03)) visit.page.isShown = false
       else if (!visit.page.isShown && visit.page.isOpen) void visit.show()
       if (chance.isIn(0.02)) phone.isFull = !phone.isFull
@@ -181,7 +200,7 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
         leave()
       }
       for (const { evening, isActive } of listPremieres()) {
-        if (isActive && evening.gathering && chance.isIn(0.03)) evening.gathering.deadlineAtMs = Date.now()
+        if (isActive && evening.gathering && chance.isIn(0.1)) evening.gathering.deadlineAtMs = Date.now()
       }
     }
 
@@ -217,7 +236,7 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
         tokens.add(signIn())
         leave()
       }
-      if (getAccountState().getAccountId() === AUTHOR && !hasPremiere() && chance.isIn(0.6)) goOn()
+      if (!hasPremiere() && chance.isIn(0.6)) goOn()
       await pass(500)
       watch()
     }

@@ -14,44 +14,46 @@ import {
   UNANSWERED,
   type AcceptedApplication,
   type PremiereApplicationResult,
-  type UnconfirmedApplication,
 } from './submission-results'
 
 export const isOwnerSignedIn = ({ accountId }: Pick<DraftLine, 'accountId'>): boolean =>
   getAccountState().getAccountId() === accountId
 
+/**
+ * "first": nothing was sent under this key before. "changed": it was, and refused. "repeated": the very same was sent, and may have
+ * arrived.
+ */
+type Attempt = 'first' | 'changed' | 'repeated'
+
 const deliveries = new WeakMap<DraftLine, Promise<PremiereApplicationResult | null>>()
 
 /**
- * Sends what was written down to be sent, and finds out what became of it. Whoever asks meanwhile gets the same answer. Every
- * repetition is the very same request, for which the server makes one premiere. Null: there is nothing to send any more, or not for
- * whoever is signed in now.
+ * Sends what was written down to be sent, and finds out what became of it. Whoever asks meanwhile gets the same answer. The server
+ * makes one premiere for a key, however often it is asked. Null: there is nothing to send any more, or not for whoever is signed in
+ * now.
  */
-export function deliverApplication(
-  line: DraftLine,
-  { isFirstTry }: { isFirstTry: boolean },
-): Promise<PremiereApplicationResult | null> {
+export function deliverApplication(line: DraftLine, attempt: Attempt): Promise<PremiereApplicationResult | null> {
   const running = deliveries.get(line)
   if (running) return running
-  const delivery = deliver(line, isFirstTry).finally(() => deliveries.delete(line))
+  const delivery = deliver(line, attempt).finally(() => deliveries.delete(line))
   deliveries.set(line, delivery)
   return delivery
 }
 
-async function deliver(line: DraftLine, isFirstTry: boolean): Promise<PremiereApplicationResult | null> {
+async function deliver(line: DraftLine, attempt: Attempt): Promise<PremiereApplicationResult | null> {
   const isOpen = (): boolean => isOwnerSignedIn(line) && line.draft.value !== null && isOutcomeOpen(line.draft.value)
   const draft = line.draft.value
   if (!draft || !isOpen()) return null
-  const answer = await send(draft, isFirstTry)
-  const isPlain = isFirstTry && (answer.kind !== 'success' || answer.slotId === draft.selectedSlotId)
-  const result = isPlain ? answer : await compareWithPremieres(answer, draft, isOpen)
+  let result = await send(draft, attempt)
+  if (result.kind === 'success' && attempt !== 'first' && isOpen()) result = await refuseIfOver(result)
+  if (result.kind !== 'success' && attempt === 'repeated') result = (await findPremiere(draft, isOpen)) ?? result
   if (!isOpen()) return null
   if (result.kind === 'success') notifyWorkListsChanged('premieres', 'dramas')
   else await line.tell(eventOf(result), isOpen)
   return result
 }
 
-function eventOf(result: UnconfirmedApplication): DraftEvent {
+function eventOf(result: Exclude<PremiereApplicationResult, AcceptedApplication>): DraftEvent {
   if (result === PREMIERE_OVER) return { type: 'premiere-over', newKey: newPremiereKey() }
   return { type: result.kind === 'unknown' ? 'unanswered' : 'refused' }
 }
@@ -60,18 +62,16 @@ const answerSchema = v.object({
   premiereId: v.pipe(v.string(), v.trim(), v.nonEmpty()),
   state: v.picklist(['booking', 'scheduled']),
   revision: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
-  slotId: v.fallback(v.optional(v.pipe(v.string(), v.trim())), undefined),
 })
-type Answer = UnconfirmedApplication | (AcceptedApplication & { slotId: string | null })
 
-async function send(draft: CeremonyDraft, isFirstTry: boolean): Promise<Answer> {
+async function send(draft: CeremonyDraft, attempt: Attempt): Promise<PremiereApplicationResult> {
   const { dramaId, selectedSlotId: slotId, idempotencyKey, price } = draft
   const ceremony = {
     schemaVersion: 1,
     creatorWords: draft.creatorWords.trim(),
     curtainThanks: draft.curtainThanks.trim(),
     sampleAssetId: draft.voiceMode === 'standard' ? null : draft.sampleAssetId,
-    ...(price && { billingPolicyVersion: price.policyVersion, maximumPoints: price.maximumPoints }),
+    ...(price?.maximumPoints && { billingPolicyVersion: price.policyVersion, maximumPoints: price.maximumPoints }),
   }
   try {
     const { data } = await getConsumerApiClient().request('/api/v1/premieres', {
@@ -81,39 +81,32 @@ async function send(draft: CeremonyDraft, isFirstTry: boolean): Promise<Answer> 
     })
     const answer = decodeOrNull(answerSchema, data)
     if (!answer) return UNANSWERED
-    const { premiereId } = answer
-    return { kind: 'success', premiereId, slotId: answer.slotId || slotId, submittedAt: new Date().toISOString() }
+    return { kind: 'success', premiereId: answer.premiereId, submittedAt: new Date().toISOString() }
   } catch (error) {
-    return resultOfFailedSending(error, isFirstTry)
+    return resultOfFailedSending(error, attempt === 'repeated')
   }
 }
 
 const PREMIERE_OVER = failedApplication(PREMIERE_COPY.canReselect)
 const isOver = ({ status }: MyPremiereItem): boolean => status === 'cancelled' || status === 'ended'
 
-/**
- * The server repeats its first answer for ever, also when that premiere found too few supporters. And a premiere may exist although
- * the answer to its application can't be had any more.
- */
-async function compareWithPremieres(
-  answer: Answer,
-  { dramaId }: CeremonyDraft,
-  counts: () => boolean,
-): Promise<PremiereApplicationResult> {
-  if (!counts()) return UNANSWERED
+/** The server repeats its first answer for ever, also when that premiere has found too few supporters. */
+async function refuseIfOver(accepted: AcceptedApplication): Promise<PremiereApplicationResult> {
   const list = await fetchMyPremieres('all')
-  if (answer.kind === 'success') {
-    if (!list.ok) return UNANSWERED
-    const premiere = list.data.items.find(({ id }) => id === answer.premiereId)
-    return premiere && isOver(premiere) ? PREMIERE_OVER : answer
-  }
-  const candidates = list.ok ? list.data.items.filter((one) => one.dramaId === dramaId && !isOver(one)) : []
+  if (!list.ok) return UNANSWERED
+  const premiere = list.data.items.find(({ id }) => id === accepted.premiereId)
+  return premiere && isOver(premiere) ? PREMIERE_OVER : accepted
+}
+
+/** There may be a premiere although the answer to its application can't be had any more. */
+async function findPremiere({ dramaId }: CeremonyDraft, counts: () => boolean): Promise<AcceptedApplication | null> {
+  const list = counts() ? await fetchMyPremieres('all') : null
+  const candidates = list?.ok ? list.data.items.filter((one) => one.dramaId === dramaId && !isOver(one)) : []
   for (const { id: premiereId } of candidates) {
-    if (!counts()) return UNANSWERED
-    const submission = await fetchPremiereCeremonySubmission({ premiereId })
-    if (submission.ok && submission.data.dramaId === dramaId) {
+    const submission = counts() ? await fetchPremiereCeremonySubmission({ premiereId }) : null
+    if (submission?.ok && submission.data.dramaId === dramaId) {
       return { kind: 'success', premiereId, submittedAt: submission.data.submittedAt }
     }
   }
-  return answer
+  return null
 }

@@ -10,7 +10,7 @@ const textOrNull = v.pipe(
   v.nullable(v.string()),
   v.transform((text) => text || null),
 )
-const count = v.pipe(v.number(), v.safeInteger(), v.gtValue(0))
+const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 /** Of several broken rules the first one is told. */
 function draftSchemaOf(accountId: string) {

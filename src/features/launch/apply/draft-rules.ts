@@ -5,6 +5,7 @@ export type CeremonyVoiceMode = 'standard' | 'custom'
 /** What an author was told that the voice costs at most. */
 export interface ToldPrice {
   readonly policyVersion: number
+  /** 0 when nothing is charged. */
   readonly maximumPoints: number
 }
 
@@ -31,7 +32,7 @@ export interface CeremonyDraft extends ApplicationFields {
   readonly idempotencyKey: string
   /** "applying" and "unknown": it may have been sent, and nobody knows yet what became of it. */
   readonly submissionPhase: 'editing' | 'uploading' | 'applying' | 'unknown'
-  /** Absent when nothing is charged. */
+  /** Absent as long as nothing was sent under this key. */
   readonly price?: ToldPrice
   readonly updatedAt: string
 }
@@ -42,7 +43,7 @@ export type DraftEvent =
   | { readonly type: 'spoke' | 'picked'; readonly recording: CeremonyRecording }
   | { readonly type: 'voice-deleted' }
   | { readonly type: 'uploading'; readonly take: string; readonly uploadSessionId: string }
-  | { readonly type: 'sending'; readonly sample?: UploadedSample; readonly price?: ToldPrice }
+  | { readonly type: 'sending'; readonly sample?: UploadedSample; readonly price: ToldPrice }
   | { readonly type: 'unanswered' }
   | { readonly type: 'refused' }
   | { readonly type: 'premiere-over'; readonly newKey: string }
@@ -92,6 +93,6 @@ function changesBy(draft: CeremonyDraft, event: DraftEvent): Partial<CeremonyDra
     case 'refused':
       return { submissionPhase: 'editing' }
     case 'premiere-over':
-      return isOpen ? { idempotencyKey: event.newKey, submissionPhase: 'editing' } : null
+      return isOpen ? { idempotencyKey: event.newKey, price: undefined, submissionPhase: 'editing' } : null
   }
 }

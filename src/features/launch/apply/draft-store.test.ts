@@ -87,7 +87,7 @@ it('keeps a new take also offline, and ends the upload of the old one as soon as
   phone.isOffline = false
   await store.load('rain')
   await expect.poll(() => phone.ended).toEqual(['upload'])
-  await expect.poll(() => phone.entries.size).toBe(2)
+  await expect.poll(() => phone.entries.size).toBe(1)
 })
 
 it('leaves no file behind when nobody could name it, and none without a name', async () => {
@@ -105,8 +105,10 @@ it('leaves no file behind when nobody could name it, and none without a name', a
 
 it('keeps the voice of a submitted application until its account is closed', async () => {
   const { phone, store } = posePhone('old', 'voice', 'standard')
-  const submit = async (changes: Partial<CeremonyDraft>) =>
-    store.markSubmitted({ draft: await store.save(draftWith(changes)), submittedAt: 'soon' })
+  const submit = async (changes: { recording: CeremonyRecording } & Partial<CeremonyDraft>) => {
+    const draft = await store.whileFresh('rain', changes.recording, () => store.save(draftWith(changes)))
+    return store.markSubmitted({ draft, submittedAt: 'soon' })
+  }
   await submit({ recording: takeOf('old'), sampleAssetId: 'sample' })
   await submit({ recording: takeOf('voice'), sampleAssetId: 'sample' })
   expect(await submit({ recording: takeOf('standard'), voiceMode: 'standard' })).toBeNull()

@@ -61,17 +61,16 @@ export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
 
     async save(draft: CeremonyDraft): Promise<CeremonyDraft> {
       const next = normalizeCeremonyDraft(draft, accountId, now())
-      const { dramaId, recording } = next
+      const { dramaId } = next
       const previous = await shelf.readDraft(dramaId)
       const old = previous?.recording
-      const hasOtherTake = old?.savedFilePath !== recording?.savedFilePath
-      if (hasOtherTake && recording) await shelf.writeRetired({ dramaId, recording })
-      if (hasOtherTake && old) {
+      const isReplaced = old && old.savedFilePath !== next.recording?.savedFilePath
+      if (isReplaced) {
         const uploadSessionId = previous.uploadSessionId ?? undefined
         await shelf.writeRetired({ dramaId, recording: old, uploadSessionId })
       }
       await shelf.writeDraft(next)
-      if (hasOtherTake && old) sweepLater(dramaId)
+      if (isReplaced) sweepLater(dramaId)
       return next
     },
 

@@ -77,12 +77,12 @@ export function refusalOf(error: unknown): RefusedApplication {
 const REFUSING_STATUSES = [400, 402, 404, 409, 422]
 
 /**
- * What became of an application whose sending has failed. After the first try, only a refusal of the application itself tells that
- * none has arrived: that nobody is signed in now, for example, says nothing about it.
+ * What became of an application whose sending has failed. When the same was sent before, only a refusal of the application itself
+ * tells that it hasn't arrived: that nobody is signed in now, for example, says nothing about it.
  */
-export function resultOfFailedSending(error: unknown, isFirstTry: boolean): UnconfirmedApplication {
+export function resultOfFailedSending(error: unknown, isRepeated: boolean): UnconfirmedApplication {
   const status = error instanceof ApiClientError ? error.status : undefined
-  const isOpen = isFirstTry ? isOutcomeUnknown(error) : !REFUSING_STATUSES.includes(status ?? 0)
+  const isOpen = isRepeated ? !REFUSING_STATUSES.includes(status ?? 0) : isOutcomeUnknown(error)
   const isAboutItsKey = /idempoten/i.test(failureCodeOf(error))
   return isOpen || isAboutItsKey ? UNANSWERED : refusalOf(error)
 }

@@ -18,7 +18,7 @@ export interface PremiereApplicationInput extends Pick<SampleUploadOptions, 'upl
 
 /** Asks what became of an application that may have arrived. Null when there is none. */
 export const recoverPremiereApplication = (line: DraftLine): Promise<PremiereApplicationResult | null> =>
-  deliverApplication(line, { isFirstTry: false })
+  deliverApplication(line, 'repeated')
 
 /**
  * One press of the button: whatever fails before the application is written down as sent leaves it to its author, and nothing goes
@@ -26,16 +26,18 @@ export const recoverPremiereApplication = (line: DraftLine): Promise<PremiereApp
  */
 export async function submitPremiereApplication(input: PremiereApplicationInput): Promise<PremiereApplicationResult> {
   const { line, fields, isWanted, onPhase } = input
+  let isNewKey = true
   try {
     const draft = (await saved(line.tell({ type: 'typed', fields }))) ?? line.draft.value
     if (draft && isOutcomeOpen(draft)) return (await recoverPremiereApplication(line)) ?? UNANSWERED
     const pressed = requireWhole(draft && { ...draft, ...fields })
+    isNewKey = pressed.price === undefined
     onPhase?.('quoting')
     requireOwner(line)
     const quote = await requestCeremonyVoiceQuote(getConsumerApiClient().request, wordsOf(pressed))
     input.onQuote?.(quote)
-    const { policyVersion, reservedPoints: maximumPoints } = quote
-    const price = quote.billingRequired ? { policyVersion, maximumPoints } : undefined
+    const { policyVersion, billingRequired, reservedPoints } = quote
+    const price = { policyVersion, maximumPoints: billingRequired ? reservedPoints : 0 }
     const sample = pressed.voiceMode === 'standard' ? undefined : await provideSample(input, pressed)
     const isAsPressed = (): boolean => isWanted() && isOwnerSignedIn(line) && isSameOrder(line.draft.value, pressed)
     const sent = await saved(line.tell({ type: 'sending', sample, price }, isAsPressed))
@@ -46,7 +48,7 @@ export async function submitPremiereApplication(input: PremiereApplicationInput)
     return refusalOf(error)
   }
   onPhase?.('applying')
-  return (await deliverApplication(line, { isFirstTry: true })) ?? UNANSWERED
+  return (await deliverApplication(line, isNewKey ? 'first' : 'changed')) ?? UNANSWERED
 }
 
 async function saved<T>(writing: Promise<T>): Promise<T> {

@@ -31,14 +31,15 @@ export interface ApplicationPage {
   finish(): void
 }
 
-/** Why it makes no sense to send an application. */
+/** Why it makes no sense to send an application. If it was sent before, the active premiere may well be its own. */
 export function checkApplicationPreflight(
   { directPublishScheduled, hasActivePremiere, eligible }: DramaPremiereEligibility,
   slot: PremiereSlotOffer | undefined,
+  wasSentBefore: boolean,
 ): string | null {
   if (directPublishScheduled) return '已设置直接发布定时，不可再发起首映礼'
-  if (hasActivePremiere) return '该视频已有进行中的首映礼，不可重复申请'
-  if (!eligible) return '视频未通过审核，不可发起首映礼'
+  if (hasActivePremiere && !wasSentBefore) return '该视频已有进行中的首映礼，不可重复申请'
+  if (!eligible && !hasActivePremiere) return '视频未通过审核，不可发起首映礼'
   if (!slot) return '请先选择首映礼档期'
   return slot.reservedCount >= slot.capacity ? '档期已被占满，请选择其他档期' : null
 }
@@ -106,7 +107,7 @@ export function useApplicationSubmission(page: ApplicationPage) {
     if (line.draft.value && isOutcomeOpen(line.draft.value)) return void (await askAfterOutcome())
     if (!eligibility) return
     const slot = page.slots().find(({ slotId }) => slotId === fields.selectedSlotId)
-    const refusal = checkApplicationPreflight(eligibility, slot)
+    const refusal = checkApplicationPreflight(eligibility, slot, line.draft.value?.price !== undefined)
     if (refusal) {
       page.showStatus(refusal, 'danger')
       return showScopedToast(refusal, page.captureVisit())
