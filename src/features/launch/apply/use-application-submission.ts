@@ -35,7 +35,7 @@ export interface ApplicationPage {
 export function checkApplicationPreflight(
   { directPublishScheduled, hasActivePremiere, eligible }: DramaPremiereEligibility,
   slot: PremiereSlotOffer | undefined,
-  wasSentBefore: boolean,
+  wasSentBefore = false,
 ): string | null {
   if (directPublishScheduled) return '已设置直接发布定时，不可再发起首映礼'
   if (hasActivePremiere && !wasSentBefore) return '该视频已有进行中的首映礼，不可重复申请'

@@ -240,7 +240,7 @@ it('gives nobody a file that the one before has picked', async () => {
 it('deletes a sample with its file, also while nobody knows what became of the application', async () => {
   const { voice, record, draft, line, told } = await open()
   await record(5000)
-  await line.value?.tell({ type: 'sending' })
+  await line.value?.tell({ type: 'sending', price: { policyVersion: 1, maximumPoints: 0 } })
   voice.record()
   voice.chooseAudio()
   voice.updateVoiceMode('standard')
