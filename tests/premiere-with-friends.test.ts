@@ -1,0 +1,58 @@
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { openApp, originOf, type OpenedApp } from './support/app'
+
+const DRAMA = 'finished-well-water-asset'
+const FRIENDS = ['13900030001', '13900030002', '13900030003']
+
+const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap()
+
+/** The author speaks, writes, picks an evening and copies the link for friends. */
+async function apply(page: Page): Promise<URL> {
+  await tap(page, '保存并继续')
+  await page.getByRole('textbox').first().fill('谢谢你们今晚来。')
+  await page.getByRole('textbox').last().fill('我们下次再见。')
+  await page.getByRole('checkbox', { name: '使用平台默认音色' }).tap()
+  await tap(page, '开始录音')
+  await tap(page, '同意')
+  await tap(page, '停止录音')
+  await tap(page, '保存并继续')
+  await page.locator('[aria-pressed]:enabled').first().tap()
+  await tap(page, '申请首映礼')
+  await tap(page, '发给好友')
+  await tap(page, '复制链接')
+  await page.getByText('链接已复制').waitFor()
+  return new URL(await page.evaluate(() => navigator.clipboard.readText()))
+}
+
+async function prove({ page, service }: OpenedApp, phone: string, purpose: string): Promise<void> {
+  await page.getByRole('textbox', { name: '手机号' }).fill(phone)
+  await tap(page, '发送验证码')
+  const field = page.getByRole('textbox', { name: '验证码' })
+  await field.waitFor()
+  await field.fill(await service.readSmsCode(phone))
+  await tap(page, purpose)
+}
+
+/** A friend opens the link in a browser, and comes out of it with a ticket. */
+async function support(author: OpenedApp, link: URL, phone: string): Promise<string | null> {
+  const friend = await openApp({ build: 'web', meets: author, origin: originOf('web') })
+  const { page, origin } = friend
+  await page.goto(origin + link.pathname + link.search)
+  await tap(page, '验证手机号后助力')
+  await prove(friend, phone, '验证并助力')
+  await tap(page, '查看入场票券')
+  await prove(friend, phone, '验证并读取票券')
+  return page.getByText(/^票券 /).textContent()
+}
+
+it('brings an author and three friends together for an evening', async () => {
+  const author = await openApp({ as: 'heqingshan', path: `/pages/launch/conference-apply?dramaId=${DRAMA}` })
+  const link = await apply(author.page)
+  const tickets = await Promise.all(FRIENDS.map((phone) => support(author, link, phone)))
+  expect(new Set(tickets).size).toBe(FRIENDS.length)
+
+  const own = `/pages/me/my-launch-detail?premiereId=${link.searchParams.get('premiereId')}`
+  const { page } = await openApp({ as: 'heqingshan', meets: author, path: own })
+  await page.getByText('预约成功', { exact: true }).waitFor()
+})
