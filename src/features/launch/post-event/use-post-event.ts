@@ -44,7 +44,7 @@ export function usePostEvent<Data extends { revision: number }>({
   /** A preview of how it looks: nothing is read. */
   const isSample = options.visualSeed === '1' && options.visualFixture === 'confirmed'
   const loader = createPostEventLoader(fetchResource)
-  const state = shallowRef<PostEventLoadState<Data>>(isSample ? { status: 'ready' } : loader.snapshot())
+  const state = shallowRef<PostEventLoadState<Data>>({ status: isSample ? 'ready' : 'loading' })
   const isActive = shallowRef(false)
   let timer: ReturnType<typeof setTimeout> | undefined
   let loads = 0
