@@ -63,6 +63,8 @@ function listTickets(seats: readonly Seat[], { searchParams }: URL): Hub['sectio
 }
 
 function describeHub({ world, url }: Call, account: Person): Hub {
+  // With them come the premieres that somebody's dramas already had.
+  const eligible = eligibleDramasOf(world, account.userId)
   const evenings = [...eveningsOf(world).values()].sort((a, b) => a.startsAtMs - b.startsAtMs)
   const seats = evenings.flatMap((evening) => {
     const ticket = ticketOf(evening, account)
@@ -91,7 +93,7 @@ function describeHub({ world, url }: Call, account: Person): Hub {
         }),
       ),
       tickets: listTickets(seats, url),
-      eligible: all(eligibleDramasOf(world, account.userId).map(({ assetId, title }) => ({ dramaId: assetId, title }))),
+      eligible: all(eligible.map(({ assetId, title }) => ({ dramaId: assetId, title }))),
       applications: all([]),
       scheduled: all(
         inState(
