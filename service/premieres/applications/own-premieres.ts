@@ -6,15 +6,16 @@ import type { World } from '../../world'
 import { beginEvening, eveningsOf, isoTime, placeAt, supporterCountOf, type Evening } from '../evening'
 import { issueTicket } from '../tickets'
 import { deskOf } from './desk'
+import { eveningAt } from './slots'
 
 const HOUR_MS = 3_600_000
 
 /** What somebody's earlier premieres have come to, for one drama after the other. */
 const SAMPLES = [
-  { startsInHours: 48, deadlineInHours: 24, supporters: 48 },
-  { startsInHours: 30, deadlineInHours: 6, supporters: 63 },
-  { startsInHours: 20, deadlineInHours: -4, supporters: 21 },
-  { startsInHours: -200, deadlineInHours: -224, supporters: 72 },
+  { day: 3, deadlineHours: 24, supporters: 48 },
+  { day: 2, deadlineHours: 24, supporters: 63 },
+  { day: 1, deadlineHours: 48, supporters: 21 },
+  { day: -8, deadlineHours: 24, supporters: 72 },
 ]
 
 const APPLICATION = {
@@ -28,16 +29,15 @@ function addSamples(world: World, ownerId: string): void {
   const { ownersWithSamples } = deskOf(world)
   if (ownersWithSamples.has(ownerId)) return
   ownersWithSamples.add(ownerId)
-  const hourMs = Math.ceil(Date.now() / HOUR_MS) * HOUR_MS
   const published = ownDramas(world, ownerId).filter(({ isOnline }) => isOnline)
   for (const [index, { work: drama }] of published.entries()) {
     const sample = SAMPLES[index % SAMPLES.length]
     if (!sample) continue
-    const startsAtMs = hourMs + sample.startsInHours * HOUR_MS
+    const startsAtMs = eveningAt(Date.now(), sample.day, 20)
     const evening = beginEvening(world, {
       ...{ premiereId: `premiere-${drama.releaseId}`, drama, startsAtMs, kind: 'items', speechKind: 'short', pace: 1 },
       ...{ firstTicketState: 'none', application: { ...APPLICATION, appliedAtMs: startsAtMs - 96 * HOUR_MS } },
-      gathering: { threshold: 60, deadlineAtMs: hourMs + sample.deadlineInHours * HOUR_MS },
+      gathering: { threshold: 60, deadlineAtMs: startsAtMs - sample.deadlineHours * HOUR_MS },
     })
     for (let guest = 1; guest <= sample.supporters; guest += 1)
       issueTicket(evening, `guest-${guest}`, 'issued', 'assist')

@@ -27,6 +27,12 @@ const EVENINGS = [
   { day: 9, hour: 19.5, deadlineHours: 72 },
 ]
 
+/** An hour in Shanghai, so many days from now. */
+export function eveningAt(nowMs: number, day: number, hour: number): number {
+  const todayMs = Math.floor((nowMs + ZONE_MS) / DAY_MS) * DAY_MS - ZONE_MS
+  return todayMs + day * DAY_MS + hour * HOUR_MS
+}
+
 export function slotsOf(world: World, nowMs: number): Slot[] {
   const { takenSlots } = deskOf(world)
   const granted = [...eveningsOf(world).values()].filter((evening) => placeAt(evening, nowMs).state !== 'cancelled')
@@ -38,11 +44,10 @@ export function slotsOf(world: World, nowMs: number): Slot[] {
   }
   const firstMs = Math.ceil((nowMs + SOON.fromMs) / SOON.everyMs) * SOON.everyMs
   const soon = Array.from({ length: SOON.count }, (_, index) => firstMs + index * SOON.everyMs)
-  const todayMs = Math.floor((nowMs + ZONE_MS) / DAY_MS) * DAY_MS - ZONE_MS
   return [
     ...soon.map((startsAtMs) => describe(startsAtMs, startsAtMs - SOON.gatherUntilMs, SOON.capacity)),
     ...EVENINGS.map(({ day, hour, deadlineHours, isTaken }) => {
-      const startsAtMs = todayMs + day * DAY_MS + hour * HOUR_MS
+      const startsAtMs = eveningAt(nowMs, day, hour)
       return describe(startsAtMs, startsAtMs - deadlineHours * HOUR_MS, 1, isTaken)
     }),
   ]
