@@ -6,6 +6,7 @@ import { AUTHOR, DRAMA, openApplicantPhone } from '../../../../tests/support/app
 import { createChance, seedsOr } from '../../../../tests/support/chance'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields, type CeremonyDraft, type DraftEvent } from './draft-rules'
+import { createDraftFields } from './draft-fields'
 import { fetchDramaEligibility, type DramaPremiereEligibility } from './drama-eligibility'
 import type { PremiereSlotOffer } from './premiere-booking'
 import { fetchPremiereSlots } from './premiere-application-api'
@@ -38,9 +39,56 @@ const contentOf = (draft: Content | null): string =>
   JSON.stringify([fieldsOf(draft), draft?.recording?.savedFilePath ?? null])
 const NOTHING: Content = { ...fieldsOf(null), recording: null }
 
+const CONTENT_EVENTS: readonly DraftEvent['type'][] = ['typed', 'spoke', 'voice-deleted']
+
 function afterEvent(content: Content, event: DraftEvent): Content {
   if ('fields' in event) return { ...content, ...event.fields }
   return { ...content, recording: 'recording' in event ? event.recording : null }
+}
+
+/** Listens to what a phone is told, and says when something of it is gone. */
+function createMemory() {
+  const faults: string[] = []
+  /** What is kept for sure, and what isn't confirmed yet. */
+  let kept = NOTHING
+  let pending: DraftEvent[] = []
+  let maySubmit = false
+
+  return {
+    faults,
+    follow: (line: DraftLine): DraftLine => ({
+      ...line,
+      async tell(event, counts) {
+        if (!CONTENT_EVENTS.includes(event.type)) return line.tell(event, counts)
+        pending.push(event)
+        try {
+          const result = await line.tell(event, counts)
+          if (result) kept = afterEvent(kept, event)
+          if (result && contentOf(result) !== contentOf(kept)) faults.push(`told ${contentOf(kept)}`)
+          return result
+        } finally {
+          pending = pending.filter((one) => one !== event)
+        }
+      },
+      async markSubmitted(submittedAt) {
+        maySubmit = true
+        await line.markSubmitted(submittedAt)
+        kept = NOTHING
+        maySubmit = false
+      },
+    }),
+    /** An app that was closed may have written any of the last things before. */
+    compare(draft: CeremonyDraft | null, isRestarted: boolean): void {
+      const possible = pending.reduce(
+        (all, event) => [...all, ...all.map((one) => afterEvent(one, event))],
+        maySubmit ? [kept, NOTHING] : [kept],
+      )
+      if (!possible.some((one) => contentOf(one) === contentOf(draft))) {
+        faults.push(`kept ${contentOf(kept)}, found ${contentOf(draft)}`)
+      }
+      if (isRestarted) [kept, pending, maySubmit] = [draft ?? NOTHING, [], false]
+    },
+  }
 }
 
 interface Visit {
@@ -52,11 +100,12 @@ interface Visit {
 
 /** The page of an application, with as much of it as its author needs. */
 function openPage({ line, isRunning, onLoad, onPrice }: Visit) {
-  const page = { isOpen: true, isShown: true, isReady: false, isFinished: false, fields: fieldsOf(null) }
+  const page = { isOpen: true, isShown: true, isReady: false, isFinished: false }
+  const { fields, change, forget } = createDraftFields(line, () => undefined)
   let eligibility: DramaPremiereEligibility | null = null
   let slots: readonly PremiereSlotOffer[] = []
   const submission = useApplicationSubmission({
-    ...{ line: () => line, fields: () => page.fields, eligibility: () => eligibility, slots: () => slots },
+    ...{ line: () => line, fields: () => fields.value, eligibility: () => eligibility, slots: () => slots },
     isShown: () => page.isShown && isRunning(),
     captureVisit: () =>
       whileSame(
@@ -65,17 +114,18 @@ function openPage({ line, isRunning, onLoad, onPrice }: Visit) {
       ),
     showStatus(message) {
       const points = /最高应付 (\d+)/.exec(message)?.[1]
-      if (points) onPrice(orderOf(page.fields), Number(points))
+      if (points) onPrice(orderOf(fields.value), Number(points))
     },
-    finish: () => void (page.isFinished = true),
+    finish() {
+      forget()
+      page.isFinished = true
+    },
   })
 
   async function show(): Promise<void> {
     page.isShown = true
     if (page.isFinished || submission.isSubmitting.value) return
-    const draft = await line.load()
-    onLoad(draft)
-    if (!page.isReady) page.fields = fieldsOf(draft)
+    onLoad(await line.load())
     if (await submission.askAfterOutcome()) return
     const [drama, free] = await Promise.all([fetchDramaEligibility(DRAMA), fetchPremiereSlots()])
     if (drama.ok) eligibility = drama.data
@@ -84,7 +134,7 @@ function openPage({ line, isRunning, onLoad, onPrice }: Visit) {
   }
   const isOpenOutcome = (): boolean => line.draft.value !== null && isOutcomeOpen(line.draft.value)
   return {
-    ...{ page, line, submission, show, isOpenOutcome },
+    ...{ page, line, fields, change, submission, show, isOpenOutcome },
     pickSlot: () => slots.find(({ reservedCount, capacity }) => reservedCount < capacity)?.slotId ?? null,
     canEdit: () => page.isReady && !page.isFinished && !submission.isSubmitting.value && !isOpenOutcome(),
   }
@@ -96,57 +146,33 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
     const chance = createChance(seed)
     const applicant = openApplicantPhone(chance)
     const { phone, voices, orders, opened, signIn, startApp, pass, listPremieres, desk, creation } = applicant
-    const faults: string[] = []
+    const memory = createMemory()
+    const { faults } = memory
     const told = new Map<string, number>()
     const pressed = new Set<string>()
     const tokens = new Set([signIn()])
-    /** What the phone keeps, and what was told to it and isn't confirmed. */
-    let kept = NOTHING
-    let pending: DraftEvent[] = []
-    let isRestarted = false
     let hasPressed = false
     let [checked, granted, arrivals, backAtMs] = [0, 0, 0, 0]
 
     let app = startApp()
+    let line = memory.follow(app.lineOf(AUTHOR, DRAMA))
+    let isRestarted = true
     let visit = enter()
 
     function enter() {
-      const { isRunning } = app
       const next = openPage({
-        ...{ line: app.lineOf(AUTHOR, DRAMA), isRunning, onPrice: (order, points) => void told.set(order, points) },
+        ...{ line, isRunning: app.isRunning, onPrice: (order, points) => void told.set(order, points) },
         onLoad(draft) {
-          // The app may have been closed before, or after, any of them was written.
-          const possible = pending.reduce((all, event) => [...all, ...all.map((one) => afterEvent(one, event))], [kept])
-          const isAccepted = draft === null && opened.length > 0
-          if (!isAccepted && !possible.some((one) => contentOf(one) === contentOf(draft))) {
-            faults.push(`kept ${contentOf(kept)}, found ${contentOf(draft)}`)
-          }
-          if (isRestarted || isAccepted) [kept, pending] = [draft ?? NOTHING, []]
+          memory.compare(draft, isRestarted)
           isRestarted = false
         },
       })
       void next.show()
       return next
     }
-
-    async function tell(event: DraftEvent): Promise<void> {
-      const { line, isOpenOutcome } = visit
-      pending.push(event)
-      const result = await line.tell(event).catch(() => 'full' as const)
-      pending = pending.filter((one) => one !== event)
-      if (result === 'full') return
-      if (result) kept = afterEvent(kept, event)
-      const [found, expected] = [contentOf(line.draft.value), contentOf(result ? kept : afterEvent(kept, event))]
-      if (found !== expected && !isOpenOutcome()) faults.push(`told ${expected}, has ${found}`)
-    }
-    function type(fields: Partial<ApplicationFields>): void {
-      visit.page.fields = { ...visit.page.fields, ...fields }
-      void tell({ type: 'typed', fields })
-    }
     function press(): void {
-      pressed.add(orderOf(visit.page.fields))
+      pressed.add(orderOf(visit.fields.value))
       hasPressed = true
-      if (visit.canEdit()) void tell({ type: 'typed', fields: visit.page.fields })
       void visit.submission.submit()
     }
     function leave(): void {
@@ -156,42 +182,45 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
 
     /** What somebody does who wants a premiere, and isn't sure how. */
     function goOn(): void {
-      const { page, canEdit, isOpenOutcome, submission, pickSlot } = visit
-      const { creatorWords, curtainThanks, selectedSlotId, voiceMode } = page.fields
+      const { page, fields, change, canEdit, isOpenOutcome, submission, pickSlot } = visit
+      const { creatorWords, curtainThanks, selectedSlotId, voiceMode } = fields.value
       if (page.isFinished) leave()
       if (!page.isOpen) {
         if (Date.now() >= backAtMs && getAccountState().getAccountId() === AUTHOR) visit = enter()
       } else if (!canEdit()) {
         if (isOpenOutcome() && !submission.isSubmitting.value && chance.isIn(0.3)) press()
         else if (!page.isReady && !submission.isSubmitting.value && chance.isIn(0.1)) void visit.show()
-      } else if (!creatorWords || chance.isIn(0.1)) type({ creatorWords: `${creatorWords}好` })
-      else if (!curtainThanks || chance.isIn(0.1)) type({ curtainThanks: `${curtainThanks}谢` })
-      else if (!selectedSlotId || chance.isIn(0.1)) type({ selectedSlotId: pickSlot() })
-      else if (voiceMode === 'custom' && (!visit.line.draft.value?.recording || chance.isIn(0.05))) {
-        void tell({ type: 'spoke', recording: app.record() })
-      } else if (chance.isIn(0.15)) type({ voiceMode: voiceMode === 'custom' ? 'standard' : 'custom' })
-      else if (voiceMode === 'custom' && chance.isIn(0.05)) void tell({ type: 'voice-deleted' })
+      } else if (!creatorWords || chance.isIn(0.1)) {
+        change({ creatorWords: `${creatorWords}好` })
+        change({ creatorWords: `${creatorWords}好的` })
+      } else if (!curtainThanks || chance.isIn(0.1)) change({ curtainThanks: `${curtainThanks}谢` })
+      else if (!selectedSlotId || chance.isIn(0.1)) change({ selectedSlotId: pickSlot() })
+      else if (voiceMode === 'custom' && (!line.draft.value?.recording || chance.isIn(0.05))) speak()
+      else if (chance.isIn(0.15)) change({ voiceMode: voiceMode === 'custom' ? 'standard' : 'custom' })
+      else if (voiceMode === 'custom' && chance.isIn(0.05)) void line.tell({ type: 'voice-deleted' }).catch(() => null)
       else if (chance.isIn(0.4)) press()
+    }
+    const speak = (): void => void line.tell({ type: 'spoke', recording: app.record() }).catch(() => null)
+
+    async function closeApp(): Promise<void> {
+      await pass(chance.pick([1, 3, 5, 9, 70]) ?? 0)
+      app = startApp()
+      line = memory.follow(app.lineOf(AUTHOR, DRAMA))
+      isRestarted = true
+      visit = enter()
     }
 
     async function meetTrouble(): Promise<void> {
-      if (chance.isIn(0.03)) {
-        await pass(chance.pick([1, 3, 5, 9, 70]) ?? 0)
-        app = startApp()
-        isRestarted = true
-        visit = enter()
-      }
+      const { page, change, show, pickSlot } = visit
+      if (chance.isIn(0.03)) await closeApp()
       if (chance.isIn(0.03)) leave()
-      // A field that is left late, and a recorder that is slow.
-      if (visit.page.isReady && !visit.page.isFinished && chance.isIn(0.05)) {
-        if (chance.isIn(0.5)) void tell({ type: 'typed', fields: { curtainThanks: '再会' } })
-        else void tell({ type: 'spoke', recording: app.record() })
-        if (chance.isIn(0.5)) void visit.line.load()
-      }
-      if (chance.isIn(0.03)) visit.page.isShown = false
-      else if (!visit.page.isShown && visit.page.isOpen) void visit.show()
+      // Another page of the same drama, and a recorder that was slow.
+      if (chance.isIn(0.03)) change({ curtainThanks: '再会' })
+      if (chance.isIn(0.03)) speak()
+      if (chance.isIn(0.03)) page.isShown = false
+      else if (!page.isShown && page.isOpen) void show()
       if (chance.isIn(0.02)) phone.isFull = !phone.isFull
-      if (chance.isIn(0.02)) desk.takenSlots.add(visit.pickSlot() ?? '')
+      if (chance.isIn(0.02)) desk.takenSlots.add(pickSlot() ?? '')
       if (chance.isIn(0.02)) Object.assign(desk, { pointsPerCharacter: 3, policyVersion: desk.policyVersion + 1 })
       if (chance.isIn(0.02)) creation.points = creation.points > 0 ? 0 : 5000
       if (chance.isIn(0.02)) signIn('somebody-else')

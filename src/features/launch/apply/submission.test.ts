@@ -4,7 +4,7 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { createKeyValueStorage, createStorageKeyLister } from '@/platform/storage'
 import type { CeremonyRecording } from './ceremony-recording'
-import { createDraftLines } from './draft-line'
+import { createDraftLines, type DraftLine } from './draft-line'
 import type { ApplicationFields, CeremonyDraft } from './draft-rules'
 import { createCeremonyDraftStore } from './draft-store'
 import { fileNameOf } from './sample-upload'
@@ -160,17 +160,18 @@ it('brings a voice to the server once, and goes on with an upload that broke off
   expect(sent).toEqual([expect.objectContaining(withVoice), expect.objectContaining(withVoice)])
 })
 
-it.each([
+it.each<[string, (line: DraftLine, leave: () => void) => unknown]>([
   ['somebody else signs in', () => getAccountState().login('mei')],
-  ['the page is left', () => void (isThere = false)],
+  ['the page is left', (_line, leave) => leave()],
+  ['another page changes its words', (line) => line.tell({ type: 'typed', fields: { creatorWords: '再见' } })],
 ])('sends nothing when %s before', async (_case, happen) => {
-  isThere = true
+  let isThere = true
   const { line, sent, submit } = await pose()
-  expect(await submit({ onQuote: happen, isWanted: () => isThere })).toMatchObject({ kind: 'failed' })
+  const onQuote = () => void happen(line, () => void (isThere = false))
+  expect(await submit({ onQuote, isWanted: () => isThere })).toMatchObject({ kind: 'failed' })
   expect(sent).toEqual([])
   expect(line.draft.value?.submissionPhase).toBe('editing')
 })
-let isThere = true
 
 it.each([
   [{ creatorWords: ' ' }, '请补充开幕与谢幕文案'],
