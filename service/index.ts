@@ -44,6 +44,7 @@ import { premiereHubRoutes } from './premieres/hub-routes'
 import { liveShareRoutes } from './premieres/live-share'
 import { ceremonyAudioRoutes } from './premieres/ceremony-audio-routes'
 import { participantRoutes } from './premieres/participants'
+import { publicPremiereRoutes } from './premieres/public-premieres'
 import { redCarpetRoutes } from './premieres/red-carpet/red-carpet-routes'
 import { premiereResultRoutes } from './premieres/results/result-routes'
 import { invitationRoutes } from './premieres/invitation-routes'
@@ -118,6 +119,7 @@ const routeApp = createRouter({
   ...participantRoutes,
   ...invitationRoutes,
   ...premiereHubRoutes,
+  ...publicPremiereRoutes,
   ...redCarpetRoutes,
   ...premiereResultRoutes,
   ...ceremonyAudioRoutes,

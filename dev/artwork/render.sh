@@ -12,6 +12,7 @@ render() { # name, width, height, target, colours
 
 render default-user-avatar 240 240 profile/default-user-avatar.png
 render default-cover 480 640 mine-ui/default-cover.png
+render profile-header 880 480 mine-ui/header.png 256
 render lumo-logo 256 256 lumo-logo.png
 render welcome-coin 240 240 registration-welcome/coin.png
 render empty-seat 400 320 points-center/empty.png

@@ -1,0 +1,162 @@
+import { computed, onScopeDispose, ref } from 'vue'
+import { getAccountState } from '@/features/account/account-state'
+import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { navigateRequiringSession } from '@/features/account/session-guard'
+import type { ProfileWork } from '@/features/consume/content/profile-page'
+import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { withQuery } from '@/lib/query'
+import { buildPublicShareUrl } from '@/lib/share-url'
+import { showToast } from '@/platform/messages'
+import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
+import { createDirectConversation } from '../inbox/inbox-api'
+import { useProfileLoading } from './profile-loading'
+import { createProfileOpenings } from './profile-openings'
+import { useProfileRelations } from './profile-relations'
+import { createPublicPremiereList, type PublicPremiereItem } from './public-premieres'
+
+/** The page of any user, as anybody sees it. Call it in the page's setup. */
+export function useUserProfilePage() {
+  const premieres = createPublicPremiereList()
+  const sharing = useNativeSharePanel()
+  const messagePending = ref(false)
+  let messages = 0
+  let isShown = false
+  let hasBeenShown = false
+
+  const loading = useProfileLoading({
+    take: (page) => relations.take(page),
+    reset(userId) {
+      relations.reset()
+      premieres.reset(userId)
+      sharing.close()
+      leaveMessage()
+    },
+  })
+  const { userId, profile, phase, nameHint } = loading
+  const isSelf = computed(
+    () =>
+      profile.value?.viewerRelationship?.self === true ||
+      (userId.value !== '' && userId.value === getAccountState().getAccountId()),
+  )
+  const relations = useProfileRelations(loading, () => isSelf.value)
+  const openings = createProfileOpenings(loading.captureScope)
+  const displayName = computed(() => profile.value?.displayName.trim() || nameHint.value || '用户')
+
+  function leaveMessage(): void {
+    messages += 1
+    messagePending.value = false
+  }
+
+  onLoad((query) => {
+    userId.value = query.userId ?? ''
+    nameHint.value = query.name?.trim() ?? ''
+    premieres.reset(userId.value)
+    void loading.load({ mayShowKnown: true })
+  })
+
+  /** A renewed session is still the same person's. A hidden page waits until it is shown. */
+  function followSession(): void {
+    if (isShown && !loading.isSameViewer()) loading.restart()
+  }
+  onScopeDispose(subscribeSessionChanges(followSession))
+
+  onShow(() => {
+    isShown = true
+    const isFirst = !hasBeenShown
+    hasBeenShown = true
+    if (isFirst) return
+    if (!loading.isSameViewer()) loading.restart()
+    else if (relations.unresolved.value) void relations.settle()
+    else if (!relations.isBusy()) void loading.load()
+  })
+  onHide(() => {
+    isShown = false
+    relations.cancelRemoval()
+    openings.leave()
+    leaveMessage()
+  })
+
+  async function message(): Promise<void> {
+    if (!isShown || messagePending.value || !relations.mayAct()) return
+    const [own, isSameScope] = [(messages += 1), loading.captureScope()]
+    messagePending.value = true
+    const result = await createDirectConversation(userId.value)
+    if (own !== messages || !isSameScope()) return
+    messagePending.value = false
+    if (result.ok) await openPage('/pages/social/chat-thread', { conversationId: result.data.conversationId })
+    else showToast({ text: chineseTextOr(result.message, '私信暂时无法打开，请重试') })
+  }
+
+  function share(): void {
+    const shareUrl = userId.value && buildPublicShareUrl('/pages/consume/user-profile', { userId: userId.value })
+    if (!shareUrl) return void showToast({ text: '暂时无法分享主页' })
+    const { publicUserId, avatarUrl } = profile.value ?? {}
+    sharing.open({
+      ...{ kindLabel: '名片', title: `${displayName.value}的主页`, shareUrl },
+      subtitle: publicUserId ? `Tavlo号：${publicUserId}` : '',
+      posterSource: avatarUrl ?? undefined,
+    })
+  }
+
+  const recovery = computed(() => {
+    const { unresolved } = relations
+    if (unresolved.value) return unresolved.value.kind === 'follow' ? '取关结果待确认' : '撤回结果待确认'
+    return loading.isConfirmed.value || loading.isAsking.value ? '' : '关系状态暂未确认'
+  })
+
+  /** What the screen shows of how the two stand. */
+  const relation = computed(() => {
+    const { follow, friend, removing, unresolved, isRechecking } = relations
+    const known = profile.value?.viewerRelationship
+    return {
+      isSelf: isSelf.value,
+      relationshipKnown: Boolean(known),
+      mutualFriendCount: known?.mutualFriendCount,
+      isFriend: friend.value.phase === 'accepted',
+      followPending: follow.value.phase === 'submitting',
+      followed: follow.value.phase === 'following',
+      friendPending: friend.value.phase === 'submitting',
+      friendRequested: friend.value.phase === 'pending',
+      messagePending: messagePending.value,
+      removingRelation: removing.value,
+      relationshipLocked: !loading.isConfirmed.value || unresolved.value !== null,
+      relationshipRecovery: recovery.value,
+      relationshipRecoveryBusy: isRechecking.value || removing.value !== null,
+    }
+  })
+
+  const isOwnWork = ({ ownerUserId }: ProfileWork): boolean =>
+    isSelf.value || ownerUserId === getAccountState().getAccountId()
+
+  return {
+    ...{ userId, profile, phase, displayName, relation, sharing, isSelf },
+    errorMessage: loading.errorMessage,
+    removal: relations.asked,
+    premieres: premieres.state,
+    retry: loading.restart,
+    follow: () => relations.tap('follow'),
+    befriend: () => relations.tap('friend'),
+    confirmRemoval: relations.confirmRemoval,
+    cancelRemoval: relations.cancelRemoval,
+    recheck: () => (relations.unresolved.value ? relations.settle() : loading.load()),
+    message,
+    share,
+    back: () => void goBackOrSwitchTab('/pages/consume/home'),
+    openWork: (card: ProfileWork) => openings.openWork(card, isOwnWork(card)),
+    openPremiere: (premiere: PublicPremiereItem) => openings.openPremiere(premiere, isSelf.value),
+    async loadPremieres(): Promise<void> {
+      const account = getAccountState()
+      const generation = account.getSessionGeneration()
+      await premieres.load(premieres.state.value.items.length > 0, () => account.getSessionGeneration() === generation)
+    },
+    openRelationships(tab: 'following' | 'fans'): void {
+      void openPage('/pages/social/relationship-center', { tab, userId: isSelf.value ? '' : userId.value })
+    },
+    openCode(): void {
+      if (!profile.value?.publicUserId) return
+      const viewed = withQuery('/pages/social/user-profile-qr', { userId: userId.value })
+      void navigateRequiringSession(isSelf.value ? '/pages/social/my-qr-code' : viewed)
+    },
+  }
+}

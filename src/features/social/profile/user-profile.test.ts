@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { invalidateProfileCache } from '@/features/consume/content/public-profile'
+import { messages } from '@/platform/messages/message-state'
+import { neighbourhood } from '../../../../service/social/neighbourhood'
+import { accessTokenOf } from '../../../../tests/support/account-app'
+import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { useUserProfilePage } from './use-user-profile-page'
+
+/** Nobody knows them, and they have asked nobody. */
+const userId = neighbourhood.find(({ bio }) => bio.includes('慢慢认识'))?.userId ?? ''
+
+let phone: CreationPhone
+beforeEach(async () => {
+  phone = await openCreationPhone('talk', 'linwan')
+})
+afterEach(() => {
+  closePageSetups()
+  invalidateProfileCache(userId)
+  messages.hideToast()
+  phone.close()
+})
+
+const lose = (does: string, path = '/api/v1/*', times = 1) => phone.call('/dev/faults', { path, does, times })
+const toast = (): string | undefined => messages.state.toast?.text
+
+async function openProfile(id = userId) {
+  const view = openPageSetup(useUserProfilePage, { userId: id })
+  const page = view.result
+  const { relation } = page
+  await vi.waitFor(() => expect(page.phase.value).not.toBe('loading'))
+  await vi.waitFor(() => expect(relation.value.relationshipLocked).toBe(false))
+  return {
+    ...view,
+    ...page,
+    buttons: () => [relation.value.followed, relation.value.friendRequested, relation.value.relationshipLocked],
+  }
+}
+
+const WAYS = { follow: ['已关注', '已取消关注'], befriend: ['好友申请已发送', '已撤回申请'] } as const
+
+it.each(['follow', 'befriend'] as const)('does and undoes it once, however often it is tapped: %s', async (way) => {
+  const page = await openProfile()
+  const [done, undone] = WAYS[way]
+  await Promise.all([page[way](), page[way]()])
+  expect([toast(), page.buttons()]).toEqual([done, [way === 'follow', way === 'befriend', false]])
+  await page[way]()
+  await Promise.all([page.confirmRemoval(), page.confirmRemoval()])
+  expect([toast(), page.buttons()]).toEqual([undone, [false, false, false]])
+})
+
+it.each([
+  ['follow', 'drop-request', '关注结果未知，请重试', false],
+  ['follow', 'drop-answer', '已关注', true],
+  ['befriend', 'drop-request', '好友申请结果未知，请重试', false],
+  ['befriend', 'drop-answer', '好友申请已发送', true],
+] as const)('ends at what the server holds: %s, %s', async (way, fault, said, isDone) => {
+  const page = await openProfile()
+  await lose(fault)
+  await page[way]()
+  expect([toast(), page.buttons()]).toEqual([said, [way === 'follow' && isDone, way === 'befriend' && isDone, false]])
+})
+
+it('locks both buttons while nobody knows whether it was undone, until that is found out', async () => {
+  const page = await openProfile()
+  await page.follow()
+  await page.follow()
+  await lose('drop-answer', '/api/v1/relationships/follow/*')
+  await phone.call('/dev/faults', { path: '/api/v1/profiles/*', does: 'refuse', status: 500, times: 1 })
+  await page.confirmRemoval()
+  expect([page.relation.value.relationshipRecovery, page.buttons()[2]]).toEqual(['取关结果待确认', true])
+  await page.recheck()
+  expect([page.relation.value.relationshipRecovery, page.buttons()]).toEqual(['', [false, false, false]])
+})
+
+it('tells that both have asked each other', async () => {
+  const { items } = (await phone.call('/api/v1/friend-requests?state=pending&direction=incoming')) as {
+    items?: { userId: string }[]
+  }
+  const page = await openProfile(items?.[0]?.userId)
+  await page.befriend()
+  expect([toast(), page.relation.value.isFriend]).toEqual(['你们已经是好友', true])
+})
+
+it('shows nothing of the first viewer to the next one', async () => {
+  const page = await openProfile()
+  await page.follow()
+  await page.follow()
+  expect(page.removal.value).not.toBeNull()
+  page.hide()
+  getConsumerSession().setSession({ accessToken: accessTokenOf('ana'), refreshToken: 'other' })
+  page.show()
+  expect([page.phase.value, page.removal.value, page.relation.value.followed]).toEqual(['loading', null, false])
+})
+
+it('shows nobody who is gone', async () => {
+  const page = openPageSetup(useUserProfilePage, { userId: 'nobody' }).result
+  await vi.waitFor(() => expect(page.phase.value).toBe('error'))
+  expect(page.errorMessage.value).toBe('用户不存在或资料不可用，请返回重试')
+})
+
+it('leads others to a work itself, and its author to its page', async () => {
+  const { userId: author } = (await phone.call('/api/v1/auth/me')) as { userId?: string }
+  const [own, other] = [await openProfile(author), await openProfile('6f1d2c3e-8a41-4b7c-9d20-5e1f0a7b3c02')]
+  for (const page of [own, other]) {
+    const drama = page.profile.value?.cards.find(({ contentKind }) => contentKind === 'drama')
+    if (drama) await page.openWork(drama)
+  }
+  expect(phone.opened.map((path) => path.split('?')[0])).toEqual([
+    'navigate /pages/consume/drama-detail',
+    'navigate /pages/consume/player',
+  ])
+})
