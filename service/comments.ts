@@ -10,6 +10,7 @@ import { areFriends } from './relationships'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Call, type Routes } from './router'
 import { findSession } from './sessions'
+import { notifyOfWork } from './social/notifications/notices'
 import type { KeptComment, World } from './world'
 
 const nameOf = (world: World, userId?: string): string => world.accounts.get(userId ?? '')?.name ?? '已注销用户'
@@ -161,6 +162,8 @@ export const commentRoutes: Routes = {
     const known = world.commentRequests.get(requestId)
     const comment = known ?? keepComment(world, account.userId, body)
     world.commentRequests.set(requestId, comment)
+    const { commentId, releaseId, body: words, kind } = comment
+    if (!known) notifyOfWork(world, 'comment', account.userId, releaseId, { commentId, body: words, kind })
     return success({ commentId: comment.commentId, state: comment.state, rating: comment.rating })
   }),
 

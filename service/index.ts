@@ -63,6 +63,8 @@ import { createRouter } from './router'
 import { shareRoutes } from './shares'
 import { codeRoutes } from './social/code-routes'
 import { friendRequestRoutes } from './social/friend-request-routes'
+import { messageRoutes } from './social/messages/message-routes'
+import { notificationRoutes } from './social/notifications/notification-routes'
 import { peopleRoutes } from './social/people-routes'
 import { createSocketRouter } from './sockets'
 import { supportRoutes, supportTools } from './support'
@@ -130,6 +132,8 @@ const routeApp = createRouter({
   ...castAuthorRoutes,
   ...castInviteeRoutes,
   ...peopleRoutes,
+  ...messageRoutes,
+  ...notificationRoutes,
   ...friendRequestRoutes,
   ...codeRoutes,
 })

@@ -1,5 +1,4 @@
 // @vitest-environment node
-import { randomUUID } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { accountReplySchema, profileReplySchema } from '@/features/account/profile-decode'
 import { authReplySchema, smsChallengeSchema } from '@/features/account/sign-in-decode'
@@ -8,35 +7,11 @@ import { decodeProfileSearchPage } from '@/features/consume/content/profile-sear
 import { minorModeReplySchema } from '@/features/minor-mode/minor-mode-decode'
 import { decode } from '@/lib/decode'
 import type { FaultOrder } from './fault-orders'
+import { openBackEnd } from '../tests/support/back-end'
 import { answer, samplePeople } from './index'
 
-interface Envelope {
-  data?: unknown
-  error?: { code: string }
-}
-
-/** A back end of its own for each test. */
-function openService() {
-  const world = randomUUID()
-  const send = (method: string, path: string, body?: object, headers: Record<string, string> = {}) => {
-    const allHeaders = { ...headers, 'x-service-world': world, ...(body && { 'content-type': 'application/json' }) }
-    const options = { method, body: body && JSON.stringify(body), headers: allHeaders }
-    return answer(new Request(`http://localhost${path}`, options), { isLocal: true })
-  }
-  /** The reply's data, or its error code. */
-  const ask = async (...call: Parameters<typeof send>): Promise<unknown> => {
-    const { data, error } = (await (await send(...call)).json()) as Envelope
-    return data ?? error?.code
-  }
-  const refresh = (refreshToken?: string) =>
-    ask('POST', '/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' }) as Promise<Record<string, string>>
-  const signInAs = async (name: string) =>
-    refresh(((await ask('GET', `/dev/sign-in?as=${name}`)) as Record<string, string>).refreshToken)
-  return { send, ask, refresh, signInAs }
-}
-
 it('gives every sample person complete replies and a portrait', async () => {
-  const { ask, signInAs, send } = openService()
+  const { ask, signInAs, send } = openBackEnd()
   for (const { signInName, userId } of samplePeople) {
     const { accessToken } = await signInAs(signInName)
     const read = (path: string) => ask('GET', path, undefined, { Authorization: `Bearer ${accessToken}` })
@@ -61,7 +36,7 @@ it('gives every sample person complete replies and a portrait', async () => {
 const phone = '13900000000'
 const phoneE164 = `+86${phone}`
 
-async function requestCode({ ask }: ReturnType<typeof openService>, clientRequestId = 'first') {
+async function requestCode({ ask }: ReturnType<typeof openBackEnd>, clientRequestId = 'first') {
   const body = { realm: 'consumer', purpose: 'login', phoneE164, clientRequestId }
   const { challengeId } = decode(smsChallengeSchema, await ask('POST', '/api/v1/auth/challenges', body))
   const codes = (await ask('GET', '/dev/sms-codes')) as { phone: string; code: string }[]
@@ -69,7 +44,7 @@ async function requestCode({ ask }: ReturnType<typeof openService>, clientReques
 }
 
 it('signs a new number in with the code that was sent to it, on one phone', async () => {
-  const service = openService()
+  const service = openBackEnd()
   const right = await requestCode(service)
   const signIn = (changes: object) => service.ask('POST', '/api/v1/auth/login/code', { ...right, ...changes })
 
@@ -88,7 +63,7 @@ it('signs a new number in with the code that was sent to it, on one phone', asyn
 })
 
 it('sends one code for a repeated request and makes the next one wait', async () => {
-  const service = openService()
+  const service = openBackEnd()
   const first = await requestCode(service)
   expect(await requestCode(service)).toEqual(first)
   const body = { purpose: 'login', phoneE164, clientRequestId: 'second' }
@@ -97,7 +72,7 @@ it('sends one code for a repeated request and makes the next one wait', async ()
 })
 
 it('forgives a lost refresh reply, and refuses a token whose successor was used', async () => {
-  const { refresh, signInAs } = openService()
+  const { refresh, signInAs } = openBackEnd()
   const { refreshToken: first } = await signInAs('linwan')
   await refresh(first)
   const { refreshToken: second } = await refresh(first)
@@ -106,7 +81,7 @@ it('forgives a lost refresh reply, and refuses a token whose successor was used'
 })
 
 it('keeps the refresh token of a browser in a cookie, until it signs out', async () => {
-  const service = openService()
+  const service = openBackEnd()
   const body = { ...(await requestCode(service)), clientChannel: 'web' }
   const reply = await service.send('POST', '/api/v1/auth/login/code', body)
   const [cookie = ''] = reply.headers.get('Set-Cookie')?.split(';') ?? []
@@ -121,7 +96,7 @@ it('keeps the refresh token of a browser in a cookie, until it signs out', async
 const unavailable: FaultOrder = { path: '/api/v1/auth/*', does: 'refuse', status: 503, code: 'busy' }
 
 it('fails the calls that a fault names, as often as it says', async () => {
-  const { ask, refresh } = openService()
+  const { ask, refresh } = openBackEnd()
   await ask('POST', '/dev/faults', { ...unavailable, method: 'POST', times: 1 })
   expect(await ask('GET', '/api/v1/auth/me')).toBe('unauthorized')
   expect(await refresh('unknown')).toBe('busy')
@@ -132,7 +107,7 @@ it.each([
   { does: 'drop-request', isSent: false },
   { does: 'drop-answer', isSent: true },
 ] as const)('cuts the connection: $does', async ({ does, isSent }) => {
-  const { ask, send } = openService()
+  const { ask, send } = openBackEnd()
   await ask('POST', '/dev/faults', { path: '/api/v1/auth/challenges', does })
   const response = await send('POST', '/api/v1/auth/challenges', { purpose: 'login', phoneE164, clientRequestId: 'a' })
   expect(response.type).toBe('error')
@@ -146,7 +121,7 @@ it('keeps its switches from other computers', async () => {
 
 it('answers late, lags behind and loses calls in real life, the same for the same seed', async () => {
   const live = async (seed: number): Promise<string> => {
-    const { ask, send, signInAs } = openService()
+    const { ask, send, signInAs } = openBackEnd()
     const { accessToken } = await signInAs('linwan')
     const headers = { Authorization: `Bearer ${accessToken}` }
     await ask('PUT', '/dev/faults', { mood: 'real-life', seed })

@@ -7,6 +7,8 @@ import type { PromoVideo, Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
 import type { Fault, Mood } from './fault-orders'
 import { findSamplePerson, type Person } from './people'
+import type { Thread } from './social/messages/kept-thread'
+import type { Notice } from './social/notifications/kept-notice'
 import { hasTrait, neighbourhood } from './social/neighbourhood'
 import { sampleRelations, type FriendRequest } from './social/sample-relations'
 
@@ -145,6 +147,11 @@ export interface World {
   plans: { dueAtMs: number; act(): void }[]
   /** They act by hand, so they decide nothing by themselves. */
   signedInOnce: Set<string>
+  /** What people have said to each other, and who has found something there already. */
+  threads: Map<string, Thread>
+  hasThreads: Set<string>
+  /** What everybody was told, by their ids. */
+  notices: Map<string, Notice[]>
   /** What people like and keep: "ID RELEASE". */
   likes: Set<string>
   favorites: Set<string>
@@ -207,6 +214,9 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     friendCodes: new Map(),
     plans: [],
     signedInOnce: new Set(),
+    threads: new Map(),
+    hasThreads: new Set(),
+    notices: new Map(),
     likes: new Set(),
     favorites: new Set(),
     wishes: new Set(),

@@ -4,6 +4,7 @@ import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
 import { findPublicWork } from '../creation/dramas/dramas'
 import { findSession } from '../sessions'
+import { notifyOfWork } from '../social/notifications/notices'
 import type { World } from '../world'
 import { countsOf, describeCard } from './cards'
 import { describePlayback } from './descriptors'
@@ -103,6 +104,9 @@ const answerMark = (kind: 'likes' | 'favorites') =>
     const { releaseId } = requireWork(world, String(body.releaseId))
     if (typeof body.enabled !== 'boolean') throw new Refusal(400, 'validation_error')
     const mark = `${account.userId} ${releaseId}`
+    if (body.enabled && !world[kind].has(mark)) {
+      notifyOfWork(world, kind === 'likes' ? 'like' : 'favorite', account.userId, releaseId)
+    }
     if (body.enabled) world[kind].add(mark)
     else world[kind].delete(mark)
     return success({ interactionId: `${kind} ${mark}`, releaseId, state: body.enabled ? 'enabled' : 'disabled' })

@@ -5,6 +5,7 @@ import type { Routes } from '../router'
 import { findSession } from '../sessions'
 import type { World } from '../world'
 import { hasTrait } from './neighbourhood'
+import { notifyOfFollow } from './notifications/notices'
 import { inTime, passTime, planFollowBack } from './plans'
 
 const TABS: readonly string[] = ['mutual', 'following', 'fans', 'friends'] satisfies RelationTab[]
@@ -85,7 +86,10 @@ export const peopleRoutes: Routes = {
     if (body.targetUserId === account.userId) throw new Refusal(400, 'self_follow_forbidden')
     const { userId } = requirePerson(world, account.userId, body.targetUserId)
     const pair = `${account.userId} ${userId}`
-    if (!world.follows.has(pair)) planFollowBack(world, account.userId, userId)
+    if (!world.follows.has(pair)) {
+      planFollowBack(world, account.userId, userId)
+      notifyOfFollow(world, account.userId, userId)
+    }
     world.follows.add(pair)
     return success({ relationshipId: `follow-${pair.replace(' ', '-')}`, state: 'following' })
   }),

@@ -2,6 +2,7 @@ import { findOpenRequest, isBlocked, settleRequest } from '../relationships'
 import { signedIn, type Handler } from '../router'
 import type { World } from '../world'
 import { hasTrait } from './neighbourhood'
+import { notifyOfFollow } from './notifications/notices'
 
 const ANSWER_MS = 6_000
 const FOLLOW_BACK_MS = 9_000
@@ -22,13 +23,13 @@ export const inTime = (handler: SignedIn): Handler =>
   })
 
 /** Somebody who has signed in here answers by hand. */
-function plan(world: World, userId: string, delayMs: number, act: () => void): void {
+export function planAct(world: World, userId: string, delayMs: number, act: () => void): void {
   if (!world.signedInOnce.has(userId)) world.plans.push({ dueAtMs: Date.now() + delayMs, act })
 }
 
 export function planAnswer(world: World, fromId: string, toId: string): void {
   if (hasTrait(toId, 'never-answers')) return
-  plan(world, toId, ANSWER_MS, () => {
+  planAct(world, toId, ANSWER_MS, () => {
     const request = findOpenRequest(world, fromId, toId)
     if (request) settleRequest(world, request, hasTrait(toId, 'declines') ? 'rejected' : 'accepted')
   })
@@ -37,7 +38,9 @@ export function planAnswer(world: World, fromId: string, toId: string): void {
 /** Every other one does. */
 export function planFollowBack(world: World, fanId: string, userId: string): void {
   if (Number.parseInt(userId.slice(-1), 16) % 2 === 0) return
-  plan(world, userId, FOLLOW_BACK_MS, () => {
-    if (!isBlocked(world, fanId, userId)) world.follows.add(`${userId} ${fanId}`)
+  planAct(world, userId, FOLLOW_BACK_MS, () => {
+    if (isBlocked(world, fanId, userId)) return
+    world.follows.add(`${userId} ${fanId}`)
+    notifyOfFollow(world, userId, fanId)
   })
 }

@@ -1,0 +1,64 @@
+import type { NotificationItem } from '@/features/social/inbox/inbox-records'
+import type { World } from '../../world'
+import type { Interaction, Notice } from './kept-notice'
+
+export interface News extends Pick<NotificationItem, 'kind' | 'deepLinkKind' | 'resourceRef'> {
+  title: string
+  body: string
+  type?: string
+  interaction?: Interaction
+}
+
+export function noticesOf(world: World, userId: string): Notice[] {
+  const notices = world.notices.get(userId) ?? []
+  world.notices.set(userId, notices)
+  return notices
+}
+
+/** Whatever happens to somebody or their works is told here. Nobody hears of what they did themselves. */
+export function notify(world: World, userId: string | undefined, news: News, atMs = Date.now(), isRead = false): void {
+  if (!userId || news.interaction?.actorId === userId) return
+  const { title, body, type, interaction, ...rest } = news
+  const notices = noticesOf(world, userId)
+  const cursor = (notices.at(-1)?.cursor ?? 0) + 1
+  const createdAt = new Date(atMs).toISOString()
+  notices.push({
+    ...{ notificationId: `notice-${userId.slice(-6)}-${cursor}`, cursor, createdAt, ...rest },
+    payload: { title, body, ...(type && { type }), ...(interaction && { action: interaction.action }) },
+    readAt: isRead ? createdAt : null,
+    interaction,
+  })
+}
+
+const TITLES = {
+  like: ['收到点赞', '赞了你的作品'],
+  favorite: ['收到收藏', '收藏了你的作品'],
+  comment: ['收到评论', '评论了你的作品'],
+  flower: ['收到献花', '为你的作品献了花'],
+} as const
+
+/** Somebody did something with a work. */
+export function notifyOfWork(
+  world: World,
+  action: keyof typeof TITLES,
+  actorId: string,
+  releaseId: string,
+  comment?: Interaction['comment'],
+): void {
+  const [title, deed] = TITLES[action]
+  const name = world.accounts.get(actorId)?.name ?? '有人'
+  notify(world, world.authors.get(releaseId), {
+    ...{ kind: 'interaction', deepLinkKind: 'release', resourceRef: releaseId, title },
+    body: comment ? `${name}：${comment.body}` : `${name}${deed}`,
+    interaction: { action, actorId, releaseId, comment },
+  })
+}
+
+export function notifyOfFollow(world: World, fanId: string, userId: string, atMs?: number): void {
+  const name = world.accounts.get(fanId)?.name ?? '有人'
+  const news: News = {
+    ...{ kind: 'interaction', deepLinkKind: 'profile', resourceRef: fanId, title: '新增关注', body: `${name}关注了你` },
+    interaction: { action: 'follow', actorId: fanId },
+  }
+  notify(world, userId, news, atMs)
+}
