@@ -31,12 +31,19 @@ export const moodOrderSchema = v.variant('mood', [
 export type FaultOrder = v.InferInput<typeof faultSchema>
 export type Fault = v.InferOutput<typeof faultSchema> & { id: string; orderedAtMs: number }
 
+export interface MoodReply {
+  text: string
+  status: number
+  headers: Headers
+  atMs: number
+}
+
 /** How the back end behaves: at its best, or as people meet one on their way to work. */
 export interface Mood {
   seed: number
   /** How often each call has come. */
   calls: Map<string, number>
   /** The newest reply to each read, as it was before later writes. */
-  replies: Map<string, { text: string; status: number; atMs: number }>
+  replies: Map<string, MoodReply>
   wroteAtMs: number
 }

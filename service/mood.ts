@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { createRandom } from './chance'
 import type { Chat, ChatMessage } from './creation/creation-world'
-import type { Mood } from './fault-orders'
+import type { Mood, MoodReply } from './fault-orders'
 import type { World } from './world'
 
 export const createMood = (seed: number): Mood => ({ seed, calls: new Map(), replies: new Map(), wroteAtMs: 0 })
@@ -55,10 +55,10 @@ async function read(mood: Mood, request: Request, mayLag: boolean, answer: () =>
   if (isOld && mayLag) return replyOf(before)
   const response = await answer()
   if (!response.headers.get('content-type')?.includes('json')) return response
-  const reply = { text: await response.text(), status: response.status, atMs: Date.now() }
+  const { status, headers } = response
+  const reply = { text: await response.text(), status, headers, atMs: Date.now() }
   mood.replies.set(key, reply)
   return replyOf(reply)
 }
 
-const replyOf = ({ text, status }: { text: string; status: number }): Response =>
-  new Response(text, { status, headers: { 'Content-Type': 'application/json' } })
+const replyOf = ({ text, status, headers }: MoodReply): Response => new Response(text, { status, headers })
