@@ -8,6 +8,7 @@ import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mo
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
 import { connectAiConsent } from './connect-ai-consent'
 import { connectConsume } from './connect-consume'
+import { connectInbox } from './connect-inbox'
 import { connectLegal } from './connect-legal'
 import { connectNextDayRecommendation } from './connect-next-day-recommendation'
 import { connectPromoUploads } from './connect-promo-uploads'
@@ -29,6 +30,7 @@ export function connectFeatures(): void {
   tabBarConnections.visibleTabs = computed(() => ROOT_TABS.filter((tab) => !isLimited.value || tab.tabId === 'home'))
   connectAiConsent()
   connectConsume()
+  connectInbox()
   connectLegal()
   connectNextDayRecommendation()
   connectPromoUploads()

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
+import { recentTimeLabel } from '@/lib/date-time'
 import type { ChatDisplayMessage } from './display-message'
 import { readAloudTargetKey, resolveReadAloudRef } from './read-aloud-ref'
-import { answeredVoiceEventIds, chatTimeLabel, showsChatTime, visibleChatMessages } from './visible-messages'
+import { answeredVoiceEventIds, showsChatTime, visibleChatMessages } from './visible-messages'
 
 const row = (id: string, changes: Partial<ChatDisplayMessage> = {}): ChatDisplayMessage => ({
   id,
@@ -33,7 +34,7 @@ it.each<[Date, string]>([
   [new Date(2026, 2, 1, 0, 0), '00:00'],
   [new Date(2026, 1, 28, 23, 59), '昨天 23:59'],
   [new Date(2026, 1, 27, 8, 0), '2月27日 08:00'],
-])('writes the time of %s', (date, label) => expect(chatTimeLabel(date.getTime(), NOW)).toBe(label))
+])('writes the time of %s', (date, label) => expect(recentTimeLabel(date.getTime(), NOW)).toBe(label))
 
 it('writes the time again after five minutes, and on a new day', () => {
   expect(showsChatTime({ timestamp: NOW }, { timestamp: NOW - 299_999 })).toBe(false)

@@ -40,14 +40,3 @@ export function showsChatTime({ timestamp }: { timestamp: number }, previous?: {
   if (!previous || timestamp - previous.timestamp >= FIVE_MINUTES_MS) return true
   return new Date(timestamp).toDateString() !== new Date(previous.timestamp).toDateString()
 }
-
-/** "09:05", "昨天 21:30" or "3月5日 08:00". */
-export function chatTimeLabel(timestamp: number, now = Date.now()): string {
-  const date = new Date(timestamp)
-  const time = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
-  const yesterday = new Date(now)
-  yesterday.setDate(yesterday.getDate() - 1)
-  if (date.toDateString() === new Date(now).toDateString()) return time
-  if (date.toDateString() === yesterday.toDateString()) return `昨天 ${time}`
-  return `${date.getMonth() + 1}月${date.getDate()}日 ${time}`
-}

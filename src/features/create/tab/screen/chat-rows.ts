@@ -1,6 +1,7 @@
+import { recentTimeLabel } from '@/lib/date-time'
 import type { ChatDisplayMessage, TurnStatus } from '../../chat/messages/display-message'
 import type { VoiceBubble } from '../../chat/messages/voice-bubble'
-import { chatTimeLabel, showsChatTime } from '../../chat/messages/visible-messages'
+import { showsChatTime } from '../../chat/messages/visible-messages'
 
 /** How the reply to a message stands, shown with the reply. */
 export type ReplyFeedback = { text: TurnStatus } | { voice: VoiceBubble }
@@ -96,7 +97,7 @@ export function createChatRowBuilder(): (messages: Messages, isRestoring: boolea
     if (before && before.previous === previous?.timestamp && before.today === today) return before
     const row = {
       message,
-      timeLabel: showsChatTime(message, previous) ? chatTimeLabel(message.timestamp, today) : '',
+      timeLabel: showsChatTime(message, previous) ? recentTimeLabel(message.timestamp, today) : '',
       indicator: outgoingIndicatorFor(message),
       feedback: null,
       isFeedbackMoved: false,

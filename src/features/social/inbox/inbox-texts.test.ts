@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest'
+import type { ConversationSummary, NotificationItem } from './inbox-records'
+import { buildNotificationRows, conversationPreview, formatHubTime, notificationText } from './inbox-texts'
+
+const NOW = new Date(2026, 11, 24, 12, 0).getTime()
+it.each([
+  [new Date(2026, 11, 24, 9, 5).toISOString(), '09:05'],
+  [new Date(2026, 2, 1, 8, 0).toISOString(), '3月1日 08:00'],
+  ['soon', ''],
+  [null, ''],
+])('tells when %s was', (instant, label) => expect(formatHubTime(instant, NOW)).toBe(label))
+
+const row = (latestMessage: ConversationSummary['latestMessage'], unreadCount = 0): ConversationSummary => ({
+  ...{ conversationId: 'c', participantIds: ['me', 'you'], folded: false, lastSequence: 9, readThroughSequence: 0 },
+  ...{ unreadCount, latestMessage },
+})
+it.each([
+  [row({ kind: 'text', text: '' }), '打开会话查看消息'],
+  [row({ kind: 'image', text: null }), '[图片消息]'],
+  [row({ kind: 'watch_party_invite', text: null }), '[一起看邀请]'],
+  [row(null, 3), '未读 3 条消息'],
+  [row(undefined), '打开会话查看消息'],
+])('tells what was said last: %#', (conversation, text) => expect(conversationPreview(conversation)).toBe(text))
+
+const notice = (more: Partial<NotificationItem>): NotificationItem => ({
+  ...{ notificationId: 'n', kind: 'system', cursor: 1, deepLinkKind: 'none', resourceRef: null, payload: {} },
+  ...more,
+})
+it.each<[Partial<NotificationItem>, object]>([
+  [{ payload: { title: ' ', body: 7 } }, { title: '系统消息', detail: '有一条新的系统消息' }],
+  [{ payload: { title: '雨'.repeat(81) } }, { title: `${'雨'.repeat(79)}…` }],
+  [{ kind: 'creation', deepLinkKind: 'novel' }, { detail: '故事文稿已生成，点击查看' }],
+  [{ kind: 'creation', deepLinkKind: 'novel', payload: { type: 'draft' } }, { detail: '有一条新的创作消息' }],
+])('tells what happened: %j', (more, text) => expect(notificationText(notice(more))).toMatchObject(text))
+
+it('lists the newest first, and what people did apart', () => {
+  const notices = [
+    notice({ readAt: null }),
+    notice({ cursor: 2, kind: 'interaction' }),
+    notice({ cursor: 3, kind: 'earnings', deepLinkKind: 'earnings' }),
+  ]
+  expect(buildNotificationRows(notices, 'system-inbox')).toMatchObject([
+    { cursor: 3, hot: true, unreadCount: 0, avatar: '收' },
+    { cursor: 1, hot: false, unreadCount: 1 },
+  ])
+  expect(buildNotificationRows(notices, 'interaction')).toHaveLength(1)
+})

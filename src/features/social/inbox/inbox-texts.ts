@@ -1,0 +1,95 @@
+import { recentTimeLabel } from '@/lib/date-time'
+import { isNovelReadyNotification, type ConversationSummary, type NotificationItem } from './inbox-records'
+
+type NotificationKind = NotificationItem['kind']
+
+export const NOTIFICATION_KIND_LABELS: Readonly<Record<NotificationKind, string>> = {
+  earnings: '收益消息',
+  interaction: '互动消息',
+  support: '服务消息',
+  system: '系统消息',
+  creation: '创作消息',
+}
+export const NOTIFICATION_KIND_GLYPHS: Readonly<Record<NotificationKind, string>> = {
+  earnings: '收',
+  interaction: '互',
+  support: '服',
+  system: '系',
+  creation: '创',
+}
+
+/** "09:05", "昨天 21:30" or "3月5日 08:00"; empty for a time that can't be read. */
+export function formatHubTime(instant: string | null | undefined, now = Date.now()): string {
+  const timestamp = Date.parse(instant ?? '')
+  return Number.isNaN(timestamp) ? '' : recentTimeLabel(timestamp, now)
+}
+
+const OPEN_IT = '打开会话查看消息'
+
+/** What was said last. Stored lists don't know it. */
+export function conversationPreview({ latestMessage, unreadCount }: ConversationSummary): string {
+  if (!latestMessage) return unreadCount > 0 ? `未读 ${unreadCount} 条消息` : OPEN_IT
+  if (latestMessage.kind === 'text') return latestMessage.text || OPEN_IT
+  return latestMessage.kind === 'image' ? '[图片消息]' : '[一起看邀请]'
+}
+
+/** On one line, with "…" in place of what is too much. Null when nothing is left. */
+export function truncateCodePoints(value: unknown, most: number): string | null {
+  const text = typeof value === 'string' ? value.replace(/\s+/g, ' ').trim() : ''
+  const characters = Array.from(text)
+  return characters.length > most ? `${characters.slice(0, most - 1).join('')}…` : text || null
+}
+
+export function notificationText(notification: NotificationItem): { title: string; detail: string } {
+  const { kind, payload } = notification
+  const label = NOTIFICATION_KIND_LABELS[kind]
+  const usual = isNovelReadyNotification(notification) ? '故事文稿已生成，点击查看' : `有一条新的${label}`
+  return {
+    title: truncateCodePoints(payload.title, 80) ?? label,
+    detail: truncateCodePoints(payload.body, 160) ?? usual,
+  }
+}
+
+/** "system-inbox": everything but what other people did. */
+export type NotificationScope = 'all' | 'system-inbox' | NotificationKind
+
+export interface NotificationRow {
+  id: string
+  avatar: string
+  title: string
+  detail: string
+  action: string
+  target: string
+  /** It leads somewhere. */
+  hot: boolean
+  cursor: number
+  time: string
+  unreadCount: number
+}
+
+const ROW_TIME = new Intl.DateTimeFormat('zh-CN', {
+  ...{ month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' },
+})
+
+/** Newest first. */
+export function buildNotificationRows(
+  notifications: readonly NotificationItem[],
+  scope: NotificationScope,
+): NotificationRow[] {
+  return notifications
+    .filter(({ kind }) => scope === 'all' || (scope === 'system-inbox' ? kind !== 'interaction' : kind === scope))
+    .sort((one, other) => other.cursor - one.cursor)
+    .map(toRow)
+}
+
+function toRow(notification: NotificationItem): NotificationRow {
+  const { notificationId: id, kind, cursor, createdAt, readAt, deepLinkKind } = notification
+  const created = new Date(createdAt ?? '')
+  return {
+    ...{ id, cursor, ...notificationText(notification) },
+    ...{ avatar: NOTIFICATION_KIND_GLYPHS[kind], action: '查看', target: `notification:${id}` },
+    hot: deepLinkKind !== 'none',
+    time: Number.isNaN(created.getTime()) ? '' : ROW_TIME.format(created),
+    unreadCount: readAt === null ? 1 : 0,
+  }
+}

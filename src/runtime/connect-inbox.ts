@@ -1,0 +1,47 @@
+import { tabBarConnections } from '@/components/shell/tab-bar-connections'
+import { minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { afterFirstPicture } from '@/platform/first-picture'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { neighbours } from './neighbours'
+
+type Badge = typeof import('@/features/social/inbox/inbox-badge')
+
+/** Counts unread messages as soon as the first page stands and somebody is signed in; nothing of it is loaded before. */
+export function connectInbox(): void {
+  let badge: Badge | undefined
+  let loading: Promise<void> | undefined
+  let isVisible = false
+  let isForced = false
+
+  async function load(): Promise<void> {
+    try {
+      badge = await import('@/features/social/inbox/inbox-badge')
+      const { inboxBadgeCount, startInboxBadgeSync, setInboxBadgeVisible } = badge
+      tabBarConnections.badgeCount = inboxBadgeCount
+      startInboxBadgeSync()
+      setInboxBadgeVisible(isVisible)
+      void badge.refreshInboxBadge(isForced)
+    } catch {
+      // Offline; the next refresh tries again.
+      loading = undefined
+    }
+  }
+
+  function refresh(forced: boolean): void {
+    if (badge) return void badge.refreshInboxBadge(forced)
+    isForced ||= forced
+    if (getConsumerSession().getAccessToken()) afterFirstPicture(() => void (loading ??= load()))
+  }
+
+  neighbours.inboxBadge = {
+    startSync: () => undefined,
+    setVisible(next) {
+      isVisible = next
+      badge?.setInboxBadgeVisible(next)
+    },
+    refresh,
+  }
+  tabBarConnections.onAppear = () => {
+    if (!minorModeEnabled.value) refresh(false)
+  }
+}
