@@ -9,6 +9,7 @@ import { LIMITS } from './limits'
 import { measureMemory } from './memory'
 import { measureOpening } from './opening'
 import { measureEveningHeap, measureLateEvents, measureLateGuest, measureLivelyFilm } from './premiere'
+import { measureProfile } from './profile'
 import { measurePromoOpening, measurePromoPictures } from './promo'
 import { measureChapterLayout, measureTurnLayouts } from './reader'
 import { measureFirstLevel } from './recording'
@@ -181,6 +182,12 @@ export const ROWS: Record<string, Row> = {
     limit: LIMITS.heldChatRatio,
     seconds: 180,
     measure: async ({ app, feedBrowser }) => measureChatOpening(await feedBrowser(), app),
+  },
+  profile: {
+    says: 'opening a profile from a search, answers 3 s late / in time',
+    limit: LIMITS.heldProfileRatio,
+    seconds: 180,
+    measure: async ({ app, feedBrowser }) => measureProfile(await feedBrowser(), app),
   },
   'share-panel': {
     says: 'opening the share panel, answers 3 s late / in time',
