@@ -1,0 +1,16 @@
+import { clampShareText } from '@/features/share/share-caption'
+import { buildShareLink, type ShareLink } from '@/features/share/share-link'
+
+export interface SharedLink {
+  /** What the sharer's panel put above the link: '' when it was sent alone. */
+  caption: string
+  target: ShareLink
+}
+
+/** Nothing for whatever is more than a shared link of this app with its caption: people read that as text. */
+export function readSharedLink(text: string): SharedLink | null {
+  const lines = text.trim().split(/\r?\n/)
+  const target = lines.length <= 2 ? buildShareLink(lines.at(-1) ?? '') : null
+  const caption = lines.length === 2 ? (lines[0] ?? '') : ''
+  return target && clampShareText(caption) === caption ? { caption, target } : null
+}
