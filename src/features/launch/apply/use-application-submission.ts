@@ -1,7 +1,7 @@
 import { computed, shallowReadonly, shallowRef } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { createPremiereHubSnapshot } from '../hub/hub-snapshot'
-import { openLaunchTarget } from '../launch-targets'
+import { expectPage, redirectPage } from '@/platform/page-host'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields } from './draft-rules'
 import type { DramaPremiereEligibility } from './drama-eligibility'
@@ -44,6 +44,8 @@ export function checkApplicationPreflight(
   return slot.reservedCount >= slot.capacity ? '档期已被占满，请选择其他档期' : null
 }
 
+const SUPPORT_PAGE = '/pages/launch/launch-invite-settings'
+
 type Work = (isCurrent: () => boolean) => Promise<PremiereApplicationResult | null>
 
 /** Sends an application, and brings its author to the page where friends are asked to support it. */
@@ -60,6 +62,7 @@ export function useApplicationSubmission(page: ApplicationPage) {
     const isCurrent = (): boolean => running === own && isSameVisit()
     phase.value = 'idle'
     page.showStatus('', 'info')
+    expectPage(SUPPORT_PAGE)
     try {
       const result = await work(isCurrent)
       return result !== null && isCurrent() && (await conclude(line, result))
@@ -75,7 +78,8 @@ export function useApplicationSubmission(page: ApplicationPage) {
     }
     // Whoever isn't looking gets there the next time they do: the draft still says that it was sent.
     if (!page.isShown()) return false
-    const { ok } = await openLaunchTarget({ kind: 'invite-support', premiereId: result.premiereId })
+    // In its place: whoever goes back from there has nothing left to do here.
+    const { ok } = await redirectPage(SUPPORT_PAGE, { premiereId: result.premiereId })
     if (!ok) return false
     page.finish()
     await Promise.allSettled([line.markSubmitted(result.submittedAt), createPremiereHubSnapshot().drop()])
