@@ -3,6 +3,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { useMissedSupport } from './use-missed-support'
 import { useMyLaunchDetailPage } from './use-my-launch-detail-page'
 import { useMyLaunchesPage } from './use-my-launches-page'
 
@@ -89,4 +90,19 @@ it('says so when a premiere is not there', async () => {
   expect([page.isLoading.value, page.message.value]).toEqual([false, '首映详情暂不可用，请重试'])
   const other = openPageSetup(useMyLaunchDetailPage, { premiere: 'rain' }).result
   expect([other.isLoading.value, other.message.value, other.canRetry]).toEqual([false, '缺少合法首映 ID', false])
+})
+
+const cancelled = { state: 'cancelled', revision: 3, cancelReason: 'assist_threshold_unmet' }
+
+it.each([
+  ['is cancelled', cancelled, { premiereId: 'rain' }, null, '助力未达标'],
+  ['has changed nothing yet', { ...cancelled, revision: 0 }, { premiereId: 'rain' }, '取消状态未知，请回查', undefined],
+  ['still gathers friends', {}, { premiereId: 'rain' }, '取消状态未知，请回查', undefined],
+  ['is a sample', cancelled, { visualSeed: '1' }, '预览画布：取消态需服务端 cancelled', undefined],
+  ['has no id', cancelled, {}, '缺少合法首映 ID', undefined],
+])('calls a premiere missed only if the server does: one that %s', async (_, more, query, message, reason) => {
+  one = { data: premiere('rain', more) }
+  const { result: page } = openPageSetup(useMissedSupport, query as Record<string, string>)
+  await pass()
+  expect([page.message.value, page.missed.value?.cancelReason]).toEqual([message, reason])
 })

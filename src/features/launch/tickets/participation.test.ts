@@ -1,8 +1,11 @@
 import { expect, it } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
+import { createLatestRequestRunner } from '@/lib/latest-request'
 import { applyParticipantFailure, createOtpChallengeMachine } from './otp-challenge-machine'
 import { createParticipantClient } from './participant-client'
-import { createParticipantCapabilities } from './participant-ids'
+import { createParticipantCapabilities, createParticipantIdCache } from './participant-ids'
+import { createParticipationReceipts } from './participation-receipts'
+import { createParticipationRunner } from './participation-runner'
 import { buildSignedInviteUrl, parseSignedInviteQuery } from './signed-invite'
 
 const challenge = {
@@ -101,4 +104,25 @@ it('leaves the newer invitation alone when the page of an older one goes', () =>
     null,
     'new',
   ])
+})
+
+it('never sends the wish of one friend under the key of another who used the phone before', async () => {
+  const keys: string[] = []
+  let friend = ''
+  const flow = createParticipationRunner({
+    ...{ machine: createOtpChallengeMachine('rain'), runner: createLatestRequestRunner() },
+    ...{ ids: createParticipantIdCache(), receipts: createParticipationReceipts() },
+    requestParticipantOtp: async () => ({ ok: true, data: challenge }),
+    verifyParticipantOtp: async () => ({ ok: true, data: { ...proof, participantId: friend } }),
+    async participate({ idempotencyKey }) {
+      keys.push(idempotencyKey)
+      return { ok: false, kind: 'rate_limited', message: '', status: 429 }
+    },
+  })
+  for (friend of ['first', 'second', 'first']) {
+    await flow.request({ premiereId: 'rain', signatureToken: 's', phoneE164: '+86139', reminderChannel: 'push' })
+    await flow.verify('123456')
+  }
+  expect(keys[2]).toBe(keys[0])
+  expect(keys[1]).not.toBe(keys[0])
 })
