@@ -116,6 +116,7 @@ function openPage({ line, isRunning, onLoad, onPrice }: Visit) {
       const points = /最高应付 (\d+)/.exec(message)?.[1]
       if (points) onPrice(orderOf(fields.value), Number(points))
     },
+    readAnew: () => void read(),
     finish() {
       forget()
       page.isFinished = true
@@ -126,7 +127,9 @@ function openPage({ line, isRunning, onLoad, onPrice }: Visit) {
     page.isShown = true
     if (page.isFinished || submission.isSubmitting.value) return
     onLoad(await line.load())
-    if (await submission.askAfterOutcome()) return
+    if (!(await submission.askAfterOutcome())) await read()
+  }
+  async function read(): Promise<void> {
     const [drama, free] = await Promise.all([fetchDramaEligibility(DRAMA), fetchPremiereSlots()])
     if (drama.ok) eligibility = drama.data
     if (free.ok) slots = free.data

@@ -9,11 +9,11 @@ import { fetchMyPremieres, type MyPremiereItem } from './my-premieres'
 import { fetchPremiereCeremonySubmission } from './premiere-application-api'
 import { PREMIERE_COPY } from './premiere-copy'
 import {
-  failedApplication,
   resultOfFailedSending,
   UNANSWERED,
   type AcceptedApplication,
   type PremiereApplicationResult,
+  type RefusedApplication,
 } from './submission-results'
 
 export const isOwnerSignedIn = ({ accountId }: Pick<DraftLine, 'accountId'>): boolean =>
@@ -49,7 +49,8 @@ async function deliver(line: DraftLine, attempt: Attempt): Promise<PremiereAppli
   if (result.kind !== 'success' && attempt === 'repeated') result = (await findPremiere(draft, isOpen)) ?? result
   if (!isOpen()) return null
   if (result.kind === 'success') notifyWorkListsChanged('premieres', 'dramas')
-  else await line.tell(eventOf(result), isOpen)
+  // What can't be written stays as it was: the next visit asks again.
+  else await line.tell(eventOf(result), isOpen).catch(() => null)
   return result
 }
 
@@ -87,7 +88,7 @@ async function send(draft: CeremonyDraft, attempt: Attempt): Promise<PremiereApp
   }
 }
 
-const PREMIERE_OVER = failedApplication(PREMIERE_COPY.canReselect)
+const PREMIERE_OVER: RefusedApplication = { kind: 'slot_full', message: PREMIERE_COPY.canReselect }
 const isOver = ({ status }: MyPremiereItem): boolean => status === 'cancelled' || status === 'ended'
 
 /** The server repeats its first answer for ever, also when that premiere has found too few supporters. */

@@ -26,6 +26,8 @@ const FILE_STAYS = ['file_delete_failed', '首映录音删除失败，请重试'
 const SAMPLE_STAYS = ['file_delete_failed', '已提交首映录音删除失败，请重试'] as const
 const LIST_STAYS = ['storage_failed', '首映提交样本登记清理失败，请重试'] as const
 
+type InTurn = <T>(action: () => Promise<T>) => Promise<T>
+
 /** Null when it worked. */
 async function failureOf(
   [reasonCode, fallback]: readonly [CleanupFailure['reasonCode'], string],
@@ -57,10 +59,13 @@ export function createDraftCleanup(
   }
 
   /** The file goes last: if the app is closed before, it still knows of it. */
-  async function removeDraft({ dramaId, recording, uploadSessionId }: CeremonyDraft): Promise<CeremonyCleanupResult> {
+  async function removeDraft(
+    { dramaId, recording, uploadSessionId }: CeremonyDraft,
+    inTurn: InTurn = (action) => action(),
+  ): Promise<CeremonyCleanupResult> {
     return (
       (uploadSessionId && (await failureOf(UPLOAD_STAYS, () => files.endUpload(uploadSessionId)))) ||
-      (await failureOf(DRAFT_STAYS, () => shelf.removeDraft(dramaId))) ||
+      (await failureOf(DRAFT_STAYS, () => inTurn(() => shelf.removeDraft(dramaId)))) ||
       (recording && (await failureOf(FILE_STAYS, () => removeTake(recording)))) ||
       cleaned({ deletedFiles: recording ? 1 : 0, deletedDrafts: 1 })
     )
@@ -69,13 +74,13 @@ export function createDraftCleanup(
   return {
     removeDraft,
 
-    /** One drama's draft with its voice. */
-    async discard(dramaId: string): Promise<CeremonyCleanupResult> {
+    /** One drama's draft with its voice. Only the draft itself has to wait for its turn. */
+    async discard(dramaId: string, inTurn?: InTurn): Promise<CeremonyCleanupResult> {
       let swept = 0
       const draft = await shelf.readDraft(dramaId)
       const failure = await failureOf(FILE_STAYS, async () => void (swept = await retired.sweep(dramaId)))
       if (failure || !draft) return failure ?? cleaned({ deletedFiles: swept })
-      const result = await removeDraft(draft)
+      const result = await removeDraft(draft, inTurn)
       return result.ok ? { ...result, deletedFiles: result.deletedFiles + swept } : result
     },
 

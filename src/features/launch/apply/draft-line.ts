@@ -81,13 +81,12 @@ function createDraftLine(store: CeremonyDraftStore, dramaId: string): DraftLine 
         if (submitted) await store.markSubmitted({ draft: submitted, submittedAt })
         draft.value = null
       }),
-    discard: () =>
-      inTurn(async () => {
-        const current = await store.read(dramaId)
-        if (current && isOutcomeOpen(current)) return null
-        const result = await store.discard(dramaId)
-        draft.value = await store.read(dramaId)
-        return result
-      }),
+    async discard() {
+      const current = await inTurn(() => store.read(dramaId))
+      if (current && isOutcomeOpen(current)) return null
+      const result = await store.discard(dramaId, inTurn)
+      draft.value = await inTurn(() => store.read(dramaId))
+      return result
+    },
   }
 }

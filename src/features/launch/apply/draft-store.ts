@@ -81,7 +81,9 @@ export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
       const draft = await shelf.readDraft(dramaId)
       if (!draft) return null
       if (now() - Date.parse(draft.updatedAt) < DRAFT_LIFE_MS) return withCurrentTake(draft)
-      return (await removeDraft(draft)).ok ? null : draft
+      // Nobody has to wait until the server has been told.
+      if (draft.uploadSessionId) void files.endUpload(draft.uploadSessionId).catch(() => undefined)
+      return (await removeDraft({ ...draft, uploadSessionId: null })).ok ? null : draft
     },
 
     /** Spares the file of a new take while `adopt` saves it in its draft, and deletes it when nothing came of that. */

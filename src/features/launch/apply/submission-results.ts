@@ -21,8 +21,6 @@ export interface UnansweredApplication {
 export type UnconfirmedApplication = RefusedApplication | UnansweredApplication
 export type PremiereApplicationResult = AcceptedApplication | UnconfirmedApplication
 
-export const failedApplication = (message: string): RefusedApplication => ({ kind: 'failed', message })
-
 export const UNANSWERED: UnansweredApplication = { kind: 'unknown', message: '结果未知，可回查' }
 
 const REFUSALS: readonly (RefusedApplication & { codes: readonly string[] })[] = [
@@ -70,7 +68,7 @@ export function refusalOf(error: unknown): RefusedApplication {
   const code = failureCodeOf(error)
   const known = REFUSALS.find(({ codes }) => codes.includes(code))
   if (known) return { kind: known.kind, message: known.message }
-  return failedApplication(chineseTextOr(error instanceof Error && error.message, '网络异常，请稍后重试'))
+  return { kind: 'failed', message: chineseTextOr(error instanceof Error && error.message, '网络异常，请稍后重试') }
 }
 
 /** With these the server has looked at the application itself. */

@@ -123,7 +123,7 @@ it.each([
 it('keeps the words for another evening when the first one found too few supporters', async () => {
   const over = { [`${POST}?status=all`]: { items: [{ ...mine, state: 'cancelled' }] } }
   const { line } = await pose(over, { submissionPhase: 'applying' })
-  expect(await recoverPremiereApplication(line)).toEqual({ kind: 'failed', message: '可重新选择档期发起' })
+  expect(await recoverPremiereApplication(line)).toEqual({ kind: 'slot_full', message: '可重新选择档期发起' })
   expect(line.draft.value).toMatchObject({ ...fields, submissionPhase: 'editing' })
   expect(line.draft.value?.idempotencyKey).not.toBe('premiere-1')
 })

@@ -27,6 +27,8 @@ export interface ApplicationPage {
   captureVisit(): () => boolean
   /** An empty message clears the line. */
   showStatus(message: string, kind: ApplyStatusKind): void
+  /** What the server said about the drama and its evenings doesn't hold any more. */
+  readAnew(): void
   /** The application is done with: from now on, the page writes nothing into its draft. */
   finish(): void
 }
@@ -74,6 +76,7 @@ export function useApplicationSubmission(page: ApplicationPage) {
   async function conclude(line: DraftLine, result: PremiereApplicationResult): Promise<boolean> {
     if (result.kind !== 'success') {
       page.showStatus(result.message, 'warning')
+      if (result.kind !== 'unknown' && result.kind !== 'failed') page.readAnew()
       return false
     }
     // Whoever isn't looking gets there the next time they do: the draft still says that it was sent.

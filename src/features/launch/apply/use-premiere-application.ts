@@ -57,6 +57,7 @@ export function usePremiereApplication() {
     eligibility: () => eligibility.value,
     slots: () => slots.value,
     isShown: () => isShown,
+    readAnew: () => void reading.read(captureVisit()),
     finish: () => own.value?.forget(),
     ...{ captureVisit, showStatus },
   }
