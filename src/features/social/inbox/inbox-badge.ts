@@ -1,26 +1,18 @@
 import { computed, shallowRef } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
-import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { fetchConversations, markConversationRead } from './inbox-api'
 import { EMPTY_HUB, inboxUnreadTotal } from './inbox-hub'
 import { createInboxSyncController } from './inbox-sync'
 import { knownReads } from './known-reads'
 import { fetchAllNotifications } from './notification-feed'
-import { conversationReadBus, inboxAccountKey, notificationReadBus } from './read-confirmations'
+import { conversationReadBus, notificationAccountKey, notificationReadBus } from './read-confirmations'
 
 const PAUSE_MS = 5000
 
-/** '' unless the session, the account and the identity agree on who is signed in. */
-function badgeAccountKey(): string {
-  const accountId = getAccountState().getAccountId()
-  const isWhole = getConsumerSession().getAccessToken() && getConsumerLoginIdentity()?.userId === accountId
-  return isWhole ? inboxAccountKey() : ''
-}
-
 const hub = shallowRef(EMPTY_HUB)
 const controller = createInboxSyncController({
-  readAccountKey: badgeAccountKey,
+  readAccountKey: notificationAccountKey,
   fetchConversations: () => fetchConversations(),
   fetchNotifications: () => fetchAllNotifications(),
   onChange: (state) => void (hub.value = state.hub),
@@ -43,7 +35,7 @@ export function setInboxBadgeVisible(visible: boolean): void {
 /** At most every 5 s, unless it is forced. */
 export async function refreshInboxBadge(isForced = false): Promise<void> {
   if (controller.syncSession()) lastMs = -Infinity
-  if (!isVisible || !badgeAccountKey()) return
+  if (!isVisible || !notificationAccountKey()) return
   const now = Date.now()
   if (!isForced && now - lastMs < PAUSE_MS) return
   lastMs = now
@@ -54,11 +46,11 @@ export async function refreshInboxBadge(isForced = false): Promise<void> {
 
 /** After a confirmed read the server's own number is asked for. */
 async function readAgain(accountKey: string): Promise<void> {
-  if (accountKey !== badgeAccountKey()) return
+  if (accountKey !== notificationAccountKey()) return
   lastMs = -Infinity
   if (!isVisible) return
   if (controller.snapshot().refreshing) await controller.refresh()
-  if (isVisible && accountKey === badgeAccountKey()) await refreshInboxBadge(true)
+  if (isVisible && accountKey === notificationAccountKey()) await refreshInboxBadge(true)
 }
 
 export function startInboxBadgeSync(): void {

@@ -1,10 +1,19 @@
+import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 
 /** Whose inbox it is; '' when nobody is signed in. Each session has one of its own. */
 export function inboxAccountKey(): string {
   const account = getAccountState()
   const accountId = account.getMode() === 'authenticated' && account.getAccountId()
   return accountId ? JSON.stringify([accountId, account.getSessionGeneration()]) : ''
+}
+
+/** The same, but '' unless session, account and identity agree on who is signed in. Pages and badge ask under this one. */
+export function notificationAccountKey(): string {
+  const accountId = getAccountState().getAccountId()
+  const isWhole = getConsumerSession().getAccessToken() && getConsumerLoginIdentity()?.userId === accountId
+  return isWhole ? inboxAccountKey() : ''
 }
 
 /** What the server has confirmed as read. */
