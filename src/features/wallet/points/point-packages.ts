@@ -1,0 +1,23 @@
+import * as v from 'valibot'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { readableEntries } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
+
+const amount = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const packagesSchema = readableEntries(
+  v.pipe(
+    v.object({ packageId: v.pipe(v.string(), v.regex(/\S/)), pointsGranted: amount, priceCnyMinor: amount }),
+    v.transform(({ packageId: id, pointsGranted: points, priceCnyMinor: amountMinor }) => ({
+      ...{ id, points, amountMinor, description: '' },
+    })),
+  ),
+)
+/** Points that are sold together, at a price in fen. */
+export type PointPackage = Readonly<v.InferOutput<typeof packagesSchema>[number]>
+
+/** Cheapest first. Fails as the request does. */
+export async function fetchPointPackages(): Promise<PointPackage[]> {
+  const { data } = await getConsumerApiClient().request('/api/v1/point-packages')
+  const packages = v.safeParse(packagesSchema, isObjectRecord(data) ? data.items : [])
+  return packages.success ? packages.output.sort((one, other) => one.amountMinor - other.amountMinor) : []
+}
