@@ -66,4 +66,8 @@ export const LIMITS = {
   eveningHeapRatio: 1.2,
   /** From a late guest's first picture to the danmaku of now. */
   lateGuestSeconds: 2,
+  /** From a tap on a ticket to the lobby's first picture, with each of its three answers held for a second, against those. */
+  lobbyRatio: 1.1,
+  /** The longest task while it opens, with the headphones that turn against without them. */
+  headphonesRatio: 1.2,
 } as const

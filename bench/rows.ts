@@ -6,6 +6,7 @@ import { measureFirstFrames } from './first-frames'
 import { measureFirstScripts } from './first-scripts'
 import { measureHeap } from './heap'
 import { LIMITS } from './limits'
+import { measureHeadphones, measureWayToLobby } from './lobby'
 import { measureMemory } from './memory'
 import { measureOpening } from './opening'
 import { measureEveningHeap, measureLateEvents, measureLateGuest, measureLivelyFilm } from './premiere'
@@ -261,6 +262,18 @@ export const ROWS: Record<string, Row> = {
     unit: ' s',
     seconds: 60,
     measure: async ({ app, feedBrowser }) => measureLateGuest(await feedBrowser(), app),
+  },
+  'ticket-to-lobby': {
+    says: 'tap on a ticket to the lobby, its three answers held / their time alone',
+    limit: LIMITS.lobbyRatio,
+    seconds: 90,
+    measure: async ({ app, feedBrowser }) => measureWayToLobby(await feedBrowser(), app),
+  },
+  headphones: {
+    says: 'longest task while the lobby opens, with headphones / without',
+    limit: LIMITS.headphonesRatio,
+    seconds: 180,
+    measure: ({ app, feedBrowser }) => measureHeadphones(feedBrowser, app),
   },
   'video-memory': {
     says: 'memory after 100 videos / after 20',

@@ -1,160 +1,95 @@
 import type { PageScope, ViewContext, ViewModule } from '@/platform/view-link'
-import { buildPart, CORNER_NUMBERS, HEADPHONE_PARTS } from './headphones-mesh'
-import { CORNER_SHADER, LIGHT_SHADER } from './headphones-shaders'
+import {
+  drawHeadphones,
+  type DrawingNews,
+  type DrawingOrder,
+  type HeadphonesDrawing,
+  type PictureSize,
+} from './headphones-drawing'
+import type { DrawingMessage } from './headphones-worker.view'
 
 export interface HeadphonesState {
   id: string
   active: boolean
 }
 
-const INTRO_MS = 2600
-const FLOATS = Float32Array.BYTES_PER_ELEMENT
-const { sin, cos, PI } = Math
+const sizeOf = ({ clientWidth, clientHeight }: HTMLElement): PictureSize => ({
+  width: clientWidth || 260,
+  height: clientHeight || 210,
+  ratio: Math.min(devicePixelRatio || 1, 2),
+})
 
-/** Fast at first, then it settles: the curve from (0.23, 1) to (0.32, 1). */
-function ease(share: number): number {
-  const curve = (t: number, a: number, b: number): number =>
-    3 * (1 - t) ** 2 * t * a + 3 * (1 - t) * t ** 2 * b + t ** 3
-  let [low, high] = [0, 1]
-  for (let step = 0; step < 14; step++) {
-    const middle = (low + high) / 2
-    if (curve(middle, 0.23, 0.32) < share) low = middle
-    else high = middle
+/** Draws beside the page, which goes on answering while a phone is at work on a hundred thousand triangles. */
+function drawInWorker(
+  canvas: HTMLCanvasElement,
+  order: DrawingOrder,
+  tell: (news: DrawingNews) => void,
+): HeadphonesDrawing | undefined {
+  if (!('transferControlToOffscreen' in canvas)) return undefined
+  let worker: Worker
+  try {
+    worker = new Worker(new URL('./headphones-worker.view.ts', import.meta.url), { type: 'module' })
+  } catch {
+    // Some shells keep their pages where a worker may not be loaded from.
+    return undefined
   }
-  return share >= 1 ? 1 : curve((low + high) / 2, 1, 1)
-}
-
-/** One turn around, then seen a little from the side and from above. By columns. */
-function rotationAt(progress: number): number[] {
-  const yaw = 0.76 - 2 * PI * (1 - progress)
-  const pitch = -0.16 + 0.2 * (1 - progress)
-  const [sy, cy, sp, cp] = [sin(yaw), cos(yaw), sin(pitch), cos(pitch)]
-  return [cy, sp * sy, -cp * sy, 0, cp, sp, sy, -sp * cy, cp * cy]
-}
-
-function createProgram(gl: WebGLRenderingContext): WebGLProgram | null {
-  const program = gl.createProgram()
-  for (const [type, source] of [
-    [gl.VERTEX_SHADER, CORNER_SHADER],
-    [gl.FRAGMENT_SHADER, LIGHT_SHADER],
-  ] as const) {
-    const shader = gl.createShader(type)
-    if (!shader) return null
-    gl.shaderSource(shader, source)
-    gl.compileShader(shader)
-    gl.attachShader(program, shader)
+  worker.addEventListener('message', ({ data }: MessageEvent<DrawingNews>) => tell(data))
+  worker.addEventListener('error', () => tell('lost'))
+  const send = (message: DrawingMessage, moved: Transferable[] = []) => worker.postMessage(message, moved)
+  const offscreen = canvas.transferControlToOffscreen()
+  send({ canvas: offscreen, ...order }, [offscreen])
+  return {
+    resize: (size) => send({ resize: size }),
+    settle: () => send('settle'),
+    stop: () => worker.terminate(),
   }
-  gl.linkProgram(program)
-  return gl.getProgramParameter(program, gl.LINK_STATUS) ? program : null
 }
 
 /** Draws into the element until it is stopped. The flat picture stands wherever this can't be done. */
 function startDrawing(root: HTMLElement, page: PageScope): () => void {
-  const shared = page.shared('lobby-headphones', () => ({ parts: [] as Float32Array<ArrayBuffer>[], wasTurned: false }))
-  const canvas = document.createElement('canvas')
+  const shared = page.shared('lobby-headphones', () => ({ wasTurned: false }))
   const events = new AbortController()
-  const { signal } = events
   const stillness = matchMedia('(prefers-reduced-motion: reduce)')
-  const resizes = new ResizeObserver(() => draw())
-  let gl: WebGLRenderingContext | null = null
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let frame = 0
-  let progress = 1
-  let rotation: WebGLUniformLocation | null = null
-  let aspect: WebGLUniformLocation | null = null
+  const isStill = (): boolean => document.hidden || stillness.matches
+  const order = { size: sizeOf(root), isTurning: !shared.wasTurned && !isStill() }
+  shared.wasTurned = true
+  let drawing: HeadphonesDrawing | undefined
+  let canvas: HTMLCanvasElement | undefined
 
-  function stop(): void {
-    events.abort()
-    clearTimeout(timer)
-    cancelAnimationFrame(frame)
-    resizes.disconnect()
+  function clear(): void {
+    drawing?.stop()
+    drawing = undefined
+    canvas?.remove()
     root.classList.remove('has-webgl')
-    canvas.remove()
-    // Takes buffers and shaders with it: a browser has few contexts.
-    gl?.getExtension('WEBGL_lose_context')?.loseContext()
-    gl = null
   }
 
-  /** One part for each task: all of them would hold the page up just as it opens. */
-  function build(): void {
-    const part = HEADPHONE_PARTS[shared.parts.length]
-    if (!part) return begin()
-    shared.parts.push(buildPart(part))
-    timer = setTimeout(build)
-  }
-
-  function begin(): void {
+  /** Older phones can only do it in place. */
+  function draw(start: typeof drawInWorker, otherwise: () => void): void {
+    clear()
+    canvas = document.createElement('canvas')
     canvas.className = 'lobby-headphones-canvas'
     root.append(canvas)
-    gl = canvas.getContext('webgl', { alpha: true, antialias: true, premultipliedAlpha: false })
-    const program = gl && createProgram(gl)
-    if (!gl || !program) return stop()
-    gl.useProgram(program)
-    gl.enable(gl.DEPTH_TEST)
-    gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer())
-    gl.bufferData(
-      gl.ARRAY_BUFFER,
-      shared.parts.reduce((bytes, part) => bytes + part.byteLength, 0),
-      gl.STATIC_DRAW,
-    )
-    let offset = 0
-    for (const part of shared.parts) {
-      gl.bufferSubData(gl.ARRAY_BUFFER, offset, part)
-      offset += part.byteLength
-    }
-    for (const [index, name] of ['place', 'normal', 'color'].entries()) {
-      const location = gl.getAttribLocation(program, name)
-      gl.enableVertexAttribArray(location)
-      gl.vertexAttribPointer(location, 3, gl.FLOAT, false, CORNER_NUMBERS * FLOATS, index * 3 * FLOATS)
-    }
-    rotation = gl.getUniformLocation(program, 'rotation')
-    aspect = gl.getUniformLocation(program, 'aspect')
-    canvas.addEventListener('webglcontextlost', stop, { signal })
-    turn()
-    root.classList.add('has-webgl')
-    resizes.observe(root)
+    let isDrawn = false
+    drawing = start(canvas, order, (news) => {
+      if (news === 'lost') return isDrawn ? clear() : otherwise()
+      isDrawn = true
+      root.classList.add('has-webgl')
+    })
+    if (!drawing) otherwise()
   }
 
-  function turn(): void {
-    const isTurning = !shared.wasTurned && !stillness.matches && !document.hidden
-    shared.wasTurned = true
-    progress = isTurning ? 0 : 1
-    draw()
-    if (!isTurning) return
-    const start = performance.now()
-    const step = (): void => {
-      progress = ease(Math.min(1, (performance.now() - start) / INTRO_MS))
-      draw()
-      if (progress < 1) frame = requestAnimationFrame(step)
-    }
-    const finish = (): void => {
-      if (!document.hidden && !stillness.matches) return
-      cancelAnimationFrame(frame)
-      progress = 1
-      draw()
-    }
-    frame = requestAnimationFrame(step)
-    document.addEventListener('visibilitychange', finish, { signal })
-    stillness.addEventListener('change', finish, { signal })
-  }
+  const resizes = new ResizeObserver(() => drawing?.resize(sizeOf(root)))
+  const settle = (): void => void (isStill() && drawing?.settle())
+  draw(drawInWorker, () => draw(drawHeadphones, clear))
+  resizes.observe(root)
+  document.addEventListener('visibilitychange', settle, { signal: events.signal })
+  stillness.addEventListener('change', settle, { signal: events.signal })
 
-  function draw(): void {
-    if (!gl) return
-    const [width, height] = [canvas.clientWidth || 260, canvas.clientHeight || 210]
-    const ratio = Math.min(devicePixelRatio || 1, 2)
-    const [pixelWidth, pixelHeight] = [Math.round(width * ratio), Math.round(height * ratio)]
-    if (canvas.width !== pixelWidth) canvas.width = pixelWidth
-    if (canvas.height !== pixelHeight) canvas.height = pixelHeight
-    gl.viewport(0, 0, pixelWidth, pixelHeight)
-    gl.clear(gl.COLOR_BUFFER_BIT + gl.DEPTH_BUFFER_BIT)
-    gl.uniformMatrix3fv(rotation, false, rotationAt(progress))
-    gl.uniform1f(aspect, width / height)
-    const numbers = shared.parts.reduce((sum, part) => sum + part.length, 0)
-    gl.drawArrays(gl.TRIANGLES, 0, numbers / CORNER_NUMBERS)
+  return () => {
+    events.abort()
+    resizes.disconnect()
+    clear()
   }
-
-  timer = setTimeout(build)
-  return stop
 }
 
 /** Headphones of gold that turn once. */

@@ -1,0 +1,90 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { median } from './median'
+
+const ROUNDS = 7
+const HELD_MS = 1000
+/** Preparing the entry, reading the ticket and checking it in. */
+const ANSWERS = 3
+
+let evenings = 0
+
+/** The premiere tab of somebody with a ticket that has to be checked: its premiere comes before those of all earlier rounds. */
+async function openTab(context: BrowserContext, app: string): Promise<Page> {
+  evenings += 1
+  const headers = { 'content-type': 'application/json' }
+  const body = JSON.stringify({ tickets: 'issued', inSeconds: 1800 - evenings * 60 })
+  await fetch(`${app}/dev/premieres`, { method: 'POST', headers, body })
+  const page = await context.newPage()
+  await page.goto(`${app}/?as=chenmo#/pages/launch/conference`)
+  await page.getByRole('button', { name: '检票入场' }).waitFor()
+  await page.waitForLoadState('networkidle')
+  return page
+}
+
+/** Runs in the page. */
+const TAP_TICKET = `;[...document.querySelectorAll('button')].find((one) => one.textContent.trim() === '检票入场').click()`
+
+const WAY = `(async () => {
+  const startedAt = performance.now()
+  ${TAP_TICKET}
+  while (!document.querySelector('[data-lobby-phase]')) await new Promise(requestAnimationFrame)
+  return performance.now() - startedAt
+})()`
+
+/** From a tap on a ticket to the lobby's first picture, against the time for which its answers are held alone. */
+export async function measureWayToLobby(context: BrowserContext, app: string): Promise<number> {
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const page = await openTab(context, app)
+    await page.route('**/api/v1/premieres/*/ticket**', async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, HELD_MS))
+      await route.continue().catch(() => undefined)
+    })
+    times.push(await page.evaluate<number>(WAY))
+    await page.close()
+  }
+  return median(times) / (ANSWERS * HELD_MS)
+}
+
+const OPENING_MS = 1500
+
+/** Messages come as fast as the thread is free; the longest wait between two is the longest task. */
+const LONGEST_TASK = `new Promise((resolve) => {
+  const { port1, port2 } = new MessageChannel()
+  const start = performance.now()
+  let [last, longest] = [start, 0]
+  port1.onmessage = () => {
+    const now = performance.now()
+    longest = Math.max(longest, now - last)
+    last = now
+    if (now - start < ${OPENING_MS}) port2.postMessage(0)
+    else resolve(document.querySelector('[data-lobby-phase]') ? longest : Infinity)
+  }
+  port2.postMessage(0)
+  setTimeout(() => { ${TAP_TICKET} }, 50)
+})`
+
+/** Runs in the page: nobody finds the place for the headphones, and their flat picture stays. */
+function hideHeadphones(): void {
+  const { querySelector } = Element.prototype
+  Element.prototype.querySelector = function (this: Element, selector: string) {
+    return selector.includes('lobby-headphones') ? null : querySelector.call(this, selector)
+  }
+}
+
+/** The longest task while the lobby opens, with the headphones that turn against without them. */
+export async function measureHeadphones(openContext: () => Promise<BrowserContext>, app: string): Promise<number> {
+  const [plain, full] = [await openContext(), await openContext()]
+  await plain.addInitScript(hideHeadphones)
+  const tasks = new Map<BrowserContext, number[]>([
+    [plain, []],
+    [full, []],
+  ])
+  for (let round = 0; round < 2 * ROUNDS; round += 1) {
+    const context = round % 2 === 0 ? plain : full
+    const page = await openTab(context, app)
+    tasks.get(context)?.push(await page.evaluate<number>(LONGEST_TASK))
+    await page.close()
+  }
+  return median(tasks.get(full) ?? []) / median(tasks.get(plain) ?? [])
+}
