@@ -55,7 +55,7 @@ export function useApplicationSubmission(page: ApplicationPage) {
   const phase = shallowRef<SubmissionPhase | null>(null)
   /** Null until a price was told. */
   const maximumPoints = shallowRef<number | null>(null)
-  let running: object | undefined
+  let running: object | null = null
 
   /** Gives true when the premiere's own page has taken over. */
   async function follow(line: DraftLine, work: Work): Promise<boolean> {
@@ -69,7 +69,7 @@ export function useApplicationSubmission(page: ApplicationPage) {
       const result = await work(isCurrent)
       return result !== null && isCurrent() && (await conclude(line, result))
     } finally {
-      if (running === own) stopWaiting()
+      if (running === own) running = phase.value = null
     }
   }
 
@@ -90,9 +90,8 @@ export function useApplicationSubmission(page: ApplicationPage) {
   }
 
   /** The page belongs to somebody else now. What runs goes on without it. */
-  function stopWaiting(): void {
-    running = undefined
-    phase.value = null
+  function leave(): void {
+    running = phase.value = maximumPoints.value = null
   }
 
   function showQuote({ billingRequired, reservedPoints }: CeremonyVoiceQuote): void {
@@ -132,6 +131,6 @@ export function useApplicationSubmission(page: ApplicationPage) {
     isSubmitting: computed(() => phase.value !== null),
     submissionPhase: computed(() => phase.value ?? 'idle'),
     maximumPoints: shallowReadonly(maximumPoints),
-    ...{ submit, askAfterOutcome, stopWaiting },
+    ...{ submit, askAfterOutcome, leave },
   }
 }

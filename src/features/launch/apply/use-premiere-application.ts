@@ -72,7 +72,7 @@ export function usePremiereApplication() {
   /** Whoever is signed in now finds their own application here. */
   function takeOwner(): void {
     if (!follow()) return
-    submission.stopWaiting()
+    submission.leave()
     reading.reset()
     status.value = null
   }
