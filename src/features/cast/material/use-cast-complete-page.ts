@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { readSessionOwner } from '@/features/account/session-currency'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { buildPublicShareUrl } from '@/lib/share-url'
-import { goBackOr, onLoad, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { goBackOr, onLoad, openPage, redirectPage, switchTab, usePage } from '@/platform/page-host'
 import type { CastStatus } from '../cast-link'
 import { resolveCastCompletion } from './completion'
 import { COMPLETE_TEXTS, sampleCompleteTexts, UNCONFIRMED_TEXTS, type CastCompleteContext } from './complete-texts'
@@ -40,7 +40,8 @@ export function useCastCompletePage() {
       const shareUrl = buildPublicShareUrl('/pages/h5/app-download', { from: 'cast-complete' }) ?? ''
       sharing.open({ title: `我已提交「${roleName}」参演素材`, subtitle: body, shareUrl })
     },
-    openPremiere: () => openPage('/pages/launch/support-h5', { visualSeed: isSample && '1' }),
+    /** It has no invitation to any of them. */
+    openPremiere: () => switchTab('/pages/launch/conference'),
     openApp: () => openPage('/pages/h5/app-download'),
     async leave(): Promise<void> {
       // Whoever has no account has no list of roles either.
