@@ -3,8 +3,8 @@ import { renderQrImage } from '@/features/social/qr/qr-image'
 import { sampleOf } from '../screen-sample'
 
 const image = await renderQrImage(buildProfileQrPayload({ code: 'tavlo'.padEnd(43, 'k') }))
-const qrImageSrc = image.ok ? image.dataUrl : ''
-const profile = { displayName: '林晚', publicUserId: '218604913', avatarInitial: '林', qrReady: true }
+export const qrImageSrc = image.ok ? image.dataUrl : ''
+export const cardProfile = { displayName: '林晚', publicUserId: '218604913', avatarInitial: '林', qrReady: true }
 
 const scanned = {
   ...({ userId: 'linwan', name: '林晚', gender: 'female', region: '浙江 杭州', avatarInitial: '林' } as const),
@@ -35,14 +35,14 @@ export default {
     route: 'pages/social/my-qr-code',
     shell: { bodyMode: 'overlay', insetTop: 'chrome' },
     states: {
-      own: { profile, qrImageSrc },
+      own: { profile: cardProfile, qrImageSrc },
       viewed: {
         viewedProfile: true,
-        profile: { ...profile, displayName: '一个名字长得没有人能一口气念完的人👩‍🚀' },
+        profile: { ...cardProfile, displayName: '一个名字长得没有人能一口气念完的人👩‍🚀' },
         qrImageSrc,
       },
-      loading: { profile: { ...profile, qrReady: false }, loading: true },
-      failed: { profile: { ...profile, qrReady: false }, statusMessage: '二维码暂不可用，请重试' },
+      loading: { profile: { ...cardProfile, qrReady: false }, loading: true },
+      failed: { profile: { ...cardProfile, qrReady: false }, statusMessage: '二维码暂不可用，请重试' },
     },
   }),
 }

@@ -1,0 +1,20 @@
+import type { Ref } from 'vue'
+
+/** What the parts of the page have in common. */
+export interface AddFriendContext {
+  /** The user whose page it is. */
+  readonly actor: Readonly<Ref<string>>
+  /** Names them while they are signed in, and is empty afterwards. */
+  owner(): string
+  /** The page answers in one line. */
+  say(message: string): void
+}
+
+export type LoadState = 'idle' | 'loading' | 'ready' | 'error'
+
+/** Of a list that comes in pages, whichever of them is read. */
+export function loadStateOf(list: Readonly<Record<'running' | 'failed' | 'page', unknown>>): LoadState {
+  if (list.running) return 'loading'
+  if (list.failed) return 'error'
+  return list.page ? 'ready' : 'idle'
+}

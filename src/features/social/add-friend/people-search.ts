@@ -1,0 +1,138 @@
+import { computed, ref, shallowRef } from 'vue'
+import { createPagedList } from '@/components/list/paged-list'
+import type { searchProfiles } from '@/features/consume/content/profile-search'
+import type { ViewerRelationship } from '@/features/consume/content/profile-page'
+import { whileSame } from '@/lib/while-same'
+import type { createFriendRequest } from '../relations/friend-requests'
+import {
+  beginRelationAction,
+  describeRelationFailure,
+  initialRelationAction,
+  settleFriendRequestAction,
+  type RelationAction,
+  type RelationPhase,
+} from '../relations/relation-action'
+import { loadStateOf, type AddFriendContext } from './add-friend-context'
+
+export interface SearchOperations {
+  search(text: string, cursor: string | null): ReturnType<typeof searchProfiles>
+  requestFriend: typeof createFriendRequest
+  /** How the server says that both stand; null when it can't be told. */
+  relationTo?(userId: string): Promise<ViewerRelationship | null>
+}
+
+/** Somebody who was found, and whether they can be asked. */
+export interface PersonFound {
+  userId: string
+  publicUserId: string
+  name: string
+  description: string
+  avatarUrl: string | null
+  action: 'add-friend'
+  requestLabel: string
+  requestDisabled: boolean
+}
+
+const MAX_LENGTH = 100
+const UNSETTLED = '申请结果待确认，请到“我的申请”查看'
+const SENT = '好友申请已发送，等待对方确认'
+
+const LABELS: Partial<Record<RelationPhase, string>> = {
+  submitting: '发送中',
+  pending: '已申请',
+  accepted: '已申请',
+  unknown: '待确认',
+  blocked: '已处理',
+}
+
+/** Finds people by name or number, and asks them to be friends. */
+export function createPeopleSearch({ actor, owner, say }: AddFriendContext, operations: SearchOperations) {
+  const query = ref('')
+  /** By user. They outlive a search: who is found again keeps the label. */
+  const actions = shallowRef<ReadonlyMap<string, RelationAction>>(new Map())
+  const list = createPagedList({
+    read: ({ cursor, query: text }: { cursor: string | null; query: string }) => operations.search(text, cursor),
+    keyOf: ({ userId }) => userId,
+    owner,
+    query: () => query.value.trim(),
+  })
+
+  const searchItems = computed(() =>
+    list.state.value.items.map((person): PersonFound => {
+      const { userId, publicUserId, displayName: name, bio, avatarUrl } = person
+      const known = userId === actor.value ? '本人' : LABELS[actions.value.get(userId)?.phase ?? 'idle']
+      return {
+        ...{ userId, publicUserId, name, avatarUrl, action: 'add-friend' },
+        description: bio || `Tavlo号：${publicUserId}`,
+        requestLabel: known ?? '加朋友',
+        requestDisabled: known !== undefined,
+      }
+    }),
+  )
+
+  function reset(): void {
+    query.value = ''
+    actions.value = new Map()
+    list.clear()
+  }
+
+  async function search(more = false): Promise<void> {
+    const text = query.value.trim()
+    if (!owner()) return
+    if (!text) return say('请输入用户名或Tavlo号')
+    if (text.length > MAX_LENGTH) return say('搜索内容过长')
+    const { running, nextCursor, failed } = list.state.value
+    if (more && (running || nextCursor === null)) return
+    say('')
+    // A further page that failed is read again below the rows that are there.
+    const isAgain = failed?.load === 'more'
+    if (!more && !isAgain) list.clear()
+    const hasWorked = await (isAgain ? list.retry() : more ? list.loadMore() : list.refresh())
+    if (!hasWorked && list.state.value.failed) say('搜索暂不可用，请重试')
+  }
+
+  const put = (action: RelationAction): void =>
+    void (actions.value = new Map(actions.value).set(action.subjectId, action))
+
+  async function add({ userId }: { userId: string }): Promise<void> {
+    const isFound = list.state.value.items.some((person) => person.userId === userId)
+    if (!owner() || userId === actor.value || !isFound) return
+    const known = actions.value.get(userId) ?? initialRelationAction({ kind: 'friend-request', subjectId: userId })
+    if (known.phase === 'blocked') return
+    if (known.phase === 'unknown') return say(UNSETTLED)
+    const begun = beginRelationAction(known)
+    if (!begun.ok) return
+    const isSameUser = whileSame(owner)
+    put(begun.state)
+    const settled = await ask(begun.state)
+    if (!isSameUser()) return
+    put(settled)
+    say(describe(settled))
+  }
+
+  async function ask(action: RelationAction): Promise<RelationAction> {
+    const result = await operations.requestFriend(action.subjectId)
+    if (!result.ok && result.kind === 'duplicate') return { ...action, phase: 'blocked', message: result.message }
+    const settled = settleFriendRequestAction(action, result)
+    return settled.phase === 'unknown' ? findOut(settled) : settled
+  }
+
+  /** The answer was lost; the request may have arrived. */
+  async function findOut(action: RelationAction): Promise<RelationAction> {
+    const relation = await operations.relationTo?.(action.subjectId)
+    if (!relation) return action
+    if (relation.friend) return { ...action, phase: 'blocked', message: '你们已经是好友' }
+    return { ...action, phase: relation.outgoingPending ? 'pending' : 'rejected' }
+  }
+
+  function describe(action: RelationAction): string {
+    if (action.phase === 'pending') return SENT
+    return action.phase === 'unknown' ? UNSETTLED : describeRelationFailure(action)
+  }
+
+  return {
+    ...{ query, searchItems, reset, search, add },
+    searchState: computed(() => loadStateOf(list.state.value)),
+    nextCursor: computed(() => list.state.value.nextCursor),
+  }
+}

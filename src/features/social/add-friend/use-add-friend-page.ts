@@ -1,0 +1,121 @@
+import { ref, shallowRef } from 'vue'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { usePageVisit } from '@/features/account/page-visit'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { searchProfiles } from '@/features/consume/content/profile-search'
+import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
+import { isPublicUserId } from '@/features/consume/content/public-user-id'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { hideKeyboard } from '@/platform/keyboard'
+import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
+import { createDirectConversation } from '../inbox/inbox-api'
+import { ensureProfileQr } from '../qr/profile-qr-api'
+import { createQrScanEntry } from '../qr/scan-entry'
+import { createFriendRequest } from '../relations/friend-requests'
+import { listRelationships } from '../relations/relationship-page'
+import { createAddFriendController, type AddFriendOperations } from './add-friend-controller'
+import { leaveAddFriendFlow } from './leave-add-friend-flow'
+import { useFriendInvitation } from './use-friend-invitation'
+
+const operations: AddFriendOperations = {
+  actorId: () => getConsumerLoginIdentity()?.userId ?? '',
+  profile: () => fetchConsumerIdentity(getConsumerApiClient(), getConsumerLoginIdentity() ?? undefined),
+  issueQr: ensureProfileQr,
+  search: (query, cursor) => searchProfiles({ query, cursor, limit: 20 }),
+  async requestFriend(userId) {
+    const result = await createFriendRequest(userId)
+    invalidateProfileCache(userId)
+    return result
+  },
+  async relationTo(userId) {
+    const profile = await fetchPublicProfile(userId)
+    return profile.ok ? profile.data.viewerRelationship : null
+  },
+  friends: (query, page) => listRelationships({ tab: 'friends', query, page }),
+}
+
+/** Call it in the page's setup. */
+export function useAddFriendPage() {
+  const page = usePage()
+  const controller = createAddFriendController(operations)
+  const scanner = createQrScanEntry()
+  const isAllowed = shallowRef(false)
+  const isOpeningMessage = ref(false)
+  let isShown = false
+  let hasBeenShown = false
+
+  const visit = usePageVisit(() => {
+    controller.forget()
+    leave()
+    if (isShown && operations.actorId()) void controller.initialize()
+  })
+  const invitation = useFriendInvitation(visit, controller)
+
+  function leave(): void {
+    isOpeningMessage.value = false
+    invitation.leave()
+  }
+
+  onShow(() => {
+    isShown = true
+    isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
+    if (!isAllowed.value) return controller.forget()
+    if (!hasBeenShown) void begin()
+    else if (!controller.isCurrent()) void controller.initialize()
+    else if (controller.qrState.value !== 'loading') void controller.refreshQr()
+    hasBeenShown = true
+  })
+  onHide(() => {
+    isShown = false
+    leave()
+  })
+  onUnload(() => {
+    isShown = false
+    controller.dispose()
+    scanner.dispose()
+  })
+
+  /** An invitation brings the number of whoever has sent it. */
+  async function begin(): Promise<void> {
+    const { tab, targetPublicUserId } = page.options
+    const number = targetPublicUserId?.trim()
+    const actorId = operations.actorId()
+    await controller.initialize(tab === 'friends' ? 'friends' : 'add')
+    const isUntouched = controller.actor.value === actorId && controller.query.value === ''
+    if (!isPublicUserId(number) || !isUntouched) return
+    controller.query.value = number
+    await controller.search()
+  }
+
+  const isAdding = (): boolean => controller.mode.value === 'add'
+
+  async function message({ userId }: { userId: string }): Promise<void> {
+    if (isOpeningMessage.value || !isShown || !controller.isCurrent()) return
+    const isCurrent = visit.capture()
+    isOpeningMessage.value = true
+    const result = await createDirectConversation(userId)
+    if (!isCurrent()) return
+    isOpeningMessage.value = false
+    if (result.ok) await openPage('/pages/social/chat-thread', { conversationId: result.data.conversationId })
+    else controller.statusMessage.value = '私信暂不可用，请重试'
+  }
+
+  return {
+    ...{ controller, isAllowed, message, isInviting: invitation.isInviting, invite: invitation.invite },
+    back: leaveAddFriendFlow,
+    scan: scanner.open,
+    type: (text: string): void => void ((isAdding() ? controller.query : controller.friendsQuery).value = text),
+    search(): void {
+      // What is found would lie under it.
+      hideKeyboard()
+      void (isAdding() ? controller.search() : controller.loadFriends())
+    },
+    loadMore: () => void (isAdding() ? controller.search(true) : controller.loadFriends(true)),
+    openCode: () => openPage('/pages/social/my-qr-code'),
+    openProfile: ({ userId }: { userId: string }) => openPage('/pages/consume/user-profile', { userId }),
+    openRequests: (direction: 'incoming' | 'outgoing') =>
+      openPage(`/pages/social/add-friend-${direction === 'incoming' ? 'requests' : 'sent-requests'}`),
+  }
+}
