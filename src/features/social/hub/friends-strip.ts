@@ -1,0 +1,65 @@
+import type { FriendEntry } from './hub-record'
+
+export interface FriendsStripState {
+  accountKey: string
+  items: readonly FriendEntry[]
+  loading: boolean
+  loaded: boolean
+  error: string
+}
+
+export const emptyFriendsStrip = (accountKey: string): FriendsStripState => ({
+  ...{ accountKey, items: [], loading: false, loaded: false, error: '' },
+})
+
+interface FriendsStripOptions {
+  readAccountKey(): string
+  /** May throw. */
+  fetchFriends(): Promise<{ items: readonly FriendEntry[] }>
+  onChange?(state: FriendsStripState): void
+}
+
+export type FriendsStripStore = ReturnType<typeof createFriendsStripStore>
+
+/** The friends above the messages. A failed read leaves them as they were. */
+export function createFriendsStripStore({ readAccountKey, fetchFriends, onChange }: FriendsStripOptions) {
+  let state = emptyFriendsStrip(readAccountKey())
+  let reading: Promise<void> | undefined
+
+  function change(next: Partial<FriendsStripState>): void {
+    state = { ...state, ...next }
+    onChange?.(state)
+  }
+
+  /** True when somebody else is signed in now, or nobody. */
+  function syncSession(): boolean {
+    const key = readAccountKey()
+    if (key === state.accountKey) return false
+    reading = undefined
+    change(emptyFriendsStrip(key))
+    return true
+  }
+
+  async function read(): Promise<void> {
+    const key = state.accountKey
+    change({ loading: true, error: '' })
+    const answer = await fetchFriends().then(
+      ({ items }) => ({ items, loaded: true }),
+      () => ({ error: '朋友列表读取失败' }),
+    )
+    // A key never returns: each session has its own.
+    if (readAccountKey() !== key || state.accountKey !== key) return
+    reading = undefined
+    change({ ...answer, loading: false })
+  }
+
+  return {
+    snapshot: () => state,
+    syncSession,
+    refresh(): Promise<void> {
+      syncSession()
+      if (!state.accountKey) return Promise.resolve()
+      return (reading ??= read())
+    },
+  }
+}
