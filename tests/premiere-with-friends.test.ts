@@ -7,8 +7,8 @@ const FRIENDS = ['13900030001', '13900030002', '13900030003']
 
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).tap()
 
-/** The author speaks, writes, picks an evening and copies the link for friends. */
-async function apply(page: Page): Promise<URL> {
+/** The author speaks, writes, picks an evening, and starts the app anew when no answer comes. Then they copy the link for friends. */
+async function apply({ page, service }: OpenedApp): Promise<URL> {
   await tap(page, '保存并继续')
   await page.getByRole('textbox').first().fill('谢谢你们今晚来。')
   await page.getByRole('textbox').last().fill('我们下次再见。')
@@ -18,7 +18,11 @@ async function apply(page: Page): Promise<URL> {
   await tap(page, '停止录音')
   await tap(page, '保存并继续')
   await page.locator('[aria-pressed]:enabled').first().tap()
+  await service.fail({ method: 'POST', path: '/api/v1/premieres', does: 'drop-answer' })
   await tap(page, '申请首映礼')
+  await page.getByText('结果未知，可回查').waitFor()
+  await service.clearFaults()
+  await page.reload()
   await tap(page, '发给好友')
   await tap(page, '复制链接')
   await page.getByText('链接已复制').waitFor()
@@ -48,7 +52,7 @@ async function support(author: OpenedApp, link: URL, phone: string): Promise<str
 
 it('brings an author and three friends together for an evening', async () => {
   const author = await openApp({ as: 'heqingshan', path: `/pages/launch/conference-apply?dramaId=${DRAMA}` })
-  const link = await apply(author.page)
+  const link = await apply(author)
   const tickets = await Promise.all(FRIENDS.map((phone) => support(author, link, phone)))
   expect(new Set(tickets).size).toBe(FRIENDS.length)
 
