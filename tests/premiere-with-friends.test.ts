@@ -47,7 +47,13 @@ async function support(author: OpenedApp, link: URL, phone: string): Promise<str
   await prove(friend, phone, '验证并助力')
   await tap(page, '查看入场票券')
   await prove(friend, phone, '验证并读取票券')
-  return page.getByText(/^票券 /).textContent()
+  const ticket = await page.getByText(/^票券 /).textContent()
+  await page.goBack()
+  await page.getByRole('heading', { name: '助力成功' }).first().waitFor()
+  // Only what was just done is told as done.
+  await page.reload()
+  await page.getByRole('heading', { name: '尚未确认' }).waitFor()
+  return ticket
 }
 
 it('brings an author and three friends together for an evening', async () => {
