@@ -134,6 +134,14 @@ it('deletes a draft only with its upload', async () => {
   expect([phone.files.size, phone.entries.size]).toEqual([0, 0])
 })
 
+it('tells of a voice what the phone tells', async () => {
+  const { store } = posePhone('voice')
+  await store.save(draftWith({ recording: { ...takeOf('voice'), sizeBytes: 7 } }))
+  const draft = draftWith({ recording: takeOf('voice') })
+  expect(await store.load('rain')).toEqual(draft)
+  expect(await store.read('rain')).toEqual(draft)
+})
+
 it('forgets a draft after thirty days, and a voice whose file is gone', async () => {
   const { phone, store } = posePhone('voice')
   await store.save(draftWith({ recording: takeOf('voice'), sampleAssetId: 'sample' }))
