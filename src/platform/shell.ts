@@ -33,6 +33,7 @@ export interface ShellModules {
   documents: DocumentModule
   codeScanner: CodeScannerModule
   share: Partial<ShareModule>
+  wallets: WalletModule
   permissions: PermissionModule
   alert: AlertModule
   viewDelivery: ViewDeliveryModule
@@ -240,6 +241,22 @@ export interface ShareModule {
   providers(): Promise<string[]>
   share(card: ShareCard & { provider: 'weixin'; scene: 'WXSceneSession' | 'WXSceneTimeline'; type: 0 }): Promise<void>
   shareWithSystem(card: (ShareCard & { type: 'text' }) | { type: 'image'; imageUrl: string }): Promise<void>
+}
+
+export interface WalletPayment {
+  provider: 'alipay' | 'wxpay'
+  /** As the server has signed it. HarmonyOS takes texts only. */
+  orderInfo: object | string
+}
+
+/** Hands payments to other apps. */
+export interface WalletModule {
+  /** The apps that are there, such as "alipay". */
+  providers(): Promise<string[]>
+  /** Settles with the other app's own word, whether it succeeded or failed, or never. */
+  pay(payment: WalletPayment): Promise<unknown>
+  /** Android only. Gives the environment that is in force now. */
+  setAlipayEnvironment?(name: 'SANDBOX' | 'ONLINE'): Promise<string>
 }
 
 export interface PictureChoice {

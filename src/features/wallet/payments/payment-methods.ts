@@ -1,0 +1,81 @@
+import { hasPaymentProvider, paymentRuntime } from '@/platform/wallet-apps'
+import { storage } from '@/platform/storage'
+import { paymentChannelOf, type PaymentProviderCapability, type WalletProvider } from './payment-capability'
+
+export interface PaymentMethodOption {
+  id: WalletProvider
+  label: string
+  icon: string
+  disabled?: true
+  disabledReason?: string
+}
+
+const OPTIONS: readonly PaymentMethodOption[] = [
+  { id: 'alipay', label: '支付宝', icon: '/static/payment/alipay.svg' },
+  { id: 'wechat', label: '微信支付', icon: '/static/payment/wechat.svg' },
+]
+const APPS = { alipay: 'alipay', wechat: 'wxpay' } as const
+
+const refused = (option: PaymentMethodOption, disabledReason: string | null): PaymentMethodOption =>
+  disabledReason ? { ...option, disabled: true, disabledReason } : option
+
+/** Alipay, then WeChat Pay, each with the reason why it can't be chosen. */
+export function paymentMethodOptionsFor(
+  capability: PaymentProviderCapability,
+  isClientSupported: boolean,
+): PaymentMethodOption[] {
+  return OPTIONS.map((option) => refused(option, reasonFor(option, capability, isClientSupported)))
+}
+
+function reasonFor(
+  { id, label }: PaymentMethodOption,
+  capability: PaymentProviderCapability,
+  isClientSupported: boolean,
+): string | null {
+  const channel = paymentChannelOf(capability, id)
+  if (isClientSupported && paymentRuntime() === 'harmony' && channel?.mode === 'alipay_sandbox') {
+    return '鸿蒙暂不支持支付宝沙箱支付，请使用生产测试环境。'
+  }
+  if (capability.mode === 'sandbox' && capability.paymentEnabled) return null
+  if (!isClientSupported) return '当前客户端暂不支持此支付方式。'
+  if (!channel) return `当前未开通${label}。`
+  return channel.paymentEnabled ? null : `${label}暂不可用。`
+}
+
+/** The same, with the preferred one first, and none whose app is missing. */
+export async function listPaymentMethods(
+  capability: PaymentProviderCapability,
+  isClientSupported: boolean,
+  preferred: WalletProvider = 'alipay',
+): Promise<PaymentMethodOption[]> {
+  const options = paymentMethodOptionsFor(capability, isClientSupported).sort(
+    (one, other) => Number(other.id === preferred) - Number(one.id === preferred),
+  )
+  if (!isClientSupported) return options
+  return Promise.all(
+    options.map(async (option) => {
+      if (option.disabled || (await hasPaymentProvider(APPS[option.id]))) return option
+      return refused(option, option.id === 'alipay' ? '当前暂不支持支付宝支付。' : '当前暂不支持微信支付。')
+    }),
+  )
+}
+
+const LAST_METHOD_KEY = 'lumo.payment.last-provider'
+
+export function readPaymentMethod(): WalletProvider | null {
+  try {
+    const stored = storage.get(LAST_METHOD_KEY)
+    return stored === 'alipay' || stored === 'wechat' ? stored : null
+  } catch {
+    return null
+  }
+}
+
+/** Only a convenience: a full phone forgets it. */
+export function savePaymentMethod(method: WalletProvider): void {
+  try {
+    storage.set(LAST_METHOD_KEY, method)
+  } catch {
+    // The other one stands first the next time.
+  }
+}

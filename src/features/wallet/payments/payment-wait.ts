@@ -1,0 +1,58 @@
+/*
+ * The one payment that is being made in another app. Stands alone: the app's shell tells it of each return from the first
+ * second on, long before anybody pays.
+ */
+
+interface PaymentWait {
+  settle(): void
+  /** The user has been in the other app. */
+  hasLeft: boolean
+  returnTimer?: ReturnType<typeof setTimeout>
+  /** Other phones always answer once the user is back, Android doesn't. */
+  endsOnReturn: boolean
+}
+
+const RETURN_MS = 1200
+const LONGEST_MS = 90_000
+
+let active: PaymentWait | undefined
+
+export const isPaymentOpen = (): boolean => active !== undefined
+
+/** To be called whenever the app comes to the front or leaves it. */
+export function notifyPaymentForeground(isForeground: boolean): void {
+  const wait = active
+  if (!wait?.endsOnReturn) return
+  clearTimeout(wait.returnTimer)
+  if (!isForeground) wait.hasLeft = true
+  // A wallet that answers right after the return is heard.
+  else if (wait.hasLeft) wait.returnTimer = setTimeout(wait.settle, RETURN_MS)
+}
+
+/**
+ * Opens the other app and gives what it says; `fallback` when it says nothing. Whoever waits is answered after 90 s, but the
+ * payment stays open until the other app answers, or the user is back on Android.
+ */
+export function awaitPaymentCallback<Answer>(
+  fallback: Answer,
+  endsOnReturn: boolean,
+  start: (settle: (answer: Answer) => void) => void,
+): Promise<Answer> {
+  return new Promise((resolve) => {
+    const wait: PaymentWait = { endsOnReturn, hasLeft: false, settle: () => settle(fallback) }
+    const cap = setTimeout(() => resolve(fallback), LONGEST_MS)
+    const settle = (answer: Answer): void => {
+      if (active !== wait) return
+      active = undefined
+      clearTimeout(cap)
+      clearTimeout(wait.returnTimer)
+      resolve(answer)
+    }
+    active = wait
+    try {
+      start(settle)
+    } catch {
+      settle(fallback)
+    }
+  })
+}

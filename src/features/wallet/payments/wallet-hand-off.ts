@@ -1,0 +1,93 @@
+import * as v from 'valibot'
+import { isStrictInstant } from '@/lib/date-time'
+import { isObjectRecord } from '@/lib/object-record'
+import { payInWallet, paymentRuntime, setAlipayEnvironment } from '@/platform/wallet-apps'
+import { awaitPaymentCallback, isPaymentOpen } from './payment-wait'
+
+const filled = v.pipe(v.string(), v.regex(/\S/))
+const wechatSchema = v.object({
+  ...{ appid: filled, partnerid: filled, prepayid: filled, package: filled },
+  ...{ noncestr: filled, timestamp: filled, sign: filled },
+})
+export type WechatOrderInfo = Readonly<v.InferOutput<typeof wechatSchema>>
+export const isWechatOrderInfo = (value: unknown): value is WechatOrderInfo =>
+  !Array.isArray(value) && v.is(wechatSchema, value)
+
+/** A strict moment that is still to come. */
+export const isFutureInstant = (value: unknown, now = Date.now()): boolean =>
+  typeof value === 'string' && isStrictInstant(value) && Date.parse(value) > now
+
+/** Points are sold by iOS itself; other things may be paid in a wallet there, too. */
+export function isWalletPaymentClient(purpose?: 'production-service'): boolean {
+  const runtime = paymentRuntime()
+  return runtime === 'ios' ? purpose === 'production-service' : runtime !== 'unsupported'
+}
+
+const codeText = (...values: unknown[]): string => {
+  const code = values.find((value) => typeof value === 'string' || typeof value === 'number')
+  return code === undefined ? '' : String(code)
+}
+const fieldsOf = (answer: unknown): Readonly<Record<string, unknown>> => (isObjectRecord(answer) ? answer : {})
+
+export interface WechatPaymentAnswer {
+  /** "0" is WeChat's word for paid; '' when it has said nothing. */
+  resultCode: string
+}
+
+export async function requestWechatAppPayment(order: WechatOrderInfo): Promise<WechatPaymentAnswer> {
+  if (isPaymentOpen()) return { resultCode: 'PAYMENT_IN_PROGRESS' }
+  const runtime = paymentRuntime()
+  if (runtime === 'unsupported') return { resultCode: 'UNSUPPORTED_RUNTIME' }
+  const read = (answer: unknown): WechatPaymentAnswer => {
+    const { errCode, resultCode } = fieldsOf(answer)
+    return { resultCode: codeText(answer, errCode, resultCode) }
+  }
+  const orderInfo = runtime === 'harmony' ? JSON.stringify(order) : order
+  return awaitPaymentCallback({ resultCode: '' }, runtime === 'android', (settle) => {
+    const answered = (answer: unknown): void => settle(read(answer))
+    payInWallet({ provider: 'wxpay', orderInfo }).then(answered, answered)
+  })
+}
+
+export type AlipayEnvironment = 'sandbox' | 'production'
+export interface AlipayPaymentAnswer {
+  /** "6001": given up by the user; "4000": failed; '' when Alipay has said nothing. */
+  resultStatus: string
+  blockedReason?: 'payment-in-progress' | 'environment-unavailable'
+}
+
+/** Alipay is one for the whole process: while it still owes an answer, it can't change its funds. */
+let openCalls = 0
+let lastEnvironment: AlipayEnvironment | undefined
+
+export async function requestAlipayAppPayment(
+  orderString: string,
+  environment: AlipayEnvironment,
+): Promise<AlipayPaymentAnswer> {
+  if (isPaymentOpen() || (openCalls > 0 && lastEnvironment !== environment)) {
+    return { resultStatus: '', blockedReason: 'payment-in-progress' }
+  }
+  if (!(await setAlipayEnvironment(environment))) {
+    return { resultStatus: '', blockedReason: 'environment-unavailable' }
+  }
+  return awaitPaymentCallback<AlipayPaymentAnswer>({ resultStatus: '' }, paymentRuntime() === 'android', (settle) => {
+    lastEnvironment = environment
+    openCalls += 1
+    const answered = (...values: unknown[]): void => {
+      openCalls -= 1
+      settle({ resultStatus: codeText(...values) })
+    }
+    const paying = startAlipay(orderString)
+    paying.then(
+      (answer) => answered(fieldsOf(answer).resultStatus),
+      (error: unknown) => {
+        const { resultStatus, errCode, code } = fieldsOf(error)
+        answered(resultStatus, errCode, code)
+      },
+    )
+  })
+}
+
+async function startAlipay(orderInfo: string): Promise<unknown> {
+  return payInWallet({ provider: 'alipay', orderInfo })
+}
