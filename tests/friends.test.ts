@@ -9,7 +9,7 @@ it('makes friends of two people, one of whom finds the code of the other in an a
   await linwan.page.getByRole('button', { name: '继续' }).tap()
   await linwan.page.getByText('二维码已保存到相册').first().waitFor()
   const saved = await linwan.page.evaluate(async () => {
-    const picture = await fetch(window.posedPhone?.album[0] ?? '')
+    const picture = await fetch(window.posedPhone?.album?.[0] ?? '')
     return [...new Uint8Array(await picture.arrayBuffer())]
   })
   await linwan.page.close()
