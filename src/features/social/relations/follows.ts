@@ -1,6 +1,9 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
+import { invalidateFollowFeed } from '@/features/consume/home/feed/feed-invalidation'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodeFollowAck, type FollowAck } from './relationship-acks'
+import type { RelationResult } from './relation-action'
 import { mapRelationshipError, relationshipFailure, type RelationshipResult } from './relationship-failure'
 
 const UNFOLLOW_UNKNOWN = '取关结果待确认'
@@ -14,7 +17,19 @@ export async function followUser(targetUserId: string): Promise<RelationshipResu
     return decodeFollowAck(data)
   } catch (error) {
     return mapRelationshipError(error, '关注结果未知，请重试')
+  } finally {
+    void invalidateFollowFeed()
   }
+}
+
+/** Follows somebody, and finds out whether the server has done it when the answer was lost. */
+export async function followAndMakeSure(userId: string): Promise<RelationResult> {
+  const result = await followUser(userId)
+  invalidateProfileCache(userId)
+  if (result.ok || result.kind !== 'unknown') return result
+  const profile = await fetchPublicProfile(userId)
+  const isFollowing = profile.ok && profile.data.viewerRelationship?.following === true
+  return isFollowing ? { ok: true, data: { state: 'following', serverConfirmed: true } } : result
 }
 
 export async function unfollowUser(userId: string): Promise<RelationshipResult<true>> {
@@ -28,5 +43,7 @@ export async function unfollowUser(userId: string): Promise<RelationshipResult<t
     return { ok: true, data: true }
   } catch (error) {
     return mapRelationshipError(error, UNFOLLOW_UNKNOWN)
+  } finally {
+    void invalidateFollowFeed()
   }
 }

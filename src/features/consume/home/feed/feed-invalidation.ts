@@ -1,7 +1,10 @@
 import { invalidateFriendListCache } from '@/features/share/friends/friend-pages'
 import { getPageCache, PAGE_CACHE_DOMAIN_FEED } from '@/platform/page-cache'
-import { rotateFeedCacheToken } from './feed-cache-token'
+import { loadFeedCacheToken, rotateFeedCacheToken } from './feed-cache-token'
+import { createFeedPageCache, feedCacheOwnerKey } from './feed-page-cache'
 import { raiseBlacklistFeedGeneration } from './feed-scope'
+import { getHomeFeedStore } from './home-feed-store'
+import { setHomeTabIntent } from './home-tab-intent'
 
 /** Feeds that load anew after somebody was blocked. */
 export const feedInvalidationListeners = new Set<() => void>()
@@ -21,4 +24,13 @@ export async function invalidateFeedAfterBlacklistChange(): Promise<void> {
       // The other feeds still have to hear of it.
     }
   }
+}
+
+/** Call it when somebody may be followed now, or no longer: what the phone keeps of the follow feed doesn't know of it. */
+export async function invalidateFollowFeed(): Promise<void> {
+  const { feedTab, mode } = getHomeFeedStore().getSnapshot()
+  // Whoever found it empty has gone to look for people.
+  if (feedTab === 'follow' && mode === 'empty') setHomeTabIntent('follow')
+  const [owner, token] = [feedCacheOwnerKey('follow'), await loadFeedCacheToken()]
+  if (owner && token) await createFeedPageCache(getPageCache()).drop('follow', `${owner}.${token}`)
 }

@@ -11,6 +11,7 @@ import {
   type HomePage,
 } from '../../../../../tests/support/home-page'
 import { getStartupGate } from '../startup-gate'
+import { invalidateFollowFeed } from './feed-invalidation'
 import { prefetchStartupFeed } from './home-feed-page'
 import { setHomeTabIntent } from './home-tab-intent'
 
@@ -119,6 +120,28 @@ it('keeps a retry for the network when it goes away in between, also behind anot
   page.show()
   await pass(1000)
   expect(page.titles()).toBe('a')
+})
+
+it('shows works of somebody who has just been followed', async () => {
+  app.signIn('ana')
+  app.server.follows = feedPage([])
+  const page = open({ feed: 'following' })
+  await pass(1000)
+  expect(page.feed.mode.value).toBe('empty')
+  page.hide()
+  app.server.follows = feedPage(['friend'])
+  await invalidateFollowFeed()
+  page.show()
+  await pass(1000)
+  expect(page.titles()).toBe('friend')
+
+  page.feed.onTab('recommend')
+  await pass(1000)
+  app.server.follows = feedPage(['another', 'friend'])
+  await invalidateFollowFeed()
+  page.feed.onTab('follow')
+  await pass(1000)
+  expect(page.titles()).toBe('another friend')
 })
 
 it('comes back to the follow feed after a session that ended by itself', async () => {
