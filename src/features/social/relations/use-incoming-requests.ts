@@ -1,0 +1,110 @@
+import { computed, shallowRef } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { invalidateFriendListCache } from '@/features/share/friends/friend-pages'
+import { usePage } from '@/platform/page-host'
+import { listIncomingFriendRequests, type FriendRequestItem } from './friend-request-lists'
+import { acceptFriendRequest, rejectFriendRequest } from './friend-requests'
+import {
+  describeRelationFailure,
+  rejectRelationAction,
+  settleFriendAcceptAction,
+  type RelationAction,
+} from './relation-action'
+import { createRowActions } from './row-actions'
+import type { ShownRequest } from './sample-requests'
+import { useRequestList } from './use-request-list'
+
+type Waiting = Pick<FriendRequestItem, 'requestId' | 'name'>
+
+const FROM_THE_APP = 'consumer_rejected_from_app'
+
+/** Whether a request waits no more: asked when nobody has said what became of the answer to it. */
+async function isAnswered({ requestId, name }: Waiting): Promise<boolean> {
+  try {
+    const { items } = await listIncomingFriendRequests({ query: name, page: 1, pageSize: 100 })
+    return !items.some((request) => request.requestId === requestId)
+  } catch {
+    return false
+  }
+}
+
+/** Those who want to be friends, and the answers to them. Call it in the page's setup. */
+export function useIncomingRequests({ samples, failedText }: { samples: readonly ShownRequest[]; failedText: string }) {
+  const isSample = usePage().options.visualSeed === '1'
+  const shownSamples = shallowRef<readonly ShownRequest[] | null>(null)
+  const answers = createRowActions('friend-accept', {
+    already_confirmed: '该申请已获服务端确认接受',
+    duplicate_click: '该申请正在处理',
+  })
+  const requests = useRequestList({
+    read: listIncomingFriendRequests,
+    failedText,
+    begin() {
+      if (isSample) shownSamples.value = samples
+      else load()
+    },
+    forget() {
+      shownSamples.value = null
+      answers.clear()
+    },
+  })
+  const { isAdmitted, text, list } = requests
+
+  function load(isNext = false): void {
+    shownSamples.value = null
+    answers.clearNotice()
+    void (isNext ? list.loadMore() : list.refresh())
+  }
+
+  /** `send` gives what went wrong. Until it has ended, the request takes no other answer. */
+  async function answer(
+    request: Waiting,
+    send: (action: RelationAction) => Promise<RelationAction | null>,
+  ): Promise<void> {
+    const action = answers.begin(request.requestId)
+    if (!action) return
+    const isSamePerson = captureSessionCurrency()
+    const failed = await send(action)
+    const isDone = !failed || (failed.phase === 'unknown' && (await isAnswered(request)))
+    if (!isSamePerson()) return
+    if (!isDone) return answers.end(failed, describeRelationFailure(failed))
+    answers.end({ ...action, phase: 'accepted' }, '')
+    invalidateFriendListCache()
+    list.edit((items) => items.filter(({ requestId }) => requestId !== request.requestId))
+    void list.refresh()
+  }
+
+  const accept = (request: Waiting) =>
+    answer(request, async (action) => {
+      const settled = settleFriendAcceptAction(action, await acceptFriendRequest(request.requestId))
+      return settled.phase === 'accepted' ? null : settled
+    })
+  const decline = (request: Waiting) =>
+    answer(request, async (action) => {
+      const result = await rejectFriendRequest(request.requestId, FROM_THE_APP)
+      return result.ok ? null : rejectRelationAction(action, result)
+    })
+
+  return {
+    ...{ isAdmitted, text, load, asking: answers.asking },
+    view: computed(() => {
+      const view = requests.view.value
+      return {
+        ...view,
+        items: shownSamples.value ?? view.items,
+        statusMessage: answers.notice.value || view.statusMessage,
+      }
+    }),
+    async accept(request: ShownRequest): Promise<void> {
+      const { userId, name, requestId } = request
+      if (isSample) answers.say(userId, 'visualSeed 仅展示 Candidate 壳，不接受好友申请')
+      else if (requestId) await accept({ requestId, name })
+      else answers.say(userId, '好友申请标识缺失，无法确认')
+    },
+    async reject({ name, requestId }: ShownRequest): Promise<void> {
+      if (!isSample && requestId) await decline({ requestId, name })
+    },
+    /** Only a sample offers it. */
+    follow: ({ userId }: ShownRequest) => answers.say(userId, 'visualSeed 仅展示 Candidate 壳，不发起回关'),
+  }
+}
