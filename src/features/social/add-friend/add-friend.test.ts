@@ -22,6 +22,12 @@ const numberOf = (name: string): string => samplePeople.find((person) => person.
 const callsTo = (path: string): number => phone.sent.filter((call) => call.path === path).length
 const lose = (does: string, path: string, times = 1) => phone.call('/dev/faults', { path, does, times })
 
+async function signInAs(name: string): Promise<void> {
+  const { refreshToken } = await phone.call(`/dev/sign-in?as=${name}`)
+  const { accessToken } = await phone.call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
+  getConsumerSession().setSession({ accessToken: String(accessToken), refreshToken: String(refreshToken) })
+}
+
 async function openAddFriend(options: Record<string, string> = {}) {
   const { result: page, ...view } = openPageSetup(useAddFriendPage, options)
   const { controller } = page
@@ -136,11 +142,13 @@ it('keeps both texts and lists when the tab is changed, and reads the friends on
 it('shows nothing of the first user to the next one', async () => {
   const page = await openAddFriend({ tab: 'friends' })
   await page.find(STRANGER)
-  await page.ask()
+  for (const path of ['/api/v1/friend-requests', '/api/v1/profile-qr/me']) {
+    await phone.call('/dev/faults', { path, does: 'answer-late', delayMs: 100 })
+  }
+  const answers = Promise.all([page.refreshQr(), page.ask()])
   page.hide()
-  const { refreshToken } = await phone.call('/dev/sign-in?as=chenmo')
-  const { accessToken } = await phone.call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
-  getConsumerSession().setSession({ accessToken: String(accessToken), refreshToken: String(refreshToken) })
+  await signInAs('chenmo')
+  await answers
   const shown = () => [page.owner.value.displayName, page.qrImageSrc.value, page.query.value, page.statusMessage.value]
   expect([...shown(), ...page.friends.value, ...page.found()]).toEqual(['', '', '', ''])
   page.show()
@@ -148,6 +156,15 @@ it('shows nothing of the first user to the next one', async () => {
   expect(page.owner.value.displayName).toBe('陈默')
   await page.find(STRANGER)
   expect(page.found()).toEqual([[STRANGER, '加朋友']])
+})
+
+it('reads a profile again that could not be read', async () => {
+  await lose('drop-request', '/api/v1/auth/me')
+  const { controller } = openPageSetup(useAddFriendPage).result
+  await vi.waitFor(() => expect(controller.ownerState.value).toBe('error'))
+  expect([controller.qrState.value, controller.statusMessage.value]).toEqual(['error', '个人资料暂不可用，请重试'])
+  await controller.initialize()
+  expect([controller.qrState.value, controller.statusMessage.value]).toEqual(['ready', ''])
 })
 
 it('shows the own code again without a moment of none', async () => {
