@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { messages } from '@/platform/messages/message-state'
+import { setPermissionForeground } from '@/platform/permissions'
 import type { ShellModules } from '@/platform/shell'
 import { chooseImages, pickImagesWithDocumentPicker } from './choose-images'
 
@@ -20,7 +21,10 @@ const chooseFrom = (source: 'album' | 'camera') =>
     void chooseImages('legacy-image', request, [source])
   })
 
-beforeEach(() => messages.setDrawn(true))
+beforeEach(() => {
+  messages.setDrawn(true)
+  setPermissionForeground(true)
+})
 afterEach(() => {
   messages.setDrawn(false)
   delete window.tavloShell
