@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
-import { fetchConversations, markConversationRead } from './inbox-api'
+import { fetchConversations, markConversationRead, markNotificationRead } from './inbox-api'
 import { EMPTY_HUB, inboxUnreadTotal } from './inbox-hub'
 import { createInboxSyncController } from './inbox-sync'
 import { knownReads } from './known-reads'
@@ -39,8 +39,9 @@ export async function refreshInboxBadge(isForced = false): Promise<void> {
   const now = Date.now()
   if (!isForced && now - lastMs < PAUSE_MS) return
   lastMs = now
-  // Somebody may have left a thread before the server had heard of it.
+  // Somebody may have left what they read before the server had heard of it.
   for (const mark of knownReads.unconfirmed()) void markConversationRead(mark)
+  for (const notificationId of knownReads.unconfirmedNotifications()) void markNotificationRead(notificationId)
   await controller.refresh()
 }
 

@@ -72,15 +72,18 @@ const ROW_TIME = new Intl.DateTimeFormat('zh-CN', {
 })
 
 /** Newest first. */
-export function buildNotificationRows(
+export const notificationsOfScope = (
   notifications: readonly NotificationItem[],
   scope: NotificationScope,
-): NotificationRow[] {
-  return notifications
+): NotificationItem[] =>
+  notifications
     .filter(({ kind }) => scope === 'all' || (scope === 'system-inbox' ? kind !== 'interaction' : kind === scope))
     .sort((one, other) => other.cursor - one.cursor)
-    .map(toRow)
-}
+
+export const buildNotificationRows = (
+  notifications: readonly NotificationItem[],
+  scope: NotificationScope,
+): NotificationRow[] => notificationsOfScope(notifications, scope).map(toRow)
 
 function toRow(notification: NotificationItem): NotificationRow {
   const { notificationId: id, kind, cursor, createdAt, readAt, deepLinkKind } = notification

@@ -12,6 +12,8 @@ export function createKnownReads(readAccountKey: () => string = inboxAccountKey)
   const seen = new Map<string, number>()
   const confirmed = new Map<string, number>()
   const notifications = new Map<string, string>()
+  /** Notifications of which the server may not have heard yet that they were read. */
+  const untold = new Set<string>()
   /** Grows with each change, so that whoever draws through it draws anew. */
   const revision = shallowRef(0)
 
@@ -20,7 +22,7 @@ export function createKnownReads(readAccountKey: () => string = inboxAccountKey)
     const key = readAccountKey()
     if (key !== accountKey) {
       accountKey = key
-      for (const marks of [seen, confirmed, notifications]) marks.clear()
+      for (const marks of [seen, confirmed, notifications, untold]) marks.clear()
       revision.value += 1
     }
     return key !== ''
@@ -29,6 +31,13 @@ export function createKnownReads(readAccountKey: () => string = inboxAccountKey)
   function raise(marks: Map<string, number>, conversationId: string, throughSequence: number): boolean {
     if (!ofCurrentAccount() || throughSequence <= (marks.get(conversationId) ?? 0)) return false
     marks.set(conversationId, throughSequence)
+    revision.value += 1
+    return true
+  }
+
+  function readAtOnce(notificationId: string, readAt: string): boolean {
+    if (!ofCurrentAccount() || notifications.has(notificationId)) return false
+    notifications.set(notificationId, readAt)
     revision.value += 1
     return true
   }
@@ -53,11 +62,15 @@ export function createKnownReads(readAccountKey: () => string = inboxAccountKey)
     see: (conversationId: string, throughSequence: number) => raise(seen, conversationId, throughSequence),
     /** The server says so. */
     confirm: (conversationId: string, throughSequence: number) => raise(confirmed, conversationId, throughSequence),
-    confirmNotification(notificationId: string, readAt: string): void {
-      if (!ofCurrentAccount() || notifications.has(notificationId)) return
-      notifications.set(notificationId, readAt)
-      revision.value += 1
+    /** The same two for notifications. */
+    seeNotification(notificationId: string, readAt = new Date().toISOString()): void {
+      if (readAtOnce(notificationId, readAt)) untold.add(notificationId)
     },
+    confirmNotification(notificationId: string, readAt: string): void {
+      readAtOnce(notificationId, readAt)
+      untold.delete(notificationId)
+    },
+    unconfirmedNotifications: (): string[] => (ofCurrentAccount() ? [...untold] : []),
     /** What was seen but never confirmed, to be told again. */
     unconfirmed(): { conversationId: string; throughSequence: number }[] {
       if (!ofCurrentAccount()) return []

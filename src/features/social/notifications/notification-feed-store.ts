@@ -1,0 +1,70 @@
+import { computed, shallowRef } from 'vue'
+import { chineseTextOr } from '@/lib/chinese-text'
+import type { NotificationItem } from '../inbox/inbox-records'
+import { inboxFailure } from '../inbox/inbox-result'
+import { knownReads } from '../inbox/known-reads'
+import { fetchAllNotifications } from '../inbox/notification-feed'
+import { notificationAccountKey } from '../inbox/read-confirmations'
+
+interface NotificationFeedState {
+  accountKey: string
+  items: readonly NotificationItem[]
+  /** Why the last refresh has failed. */
+  status: string
+  refreshing: boolean
+  /** The items are what the server has told, if only some time ago. */
+  loaded: boolean
+}
+
+const LOADING_FAILED = '通知加载失败，请重试'
+
+const emptyState = (accountKey: string): NotificationFeedState => ({
+  ...{ accountKey, items: [], status: '', refreshing: false, loaded: false },
+})
+
+/** All notifications of whoever is signed in, for the pages that show them. */
+export function createNotificationFeedStore({
+  readAccountKey = notificationAccountKey,
+  fetchSnapshot = fetchAllNotifications,
+}: {
+  readAccountKey?: () => string
+  fetchSnapshot?: () => ReturnType<typeof fetchAllNotifications>
+} = {}) {
+  const state = shallowRef(emptyState(readAccountKey()))
+  let inFlight: Promise<void> | undefined
+
+  const snapshot = computed<NotificationFeedState>(() => {
+    void knownReads.revision.value
+    return { ...state.value, items: state.value.items.map(knownReads.readNotification) }
+  })
+
+  /** True when somebody else is signed in now, or nobody. Their notifications are gone then. */
+  function syncSession(): boolean {
+    const accountKey = readAccountKey()
+    if (accountKey === state.value.accountKey) return false
+    inFlight = undefined
+    state.value = emptyState(accountKey)
+    return true
+  }
+
+  async function read(): Promise<void> {
+    const { accountKey } = state.value
+    state.value = { ...state.value, refreshing: true }
+    const result = await fetchSnapshot().catch(() => inboxFailure('unknown', LOADING_FAILED, true))
+    if (syncSession() || state.value.accountKey !== accountKey) return
+    inFlight = undefined
+    state.value = result.ok
+      ? { ...{ accountKey, items: result.data.items, status: '' }, refreshing: false, loaded: true }
+      : { ...state.value, refreshing: false, status: chineseTextOr(result.message, LOADING_FAILED) }
+  }
+
+  return {
+    snapshot,
+    syncSession,
+    /** Whoever asks while they are read waits for those. */
+    refresh(): Promise<void> {
+      syncSession()
+      return state.value.accountKey ? (inFlight ??= read()) : Promise.resolve()
+    },
+  }
+}

@@ -1,0 +1,115 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getAccountState } from '@/features/account/account-state'
+import { messages } from '@/platform/messages/message-state'
+import { openInboxPhone, type InboxPhone } from '../../../../tests/support/inbox-phone'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { markNotificationRead } from '../inbox/inbox-api'
+import type { NotificationItem } from '../inbox/inbox-records'
+import { knownReads } from '../inbox/known-reads'
+import { useNotificationDetail } from './use-notification-detail'
+import { useNotificationList } from './use-notification-list'
+
+let phone: InboxPhone
+beforeEach(async () => {
+  phone = await openInboxPhone()
+})
+afterEach(async () => {
+  closePageSetups()
+  await phone.clearFaults()
+  phone.close()
+})
+
+async function openList() {
+  const page = openPageSetup(() => useNotificationList(() => 'all'))
+  await vi.waitFor(() => expect(page.result.loading.value).toBe(false))
+  return page
+}
+async function openDetail(notificationId: string) {
+  const page = openPageSetup(() => useNotificationDetail(notificationId))
+  await vi.waitFor(() => expect(page.result.loading.value).toBe(false))
+  return page
+}
+const find = (items: readonly NotificationItem[], target: NotificationItem['deepLinkKind']): string =>
+  items.filter(({ deepLinkKind }) => deepLinkKind === target).at(-1)?.notificationId ?? ''
+
+it.each<[NotificationItem['deepLinkKind'], RegExp]>([
+  ['release', /^\/pages\/consume\/drama-detail\?id=./],
+  ['profile', /^\/pages\/social\/message-following-detail\?profileRef=./],
+  ['earnings', /^\/pages\/social\/message-earning-list$/],
+  ['support', /^\/pages\/social\/message-service-list$/],
+])('leads from a row to its page, and from there once to what it is about: %s', async (target, address) => {
+  const list = (await openList()).result
+  const id = find(list.items.value, target)
+  await list.open(id)
+  const detail = (await openDetail(id)).result
+  await detail.open()
+  expect(phone.opened).toEqual([
+    `/pages/social/message-system-detail?notificationId=${id}`,
+    expect.stringMatching(address),
+  ])
+  await detail.open()
+  await list.open(id)
+  expect([phone.opened.length, detail.trouble.value, list.error.value]).toEqual([
+    2,
+    '该通知入口已经处理',
+    '该通知入口已经处理',
+  ])
+  getAccountState().logout()
+  await phone.signIn('linwan')
+  const anew = (await openDetail(id)).result
+  await anew.open()
+  expect(phone.opened).toHaveLength(3)
+})
+
+it('may be tried again when its page did not open', async () => {
+  const id = find((await openList()).result.items.value, 'earnings')
+  const { result } = await openDetail(id)
+  phone.road.outcome = { ok: false, reason: 'failed' }
+  await result.open()
+  expect(messages.state.toast?.text).toBe('暂时无法打开，请重试')
+  phone.road.outcome = { ok: true }
+  await result.open()
+  expect([phone.opened.length, result.trouble.value]).toEqual([2, ''])
+})
+
+it('counts as read once it was shown, also where the server has not heard of it yet', async () => {
+  const list = (await openList()).result
+  const unread = () => list.items.value.filter(({ readAt }) => readAt === null).length
+  const before = unread()
+  const id = find(list.items.value, 'earnings')
+  await phone.fault({ does: 'drop-request', path: `/api/v1/notifications/${id}/read` })
+  const { result } = await openDetail(id)
+  await vi.waitFor(() => expect(unread()).toBe(before - 1))
+  expect(result.shown.value.description).toContain('到账')
+  list.refresh()
+  await vi.waitFor(() => expect(list.refreshing.value).toBe(false))
+  expect([unread(), knownReads.unconfirmedNotifications()]).toEqual([before - 1, [id]])
+  await phone.clearFaults()
+  await markNotificationRead(id)
+  expect(knownReads.unconfirmedNotifications()).toEqual([])
+})
+
+it('keeps the rows of a refresh that failed by itself, and tells of one that somebody asked for', async () => {
+  const { result, show } = await openList()
+  const count = result.items.value.length
+  await phone.fault({ does: 'refuse', path: '/api/v1/notifications', status: 503 })
+  show()
+  await vi.waitFor(() => expect(result.refreshing.value).toBe(false))
+  expect([result.items.value.length, result.error.value]).toEqual([count, ''])
+  result.refresh()
+  await vi.waitFor(() => expect(result.refreshing.value).toBe(false))
+  expect([result.items.value.length, result.error.value]).toEqual([count, '通知加载结果未知，请重试'])
+})
+
+it('shows nobody what another user was told', async () => {
+  const { result } = await openList()
+  const id = find(result.items.value, 'earnings')
+  await phone.fault({ does: 'answer-late', path: '/api/v1/notifications', delayMs: 50, times: 1 })
+  result.refresh()
+  getAccountState().logout()
+  expect([result.items.value, result.isSignedOut.value]).toEqual([[], true])
+  await phone.signIn('chenmo')
+  await vi.waitFor(() => expect(result.loading.value).toBe(false))
+  expect(result.items.value.some(({ notificationId }) => notificationId === id)).toBe(false)
+  expect((await openDetail(id)).result.shown.value.description).toBe('通知不属于当前会话或已失效')
+})
