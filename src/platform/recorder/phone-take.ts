@@ -13,16 +13,25 @@ export interface PhoneTake {
 }
 
 const REPORT_LIMIT_MS = 8000
-let lastReport: Promise<unknown> | undefined
-
-export const canRecordOnPhone = (): boolean => hasNativeAudioRecorder() || Boolean(shellModule('recorderManager'))
+const lastTakes = new WeakMap<RecorderManagerModule, Promise<unknown>>()
 
 /** Fails when the phone doesn't begin to record. */
 export async function startPhoneTake(settings: RecorderSettings): Promise<PhoneTake> {
-  // HarmonyOS doesn't say which recording it reports, so the next one waits for what it has to say of the last.
-  await lastReport
-  const recorder = hasNativeAudioRecorder() ? createRecorderManager() : shellModule('recorderManager')
+  if (hasNativeAudioRecorder()) return openTake(createRecorderManager(), settings)
+  const recorder = shellModule('recorderManager')
   if (!recorder) throw new Error('audio_recorder_unavailable')
+  // HarmonyOS doesn't say which recording it reports, so each waits for what it has to say of the one before.
+  const opening = (lastTakes.get(recorder) ?? Promise.resolve()).then(() => openTake(recorder, settings))
+  lastTakes.set(
+    recorder,
+    opening.then(({ file }) => file).catch(() => undefined),
+  )
+  return opening
+}
+
+type Recorder = Pick<RecorderManagerModule, 'start' | 'stop' | 'onStop' | 'onError'>
+
+async function openTake(recorder: Recorder, settings: RecorderSettings): Promise<PhoneTake> {
   const { report, fail, expect } = listenTo(recorder)
   let isCancelled = false
   const file = report.then((recorded) => {
@@ -30,17 +39,17 @@ export async function startPhoneTake(settings: RecorderSettings): Promise<PhoneT
     removeRecordedFile(recorded.tempFilePath)
     throw new Error('recording_cancelled')
   })
-  const isOver = file.catch(() => undefined)
+  // Whoever has given it up doesn't listen.
+  file.catch(() => undefined)
   recorder.start(settings)
   // Those that refuse do so at once.
   await Promise.race([report, Promise.resolve()])
   expect(settings.duration + REPORT_LIMIT_MS)
 
   function stop(): void {
-    lastReport = isOver
     expect(REPORT_LIMIT_MS)
     try {
-      recorder?.stop()
+      recorder.stop()
     } catch (error) {
       fail(error)
     }
@@ -56,7 +65,7 @@ export async function startPhoneTake(settings: RecorderSettings): Promise<PhoneT
   }
 }
 
-function listenTo(recorder: Pick<RecorderManagerModule, 'onStop' | 'onError'>) {
+function listenTo(recorder: Recorder) {
   let silence: ReturnType<typeof setTimeout> | undefined
   let fail: (error: unknown) => void = () => undefined
   const report = new Promise<RecordedFile>((resolve, reject) => {

@@ -4,7 +4,6 @@ import type { Failure } from '@/lib/result'
 import { takeVoice } from '@/platform/one-voice'
 import type { PermissionAnswer } from '@/platform/permissions'
 import { removeRecordedFile, startPhoneTake, type PhoneTake } from '@/platform/recorder/phone-take'
-import type { RecordedFile } from '@/platform/recorder/recorder-manager'
 import { keepScreenAwake } from '@/platform/screen-awake'
 import { isHarmonyOsApp, readSystemInfo } from '@/platform/system-info'
 import type { CeremonyNativeBridge } from './ceremony-native'
@@ -13,8 +12,8 @@ import { LONGEST_TAKE_MS, type CeremonyRecording } from './ceremony-recording'
 interface CeremonyRecorderOptions {
   accountId: string
   native: CeremonyNativeBridge
-  /** Writes down what was spoken. Gives null when nobody wants it any more. */
-  commitRecording(take: CeremonyRecording): Promise<unknown>
+  /** Writes down what is being spoken, once it is saved. Gives null when nobody wants it any more. */
+  commitRecording(save: () => Promise<CeremonyRecording>): Promise<unknown>
   /** Not called once the recorder was disposed. */
   onCaptureSettled(isKept: boolean): void
 }
@@ -78,20 +77,20 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
   }
 
   async function finish({ file }: PhoneTake): Promise<void> {
-    const isKept = await file.then(keep).catch(() => false)
+    const isKept = await options.commitRecording(() => save(file)).then(Boolean, () => false)
     speaking = undefined
     isRecording.value = false
     keepScreenAwake(false)
     if (!isDisposed) options.onCaptureSettled(isKept)
   }
 
-  async function keep({ tempFilePath, duration }: RecordedFile): Promise<boolean> {
+  async function save(file: PhoneTake['file']): Promise<CeremonyRecording> {
+    const { tempFilePath, duration } = await file
     speaking = undefined
+    // The recorder ends by itself after the longest time, so a clock that says more is wrong.
+    const durationMs = Number.isFinite(duration) ? Math.min(duration, LONGEST_TAKE_MS) : undefined
     try {
-      // The recorder ends by itself after the longest time, so a clock that says more is wrong.
-      const durationMs = Number.isFinite(duration) ? Math.min(duration, LONGEST_TAKE_MS) : undefined
-      const recording = await native.saveRecording(tempFilePath, accountId, durationMs)
-      return Boolean(await options.commitRecording(recording))
+      return await native.saveRecording(tempFilePath, accountId, durationMs)
     } finally {
       removeRecordedFile(tempFilePath)
     }

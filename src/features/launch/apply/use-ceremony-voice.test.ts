@@ -1,82 +1,20 @@
-import { shallowRef } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { PermissionAnswer, ReaderAudioListener, ShellModules } from '@/platform/shell'
+import type { PermissionAnswer } from '@/platform/shell'
 import { storage } from '@/platform/storage'
-import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
-import { createDraftLines, type DraftLine } from './draft-line'
+import { factsOf, openVoicePage, poseCeremonyPhone } from '../../../../tests/support/ceremony-phone'
+import { closePageSetups } from '../../../../tests/support/page-setup'
+import { createDraftLines } from './draft-line'
 import type { ApplicationFields } from './draft-rules'
-import { useCeremonyVoice } from './use-ceremony-voice'
 
-/** The files with samples that are on the phone, and what was recorded into temporary ones. */
-let files: Set<string>
-let temporary: Set<string>
-let microphone: PermissionAnswer
-let isScreenKeptOn: boolean
-let picked: () => Promise<unknown>
-let endByCall: () => void
-/** What the player says of the sample that it was given. */
-let hear: ReaderAudioListener
-let lineOf: (accountId: string, dramaId: string) => DraftLine
-
-const factsOf = (savedFilePath: string, durationMs = 9000) => ({
-  ...{ savedFilePath, durationMs, sizeBytes: 40_000 },
-  ...{ fileExtension: 'm4a', mimeType: 'audio/x-m4a' },
-})
-
-function poseRecorder(): ShellModules['recorderManager'] {
-  let [startedAt, count] = [0, 0]
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let report: Parameters<ShellModules['recorderManager']['onStop']>[0] = () => undefined
-  const stop = (): void => {
-    clearTimeout(timer)
-    const tempFilePath = `_doc/${(count += 1)}.m4a`
-    temporary.add(tempFilePath)
-    report({ tempFilePath, duration: Date.now() - startedAt })
-  }
-  return {
-    start({ duration }) {
-      startedAt = Date.now()
-      // Recorders end a few frames late.
-      timer = setTimeout(stop, duration + 16)
-    },
-    stop,
-    onStop: (listener) => void (report = listener),
-    onError: (listener) =>
-      void (endByCall = () => {
-        clearTimeout(timer)
-        listener(new Error('a call'))
-      }),
-  }
-}
+type PosedPhone = ReturnType<typeof poseCeremonyPhone>
+let phone: PosedPhone['phone']
+let files: PosedPhone['files']
+let temporary: PosedPhone['temporary']
+let lineOf: ReturnType<typeof createDraftLines>
 
 beforeEach(() => {
   vi.useFakeTimers()
-  ;[files, temporary, microphone] = [new Set(), new Set(), 'granted']
-  const module = {
-    async saveRecording(path: string, accountId: string, durationMs?: number) {
-      const saved = `${accountId}${path}`
-      files.add(saved)
-      return factsOf(saved, durationMs)
-    },
-    statRecording: async (path: string) => factsOf(path),
-    deleteRecording: async (path: string) => void files.delete(path),
-    pickRecording: () => picked(),
-    prepareReaderAudio: (_id: string, _path: string, _startMs: number, listener: ReaderAudioListener) =>
-      void (hear = listener),
-    playReaderAudio: () => hear('playing', 0),
-    closeReaderAudio: vi.fn(),
-  }
-  const permissions = { status: () => 'undecided', request: async () => microphone }
-  const nativeFiles = { remove: async (path: string) => void temporary.delete(path) }
-  const screenAwake = { keep: (isWanted: boolean) => void (isScreenKeptOn = isWanted) }
-  const modules = {
-    screenAwake,
-    recorderManager: poseRecorder(),
-    lumoPremiereCeremonyNative: module,
-    permissions,
-    nativeFiles,
-  }
-  vi.stubGlobal('tavloShell', { modules })
+  ;({ phone, files, temporary } = poseCeremonyPhone())
   lineOf = createDraftLines()
 })
 afterEach(() => {
@@ -89,35 +27,21 @@ const pass = (ms = 100) => vi.advanceTimersByTimeAsync(ms)
 
 /** The page of an author who wants their own voice and has agreed to its use. */
 async function open(given: Partial<ApplicationFields> = {}) {
-  const line = shallowRef<DraftLine | null>(lineOf('lin', 'rain'))
+  const line = lineOf('lin', 'rain')
   const typed = { voiceMode: 'custom', voiceConsentAt: '2026-07-01T08:00:00.000Z', ...given } as const
-  await line.value?.tell({ type: 'typed', fields: typed })
-  const told: string[] = []
-  const { result: voice, hide } = openPageSetup(() =>
-    useCeremonyVoice({
-      line: () => line.value,
-      fields: () => ({ creatorWords: '', curtainThanks: '', selectedSlotId: null, ...line.value?.draft.value }),
-      captureVisit: () => {
-        const own = line.value
-        return () => own === line.value
-      },
-      showStatus: (message) => void (message && told.push(message)),
-      change: (fields) => void line.value?.tell({ type: 'typed', fields }),
-      isBusy: () => false,
-    }),
-  )
+  await line.tell({ type: 'typed', fields: typed })
+  const page = openVoicePage(line)
   const speak = async (ms: number) => {
-    voice.record()
+    page.voice.record()
     await pass()
     await pass(ms)
   }
   const record = async (ms: number) => {
     await speak(ms)
-    voice.stop()
+    page.voice.stop()
     await pass()
   }
-  const draft = () => lineOf('lin', 'rain').load()
-  return { voice, line, told, hide, speak, record, draft }
+  return { ...page, line, speak, record, draft: () => line.load() }
 }
 
 it('keeps all 30 seconds of a take, and nothing of the one before', async () => {
@@ -125,16 +49,16 @@ it('keeps all 30 seconds of a take, and nothing of the one before', async () => 
   await record(5000)
   expect(voice.view.value.recorderState).toMatchObject({
     phase: 'recorded',
-    recording: { savedFilePath: 'lin_doc/1.m4a' },
+    recording: { savedFilePath: 'lin:_doc/1.m4a' },
   })
   await speak(31_000)
   expect(voice.view.value.recorderState).toMatchObject({ phase: 'recorded', recording: { durationMs: 30_000 } })
-  expect([...files, ...temporary, ...told]).toEqual(['lin_doc/2.m4a'])
-  expect(await draft()).toMatchObject({ recording: { savedFilePath: 'lin_doc/2.m4a', mimeType: 'audio/mp4' } })
+  expect([...files, ...temporary, ...told]).toEqual(['lin:_doc/2.m4a'])
+  expect(await draft()).toMatchObject({ recording: { savedFilePath: 'lin:_doc/2.m4a', mimeType: 'audio/mp4' } })
 })
 
 it.each([
-  ['a call', async () => endByCall(), '录音未能保存，请重新录制'],
+  ['a call', async () => phone.endByCall(), '录音未能保存，请重新录制'],
   [
     'a full store',
     async ({ voice }: Awaited<ReturnType<typeof open>>) => {
@@ -155,16 +79,16 @@ it.each([
   await pass()
   expect([page.told, [...files], page.voice.view.value.recorderState.phase]).toEqual([
     [message],
-    ['lin_doc/1.m4a'],
+    ['lin:_doc/1.m4a'],
     'recorded',
   ])
-  expect(await page.draft()).toMatchObject({ recording: { savedFilePath: 'lin_doc/1.m4a' } })
+  expect(await page.draft()).toMatchObject({ recording: { savedFilePath: 'lin:_doc/1.m4a' } })
   await page.record(5000)
-  expect(await page.draft()).not.toMatchObject({ recording: { savedFilePath: 'lin_doc/1.m4a' } })
+  expect(await page.draft()).not.toMatchObject({ recording: { savedFilePath: 'lin:_doc/1.m4a' } })
 })
 
 it.each([
-  ['somebody else signs in', (page: Awaited<ReturnType<typeof open>>) => void (page.line.value = lineOf('su', 'rain'))],
+  ['somebody else signs in', (page: Awaited<ReturnType<typeof open>>) => page.signIn(lineOf('su', 'rain'))],
   ['the page is left', closePageSetups],
 ])('gives a finished take to its owner, and drops an unfinished one, when %s', async (_case, leave) => {
   const page = await open()
@@ -172,17 +96,17 @@ it.each([
   page.voice.stop()
   leave(page)
   await pass()
-  expect(await page.draft()).toMatchObject({ recording: { savedFilePath: 'lin_doc/1.m4a' } })
+  expect(await page.draft()).toMatchObject({ recording: { savedFilePath: 'lin:_doc/1.m4a' } })
   expect(await lineOf('su', 'rain').load()).toBeNull()
 
   closePageSetups()
   const next = await open()
   await next.speak(5000)
-  expect(isScreenKeptOn).toBe(true)
+  expect(phone.isScreenKeptOn).toBe(true)
   leave(next)
   await pass()
-  expect(await next.draft()).toMatchObject({ recording: { savedFilePath: 'lin_doc/1.m4a' } })
-  expect([...files, ...temporary, isScreenKeptOn]).toEqual(['lin_doc/1.m4a', false])
+  expect(await next.draft()).toMatchObject({ recording: { savedFilePath: 'lin:_doc/1.m4a' } })
+  expect([...files, ...temporary, phone.isScreenKeptOn]).toEqual(['lin:_doc/1.m4a', false])
 })
 
 it.each<[PermissionAnswer, string]>([
@@ -192,7 +116,7 @@ it.each<[PermissionAnswer, string]>([
   ['unknown', '无法确认麦克风权限，请稍后重试'],
 ])('says why it can not record when the system answers "%s"', async (answer, message) => {
   const { voice, speak, told } = await open()
-  microphone = answer
+  phone.microphone = answer
   await speak(1000)
   expect([told, voice.isActing.value]).toEqual([[message], false])
 })
@@ -201,7 +125,7 @@ it('takes a file that was picked, and says what is wrong with one that can not b
   const { voice, record, draft, told } = await open()
   await record(5000)
   const pick = async (answer: () => Promise<unknown>) => {
-    picked = answer
+    phone.picks = answer
     voice.chooseAudio()
     await pass()
   }
@@ -213,7 +137,7 @@ it('takes a file that was picked, and says what is wrong with one that can not b
     '音频保存失败，请检查浏览器存储空间后重试',
     '音频读取失败，请选择不超过 30 秒的 MP3 或 M4A 文件',
   ])
-  expect([...files]).toEqual(['lin_doc/1.m4a'])
+  expect([...files]).toEqual(['lin:_doc/1.m4a'])
   files.add('song')
   await pick(async () => factsOf('song'))
   expect([...files]).toEqual(['song'])
@@ -221,12 +145,12 @@ it('takes a file that was picked, and says what is wrong with one that can not b
 })
 
 it('gives nobody a file that the one before has picked', async () => {
-  const { voice, line, draft } = await open()
+  const { voice, signIn, draft } = await open()
   let answer: (facts: unknown) => void = () => undefined
-  picked = () => new Promise((resolve) => (answer = resolve))
+  phone.picks = () => new Promise((resolve) => (answer = resolve))
   voice.chooseAudio()
   await pass()
-  line.value = lineOf('su', 'rain')
+  signIn(lineOf('su', 'rain'))
   files.add('song')
   answer(factsOf('song'))
   await pass()
@@ -240,7 +164,7 @@ it('gives nobody a file that the one before has picked', async () => {
 it('deletes a sample with its file, also while nobody knows what became of the application', async () => {
   const { voice, record, draft, line, told } = await open()
   await record(5000)
-  await line.value?.tell({ type: 'sending', price: { policyVersion: 1, maximumPoints: 0 } })
+  await line.tell({ type: 'sending', price: { policyVersion: 1, maximumPoints: 0 } })
   voice.record()
   voice.chooseAudio()
   voice.updateVoiceMode('standard')
@@ -257,19 +181,19 @@ it('lets an author hear their sample, and says when that is not possible', async
   const play = async () => {
     void voice.play()
     await pass()
-    hear('ready', 0)
+    phone.hear('ready', 0)
     await pass()
-    hear('progress', 1250)
+    phone.hear('progress', 1250)
     return voice.view.value
   }
   expect(await play()).toMatchObject({ recorderState: { phase: 'playing' }, playbackProgress: 0.25 })
   hide()
   expect(voice.view.value).toMatchObject({ recorderState: { phase: 'recorded' }, playbackProgress: 0 })
   await play()
-  hear('error', 2000)
+  phone.hear('error', 2000)
   void voice.play()
   await pass()
-  hear('error', 0)
+  phone.hear('error', 0)
   await pass()
   expect(told).toEqual(['试听失败，请重试或重新录制', '试听失败，请重试或更换音色样本'])
   expect(voice.view.value.recorderState.phase).toBe('recorded')
@@ -287,7 +211,7 @@ it('asks once whether a voice may be used, and only whoever wants their own', as
   expect(voice.consent.question.value).toBeNull()
 
   voice.record()
-  await line.value?.tell({ type: 'typed', fields: { voiceMode: 'standard' } })
+  await line.tell({ type: 'typed', fields: { voiceMode: 'standard' } })
   voice.consent.agree()
   await pass()
   expect([voice.isActing.value, (await draft())?.voiceConsentAt]).toEqual([false, undefined])

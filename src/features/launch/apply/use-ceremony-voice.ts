@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
+import { createSerialQueue } from '@/api/serial-queue'
 import { promptPermissionSettings } from '@/components/permission/permission-prompts'
 import { onHide } from '@/platform/page-host'
 import { permissionBlock } from '@/platform/permissions'
@@ -14,6 +15,15 @@ import type { VoicePage } from './voice-page'
 
 const NOT_STORED = '音频保存失败，请检查浏览器存储空间后重试'
 const NOT_READ = '音频读取失败，请选择不超过 30 秒的 MP3 或 M4A 文件'
+
+const queues = new WeakMap<DraftLine, ReturnType<typeof createSerialQueue>>()
+
+/** A sample that is slow to be saved would else replace a newer one, when its author has left and come back. */
+function inTurnOf(line: DraftLine): ReturnType<typeof createSerialQueue> {
+  const queue = queues.get(line) ?? createSerialQueue()
+  queues.set(line, queue)
+  return queue
+}
 
 /** Lets an author give a sample of their own voice. The sample that is there is always the draft's. */
 export function useCeremonyVoice(page: VoicePage) {
@@ -69,7 +79,7 @@ export function useCeremonyVoice(page: VoicePage) {
     (recorder.value ??= createCeremonyRecorder({
       accountId: line.accountId,
       native,
-      commitRecording: (recording) => line.tell({ type: 'spoke', recording }),
+      commitRecording: (save) => inTurnOf(line)(async () => line.tell({ type: 'spoke', recording: await save() })),
       onCaptureSettled: (isKept) => void (isKept || warn('录音未能保存，请重新录制')),
     }))
 
@@ -101,7 +111,8 @@ export function useCeremonyVoice(page: VoicePage) {
       return error instanceof Error && error.message.includes('ceremony_recording_store_failed') ? NOT_STORED : NOT_READ
     })
     if (!picked || typeof picked === 'string') return picked ?? null
-    return line.tell({ type: 'picked', recording: picked }, isCurrent).then(
+    const keep = () => line.tell({ type: 'picked', recording: picked }, isCurrent)
+    return inTurnOf(line)(keep).then(
       () => null,
       () => NOT_STORED,
     )
