@@ -31,7 +31,7 @@ const rows = [
 const list = { title: '互动通知', rows, canRefresh: true, refreshing: false, loading: false, error: '' }
 const intro = '与你相关的互动通知会汇总在这里。'
 const strangers = {
-  ...{ ...list, title: '陌生人私信', appearance: 'strangers' as const },
+  ...{ ...list, title: '陌生人私信', appearance: 'strangers' as const, leadsToPrivacy: true },
   tip: '仅展示未建立好友关系的私信请求。',
 }
 
