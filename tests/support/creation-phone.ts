@@ -35,11 +35,15 @@ export async function openCreationPhone(road: 'buttons' | 'talk' | 'interview' =
     return { ...reply.data }
   }
 
+  async function signInAs(name: string): Promise<void> {
+    const { refreshToken } = await call(`/dev/sign-in?as=${name}`)
+    const { accessToken } = await call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
+    getConsumerSession().setSession({ accessToken: String(accessToken), refreshToken: String(refreshToken) })
+    restoreLoginIdentity()
+  }
+
   vi.stubGlobal('fetch', carry)
-  const { refreshToken } = await call(`/dev/sign-in?as=${as}`)
-  const { accessToken } = await call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
-  getConsumerSession().setSession({ accessToken: String(accessToken), refreshToken: String(refreshToken) })
-  restoreLoginIdentity()
+  await signInAs(as)
   await call('/dev/interviewer', { pace: 0, road })
 
   return {
@@ -47,6 +51,8 @@ export async function openCreationPhone(road: 'buttons' | 'talk' | 'interview' =
     /** Where the app wanted to go. */
     opened: app.opened,
     call,
+    /** Somebody else takes the phone. */
+    signInAs,
     /** Says something past the page, and gives the end of the reply. */
     async say(chatId: string, text: string, more: object = {}): Promise<Answer> {
       const clientRequestId = randomUUID()

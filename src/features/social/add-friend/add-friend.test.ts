@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
 import { messages } from '@/platform/messages/message-state'
 import { samplePeople } from '../../../../service/people'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
@@ -21,12 +20,6 @@ const STRANGER = '隔壁班的陈同学'
 const numberOf = (name: string): string => samplePeople.find((person) => person.name === name)?.publicUserId ?? ''
 const callsTo = (path: string): number => phone.sent.filter((call) => call.path === path).length
 const lose = (does: string, path: string, times = 1) => phone.call('/dev/faults', { path, does, times })
-
-async function signInAs(name: string): Promise<void> {
-  const { refreshToken } = await phone.call(`/dev/sign-in?as=${name}`)
-  const { accessToken } = await phone.call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
-  getConsumerSession().setSession({ accessToken: String(accessToken), refreshToken: String(refreshToken) })
-}
 
 async function openAddFriend(options: Record<string, string> = {}) {
   const { result: page, ...view } = openPageSetup(useAddFriendPage, options)
@@ -147,7 +140,7 @@ it('shows nothing of the first user to the next one', async () => {
   }
   const answers = Promise.all([page.refreshQr(), page.ask()])
   page.hide()
-  await signInAs('chenmo')
+  await phone.signInAs('chenmo')
   await answers
   const shown = () => [page.owner.value.displayName, page.qrImageSrc.value, page.query.value, page.statusMessage.value]
   expect([...shown(), ...page.friends.value, ...page.found()]).toEqual(['', '', '', ''])

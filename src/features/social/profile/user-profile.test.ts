@@ -62,6 +62,21 @@ it.each([
   expect([toast(), page.buttons()]).toEqual([said, [way === 'follow' && isDone, way === 'befriend' && isDone, false]])
 })
 
+it.each([
+  ['follow', 'drop-request', '取关结果待确认', true],
+  ['follow', 'drop-answer', '已取消关注', false],
+  ['befriend', 'drop-request', '撤回结果待确认', true],
+  ['befriend', 'drop-answer', '好友申请状态已更新', false],
+] as const)('ends there, too, when it is taken back: %s, %s', async (way, fault, said, isStill) => {
+  const page = await openProfile()
+  await page[way]()
+  await page[way]()
+  await lose(fault)
+  await Promise.all([page.confirmRemoval(), page.confirmRemoval()])
+  const buttons = [way === 'follow' && isStill, way === 'befriend' && isStill, false]
+  expect([toast(), page.buttons()]).toEqual([said, buttons])
+})
+
 it('locks both buttons while nobody knows whether it was undone, until that is found out', async () => {
   const page = await openProfile()
   await page.follow()

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { listOutgoingFriendRequests } from './friend-request-lists'
@@ -19,12 +18,6 @@ afterEach(() => {
 
 const fail = (does: string, path: string) => phone.call('/dev/faults', { path, does, times: 1 })
 const sentTo = (path: string): number => phone.sent.filter((request) => request.path.endsWith(path)).length
-
-async function signInAs(name: string): Promise<void> {
-  const { refreshToken } = await phone.call(`/dev/sign-in?as=${name}`)
-  const { accessToken } = await phone.call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
-  getConsumerSession().setSession({ accessToken: String(accessToken), refreshToken: String(refreshToken) })
-}
 
 async function openIncoming(options: Record<string, string> = {}) {
   const setup = () => useIncomingRequests({ samples: SAMPLE_REQUESTS, failedText: '朋友申请暂不可用，请重试' })
@@ -106,7 +99,7 @@ it('leaves the requests of one person unseen by the next', async () => {
   const [request] = page.rows()
   page.text.value = '林'
   page.hide()
-  await signInAs('suye')
+  await phone.signInAs('suye')
   expect([page.rows(), page.text.value]).toEqual([[], ''])
   page.show()
   await page.settled()
@@ -123,7 +116,7 @@ it('keeps the requests that one has sent until somebody else comes', async () =>
   show()
   expect([page.view.value.items, phone.sent.length]).toEqual([own, before])
   hide()
-  await signInAs('suye')
+  await phone.signInAs('suye')
   show()
   expect(page.view.value.items).toEqual([])
   await vi.waitFor(() => expect(page.view.value.total).not.toBeNull())

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
 import { messages } from '@/platform/messages/message-state'
 import { samplePeople } from '../../../../service/people'
 import { neighbourhood } from '../../../../service/social/neighbourhood'
@@ -147,9 +146,7 @@ it('leaves nothing to the next person', async () => {
   const { center, hide, show, names, settled } = await openFans()
   center.text.value = '林'
   hide()
-  const { refreshToken } = await phone.call('/dev/sign-in?as=suye')
-  const { accessToken } = await phone.call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
-  getConsumerSession().setSession({ accessToken: String(accessToken), refreshToken: String(refreshToken) })
+  await phone.signInAs('suye')
   show()
   expect([center.obstacle.value, names(), center.text.value]).toEqual([
     '登录状态已变化，请验证登录后重新查看。',

@@ -65,7 +65,9 @@ export function useIncomingRequests({ samples, failedText }: { samples: readonly
     if (!action) return
     const isSamePerson = captureSessionCurrency()
     const failed = await send(action)
-    const isDone = !failed || (failed.phase === 'unknown' && (await isAnswered(request)))
+    // A refusal may come because the first attempt has worked, of which nobody heard.
+    const isOpen = failed?.phase === 'unknown' || action.attempt > 1
+    const isDone = !failed || (isOpen && (await isAnswered(request)))
     if (!isSamePerson()) return
     if (!isDone) return answers.end(failed, describeRelationFailure(failed))
     answers.end({ ...action, phase: 'accepted' }, '')
