@@ -66,6 +66,7 @@ import { friendRequestRoutes } from './social/friend-request-routes'
 import { messageRoutes } from './social/messages/message-routes'
 import { notificationRoutes } from './social/notifications/notification-routes'
 import { peopleRoutes } from './social/people-routes'
+import { partyRoutes } from './social/watch/party-routes'
 import { createSocketRouter } from './sockets'
 import { supportRoutes, supportTools } from './support'
 import { uploadRoutes, uploadTools } from './uploads'
@@ -134,6 +135,7 @@ const routeApp = createRouter({
   ...peopleRoutes,
   ...messageRoutes,
   ...notificationRoutes,
+  ...partyRoutes,
   ...friendRequestRoutes,
   ...codeRoutes,
 })

@@ -9,6 +9,7 @@ import type { Fault, Mood } from './fault-orders'
 import { findSamplePerson, type Person } from './people'
 import type { Thread } from './social/messages/kept-thread'
 import type { Notice } from './social/notifications/kept-notice'
+import type { KeptParty } from './social/watch/kept-party'
 import { hasTrait, neighbourhood } from './social/neighbourhood'
 import { sampleRelations, type FriendRequest } from './social/sample-relations'
 
@@ -150,6 +151,8 @@ export interface World {
   /** What people have said to each other, and who has found something there already. */
   threads: Map<string, Thread>
   hasThreads: Set<string>
+  /** The rooms where people watch together. */
+  parties: Map<string, KeptParty>
   /** What everybody was told, by their ids. */
   notices: Map<string, Notice[]>
   /** What people like and keep: "ID RELEASE". */
@@ -216,6 +219,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     signedInOnce: new Set(),
     threads: new Map(),
     hasThreads: new Set(),
+    parties: new Map(),
     notices: new Map(),
     likes: new Set(),
     favorites: new Set(),

@@ -5,6 +5,7 @@ import type { Routes } from '../../router'
 import type { World } from '../../world'
 import { requirePerson } from '../people-routes'
 import { inTime, planAct } from '../plans'
+import { planArrival } from '../watch/party-routes'
 import type { Thread } from './kept-thread'
 import { writeSampleThreads } from './sample-threads'
 import { nextAnswer } from './small-talk'
@@ -100,7 +101,8 @@ export const messageRoutes: Routes = {
     }
     const message = known ?? say(thread, userId, { kind, text, mediaId, inviteCapabilityId } as Words)
     thread.sent.set(key, message)
-    if (!known) planAnswer(world, thread, userId)
+    if (!known && kind === 'watch_party_invite') planArrival(world, message.inviteCapabilityId, otherOf(thread, userId))
+    else if (!known) planAnswer(world, thread, userId)
     const { messageId, conversationId, sequence, createdAt } = message
     return success({ messageId, conversationId, clientMessageId, sequence, createdAt })
   }),

@@ -205,7 +205,7 @@ const pages = {
   'pages/social/messages': page('消息', WHITE),
   'pages/social/watch-together': page('一起看剧'),
   'pages/social/chat-thread': page('私信'),
-  'pages/social/watch-room': page('共看房间'),
+  'pages/social/watch-room': page('共看房间', '#000000', LIGHT_TEXT),
   'pages/social/message-audit-list': page('审核消息'),
   'pages/social/message-earning-list': page('收益消息'),
   'pages/social/message-service-list': page('客服提醒'),

@@ -1,6 +1,5 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import type { ApiRequestOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
@@ -15,30 +14,12 @@ import {
 } from './inbox-pages'
 import { countFrom, idText, instant } from './inbox-records'
 import { inboxFailure, mapInboxError, type InboxResult } from './inbox-result'
+import { ask, checked, post } from './ask-server'
 import { conversationReadBus, inboxAccountKey, notificationReadBus } from './read-confirmations'
 
 const MESSAGES = '/api/v1/messages'
 const CONVERSATIONS = '/api/v1/conversations'
 const NOTIFICATIONS = '/api/v1/notifications'
-
-/** One request. `decode` decides whether its answer counts; one that doesn't leaves the outcome open. */
-async function ask<T>(
-  path: string,
-  request: ApiRequestOptions,
-  decode: (data: unknown) => Decoded<T>,
-  fallback: string,
-): Promise<InboxResult<T>> {
-  try {
-    const { data } = await getConsumerApiClient().request(path, request)
-    const decoded = decode(data)
-    return decoded.ok ? decoded : inboxFailure('unknown', decoded.reason, true)
-  } catch (error) {
-    return mapInboxError(error, fallback)
-  }
-}
-const post = (body?: object): ApiRequestOptions => ({ method: 'POST', ...(body && { body: JSON.stringify(body) }) })
-const checked = <T>(data: T | null, reason: string): Decoded<T> =>
-  data === null ? { ok: false, reason } : { ok: true, data }
 
 const isCount = (value: number): boolean => Number.isSafeInteger(value) && value >= 0
 const isPageSize = (value: number): boolean => isCount(value) && value >= 1 && value <= 100
