@@ -108,8 +108,8 @@ it('lets everybody in whom the server can reach, into one room', async () => {
   page.toggle('b')
   const ids = () => app.sent.filter(({ path }) => path === '/api/v1/messages').map(({ body }) => body.clientMessageId)
   const receipt = (conversationId: unknown): Reply => {
-    const clientMessageId = app.sent.findLast(({ body }) => body.conversationId === conversationId)?.body
-      .clientMessageId
+    const clientMessageId = app.sent.filter(({ body }) => body.conversationId === conversationId).at(-1)
+      ?.body.clientMessageId
     return {
       data: { messageId: 'm', conversationId, clientMessageId, sequence: 1, createdAt: '2026-12-24T12:00:00Z' },
     }
