@@ -4,7 +4,7 @@ import { afterFirstPicture } from '@/platform/first-picture'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { neighbours } from './neighbours'
 
-type Badge = typeof import('@/features/social/inbox/inbox-badge')
+type Badge = typeof import('./late-inbox')
 
 /** Counts unread messages as soon as the first page stands and somebody is signed in; nothing of it is loaded before. */
 export function connectInbox(): void {
@@ -15,11 +15,10 @@ export function connectInbox(): void {
 
   async function load(): Promise<void> {
     try {
-      badge = await import('@/features/social/inbox/inbox-badge')
-      const { inboxBadgeCount, startInboxBadgeSync, setInboxBadgeVisible } = badge
-      tabBarConnections.badgeCount = inboxBadgeCount
-      startInboxBadgeSync()
-      setInboxBadgeVisible(isVisible)
+      badge = await import('./late-inbox')
+      tabBarConnections.badgeCount = badge.inboxBadgeCount
+      badge.startInbox()
+      badge.setInboxBadgeVisible(isVisible)
       void badge.refreshInboxBadge(isForced)
     } catch {
       // Offline; the next refresh tries again.

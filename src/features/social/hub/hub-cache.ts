@@ -6,7 +6,7 @@ import {
   PAGE_CACHE_LONG_TTL_MS,
   type PageCache,
 } from '@/platform/page-cache'
-import { notificationAccountKey } from '../inbox/read-confirmations'
+import { conversationReadBus, notificationAccountKey, notificationReadBus } from '../inbox/read-confirmations'
 import { normalizeMessagesHubRecord, type MessagesHubRecord } from './hub-record'
 
 interface AccountQueue {
@@ -89,4 +89,10 @@ export function createMessagesHubCache({
       await runSerial(own.queue, own.stored.drop)
     },
   }
+}
+
+/** Numbers from before something was read must not come back with the next start, whichever page it was read on. */
+export function forgetStoredHubWithReads(): void {
+  const cache = createMessagesHubCache()
+  for (const bus of [conversationReadBus, notificationReadBus]) bus.subscribe(() => void cache.drop())
 }

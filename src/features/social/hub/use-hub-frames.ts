@@ -1,16 +1,42 @@
-import { computed, ref, watch } from 'vue'
+import { computed, onScopeDispose, ref, watch } from 'vue'
 import { createFrameStager } from '@/components/frames/frame-stager'
 import type { HubFrameData } from './hub-frame'
 import type { FrameReadinessEvents } from './use-frame-readiness'
 import type { HubView } from './visible-assets'
 
+/** A tap is told a moment after the finger has left. */
+const TAP_MS = 100
+
 /** The frames of the messages tab: one that is shown, and behind it at most one that isn't ready yet. */
 export function useHubFrames(source: () => HubFrameData | null, view: () => HubView) {
-  const stager = createFrameStager({ source })
+  const stager = createFrameStager<HubFrameData, 'content' | 'finger'>({ source, regions: ['content', 'finger'] })
   const { frames, shownId, hasShown } = stager
   const slowIds = ref(new Set<number>())
   const failingIds = ref(new Set<number>())
 
+  let isTouched = false
+  let release: ReturnType<typeof setTimeout> | undefined
+
+  /** Rows that are changed under a finger would lose its tap. */
+  function holdTouched(): void {
+    const mark = isTouched && hasShown.value ? stager.markPending : stager.markReady
+    for (const { id } of frames.value) mark(id, 'finger')
+  }
+  function touch(): void {
+    clearTimeout(release)
+    isTouched = true
+    holdTouched()
+  }
+  function letGo(): void {
+    clearTimeout(release)
+    release = setTimeout(() => {
+      isTouched = false
+      holdTouched()
+    }, TAP_MS)
+  }
+  onScopeDispose(() => clearTimeout(release))
+
+  watch(frames, holdTouched, { immediate: true })
   watch(frames, (current) => {
     for (const ids of [slowIds.value, failingIds.value]) {
       for (const id of ids) if (!current.some((frame) => frame.id === id)) ids.delete(id)
@@ -36,6 +62,8 @@ export function useHubFrames(source: () => HubFrameData | null, view: () => HubV
     hasShown,
     notice,
     retry: stager.retry,
+    touch,
+    letGo,
     eventsOf: (id: number): FrameReadinessEvents => ({
       ready: () => stager.markReady(id),
       pending: () => stager.markPending(id),

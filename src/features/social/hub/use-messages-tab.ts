@@ -1,0 +1,118 @@
+import { computed, onScopeDispose, shallowRef } from 'vue'
+import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { showToast } from '@/platform/messages'
+import { expectPage, onHide, onShow, usePage } from '@/platform/page-host'
+import { createDirectConversation, fetchConversations } from '../inbox/inbox-api'
+import { inboxHubPhase } from '../inbox/inbox-hub'
+import { createInboxSyncController } from '../inbox/inbox-sync'
+import { knownReads } from '../inbox/known-reads'
+import { fetchAllNotifications } from '../inbox/notification-feed'
+import { notificationAccountKey, notificationReadBus } from '../inbox/read-confirmations'
+import { openMessagesRoute } from '../messages-routes'
+import { listRelationships } from '../relations/relationship-page'
+import { isVisualSeedEnabled } from '../visual-seed'
+import { createFriendsStripStore } from './friends-strip'
+import { createMessagesHubCache } from './hub-cache'
+import type { FriendEntry } from './hub-record'
+import { createMessagesHubRefresher, type HubViewState } from './hub-refresher'
+import { createInboxListSnapshots } from './list-snapshots'
+import { createThreadVisitTracker } from './thread-visits'
+
+/** So often the rows are asked whether their time reads otherwise by now. */
+const CLOCK_MS = 30_000
+const CANNOT_OPEN = '私信暂时无法打开，请重试'
+
+async function fetchFriends(): Promise<{ items: FriendEntry[] }> {
+  const { items } = await listRelationships({ tab: 'friends', page: 1, pageSize: 10 })
+  return { items: items.map((item) => ({ ...item, action: item.action === 'none' ? 'message' : item.action })) }
+}
+
+/** What the messages tab shows, and what it does. Everything belongs to one session of one person. */
+export function useMessagesTab() {
+  const isSample = isVisualSeedEnabled(usePage().options)
+  const cache = createMessagesHubCache()
+  const lists = createInboxListSnapshots()
+  const visits = createThreadVisitTracker(() => Promise.all([lists.dropConversations(), cache.drop()]))
+  const hub = createInboxSyncController({
+    readAccountKey: notificationAccountKey,
+    readVisualSeed: () => isSample,
+    fetchConversations: () => fetchConversations(),
+    fetchNotifications: () => fetchAllNotifications(),
+    snapshot: lists,
+    onChange: () => refresher.showWhatCame(),
+  })
+  const friends = createFriendsStripStore({
+    readAccountKey: notificationAccountKey,
+    fetchFriends,
+    onChange: () => refresher.showWhatCame(),
+  })
+  const refresher = createMessagesHubRefresher({
+    ...{ readScope: notificationAccountKey, hub, friends, cache, beforeRead: visits.beforeHydrate },
+    onChange: (state) => void (view.value = state),
+  })
+  const view = shallowRef<HubViewState>(refresher.snapshot())
+  const shownHub = computed(() => {
+    void knownReads.revision.value
+    return knownReads.apply(view.value.hub)
+  })
+
+  const now = shallowRef(Date.now())
+  let clock: ReturnType<typeof setInterval> | undefined
+  const readClock = (): void => void (now.value = Date.now())
+
+  function sessionChanged(): void {
+    if (refresher.syncSession() && !isSample) void refresher.refresh('auto', true)
+  }
+
+  onShow(() => {
+    clearInterval(clock)
+    readClock()
+    clock = setInterval(readClock, CLOCK_MS)
+    refresher.syncSession()
+    if (isSample) return
+    void refresher.open()
+    if (view.value.scope) expectPage('/pages/social/chat-thread')
+  })
+  onHide(() => clearInterval(clock))
+  const stops = [
+    subscribeSessionChanges(sessionChanged),
+    notificationReadBus.subscribe(() => void refresher.invalidateAndRefresh()),
+  ]
+  onScopeDispose(() => {
+    clearInterval(clock)
+    for (const stop of stops) stop()
+    refresher.dispose()
+  })
+
+  function navigate(target: string): void {
+    visits.noteNavigateTarget(target)
+    openMessagesRoute(target)
+  }
+
+  let isOpening = false
+  async function openDirectMessage(targetUserId: string): Promise<void> {
+    if (isSample) return navigate('chat-thread?visualSeed=1')
+    const accountKey = notificationAccountKey()
+    if (isOpening || !accountKey) return
+    isOpening = true
+    const result = await createDirectConversation(targetUserId)
+    isOpening = false
+    if (accountKey !== notificationAccountKey()) return
+    if (result.ok) navigate(`chat-thread?conversationId=${encodeURIComponent(result.data.conversationId)}`)
+    else showToast({ text: chineseTextOr(result.message, CANNOT_OPEN) })
+  }
+
+  return {
+    isSample,
+    view,
+    hub: shownHub,
+    phase: computed(() => (view.value.ready ? inboxHubPhase(shownHub.value, false) : 'loading')),
+    now,
+    navigate,
+    openDirectMessage,
+    refresh(): void {
+      if (!isSample) void refresher.refresh('manual')
+    },
+  }
+}

@@ -1,0 +1,10 @@
+import { forgetStoredHubWithReads } from '@/features/social/hub/hub-cache'
+import { startInboxBadgeSync } from '@/features/social/inbox/inbox-badge'
+
+// In one script of its own, which comes after the first page.
+export { inboxBadgeCount, refreshInboxBadge, setInboxBadgeVisible } from '@/features/social/inbox/inbox-badge'
+
+export function startInbox(): void {
+  startInboxBadgeSync()
+  forgetStoredHubWithReads()
+}
