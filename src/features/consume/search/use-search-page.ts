@@ -1,6 +1,5 @@
 import { computed, shallowRef } from 'vue'
 import { captureSessionCurrency, subscribeSessionChanges } from '@/features/account/session-currency'
-import { hideKeyboard } from '@/platform/keyboard'
 import { goBackOrSwitchTab, onLoad, onUnload, openPage } from '@/platform/page-host'
 import { searchProfiles } from '../content/profile-search'
 import { fetchPublicProfile, isProfileFetchInFlight, readCachedProfilePage } from '../content/public-profile'
@@ -84,11 +83,7 @@ export function useSearchPage() {
     snapshot,
     activeStore,
     onInput: store.setQuery,
-    onSearch(): void {
-      // What was found would lie under it.
-      hideKeyboard()
-      void store.loadActive()
-    },
+    onSearch: () => void store.loadActive(),
     onTab: (key: SearchTabKey) => store.setActiveTab(key),
     onLoadMore: () => void store.loadMore(),
     onRetry: () => void store.retry(),

@@ -8,7 +8,6 @@ import { searchProfiles } from '@/features/consume/content/profile-search'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { isPublicUserId } from '@/features/consume/content/public-user-id'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { hideKeyboard } from '@/platform/keyboard'
 import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
 import { createDirectConversation } from '../inbox/inbox-api'
 import { ensureProfileQr } from '../qr/profile-qr-api'
@@ -107,11 +106,7 @@ export function useAddFriendPage() {
     back: leaveAddFriendFlow,
     scan: scanner.open,
     type: (text: string): void => void ((isAdding() ? controller.query : controller.friendsQuery).value = text),
-    search(): void {
-      // What is found would lie under it.
-      hideKeyboard()
-      void (isAdding() ? controller.search() : controller.loadFriends())
-    },
+    search: () => void (isAdding() ? controller.search() : controller.loadFriends()),
     loadMore: () => void (isAdding() ? controller.search(true) : controller.loadFriends(true)),
     openCode: () => openPage('/pages/social/my-qr-code'),
     openProfile: ({ userId }: { userId: string }) => openPage('/pages/consume/user-profile', { userId }),
