@@ -41,6 +41,8 @@ export const LIMITS = {
   openEpisodeRatio: 0.95,
   /** From a tap on the create tab to the words of a known chat, with answers three seconds late against none. */
   heldChatRatio: 1.2,
+  /** From a tap on the messages tab after a restart to its rows, with answers three seconds late against none. */
+  heldMessagesRatio: 1.2,
   /** From a tap on a person who was found to their name and works: they were read ahead. */
   heldProfileRatio: 1.2,
   /** From a tap on "share" to its panel, with answers three seconds late against none. */

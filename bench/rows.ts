@@ -8,6 +8,7 @@ import { measureHeap } from './heap'
 import { LIMITS } from './limits'
 import { measureHeadphones, measureWayToLobby } from './lobby'
 import { measureMemory } from './memory'
+import { measureMessagesTab } from './messages'
 import { measureOpening } from './opening'
 import { measureEveningHeap, measureLateEvents, measureLateGuest, measureLivelyFilm } from './premiere'
 import { measureProfile } from './profile'
@@ -183,6 +184,12 @@ export const ROWS: Record<string, Row> = {
     limit: LIMITS.heldChatRatio,
     seconds: 180,
     measure: async ({ app, feedBrowser }) => measureChatOpening(await feedBrowser(), app),
+  },
+  'messages-tab': {
+    says: 'opening the messages after a restart, answers 3 s late / in time',
+    limit: LIMITS.heldMessagesRatio,
+    seconds: 180,
+    measure: async ({ app, feedBrowser }) => measureMessagesTab(await feedBrowser(), app),
   },
   profile: {
     says: 'opening a profile from a search, answers 3 s late / in time',
