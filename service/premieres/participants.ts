@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import type {
   otpChallengeSchema,
   participantProofSchema,
@@ -12,6 +12,7 @@ import type { Call, Routes } from '../router'
 import type { World } from '../world'
 import { isoTime, requireEvening, type Evening, type Proof } from './evening'
 import { takeSeatAt } from './support'
+import { claimTicket, guestIdOf } from './tickets'
 
 const P = '/api/v1/premieres/:premiereId'
 const SAME_CODE_MS = 60_000
@@ -44,9 +45,8 @@ function requestParticipantCode(call: Call): Response {
   return sendPremiereCode(call, 'participate')
 }
 
-/** People without an account are known by their number. */
 export const participantIdOf = (world: World, phone: string): string =>
-  findByPhone(world, phone)?.userId ?? createHash('sha256').update(phone).digest('hex').slice(0, 24)
+  findByPhone(world, phone)?.userId ?? guestIdOf(phone)
 
 /** The same code a second time gives a proof as well: the first one may have got lost. */
 function verify(call: Call): Response {
@@ -57,9 +57,11 @@ function verify(call: Call): Response {
   const [kind, scope, premiereId] = purpose.split(':')
   if (kind !== 'premiere' || premiereId !== evening.premiereId) throw refuse(400, 'challenge_missing')
   useCode(world, { id, phone, purpose, code: readText(body, 'code'), deviceId: 'phone-proof' })
+  const account = findByPhone(world, phone)
+  if (account) claimTicket(evening, account)
   const proof: Proof = {
     participantId: participantIdOf(world, phone),
-    name: findByPhone(world, phone)?.name ?? `观众${phone.slice(-4)}`,
+    name: account?.name ?? `观众${phone.slice(-4)}`,
     scope: scope === 'ticket' ? 'ticket' : 'participate',
     expiresAtMs: Date.now() + PROOF_MS,
   }

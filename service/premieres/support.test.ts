@@ -4,6 +4,7 @@ import { dramas } from '../catalogue/dramas'
 import { createWorld } from '../world'
 import { beginEvening, placeAt } from './evening'
 import { takeSeatAt } from './support'
+import { guestIdOf, ticketOf } from './tickets'
 
 beforeEach(() => vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-12-24T12:00:00Z') }))
 afterEach(() => vi.useRealTimers())
@@ -37,4 +38,12 @@ it('is cancelled without them, and takes nobody any more', () => {
   vi.setSystemTime(Date.now() + 5 * MINUTE_MS)
   expect(placeAt(evening, Date.now()).state).toBe('cancelled')
   expect(() => takeSeatAt(evening, 'b')).toThrow('助力已截止')
+})
+
+it('gives a friend who signs in later the ticket that their number has won, and no second one', () => {
+  const evening = gather(3)
+  const phone = '13900020001'
+  const { ticketId } = takeSeatAt(evening, guestIdOf(phone))
+  expect(ticketOf(evening, { userId: 'friend', phone })?.ticketId).toBe(ticketId)
+  expect(takeSeatAt(evening, 'friend')).toMatchObject({ ticketId, isKnown: true, assistCount: 1 })
 })

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { TicketState } from '@/features/launch/wire-rules'
 import type { Person } from '../people'
 import { Refusal } from '../replies'
@@ -15,9 +16,24 @@ export const zoneOf = ({ source }: Ticket): string => (source === 'assist' ? '�
 export const seatOf = ({ number }: Ticket): string =>
   `${ROWS[Math.floor((number - 1) / SEATS_IN_A_ROW) % ROWS.length]}${String(((number - 1) % SEATS_IN_A_ROW) + 1).padStart(2, '0')}`
 
+/** People without an account are known by their number. */
+export const guestIdOf = (phone: string): string => createHash('sha256').update(phone).digest('hex').slice(0, 24)
+
+/** What somebody has won with their number is theirs when they sign in. */
+export function claimTicket({ tickets }: Evening, { userId, phone }: Pick<Person, 'userId' | 'phone'>): void {
+  const ticket = tickets.get(guestIdOf(phone))
+  if (!ticket || tickets.has(userId)) return
+  tickets.delete(ticket.userId)
+  tickets.set(userId, Object.assign(ticket, { userId }))
+}
+
 /** Everybody but the author has a ticket for an evening, unless it has begun without any. */
-export function ticketOf(evening: Evening, { userId }: Pick<Person, 'userId'>): Ticket | undefined {
+export function ticketOf(
+  evening: Evening,
+  { userId, phone }: Pick<Person, 'userId'> & Partial<Person>,
+): Ticket | undefined {
   const { tickets, firstTicketState: state, ownerId } = evening
+  if (phone) claimTicket(evening, { userId, phone })
   const known = tickets.get(userId)
   return known || state === 'none' || userId === ownerId ? known : issueTicket(evening, userId, state)
 }
@@ -39,7 +55,11 @@ export function issueTicket(evening: Evening, userId: string, state: TicketState
   return ticket
 }
 
-export function requireTicket(evening: Evening, person: Pick<Person, 'userId'>, ticketId: unknown): Ticket {
+export function requireTicket(
+  evening: Evening,
+  person: Pick<Person, 'userId'> & Partial<Person>,
+  ticketId: unknown,
+): Ticket {
   const ticket = ticketOf(evening, person)
   if (!ticket || ticket.ticketId !== ticketId) throw new Refusal(404, 'ticket_not_found', '没有找到这张票')
   return ticket

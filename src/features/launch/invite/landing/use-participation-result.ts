@@ -1,8 +1,9 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
+import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { usePage } from '@/platform/page-host'
-import { backOrOpenLaunchTarget, openLaunchTarget } from '../../launch-targets'
+import { backOrOpenLaunchTarget, launchPageOf, openLaunchTarget } from '../../launch-targets'
 import { fetchPremierePublicDetail } from '../../premiere-entry-api'
 import type { PremierePublicDetail } from '../../tickets/entry-records'
 import { parseParticipationReceiptKey, participationReceipts } from '../../tickets/participation-receipts'
@@ -33,8 +34,12 @@ export function useParticipationResult(successMessage: string) {
     ticketId: ticketId ?? '',
     dramaTitle: computed(() => detail.value?.title ?? ''),
     slotText: computed(() => (detail.value ? formatPremiereTimeOrDash(detail.value.startsAt) : '')),
-    openLobby(): void {
-      if (key && ticketId) void openLaunchTarget({ kind: 'conference-lobby', premiereId: key.premiereId, ticketId })
+    async openLobby(): Promise<void> {
+      if (!key || !ticketId) return
+      const lobby = { kind: 'conference-lobby', premiereId: key.premiereId, ticketId } as const
+      // A browser asks for the number of the ticket; the app knows whose it is once they have signed in.
+      if (__PHONE__ && !hasConsumerSession()) await navigateToLogin(launchPageOf(lobby) ?? '', { gate: true })
+      else await openLaunchTarget(lobby)
     },
     back: () => void backOrOpenLaunchTarget({ kind: 'conference' }),
   }
