@@ -5,7 +5,7 @@ import type { World } from '../../world'
 import { neighbourhood } from '../neighbourhood'
 import type { Thread } from './kept-thread'
 import { smallTalk } from './small-talk'
-import { findThread, say, textOf, type Words } from './threads'
+import { findThread, markRead, say, textOf, type Words } from './threads'
 
 const MINUTE_MS = 60_000
 const DAY_MS = 1440 * MINUTE_MS
@@ -36,6 +36,7 @@ export function writeSampleThreads(world: World, userId: string): void {
       say(thread, friend.userId, textOf(question), atMs)
       say(thread, userId, textOf(answer), atMs + stepMs)
     }
+    markRead(thread, userId, messages)
     return thread
   }
   const add = (thread: Thread | undefined, agoMs: number, ...words: Words[]): void => {

@@ -45,8 +45,6 @@ export function say(thread: Thread, senderId: string, words: Words, atMs = Date.
     createdAt: new Date(atMs).toISOString(),
   } as ThreadMessage
   thread.messages.push(message)
-  // Whoever answers has read.
-  thread.readThrough.set(senderId, sequence)
   return message
 }
 

@@ -1,0 +1,44 @@
+import { recentTimeLabel } from '@/lib/date-time'
+import type { ThreadMessage } from '../inbox/inbox-records'
+import { readSharedLink, type SharedLink } from './shared-link'
+
+export interface ThreadRow {
+  message: ThreadMessage
+  isMine: boolean
+  /** Above the row, when some time has passed. */
+  timeLabel: string
+  /** The same person has just said something else. */
+  isGoingOn: boolean
+  share: SharedLink | null
+}
+
+const SILENCE_MS = 300_000
+
+/** Messages never change, so each is looked through once. */
+const shares = new WeakMap<ThreadMessage, SharedLink | null>()
+function shareOf(message: ThreadMessage): SharedLink | null {
+  const known = shares.get(message)
+  if (known !== undefined) return known
+  const share = message.kind === 'text' ? readSharedLink(message.text) : null
+  shares.set(message, share)
+  return share
+}
+
+function timeLabelOf({ createdAt }: ThreadMessage, previous: ThreadMessage | undefined, now: number): string {
+  const timestamp = Date.parse(createdAt)
+  const before = Date.parse(previous?.createdAt ?? '')
+  const isSameDay = new Date(timestamp).toDateString() === new Date(before).toDateString()
+  return isSameDay && Math.abs(timestamp - before) < SILENCE_MS ? '' : recentTimeLabel(timestamp, now)
+}
+
+export function buildThreadRows(messages: readonly ThreadMessage[], userId: string, now = Date.now()): ThreadRow[] {
+  return messages.map((message, place) => {
+    const previous = messages[place - 1]
+    const timeLabel = timeLabelOf(message, previous, now)
+    return {
+      ...{ message, timeLabel, share: shareOf(message) },
+      isMine: userId !== '' && message.senderId === userId,
+      isGoingOn: !timeLabel && previous?.senderId === message.senderId,
+    }
+  })
+}

@@ -1,0 +1,78 @@
+import { computed, shallowRef } from 'vue'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { openPage } from '@/platform/page-host'
+import { fetchConversations, redeemWatchPartyInvite } from '../inbox/inbox-api'
+import type { ConversationPeer } from '../inbox/inbox-records'
+import { inboxAccountKey } from '../inbox/read-confirmations'
+import { outboxOf } from './outbox'
+import { useThreadSync } from './thread-sync'
+
+/** One conversation, for whoever is signed in now. `isShown` says whether its page is on the screen. */
+export function useChatThread(conversationId: string, isShown: () => boolean) {
+  const accountKey = inboxAccountKey()
+  const isCurrent = (): boolean => accountKey !== '' && inboxAccountKey() === accountKey
+  const outbox = outboxOf(conversationId)
+  outbox.recall()
+  const sync = useThreadSync({
+    ...{ conversationId, outbox, isCurrent },
+    isShown: () => conversationId !== '' && isShown(),
+  })
+  const peer = shallowRef<ConversationPeer | null>(null)
+  const redeemingMessageId = shallowRef('')
+
+  async function findPeer(): Promise<void> {
+    const page = await fetchConversations()
+    if (!page.ok || !isCurrent()) return
+    const all = [...page.data.items, ...page.data.strangerItems]
+    peer.value = all.find((conversation) => conversation.conversationId === conversationId)?.peer ?? null
+  }
+  if (conversationId) void findPeer()
+
+  /** It waits for its turn: people write again what they don't see. */
+  const canSend = computed(() => {
+    const { pending, awaitedSequence } = outbox.state
+    return sync.isLoaded.value && awaitedSequence === null && (!pending || pending.phase === 'unknown')
+  })
+
+  async function redeemInvite(messageId: string): Promise<void> {
+    if (redeemingMessageId.value || !isCurrent()) return
+    redeemingMessageId.value = messageId
+    const result = await redeemWatchPartyInvite(messageId)
+    redeemingMessageId.value = ''
+    if (!isCurrent() || !isShown()) return
+    if (result.ok) void openPage('/pages/social/watch-room', { partyId: result.data.partyId })
+    else sync.notice.value = result.message
+  }
+
+  return {
+    identity: getConsumerLoginIdentity(),
+    thread: sync.thread,
+    messages: computed(() => (sync.isOpening.value ? [] : sync.thread.value.items)),
+    isOpening: computed(
+      () => conversationId !== '' && (sync.isOpening.value || (!sync.isLoaded.value && sync.isReading.value)),
+    ),
+    isLoaded: sync.isLoaded,
+    isReading: sync.isReading,
+    isReadingOn: sync.isReadingOn,
+    peer,
+    canSend,
+    canLoadMore: computed(() => sync.thread.value.lastSequence > 0 && sync.thread.value.nextCursor !== null),
+    redeemingMessageId,
+    draft: computed({ get: () => outbox.state.draft, set: outbox.write }),
+    status: computed(() => {
+      if (!conversationId) return '会话链接不完整，请从消息列表重新进入'
+      return sync.notice.value || outbox.state.trouble
+    }),
+    sendText(text: string): void {
+      if (!canSend.value || !isCurrent()) return
+      outbox.say(text)
+      sync.goOn()
+    },
+    refresh(): void {
+      outbox.recall()
+      sync.refresh()
+    },
+    loadMore: sync.loadMore,
+    redeemInvite,
+  }
+}
