@@ -1,20 +1,11 @@
 import { everybody } from '../../audience'
 import { works } from '../../catalogue/works'
+import { commentsOf } from '../../kept-comments'
 import type { World } from '../../world'
 import { neighbourhood } from '../neighbourhood'
-import type { Interaction } from './kept-notice'
 import { noticesOf, notify, notifyOfFollow, type News } from './notices'
 
 const HOUR_MS = 3_600_000
-const PRAISE = [
-  '这里我看了三遍',
-  '雨声配得太好了',
-  '求更新！',
-  '原来她早就知道',
-  '最后一句台词封神',
-  '我妈说比电视台的好看',
-]
-
 const NEWS: readonly News[] = [
   {
     ...{ kind: 'system', deepLinkKind: 'none', resourceRef: null },
@@ -30,6 +21,28 @@ const NEWS: readonly News[] = [
   },
 ]
 
+const DEEDS = [
+  ['like', '收到点赞', '赞了'],
+  ['comment', '收到评论', '评论了'],
+  ['favorite', '收到收藏', '收藏了'],
+  ['flower', '收到献花', '献花给'],
+] as const
+
+/** A fan has done something with a work. Its comments are those that stand below it. */
+function tellOf(world: World, { releaseId, title }: (typeof works)[number], fanId: string, place: number): News {
+  const [action, told, deed] = DEEDS[place % DEEDS.length] ?? DEEDS[0]
+  const said = commentsOf(world, releaseId).filter(({ authorId }) => authorId !== world.authors.get(releaseId))
+  const found = action === 'comment' ? said[place % said.length] : undefined
+  const comment = found && { commentId: found.commentId, body: found.body, kind: found.kind }
+  const actorId = found?.authorId ?? fanId
+  const name = world.accounts.get(actorId)?.name ?? '有人'
+  return {
+    ...{ kind: 'interaction', deepLinkKind: 'release', resourceRef: releaseId, title: told },
+    body: comment ? `${name}：${comment.body}` : `${name}${deed}《${title}》`,
+    interaction: { action, actorId, releaseId, ...(comment && { comment }) },
+  }
+}
+
 /** Everybody finds some news of each kind, older ones read. It is written when it is first asked for. */
 export function writeSampleNotices(world: World, userId: string): void {
   if (noticesOf(world, userId).some(({ payload }) => payload.title === NEWS[0]?.title)) return
@@ -39,27 +52,10 @@ export function writeSampleNotices(world: World, userId: string): void {
   const own = works.filter(({ releaseId }) => world.authors.get(releaseId) === userId)
   NEWS.forEach((news, place) => notify(world, userId, news, now - (200 - place) * HOUR_MS, place === 0))
 
-  const actions: readonly Interaction['action'][] = ['like', 'comment', 'favorite', 'flower']
-  const fans = everybody.slice(-24)
-  fans.forEach((fan, place) => {
+  everybody.slice(-24).forEach((fan, place) => {
     const work = own[place % (own.length || 1)]
-    if (!work) return
-    const action = actions[place % actions.length] ?? 'like'
-    const body = PRAISE[place % PRAISE.length] ?? ''
-    const comment = { commentId: `sample-${place}`, body, kind: 'basic' } as const
-    const deed = { like: '赞了', favorite: '收藏了', comment: '评论了', flower: '献花给', follow: '', unknown: '' }[
-      action
-    ]
-    const title = { like: '收到点赞', favorite: '收到收藏', comment: '收到评论', flower: '收到献花' }[action as 'like']
-    const news: News = {
-      ...{ kind: 'interaction', deepLinkKind: 'release', resourceRef: work.releaseId, title },
-      body: action === 'comment' ? `${fan.name}：${body}` : `${fan.name}${deed}《${work.title}》`,
-      interaction: {
-        ...{ action, actorId: fan.userId, releaseId: work.releaseId },
-        ...(action === 'comment' && { comment }),
-      },
-    }
-    notify(world, userId, news, now - (120 - place * 4) * HOUR_MS, place < 20)
+    if (work)
+      notify(world, userId, tellOf(world, work, fan.userId, place), now - (120 - place * 4) * HOUR_MS, place < 20)
   })
   neighbourhood
     .slice(0, 6)

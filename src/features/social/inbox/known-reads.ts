@@ -51,7 +51,9 @@ export function createKnownReads(readAccountKey: () => string = inboxAccountKey)
     return { ...conversation, readThroughSequence: mark, unreadCount: Math.min(unreadCount, lastSequence - mark) }
   }
 
-  function readNotification(notification: NotificationItem): NotificationItem {
+  function readNotification<Told extends Pick<NotificationItem, 'notificationId' | 'readAt'>>(
+    notification: Told,
+  ): Told {
     const readAt = notification.readAt === null ? notifications.get(notification.notificationId) : undefined
     return readAt ? { ...notification, readAt } : notification
   }
@@ -78,7 +80,7 @@ export function createKnownReads(readAccountKey: () => string = inboxAccountKey)
         .filter(([id, mark]) => mark > (confirmed.get(id) ?? 0))
         .map(([conversationId, throughSequence]) => ({ conversationId, throughSequence }))
     },
-    readNotification: (notification: NotificationItem) =>
+    readNotification: <Told extends Pick<NotificationItem, 'notificationId' | 'readAt'>>(notification: Told): Told =>
       ofCurrentAccount() ? readNotification(notification) : notification,
     apply(hub: InboxHubSnapshot): InboxHubSnapshot {
       if (!ofCurrentAccount()) return hub
@@ -86,7 +88,7 @@ export function createKnownReads(readAccountKey: () => string = inboxAccountKey)
         ...hub,
         conversations: hub.conversations.map(readConversation),
         strangerConversations: hub.strangerConversations.map(readConversation),
-        notifications: hub.notifications.map(readNotification),
+        notifications: hub.notifications.map((notification) => readNotification(notification)),
       }
     },
   }
