@@ -81,7 +81,7 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
       if (isOwn && isNativeDirectionProject(project)) return void readNative(project, isCurrent)
       // A receipt says what the turn has changed, and that is read already.
       if (result) return
-      void direction.read()
+      void direction.readNews()
       void state.refresh()
     },
     onCreationMessageIdentity: hearDiscussion,

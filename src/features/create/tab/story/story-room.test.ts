@@ -28,6 +28,8 @@ let requests: number
 let retell: ((project: Record<string, unknown>) => void) | undefined
 /** The server begins a story only when its direction is certain. */
 let beginsLate: boolean
+/** So many readings of the direction don't know of it yet. */
+let oldReadings: number
 
 async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers)
@@ -49,6 +51,10 @@ async function carry(address: string, { signal: _signal, ...init }: RequestInit 
         : reply.replace(/"cardRef":\[.*?\]/, '"cardRef":[]').replace(/"focusStoryId":".*?"/, '"focusStoryId":null'),
       response,
     )
+  }
+  if (address.includes('/loops?') && oldReadings > 0) {
+    oldReadings -= 1
+    return Response.json({ data: { loop: null } })
   }
   if (!retell || !address.endsWith('/creation')) return response
   const reply = (await response.json()) as { data: { project: Record<string, unknown> } }
@@ -119,6 +125,7 @@ beforeEach(async () => {
   requests = 0
   retell = undefined
   beginsLate = false
+  oldReadings = 0
   vi.stubGlobal('fetch', carry)
   const { refreshToken } = await call('/dev/sign-in?as=linwan')
   const { accessToken } = await call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
@@ -161,12 +168,13 @@ async function act(phone: Phone, kind: string, stage: AssetStage): Promise<void>
   await until(() => !phone.story.isBusy.value && !phone.story.guard.isBusy.value)
 }
 
-it('finds the direction that has come of what was spoken, without leaving the page', async () => {
+it.each([0, 2])('finds the direction that has come of what was spoken, though %s answers are old', async (count) => {
   const { room, story } = await openPage()
   await room.switchChat()
   const chatId = room.conversation.currentChatId.value ?? ''
   await tell(chatId)
   expect(story.loop.value).toBeNull()
+  oldReadings = count
   room.conversation.tellTurnEnd({ messageId: 'voice', medium: 'voice', chatId, outcome: 'answered' })
   await until(() => story.view.loop?.display.state === 'ready-to-confirm')
 })
