@@ -3,7 +3,8 @@ import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { usePage } from '@/platform/page-host'
 import { fetchPremiereLockSnapshot } from '../apply/premiere-application-api'
-import { backOrOpenLaunchTarget, openLaunchTarget } from '../launch-targets'
+import { backOrOpenLaunchTarget } from '../launch-targets'
+import { openWorkPicker } from '../open-work-picker'
 
 const SAMPLE_ID = 'prem-1'
 
@@ -48,6 +49,6 @@ export function useMissedSupport() {
     missed,
     message,
     back: () => void backOrOpenLaunchTarget({ kind: 'my-launches' }),
-    reapply: () => void openLaunchTarget({ kind: 'conference' }),
+    reapply: () => void openWorkPicker(),
   }
 }

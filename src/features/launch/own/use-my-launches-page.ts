@@ -15,7 +15,6 @@ export function useMyLaunchesPage() {
   const isAllowed = shallowRef(false)
   const tab = shallowRef<MyLaunchesTab>('all')
   const pages = reactive(new Map<MyLaunchesTab, MyPremieresPage>())
-  const isLoading = shallowRef(false)
   const hasFailed = shallowRef(false)
   /** Those of the last answer, whichever tab it was for. */
   const counts = shallowRef<{ all: number; booking: number; scheduled: number } | null>(null)
@@ -34,18 +33,19 @@ export function useMyLaunchesPage() {
     if (!isAllowed.value) return
     const isCurrent = visit.begin()
     const asked = tab.value
-    isLoading.value = true
     hasFailed.value = false
     const result = await fetchMyPremieres(asked)
     if (!isCurrent()) return
-    isLoading.value = false
     if (result.ok) {
       pages.set(asked, withShownTimes(result.data))
       counts.value = result.data.facets
       return
     }
     // What was shown may not be this person's to see any more.
-    if (!isPassingFailure(result)) pages.clear()
+    if (!isPassingFailure(result)) {
+      pages.clear()
+      counts.value = null
+    }
     hasFailed.value = !pages.has(asked)
   }
 
@@ -64,7 +64,6 @@ export function useMyLaunchesPage() {
     /** Null until there was an answer. */
     items: computed(() => pages.get(tab.value)?.items ?? null),
     hasFailed,
-    isLoading,
     setTab(next: MyLaunchesTab): void {
       if (next === tab.value) return
       tab.value = next
