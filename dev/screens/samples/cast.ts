@@ -101,7 +101,7 @@ export default {
   CastCompleteScreen: sampleOf(() => import('@/features/cast/material/CastCompleteScreen.vue'), {
     route: 'pages/cast/cast-complete',
     states: {
-      full: { context: { ...COMPLETE_TEXTS, roleName: '外婆' }, realComplete: true, canOpenPremiere: true },
+      full: { context: { ...COMPLETE_TEXTS, roleName: '外婆' }, realComplete: true },
       failed: { statusMessage: '结果未知，请回查 correlationId=n/a' },
     },
   }),

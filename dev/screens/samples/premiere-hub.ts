@@ -33,7 +33,7 @@ const sectionsWith = (items: HubTicket[]) => ({
   tickets: { items, hasMore: false, nextCursor: null, total: items.length },
   today: { items: [{ ...publicPremiere, startsAt: '2026-12-24T13:00:00Z' }], hasMore: false },
 })
-const hub = { phase: 'ready', total: 3, hasMore: false, covers, canApply: true } as const
+const hub = { phase: 'ready', total: 3, hasMore: false, covers } as const
 const ended = tickets.map((ticket) => ({ ...ticket, premiereState: 'ended' as const, entryLabel: '查看详情' }))
 const live = [ticketOf(0, { premiereState: 'live', entryAction: 'enter' })]
 
@@ -84,9 +84,9 @@ export default {
     route: 'pages/launch/conference',
     shell: { tab: 'launch', bodyMode: 'overlay', insetTop: 'immersive', darkTab: true },
     states: {
-      guest: { guest: true, canApply: true },
-      empty: { phase: 'empty', canApply: true },
-      loading: { phase: 'loading', canApply: true },
+      guest: { guest: true },
+      empty: { phase: 'empty' },
+      loading: { phase: 'loading' },
       failed: { phase: 'error' },
     },
   }),
