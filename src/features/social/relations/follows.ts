@@ -1,12 +1,18 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
-import { invalidateFollowFeed } from '@/features/consume/home/feed/feed-invalidation'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodeFollowAck, type FollowAck } from './relationship-acks'
 import type { RelationResult } from './relation-action'
 import { mapRelationshipError, relationshipFailure, type RelationshipResult } from './relationship-failure'
 
 const UNFOLLOW_UNKNOWN = '取关结果待确认'
+
+/** Whatever became of it. Its code comes late: whoever only looks at a shared profile has no feed. */
+function renewFollowFeed(): void {
+  import('@/features/consume/home/feed/feed-invalidation')
+    .then(({ invalidateFollowFeed }) => invalidateFollowFeed())
+    .catch(() => undefined)
+}
 
 export async function followUser(targetUserId: string): Promise<RelationshipResult<FollowAck>> {
   const id = targetUserId.trim()
@@ -18,7 +24,7 @@ export async function followUser(targetUserId: string): Promise<RelationshipResu
   } catch (error) {
     return mapRelationshipError(error, '关注结果未知，请重试')
   } finally {
-    void invalidateFollowFeed()
+    renewFollowFeed()
   }
 }
 
@@ -44,6 +50,6 @@ export async function unfollowUser(userId: string): Promise<RelationshipResult<t
   } catch (error) {
     return mapRelationshipError(error, UNFOLLOW_UNKNOWN)
   } finally {
-    void invalidateFollowFeed()
+    renewFollowFeed()
   }
 }
