@@ -14,6 +14,8 @@ export const SCRIPT_FILES = [
     priority: 3,
   },
   { name: 'home-late', test: /consume\/home\/late-parts\.ts/, priority: 2 },
+  // How much is unread, which every start asks after the first picture.
+  { name: 'inbox', test: /runtime\/late-inbox\.ts/, priority: 2 },
   // What the create tab shares with the pages of stories.
   { name: 'creating', test: /src\/features\/create\//, minShareCount: 3, priority: 1 },
 ]
