@@ -35,7 +35,6 @@ import { minorModeRoutes, minorModeTools } from './minor-mode'
 import { chapterRoutes } from './novels/chapters'
 import { listeningRoutes } from './novels/listening'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
-import { pointsRoutes } from './points'
 import { audienceRoutes } from './premieres/audience-routes'
 import { applicationRoutes, applicationTools } from './premieres/applications/application-routes'
 import { eveningRoutes } from './premieres/evening-routes'
@@ -71,6 +70,8 @@ import { createSocketRouter } from './sockets'
 import { supportRoutes, supportTools } from './support'
 import { uploadRoutes, uploadTools } from './uploads'
 import { watchRewardRoutes, watchRewardTools } from './watch-reward'
+import { pointsRoutes, pointsTools } from './wallet/points-routes'
+import { rewardRoutes } from './wallet/reward-routes'
 import { createWorld, type World } from './world'
 
 export { samplePeople } from './people'
@@ -82,6 +83,7 @@ const routeApp = createRouter({
   ...legalRoutes,
   ...minorModeRoutes,
   ...pointsRoutes,
+  ...rewardRoutes,
   ...mediaRoutes,
   ...uploadRoutes,
   ...supportRoutes,
@@ -152,6 +154,7 @@ const routeTools = createRouter({
   ...readingProgressTools,
   ...adTools,
   ...interviewerTools,
+  ...pointsTools,
   ...dramaTools,
   ...voiceTools,
   ...promoTools,

@@ -12,6 +12,7 @@ import type { Notice } from './social/notifications/kept-notice'
 import type { KeptParty } from './social/watch/kept-party'
 import { hasTrait, neighbourhood } from './social/neighbourhood'
 import { sampleRelations, type FriendRequest } from './social/sample-relations'
+import { createPointsBook, type PointsBook } from './wallet/points-account'
 
 export interface Session {
   id: string
@@ -172,6 +173,7 @@ export interface World {
   mood?: Mood
   accessTokenSeconds: number
   aiConsents: Set<string>
+  points: PointsBook
   /** New users, and how often they have asked for their welcome points. */
   welcomeRewards: Map<string, number>
   minorModes: Map<string, MinorModeAccount>
@@ -246,6 +248,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     faults: [],
     accessTokenSeconds: 15 * 60,
     aiConsents: new Set(),
+    points: createPointsBook(),
     welcomeRewards: new Map(),
     minorModes: new Map(),
     legal: { hasNewAgreement: false, confirmed: new Set() },

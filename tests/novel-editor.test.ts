@@ -27,7 +27,7 @@ async function changeTitle({ page, tap }: Awaited<ReturnType<typeof openEditor>>
 }
 
 const pointsOf = async ({ service }: OpenedApp): Promise<number> =>
-  ((await service.call('GET', '/dev/interviewer')) as { points: number }).points
+  ((await service.call('GET', '/dev/points')) as { heqingshan: number }).heqingshan
 
 it.each([
   { lost: 'answer', does: 'drop-answer' as const, retry: false },

@@ -14,7 +14,7 @@ async function openEditor(options: OpenAppOptions = {}) {
   await service.call('POST', '/dev/interviewer', { pace: 0.1 })
   await page.getByLabel('故事名', { exact: true }).waitFor()
   const points = async (): Promise<number> =>
-    ((await service.call('GET', '/dev/interviewer')) as { points: number }).points
+    ((await service.call('GET', '/dev/points')) as { heqingshan: number }).heqingshan
   return { ...app, points, ...editorOn(page) }
 }
 

@@ -7,7 +7,7 @@ it('has a cover drawn whose first request was lost, pays for it once, and takes 
   const path = `/pages/me/drama-publish-editor?dramaId=${DRAMA}`
   const { page, service } = await openApp({ as: 'heqingshan', path })
   await service.call('POST', '/dev/interviewer', { pace: 0.1 })
-  const points = async () => ((await service.call('GET', '/dev/interviewer')) as { points: number }).points
+  const points = async () => ((await service.call('GET', '/dev/points')) as { heqingshan: number }).heqingshan
   const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap()
   const pointsBefore = await points()
 

@@ -132,7 +132,7 @@ function answerTurn({ creation, chat, body }: ChatCall): Response {
   if (chat.intents.some(({ attemptId, state }) => attemptId === clientRequestId && state === 'superseded')) {
     throw new Refusal(409, 'creation_input_superseded')
   }
-  if (!chat.turns.has(clientRequestId)) requirePoints(creation, TURN_POINTS)
+  if (!chat.turns.has(clientRequestId)) requirePoints(creation, chat.ownerId, TURN_POINTS)
   const { message } = startTurn(creation, chat, order.output)
   const path = `${ROOT}/chats/${encodeURIComponent(chat.chatId)}/messages/stream`
   const query = new URLSearchParams({ clientRequestId, afterSeq: String(message.seq), autoRead: '0' })

@@ -1,5 +1,6 @@
 import type { PointsShortfall } from '@/features/create/billing/points-shortfall'
 import { Refusal } from '../replies'
+import { pointsOf } from '../wallet/points-account'
 import type { CreationWorld } from './creation-world'
 
 /** What the writing of a story may cost. */
@@ -10,14 +11,15 @@ export type PointsNeed = Pick<PointsShortfall, 'requiredPoints' | 'comparison' |
 /** Whoever has points may say something. */
 export const TURN_POINTS: PointsNeed = { requiredPoints: 0, comparison: 'gt', mode: 'turn' }
 
-export function findShortfall({ points }: CreationWorld, need: PointsNeed): PointsShortfall | null {
+export function findShortfall(creation: CreationWorld, userId: string, need: PointsNeed): PointsShortfall | null {
+  const points = pointsOf(creation.points, userId)
   const { comparison, requiredPoints } = need
   const isEnough = comparison === 'gt' ? points > requiredPoints : points >= requiredPoints
   return isEnough ? null : { ...need, availablePoints: points }
 }
 
-export function requirePoints(creation: CreationWorld, need: PointsNeed): void {
-  const shortfall = findShortfall(creation, need)
+export function requirePoints(creation: CreationWorld, userId: string, need: PointsNeed): void {
+  const shortfall = findShortfall(creation, userId, need)
   if (!shortfall) return
   const fieldErrors = [{ field: 'points', ...shortfall }]
   throw new Refusal(422, 'creation_points_required', '积分不足', {}, fieldErrors)

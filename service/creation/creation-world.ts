@@ -1,3 +1,4 @@
+import type { PointsBook } from '../wallet/points-account'
 import type { World } from '../world'
 import type { Interview } from './interviewer/interview'
 
@@ -84,8 +85,8 @@ export interface CreationWorld {
   chats: Map<string, Chat>
   /** How long the interviewer takes: 1 as a person would, 0 at once. */
   pace: number
-  /** What everybody may spend. Only covers take something from it. */
-  points: number
+  /** What everybody may spend. */
+  points: PointsBook
   /** For the next turns, one after the other. */
   faults: TurnFault[]
   /** Writes the next reply in several pieces. */
@@ -100,7 +101,7 @@ interface WithCreation {
 export function creationOf(world: World, fill: (creation: CreationWorld) => void): CreationWorld {
   const holder: World & WithCreation = world
   if (holder.creation) return holder.creation
-  const creation: CreationWorld = { chats: new Map(), pace: 1, points: 5000, faults: [], replyItemsToCome: 0 }
+  const creation: CreationWorld = { chats: new Map(), pace: 1, points: world.points, faults: [], replyItemsToCome: 0 }
   holder.creation = creation
   fill(creation)
   return creation

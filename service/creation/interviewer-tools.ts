@@ -3,6 +3,7 @@ import * as v from 'valibot'
 import { findSamplePerson } from '../people'
 import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
+import { setEverybodysPoints } from '../wallet/points-account'
 import { creationOf, TURN_FAULTS, type Chat, type CreationWorld } from './creation-world'
 import { coversOf } from './covers/drawings'
 import { interviewsOf } from './interviews/interview-world'
@@ -16,7 +17,7 @@ const orderSchema = v.strictObject({
   /** 1: as fast as a person writes; 0: at once. */
   pace: v.optional(v.pipe(v.number(), v.minValue(0))),
   /** How many points everybody has: with too few, work is refused. */
-  points: v.optional(v.number()),
+  points: v.optional(v.pipe(v.number(), v.safeInteger())),
   /** What goes wrong with the next turns, one after the other. */
   faults: v.optional(v.array(v.picklist(TURN_FAULTS))),
   /** In how many pieces the next reply comes. */
@@ -44,7 +45,7 @@ function writeFromOtherPhone(creation: CreationWorld, chat: Chat, text: string):
 export const interviewerTools: Routes = {
   'GET /dev/interviewer': ({ world }) => {
     const creation = creationOf(world, addSampleChats)
-    const { chats, pace, points, faults } = creation
+    const { chats, pace, faults } = creation
     const told = [...chats.values()].map(({ chatId, title, messages, intents }) => ({
       chatId,
       title,
@@ -56,7 +57,7 @@ export const interviewerTools: Routes = {
       status: statusOf(writing),
     }))
     const invites = interviewsOf(world).invites.map(({ inviteId, interviewId }) => ({ inviteId, interviewId }))
-    return success({ pace, points, faults, chats: told, writings, invites })
+    return success({ pace, faults, chats: told, writings, invites })
   },
   'POST /dev/interviewer': ({ world, body }) => {
     const order = v.safeParse(orderSchema, body)
@@ -65,7 +66,7 @@ export const interviewerTools: Routes = {
     const { writingFails, coverFails } = order.output
     const creation = creationOf(world, addSampleChats)
     creation.pace = pace ?? creation.pace
-    creation.points = points ?? creation.points
+    if (points !== undefined) setEverybodysPoints(creation.points, points)
     creation.replyItemsToCome = replyItems ?? creation.replyItemsToCome
     creation.faults.push(...faults)
     const stories = storiesOf(creation)

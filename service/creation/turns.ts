@@ -21,7 +21,7 @@ export function startTurn(
   const { clientRequestId, text } = order
   const known = chat.turns.get(clientRequestId)
   if (known) return known
-  requirePoints(creation, TURN_POINTS)
+  requirePoints(creation, chat.ownerId, TURN_POINTS)
   const fault = creation.faults.shift()
   if (fault === 'refuse') throw new Refusal(503, 'creation_chat_unavailable', '创作服务暂时不可用')
   const message: ChatMessage = {

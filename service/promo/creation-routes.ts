@@ -97,7 +97,7 @@ export const productionRoutes: Routes = {
   [`POST ${ONE}/points-resume`]: inProduction((call) => {
     const { production, creation, body } = call
     if (production.halt === 'timed_out' && body.round === production.billingRound) {
-      requirePoints(creation, { requiredPoints: 300, comparison: 'gte', mode: 'resume' })
+      requirePoints(creation, production.ownerId, { requiredPoints: 300, comparison: 'gte', mode: 'resume' })
       production.halt = undefined
       production.billingRound += 1
     }

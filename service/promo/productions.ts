@@ -59,7 +59,7 @@ export function createProduction(call: CreationCall): Production {
   if (body.points_policy !== POINTS_POLICY || (expected !== undefined && expected !== initialPoints)) {
     throw new Refusal(409, 'promo_review_points_policy_changed')
   }
-  requirePoints(creation, { requiredPoints: initialPoints ?? 0, comparison: 'gte', mode: 'resume' })
+  requirePoints(creation, account.userId, { requiredPoints: initialPoints ?? 0, comparison: 'gte', mode: 'resume' })
   const origin = body.origin === 'mine' ? 'mine' : 'create'
   const production = newProduction(promos, { ownerId: account.userId, ...source, operationKey, origin })
   promos.productions.push(production)

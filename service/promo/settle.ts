@@ -1,4 +1,5 @@
 import type { CreationWorld } from '../creation/creation-world'
+import { pointsOf } from '../wallet/points-account'
 import { settleBatches, settleHandoff } from './batches'
 import { describeGeneration, drawThing } from './generations'
 import { settleRoleUses } from './persons/role-uses'
@@ -51,7 +52,8 @@ export function settle(creation: CreationWorld, production: Production): void {
   settleHandoff(production)
   const [handoff] = production.handoffs.slice(-1)
   // Without the points for it, it waits.
-  if (production.startRequest && handoff && !production.video && creation.points >= VIDEO_POINTS) {
+  const canPay = pointsOf(creation.points, production.ownerId) >= VIDEO_POINTS
+  if (production.startRequest && handoff && !production.video && canPay) {
     startVideo(creation, production, { handoff, language: production.startRequest.language })
   }
 }

@@ -1,5 +1,5 @@
 import type { CreationWorld } from '../creation/creation-world'
-import { Refusal } from '../replies'
+import { requireAvailable, spendPoints } from '../wallet/points-account'
 import type { Production } from './promo-world'
 
 export const PICTURE_POINTS = 20
@@ -7,7 +7,7 @@ export const VIDEO_POINTS = 600
 
 /** Each step is paid when it begins. */
 export function spend(creation: CreationWorld, production: Production, points: number): void {
-  if (creation.points < points) throw new Refusal(422, 'insufficient_available', '可用积分不足')
-  creation.points -= points
+  requireAvailable(creation.points, production.ownerId, points)
+  spendPoints(creation.points, production.ownerId, points, 'promo.asset.generate')
   production.spentPoints += points
 }

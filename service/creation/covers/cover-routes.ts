@@ -49,11 +49,11 @@ const candidateOf = (
 })
 
 function requireDrawing(call: CreationCall, holder: CoverHolder): Drawing {
-  const { request, creation } = call
+  const { request } = call
   const key = request.headers.get('idempotency-key')
   if (!key) throw new Refusal(400, 'idempotency_key_required')
   if (!request.headers.get('x-model-billing-policy-version')) throw new Refusal(409, 'model_quote_stale')
-  return startDrawing(creation, drawingName(call, key), holder)
+  return startDrawing(call, drawingName(call, key), holder)
 }
 
 /** A candidate for the details as they were. Asked for again, it is given whatever they are by now. */

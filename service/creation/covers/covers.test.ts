@@ -35,7 +35,7 @@ beforeEach(async () => {
 
 const paid = (key: string) => ({ 'Idempotency-Key': key, 'X-Model-Billing-Policy-Version': '1' })
 const statusOf = async (key: string) => (await ask(`${STORY}/cover-generation-status?requestKey=${key}`)).state
-const points = async () => (await ask('/dev/interviewer')).points
+const points = async () => (await ask('/dev/points')).heqingshan
 
 it('draws one cover for one key and one price, and keeps it until its author has decided', async () => {
   const before = Number(await points())

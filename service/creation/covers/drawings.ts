@@ -1,6 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { MEDIA_ORIGIN } from '../../../dev/media-places'
 import { Refusal } from '../../replies'
+import { requireAvailable, spendPoints } from '../../wallet/points-account'
+import type { CreationCall } from '../creation-call'
 import { COVER_POINTS } from '../creation-points'
 import type { CreationWorld } from '../creation-world'
 import type { Cover } from '../stories/manuscript'
@@ -31,11 +33,11 @@ export function coversOf(creation: CreationWorld): CoverWorld {
 }
 
 /** One key, one cover, one charge. It is drawn to the end, whoever still listens. */
-export function startDrawing(creation: CreationWorld, name: string, holder: CoverHolder): Drawing {
+export function startDrawing({ creation, account }: CreationCall, name: string, holder: CoverHolder): Drawing {
   const { drawings } = coversOf(creation)
   const known = drawings.get(name)
   if (known) return known
-  if (creation.points < COVER_POINTS) throw new Refusal(422, 'insufficient_available', '可用积分不足')
+  requireAvailable(creation.points, account.userId, COVER_POINTS)
   const drawing: Drawing = { state: 'processing', finished: draw() }
   drawing.finished.catch(() => undefined)
   drawings.set(name, drawing)
@@ -47,7 +49,7 @@ export function startDrawing(creation: CreationWorld, name: string, holder: Cove
     await pause(DRAWING_TAKES_MS * creation.pace)
     drawing.state = isDoomed ? 'failed' : 'succeeded'
     if (isDoomed) throw new Refusal(502, 'ai_cover_generation_failed')
-    creation.points -= COVER_POINTS
+    spendPoints(creation.points, account.userId, COVER_POINTS, 'ai.cover.generate')
     const mediaId = `${motifOf(holder)}-${parseInt(hashOf(name).slice(0, 7), 16)}`
     holder.coverCandidate = { mediaId, url: `${MEDIA_ORIGIN}/covers/${mediaId}.svg`, source: 'ai' }
     return holder.coverCandidate

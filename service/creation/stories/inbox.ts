@@ -154,7 +154,11 @@ function answerResume(call: CreationCall): Response {
   const writing = requireTask(call)
   if (writing.isWaitingForPoints) {
     if (call.body.expectedRevision !== progressOf(writing).revision) throw new Refusal(409, 'version_conflict')
-    requirePoints(call.creation, { requiredPoints: RESUME_POINTS, comparison: 'gte', mode: 'resume' })
+    requirePoints(call.creation, call.account.userId, {
+      requiredPoints: RESUME_POINTS,
+      comparison: 'gte',
+      mode: 'resume',
+    })
     resumeWriting(writing)
   }
   return success(describeTask(writing))

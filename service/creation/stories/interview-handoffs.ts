@@ -106,7 +106,7 @@ export function answerInvitation(creation: CreationWorld, chat: Chat, order: Mes
   const { architectInvitationId, clientRequestId = randomUUID() } = order
   if (!architectInvitationId || architectInvitationId !== handoff.architectInvitationId) return undefined
   const need = writingNeed(clientRequestId)
-  const billingRequired = findShortfall(creation, need)
+  const billingRequired = findShortfall(creation, chat.ownerId, need)
   if (billingRequired) {
     chat.state = { ...chat.state, billingRequired }
     return { text: '故事已经备好，只差一点积分。补上之后，我马上开始写。', receipt: () => ({ billingRequired }) }
@@ -162,7 +162,7 @@ function startAfterRecharge({ creation, chat, body }: ChatCall): Response {
   if (!turn) throw new Refusal(404, 'creation_start_intent_not_found')
   if (turn.receipt?.creationTask) return success({})
   const { clientRequestId, receipt } = turn
-  requirePoints(creation, writingNeed(clientRequestId))
+  requirePoints(creation, chat.ownerId, writingNeed(clientRequestId))
   const { creationTask } = beginStory(creation, chat, clientRequestId)
   turn.receipt = { ...receipt, billingRequired: null, creationTask }
   chat.state = { ...chat.state, billingRequired: null, creationTask }

@@ -57,8 +57,8 @@ const describeHandoff = (call: CreationCall, handoff: Handoff) => {
   return { nativeHandoffId, offerId, storyId: story.storyId, status: attempt?.status ?? 'awaiting_approval', attempt }
 }
 
-const requireWritingPoints = ({ creation }: CreationCall): void =>
-  requirePoints(creation, { requiredPoints: WRITING_POINTS, comparison: 'gte', mode: 'background' })
+const requireWritingPoints = ({ creation, account }: CreationCall): void =>
+  requirePoints(creation, account.userId, { requiredPoints: WRITING_POINTS, comparison: 'gte', mode: 'background' })
 
 const approvalSchema = v.object({ offerId: v.string(), clientRequestId: v.pipe(v.string(), v.nonEmpty()) })
 

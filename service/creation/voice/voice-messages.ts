@@ -83,7 +83,7 @@ const answerSending: Handler<CreationCall> = async (call) => {
   const { messages } = voicesOf(call.world)
   const chat = requireChat(call, sending.chatId)
   const known = messages.get(sending.voiceMessageId)
-  if (!known) requirePoints(call.creation, TURN_POINTS)
+  if (!known) requirePoints(call.creation, chat.ownerId, TURN_POINTS)
   const message = known ?? startMessage(call, sending)
   if (message.ownerId !== call.account.userId) throw new Refusal(404, 'creation_voice_not_found')
   messages.set(sending.voiceMessageId, message)

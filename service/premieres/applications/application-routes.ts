@@ -7,6 +7,7 @@ import { soundAddress } from '../../creation/speech/read-aloud'
 import type { Person } from '../../people'
 import { Refusal, success, type Reply } from '../../replies'
 import { signedIn, type Call, type Routes } from '../../router'
+import { requireAvailable, spendPoints } from '../../wallet/points-account'
 import type { dramaEligibilitySchema } from '@/features/launch/apply/drama-eligibility'
 import type { ceremonyVoiceQuoteSchema } from '@/features/launch/apply/voice-quote'
 import { beginEvening, isoTime, requireEvening, type Evening } from '../evening'
@@ -80,9 +81,9 @@ function pay(call: OwnCall, { ceremony }: Order): void {
   if (billingPolicyVersion !== deskOf(call.world).policyVersion || maximumPoints < points) {
     throw new Refusal(409, 'model_quote_stale', '积分报价已变化')
   }
-  const creation = creationOf(call.world, addSampleChats)
-  if (creation.points < points) throw new Refusal(422, 'insufficient_available', '积分不足，请充值后重新提交')
-  creation.points -= points
+  const { world, account } = call
+  requireAvailable(world.points, account.userId, points, '积分不足，请充值后重新提交')
+  spendPoints(world.points, account.userId, points, 'premiere.ceremony')
 }
 
 /** Nothing is taken or begun before all of it can be granted. */

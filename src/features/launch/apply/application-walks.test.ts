@@ -4,6 +4,7 @@ import { whileSame } from '@/lib/while-same'
 import { localFileModule } from '@/platform/local-file-module'
 import { AUTHOR, DRAMA, openApplicantPhone } from '../../../../tests/support/applicant'
 import { createChance, seedsOr } from '../../../../tests/support/chance'
+import { pointsOf, setEverybodysPoints } from '../../../../service/wallet/points-account'
 import type { DraftLine } from './draft-line'
 import { isOutcomeOpen, type ApplicationFields, type CeremonyDraft, type DraftEvent } from './draft-rules'
 import { createDraftFields } from './draft-fields'
@@ -225,7 +226,7 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
       if (chance.isIn(0.02)) phone.isFull = !phone.isFull
       if (chance.isIn(0.02)) desk.takenSlots.add(pickSlot() ?? '')
       if (chance.isIn(0.02)) Object.assign(desk, { pointsPerCharacter: 3, policyVersion: desk.policyVersion + 1 })
-      if (chance.isIn(0.02)) creation.points = creation.points > 0 ? 0 : 5000
+      if (chance.isIn(0.02)) setEverybodysPoints(creation.points, pointsOf(creation.points, AUTHOR) > 0 ? 0 : 5000)
       if (chance.isIn(0.02)) signIn('somebody-else')
       else if (getAccountState().getAccountId() !== AUTHOR && chance.isIn(0.2)) {
         tokens.add(signIn())
@@ -263,7 +264,7 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
       if (second < 100) await meetTrouble()
       if (second === 100) {
         Object.assign(phone, { isWell: true, isFull: false })
-        creation.points = 5000
+        setEverybodysPoints(creation.points, 5000)
         desk.takenSlots.clear()
         tokens.add(signIn())
         leave()

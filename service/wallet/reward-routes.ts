@@ -2,20 +2,17 @@ import { randomUUID } from 'node:crypto'
 import type * as v from 'valibot'
 import type { welcomeRewardSchema } from '@/features/account/welcome-reward/welcome-reward-decode'
 import type { referralReceiptSchema } from '@/features/referral/referral-receipt'
-import type { PointsBalance } from '@/features/wallet/points-balance'
-import { inCreation } from './creation/creation-call'
-import { Refusal, success } from './replies'
-import { signedIn, type Routes } from './router'
+import { Refusal, success } from '../replies'
+import { signedIn, type Routes } from '../router'
+import { accountOf } from './points-account'
+import { addPoints } from './postings'
 
 type WelcomeReward = v.InferOutput<typeof welcomeRewardSchema>
 
+const WELCOME_POINTS = 100
 const RECEIPT_LIFE_MS = 7 * 24 * 3_600_000
 
-export const pointsRoutes: Routes = {
-  'GET /api/v1/points/balance': inCreation(({ creation: { points } }) =>
-    success<Omit<PointsBalance, 'sources'>>({ postedMinor: points, pendingMinor: 0, availableMinor: points }),
-  ),
-
+export const rewardRoutes: Routes = {
   'POST /api/v1/points/rewards/referral-click': ({ world, body }) => {
     const inviter = [...world.accounts.values()].find(({ publicUserId }) => publicUserId === body.code)
     if (!inviter) throw new Refusal(404, 'not_found')
@@ -29,6 +26,10 @@ export const pointsRoutes: Routes = {
     if (questions === undefined) return success<WelcomeReward>({ state: 'none' })
     world.welcomeRewards.set(account.userId, questions + 1)
     if (questions === 0) return success<WelcomeReward>({ state: 'pending' })
-    return success<WelcomeReward>({ state: 'credited', amount: 100, newcomerDays: 7 })
+    if (questions === 1) {
+      const reason = { operation: 'points.welcome_grant', categoryCode: 'activity' } as const
+      addPoints(accountOf(world.points, account.userId), 'activity', WELCOME_POINTS, reason)
+    }
+    return success<WelcomeReward>({ state: 'credited', amount: WELCOME_POINTS, newcomerDays: 7 })
   }),
 }
