@@ -5,6 +5,12 @@ import { closePageSetups, openPageSetup } from '../../../../../tests/support/pag
 import { useSupportInvitePage } from './use-support-invite-page'
 import { useWatchInvitePage } from './use-watch-invite-page'
 
+const PUBLIC_DETAIL = {
+  ...{ premiereId: 'rain', dramaId: 'rain-drama', title: '雨夜', coverUrl: '/covers/rain.jpg', coverMediaId: null },
+  ...{ summary: null, startsAt: '2026-12-27T12:00:00Z', state: 'scheduled', publicStatusText: '预约中' },
+  ...{ viewerEntryAction: 'reserve', viewerEntryLabel: '预约观礼', replayReleaseId: null },
+}
+
 type Reply = { data?: unknown; status?: number; error?: string }
 const P = '/api/v1/premieres/rain'
 let premiere: Reply
@@ -102,6 +108,25 @@ it('keeps what is typed as it is typed, and gives an emptied field the usual wor
   expect(page.message.value).toBe('长'.repeat(199))
   page.setMessage('')
   expect(page.message.value).toBe(usual)
+})
+
+it.each<() => Pick<ReturnType<typeof useWatchInvitePage>, 'share' | 'sharing'>>([
+  useWatchInvitePage,
+  useSupportInvitePage,
+])('puts the cover of the drama on what friends get, and waits for none', async (setUp) => {
+  const answered = globalThis.fetch
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+    if (!url.endsWith('/public-detail')) return answered(url, init)
+    await new Promise((resolve) => setTimeout(resolve, 5000))
+    return Response.json(PUBLIC_DETAIL)
+  })
+  const { result: page } = openPageSetup(setUp, { premiereId: 'rain' })
+  await vi.advanceTimersByTimeAsync(100)
+  await page.share()
+  expect(page.sharing.payload.value).toMatchObject({ premiereId: 'rain', shareCover: undefined })
+  await pass()
+  await page.share()
+  expect(page.sharing.payload.value?.shareCover?.coverUrl).toBe('/covers/rain.jpg')
 })
 
 it('goes on without network with what it knows, but not against the word of the server', async () => {

@@ -1,10 +1,13 @@
-import { readonly, ref } from 'vue'
+import { readonly, ref, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
 import { useNativeSharePanel, type NativeSharePayload } from '@/features/share/panel/use-native-share-panel'
+import { createLatestRequestRunner } from '@/lib/latest-request'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { onHide, onShow, openPage, usePage, type PageMotion } from '@/platform/page-host'
+import { onHide, onShow, onUnload, openPage, usePage, type PageMotion } from '@/platform/page-host'
 import { issuePremiereSignature } from '../../apply/premiere-application-api'
+import { fetchPremierePublicDetail } from '../../premiere-entry-api'
+import type { PremierePublicDetail } from '../../tickets/entry-records'
 import { buildSignedInviteUrl } from '../../tickets/signed-invite'
 
 interface InvitePage {
@@ -28,6 +31,10 @@ export function useSignedInvite({ premiereId, landingPage, refusal, load, forget
   const isAllowed = ref(false)
   const isBusy = ref(false)
   const problem = ref('')
+  /** What anybody sees of the premiere. Its cover goes with the invitation, but nobody has to wait for it. */
+  const publicDetail = shallowRef<PremierePublicDetail | null>(null)
+  const runner = createLatestRequestRunner()
+  onUnload(runner.abort)
   let isShown = false
   let token = ''
 
@@ -36,15 +43,26 @@ export function useSignedInvite({ premiereId, landingPage, refusal, load, forget
     isBusy.value = false
   }
 
+  async function loadPublicDetail(): Promise<void> {
+    if (!premiereId) return
+    const { current, value } = await runner.run((signal) => fetchPremierePublicDetail({ premiereId, signal }))
+    if (current && value.ok) publicDetail.value = value.data
+  }
+
+  function begin(): void {
+    load()
+    void loadPublicDetail()
+  }
+
   const visit = usePageVisit(() => {
     drop()
     forget()
-    if (isShown && hasConsumerSession()) load()
+    if (isShown && hasConsumerSession()) begin()
   })
   onShow(() => {
     isShown = true
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
-    if (isAllowed.value) load()
+    if (isAllowed.value) begin()
   })
   onHide(() => {
     isShown = false
@@ -63,10 +81,11 @@ export function useSignedInvite({ premiereId, landingPage, refusal, load, forget
     return signature.ok
   }
 
-  async function share(content: Pick<NativeSharePayload, 'title' | 'subtitle' | 'shareCover'>): Promise<void> {
+  async function share(content: Pick<NativeSharePayload, 'title' | 'subtitle'>): Promise<void> {
     if (isBusy.value || !(await sign())) return
     const shareUrl = buildSignedInviteUrl(landingPage, premiereId, token) ?? ''
-    sharing.open({ ...content, shareUrl, premiereId, kindLabel: '首映邀请' })
+    const shareCover = publicDetail.value ?? undefined
+    sharing.open({ ...content, shareUrl, shareCover, premiereId, kindLabel: '首映邀请' })
   }
 
   /** Opens what friends will see. */
@@ -76,5 +95,5 @@ export function useSignedInvite({ premiereId, landingPage, refusal, load, forget
     if (isSigned) await openPage(landingPage, { premiereId, sig: token }, motion)
   }
 
-  return { isAllowed: readonly(isAllowed), isBusy: readonly(isBusy), problem, sharing, share, preview }
+  return { isAllowed: readonly(isAllowed), isBusy: readonly(isBusy), problem, publicDetail, sharing, share, preview }
 }

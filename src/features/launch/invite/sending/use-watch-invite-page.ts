@@ -8,8 +8,6 @@ import { onUnload, usePage } from '@/platform/page-host'
 import { isPassingFailure } from '../../apply/application-result'
 import { fetchPremiereLockSnapshot } from '../../apply/premiere-application-api'
 import { exactStringField } from '../../launch-targets'
-import { fetchPremierePublicDetail } from '../../premiere-entry-api'
-import type { PremierePublicDetail } from '../../tickets/entry-records'
 import { buildInvitationCard, type InvitationCard, type InvitationTier } from '../invitation-card'
 import { useSignedInvite } from './use-signed-invite'
 
@@ -29,7 +27,6 @@ export function useWatchInvitePage() {
   const premiereId = exactStringField(options, 'premiereId')
   const facts = shallowRef(UNKNOWN)
   const isReservationCountKnown = ref(false)
-  const shareCover = shallowRef<PremierePublicDetail | null>(null)
   const tier = ref<InvitationTier>('family')
   const guestName = ref('')
   /** Nothing: the usual text is sent. */
@@ -46,19 +43,19 @@ export function useWatchInvitePage() {
     load: () => void load(),
     forget,
   })
-  const { problem } = invite
+  const { problem, publicDetail } = invite
   if (!premiereId && options.visualSeed !== '1') problem.value = '缺少服务端首映礼标识'
 
   const card = computed(() =>
     buildInvitationCard({
       ...{ premiereId, inviterName: '创作者', tier: tier.value, guestName: guestName.value, message: typed.value },
       ...facts.value,
+      dramaTitle: facts.value.dramaTitle || publicDetail.value?.title || '首映作品',
     }),
   )
 
   function forget(): void {
     facts.value = UNKNOWN
-    shareCover.value = null
     typed.value = ''
     isReady.value = false
     isLoading.value = premiereId !== ''
@@ -69,14 +66,8 @@ export function useWatchInvitePage() {
     if (!isReady.value) problem.value = ''
     isLoading.value = !isReady.value
     const isSamePerson = captureSessionCurrency()
-    const { current, value } = await runner.run((signal) =>
-      Promise.all([
-        fetchPremiereLockSnapshot({ premiereId, signal }),
-        fetchPremierePublicDetail({ premiereId, signal }),
-      ]),
-    )
+    const { current, value: snapshot } = await runner.run((signal) => fetchPremiereLockSnapshot({ premiereId, signal }))
     if (!current || !isSamePerson()) return
-    const [snapshot, detail] = value
     isLoading.value = false
     if (!snapshot.ok) {
       // What is known already is good enough while the network is gone.
@@ -85,9 +76,8 @@ export function useWatchInvitePage() {
       return
     }
     const { dramaTitle, slotLabel, assistCount, reservationCount, revision } = snapshot.data
-    shareCover.value = detail.ok ? detail.data : null
     facts.value = {
-      dramaTitle: dramaTitle || (detail.ok && detail.data.title) || '首映作品',
+      dramaTitle,
       slotText: formatPremiereTimeOrDash(slotLabel),
       counters: { supportCount: assistCount, watchReserveCount: reservationCount ?? 0, revision },
     }
@@ -108,8 +98,7 @@ export function useWatchInvitePage() {
     const { dramaTitle, message: subtitle } = card.value
     problem.value = faultOf(card.value)
     if (problem.value) return
-    const title = `${titleInMarks(titleWithoutMarks(dramaTitle) || '首映礼')}邀请你来看`
-    await invite.share({ title, subtitle, ...(shareCover.value && { shareCover: shareCover.value }) })
+    await invite.share({ title: `${titleInMarks(titleWithoutMarks(dramaTitle))}邀请你来看`, subtitle })
   }
 
   return {
