@@ -5,10 +5,15 @@ afterEach(() => void vi.useRealTimers())
 
 const refuse = (error: unknown) => () => Promise.reject(error)
 const save = (phone: Partial<InvitationAlbum> = {}, isCurrent = () => true) =>
-  saveRenderedInvitation('letter.png', { confirm: async () => true, save: async () => undefined, ...phone }, isCurrent)
+  saveRenderedInvitation(
+    'letter.png',
+    { platform: 'app', confirm: async () => true, save: async () => undefined, ...phone },
+    isCurrent,
+  )
 
 it.each<[string, Partial<InvitationAlbum>, string, string]>([
   ['all goes well', {}, 'saved', '邀请函已保存到相册'],
+  ['a browser has no album', { platform: 'browser' }, 'saved', '已发起邀请函下载，请查看浏览器下载记录'],
   ['the notice was declined', { confirm: async () => false }, 'cancelled', '已取消保存'],
   ['the settings were shown', { confirm: async () => 'permission-handled' }, 'cancelled', ''],
   ['somebody thought better of it', { save: refuse({ errMsg: 'save:fail Cancel' }) }, 'cancelled', '已取消保存'],

@@ -9,8 +9,9 @@ export interface InvitationSaveOutcome {
   message: string
 }
 
-/** What the phone does for it. */
+/** What the phone, or a browser, does for it. */
 export interface InvitationAlbum {
+  platform: 'app' | 'browser'
   confirm(isCurrent: () => boolean): Promise<boolean | 'permission-handled'>
   save(path: string): Promise<void>
 }
@@ -18,9 +19,12 @@ export interface InvitationAlbum {
 /** An album may never answer. */
 const ANSWER_MS = 15_000
 const CANCELLED: InvitationSaveOutcome = { status: 'cancelled', message: '已取消保存' }
+const SAVED = { app: '邀请函已保存到相册', browser: '已发起邀请函下载，请查看浏览器下载记录' }
 
 export const createInvitationAlbumAdapter = (): InvitationAlbum => ({
-  confirm: (isCurrent) => ensurePhotoSavePermission('image-save-invitation', isCurrent),
+  platform: __PHONE__ ? 'app' : 'browser',
+  // A browser downloads it, and has no album to ask for.
+  confirm: async (isCurrent) => !__PHONE__ || ensurePhotoSavePermission('image-save-invitation', isCurrent),
   save: (path) => savePicture(path, '首映礼邀请函.png'),
 })
 
@@ -37,7 +41,7 @@ export async function saveRenderedInvitation(
     if (answer === 'permission-handled') return { status: 'cancelled', message: '' }
     if (!answer || !isCurrent()) return CANCELLED
     await settleWithin(album.save(path), ANSWER_MS, () => new Unanswered())
-    return { status: 'saved', message: '邀请函已保存到相册' }
+    return { status: 'saved', message: SAVED[album.platform] }
   } catch (error) {
     if (error instanceof Unanswered) {
       return { status: 'unknown', message: '保存结果未确认，请查看相册或下载记录' }
