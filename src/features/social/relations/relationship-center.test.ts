@@ -121,10 +121,9 @@ it('reads the lists of others anew at each show, and one’s own never', async (
   const [own, others] = [await openFans(), await openCenter({ userId: creator, tab: 'fans' })]
   const shown = own.names()
   for (const page of [own, others]) page.hide()
-  expect([own.names(), others.names()]).toEqual([shown, []])
   const before = phone.sent.length
-  own.show()
-  others.show()
+  for (const page of [own, others]) page.show()
+  expect([own.names(), others.names()]).toEqual([shown, []])
   await others.settled()
   expect([others.names().length > 0, phone.sent.length - before]).toEqual([true, 1])
 })

@@ -112,16 +112,17 @@ export function useRelationshipCenter() {
   }
   onLoad(admit)
 
-  // Others may hide their lists at any time.
+  // Others may hide their lists at any time. What was read before goes unseen: the page may still be sliding away now.
   onHide(() => {
     isOpening = false
-    if (!ownerId) return
-    list.clear()
-    isExpired = true
+    isExpired = ownerId !== ''
+    if (isExpired) list.stop()
   })
   onShow(() => {
-    if (isExpired && obstacle.value === null) load(list.refresh)
+    if (!isExpired || obstacle.value !== null) return
     isExpired = false
+    list.clear()
+    load(list.refresh)
   })
 
   const privacy = computed(() => (ownerId ? describePrivacy(state.value.failed?.why.error, tab.value) : ''))
