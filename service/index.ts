@@ -70,6 +70,7 @@ import { createSocketRouter } from './sockets'
 import { supportRoutes, supportTools } from './support'
 import { uploadRoutes, uploadTools } from './uploads'
 import { watchRewardRoutes, watchRewardTools } from './watch-reward'
+import { financeRoutes, financeTools } from './wallet/finance-routes'
 import { pointsRoutes, pointsTools } from './wallet/points-routes'
 import { rewardRoutes } from './wallet/reward-routes'
 import { createWorld, type World } from './world'
@@ -84,6 +85,7 @@ const routeApp = createRouter({
   ...minorModeRoutes,
   ...pointsRoutes,
   ...rewardRoutes,
+  ...financeRoutes,
   ...mediaRoutes,
   ...uploadRoutes,
   ...supportRoutes,
@@ -155,6 +157,7 @@ const routeTools = createRouter({
   ...adTools,
   ...interviewerTools,
   ...pointsTools,
+  ...financeTools,
   ...dramaTools,
   ...voiceTools,
   ...promoTools,

@@ -12,6 +12,7 @@ import type { Notice } from './social/notifications/kept-notice'
 import type { KeptParty } from './social/watch/kept-party'
 import { hasTrait, neighbourhood } from './social/neighbourhood'
 import { sampleRelations, type FriendRequest } from './social/sample-relations'
+import { createFinance, type Finance } from './wallet/finance'
 import { createPointsBook, type PointsBook } from './wallet/points-account'
 
 export interface Session {
@@ -174,6 +175,7 @@ export interface World {
   accessTokenSeconds: number
   aiConsents: Set<string>
   points: PointsBook
+  finance: Finance
   /** New users, and how often they have asked for their welcome points. */
   welcomeRewards: Map<string, number>
   minorModes: Map<string, MinorModeAccount>
@@ -249,6 +251,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     accessTokenSeconds: 15 * 60,
     aiConsents: new Set(),
     points: createPointsBook(),
+    finance: createFinance(),
     welcomeRewards: new Map(),
     minorModes: new Map(),
     legal: { hasNewAgreement: false, confirmed: new Set() },

@@ -1,15 +1,9 @@
 import { samplePeople } from '../people'
 import { success } from '../replies'
 import { signedIn, type Routes } from '../router'
+import type { World } from '../world'
 import { accountOf, pointsOf } from './points-account'
-import { totalOf, type Posting } from './postings'
-
-const PACKAGES = [
-  { packageId: 'points-3000', pointsGranted: 3000, priceCnyMinor: 26_800 },
-  { packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 600 },
-  { packageId: 'points-300', pointsGranted: 300, priceCnyMinor: 2800 },
-  { packageId: 'points-1200', pointsGranted: 1200, priceCnyMinor: 10_800 },
-]
+import { totalOf, type PointsAccount, type Posting } from './postings'
 
 const CATEGORIES: Record<Posting['categoryCode'], string> = {
   purchased: '增购积分',
@@ -20,18 +14,33 @@ const CATEGORIES: Record<Posting['categoryCode'], string> = {
 }
 const INCREASES = ['purchased', 'activity']
 
-/** The newest first. A page begins after the line that the cursor names, whatever has come since. */
-function answerLedger({ postings }: { postings: readonly Posting[] }, { searchParams }: URL): Response {
-  const [isIncrease, category] = [searchParams.get('kind') === 'increase', searchParams.get('category') ?? 'all']
-  const lines = postings
+function listPostings({ postings }: PointsAccount, isIncrease: boolean, category: string) {
+  return postings
     .filter(({ categoryCode }) => INCREASES.includes(categoryCode) === isIncrease)
     .filter(({ categoryCode }) => category === 'all' || category === categoryCode)
-    .map((posting) => ({ ...posting, category: CATEGORIES[posting.categoryCode] }))
+    .map((posting) => ({ ...posting, id: posting.postingId, category: CATEGORIES[posting.categoryCode] }))
+}
+
+const listFailures = ({ finance }: World, userId: string) =>
+  finance.orders
+    .filter(({ ownerId, state }) => ownerId === userId && state === 'failed')
+    .map(({ orderId, createdAtMs }) => {
+      const createdAt = new Date(createdAtMs).toISOString()
+      return { id: orderId, recordType: 'failedPurchase', orderId, createdAt }
+    })
+
+/** The newest first. A page begins after the line that the cursor names, whatever has come since. */
+function answerLedger(world: World, userId: string, { searchParams }: URL): Response {
+  const [isIncrease, category] = [searchParams.get('kind') === 'increase', searchParams.get('category') ?? 'all']
+  const failures = searchParams.get('includeFailedPurchases') === 'true' ? listFailures(world, userId) : []
+  const postings = listPostings(accountOf(world.points, userId), isIncrease, category)
+  const lines = [...postings, ...failures]
     .reverse()
-  const start = lines.findIndex(({ postingId }) => postingId === searchParams.get('cursor')) + 1
+    .sort((one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt))
+  const start = lines.findIndex(({ id }) => id === searchParams.get('cursor')) + 1
   const items = lines.slice(start, start + Number(searchParams.get('pageSize') ?? 20))
   const hasMore = start + items.length < lines.length
-  return success({ items, hasMore, nextCursor: hasMore ? items.at(-1)?.postingId : null, openReservations: [] })
+  return success({ items, hasMore, nextCursor: hasMore ? items.at(-1)?.id : null, openReservations: [] })
 }
 
 export const pointsRoutes: Routes = {
@@ -42,10 +51,7 @@ export const pointsRoutes: Routes = {
     const total = totalOf(purse)
     return success({ postedMinor: total, pendingMinor: 0, availableMinor: total, sourceStatus: 'ready', sources })
   }),
-  'GET /api/v1/points/ledger': signedIn(({ world, account, url }) =>
-    answerLedger(accountOf(world.points, account.userId), url),
-  ),
-  'GET /api/v1/point-packages': signedIn(() => success({ items: PACKAGES })),
+  'GET /api/v1/points/ledger': signedIn(({ world, account, url }) => answerLedger(world, account.userId, url)),
 }
 
 /** What the sample people have; `/dev/interviewer` changes it. */

@@ -1,0 +1,106 @@
+import * as v from 'valibot'
+import type { Person } from '../people'
+import { checked } from '../promo/checked'
+import { Refusal, success } from '../replies'
+import { signedIn, type Call, type Handler, type Routes } from '../router'
+import { describeCapability, FUNDINGS, type KeptPointOrder } from './finance'
+import { clientActionOf, describePayment, payAtProvider } from './payments'
+import { cancelOrder, checkOut, createOrder, describeOrder, requireOrder, settleOrder } from './point-orders'
+
+type OrderCall = Call & { account: Person; order: KeptPointOrder }
+
+const inOrder = (handler: Handler<OrderCall>): Handler =>
+  signedIn((call) => handler({ ...call, order: requireOrder(call.world, call.account.userId, call.params.orderId) }))
+
+const id = v.pipe(v.string(), v.nonEmpty())
+const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+
+const wishSchema = v.object({
+  packageId: id,
+  idempotencyKey: v.pipe(v.string(), v.minLength(8)),
+  replacesFailedOrderId: v.optional(id),
+  expectedFailedPaymentId: v.optional(id),
+  expectedAmountMinor: v.optional(count),
+  expectedPoints: v.optional(count),
+})
+
+const checkoutSchema = v.object({
+  expectedFundsScope: v.optional(v.string()),
+  expectedAmountMinor: v.optional(count),
+  expectedPaymentId: v.optional(id),
+  expectedRetryPackageId: v.optional(id),
+  expectedRetryPoints: v.optional(count),
+  expectedFailedPaymentId: v.optional(id),
+})
+const walletCheckoutSchema = v.object({ channel: v.picklist(['alipay', 'wechat']), ...checkoutSchema.entries })
+
+const cancelSchema = v.object({ expectedPaymentId: id, expectedFundsScope: id })
+
+const ONE = '/api/v1/point-orders/:orderId'
+
+export const financeRoutes: Routes = {
+  'GET /api/v1/finance/provider-capability': signedIn(({ world }) => success(describeCapability(world.finance))),
+  'GET /api/v1/point-packages': signedIn(({ world }) => success({ items: world.finance.packages })),
+  'POST /api/v1/point-orders': signedIn(({ world, account, body }) =>
+    success(describeOrder(createOrder(world, account.userId, checked(wishSchema, body)))),
+  ),
+  [`GET ${ONE}`]: inOrder(({ world, order }) => success(describeOrder(settleOrder(world, order)))),
+  [`POST ${ONE}/reconcile`]: inOrder(({ world, order }) => success(describeOrder(settleOrder(world, order, true)))),
+  [`POST ${ONE}/checkout`]: inOrder(({ world, order, body }) => {
+    const { channel, ...wish } = checked(walletCheckoutSchema, body)
+    const payment = checkOut(world, order, channel, wish)
+    return success({ ...describeOrder(order), ...(payment && { clientAction: clientActionOf(payment) }) })
+  }),
+  [`POST ${ONE}/sandbox-checkout`]: inOrder(({ world, order, body }) => {
+    const payment = checkOut(world, order, 'test-funds', checked(checkoutSchema, body))
+    if (payment) payAtProvider(payment, true)
+    return success(describeOrder(settleOrder(world, order, true)))
+  }),
+  [`POST ${ONE}/cancel`]: inOrder(({ world, order, body }) => {
+    const { expectedPaymentId, expectedFundsScope } = checked(cancelSchema, body)
+    cancelOrder(world, order, expectedPaymentId, expectedFundsScope)
+    return success(describeOrder(order))
+  }),
+  'GET /api/v1/payments/:paymentId': signedIn(({ world, account, params }) => {
+    const payment = world.finance.payments.find(
+      ({ paymentId, ownerId }) => paymentId === params.paymentId && ownerId === account.userId,
+    )
+    if (!payment) throw new Refusal(404, 'payment_not_found')
+    return success(describePayment(payment))
+  }),
+}
+
+const switchesSchema = v.strictObject({
+  funding: v.optional(v.picklist(FUNDINGS)),
+  closedChannels: v.optional(v.array(v.picklist(['alipay', 'wechat']))),
+  /** What is sold from now on. */
+  packages: v.optional(v.array(v.object({ packageId: id, pointsGranted: count, priceCnyMinor: count }))),
+  /** Lets so much time pass for everything that was ordered. */
+  skipSeconds: v.optional(v.pipe(v.number(), v.minValue(0)), 0),
+})
+
+export const financeTools: Routes = {
+  'GET /dev/finance': ({ world }) => {
+    const { funding, closedChannels, packages, orders, payments } = world.finance
+    return success({
+      ...{ funding, closedChannels, packages },
+      orders: orders.map((order) => ({ ownerId: order.ownerId, ...describeOrder(order) })),
+      payments: payments.map(describePayment),
+    })
+  },
+  'POST /dev/finance': ({ world, body }) => {
+    const { skipSeconds, ...switches } = checked(switchesSchema, body)
+    const { orders, payments } = Object.assign(world.finance, switches)
+    for (const one of [...orders, ...payments]) one.createdAtMs -= skipSeconds * 1000
+    for (const { outcome } of payments) if (outcome) outcome.atMs -= skipSeconds * 1000
+    return success({})
+  },
+  /** What the other app tells the provider. */
+  'POST /dev/payments': ({ world, body }) => {
+    const { paymentId, isPaid } = checked(v.object({ paymentId: id, isPaid: v.boolean() }), body)
+    const payment = world.finance.payments.find((one) => one.paymentId === paymentId)
+    if (!payment) throw new Refusal(404, 'payment_not_found')
+    payAtProvider(payment, isPaid)
+    return success({})
+  },
+}

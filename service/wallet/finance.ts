@@ -1,0 +1,73 @@
+import type { Channel, FundsScope, KeptPayment } from './payments'
+
+/** Who takes payments: both wallets, one of them, the server's own test funds, or nobody. */
+export const FUNDINGS = ['multi', 'alipay', 'wechat', 'alipay_sandbox', 'sandbox', 'none'] as const
+
+export interface PointPackage {
+  packageId: string
+  pointsGranted: number
+  priceCnyMinor: number
+}
+
+/** A purchase of points. */
+export interface KeptPointOrder {
+  orderId: string
+  orderNo: string
+  ownerId: string
+  /** The same key always means the same order. */
+  key: string
+  offer: PointPackage
+  fundsScope: FundsScope
+  createdAtMs: number
+  state: 'created' | 'pending' | 'succeeded' | 'failed' | 'cancelled'
+  /** The one that counts. Those before are closed. */
+  payment?: KeptPayment
+  /** The failed payment that it stands for. */
+  failedPaymentId?: string
+  /** The order that was made instead. */
+  replacementOrderId?: string
+}
+
+/** All that has to do with money. */
+export interface Finance {
+  funding: (typeof FUNDINGS)[number]
+  /** Wallets that can't be used at the moment. */
+  closedChannels: readonly Channel[]
+  packages: readonly PointPackage[]
+  orders: KeptPointOrder[]
+  payments: KeptPayment[]
+}
+
+export const createFinance = (): Finance => ({
+  funding: 'multi',
+  closedChannels: [],
+  packages: [
+    { packageId: 'points-3000', pointsGranted: 3000, priceCnyMinor: 26_800 },
+    { packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 600 },
+    { packageId: 'points-300', pointsGranted: 300, priceCnyMinor: 2800 },
+    { packageId: 'points-1200', pointsGranted: 1200, priceCnyMinor: 10_800 },
+  ],
+  orders: [],
+  payments: [],
+})
+
+export const fundsScopeOf = ({ funding }: Finance): FundsScope => (funding.endsWith('sandbox') ? 'sandbox' : 'real')
+
+export const isOpen = ({ funding, closedChannels }: Finance, channel: Channel): boolean =>
+  (funding === 'multi' || funding.startsWith(channel)) && !closedChannels.includes(channel)
+
+/** What may be paid now. */
+export function describeCapability(finance: Finance) {
+  const { funding } = finance
+  const fundsScope = fundsScopeOf(finance)
+  const channelOf = (provider: Channel, mode: string) => ({
+    ...{ provider, mode, fundsScope, clientAction: `${provider}_app`, paymentEnabled: isOpen(finance, provider) },
+  })
+  const common = { fundsScope, withdrawalEnabled: true, zeroRealFunds: fundsScope === 'sandbox' }
+  const own = { mode: funding, provider: funding, clientAction: null, paymentEnabled: true, ...common }
+  if (funding === 'none') return { ...own, paymentEnabled: false }
+  if (funding === 'sandbox') return own
+  if (funding !== 'multi') return { ...common, ...channelOf(funding === 'wechat' ? 'wechat' : 'alipay', funding) }
+  const channels = [channelOf('alipay', 'alipay'), channelOf('wechat', 'wechat')]
+  return { ...own, paymentEnabled: channels.some(({ paymentEnabled }) => paymentEnabled), channels }
+}

@@ -1,0 +1,87 @@
+import { randomUUID } from 'node:crypto'
+import { Refusal } from '../replies'
+
+export type Channel = 'alipay' | 'wechat'
+export type FundsScope = 'real' | 'sandbox'
+
+/** One payment at a provider, for an order of any kind. */
+export interface KeptPayment {
+  paymentId: string
+  ownerId: string
+  payableType: 'point_order'
+  payableId: string
+  channel: Channel
+  fundsScope: FundsScope
+  amountMinor: number
+  refundedMinor: number
+  state: 'pending' | 'succeeded' | 'failed' | 'cancelled' | 'refunded'
+  createdAtMs: number
+  paidAtMs?: number
+  /** What the provider knows. Nobody here has heard of it while the payment is pending. */
+  outcome?: { isPaid: boolean; atMs: number }
+}
+
+type PaymentOrder = Pick<KeptPayment, 'ownerId' | 'payableId' | 'channel' | 'fundsScope' | 'amountMinor'>
+
+export const openPayment = (order: PaymentOrder): KeptPayment => ({
+  ...order,
+  paymentId: randomUUID(),
+  payableType: 'point_order',
+  refundedMinor: 0,
+  state: 'pending',
+  createdAtMs: Date.now(),
+})
+
+/** The provider sends word by itself, but not at once. */
+const WORD_TAKES_MS = 5000
+
+export function hearOfPayment(payment: KeptPayment, isAsking: boolean): void {
+  const { state, outcome } = payment
+  if (state !== 'pending' || !outcome) return
+  if (!isAsking && Date.now() < outcome.atMs + WORD_TAKES_MS) return
+  payment.state = outcome.isPaid ? 'succeeded' : 'failed'
+  if (outcome.isPaid) payment.paidAtMs = outcome.atMs
+}
+
+/** Nobody can pay it any more. Whoever has done so already has paid. */
+export function closePayment(payment: KeptPayment): void {
+  hearOfPayment(payment, true)
+  if (payment.state === 'pending') payment.state = 'cancelled'
+}
+
+/** What happens in the other app. */
+export function payAtProvider(payment: KeptPayment, isPaid: boolean): void {
+  if (payment.state !== 'pending' || payment.outcome) throw new Refusal(409, 'payment_closed', '这笔支付已结束')
+  payment.outcome = { isPaid, atMs: Date.now() }
+}
+
+const ACTION_LIFE_MS = 5 * 60_000
+
+/** What the phone hands to the other app: the same payment, with parameters that are good for a while. */
+export function clientActionOf({ paymentId, channel, fundsScope, amountMinor }: KeptPayment) {
+  const timestamp = String(Math.floor(Date.now() / 1000))
+  if (channel === 'alipay') {
+    const order = {
+      out_trade_no: paymentId,
+      total_amount: (amountMinor / 100).toFixed(2),
+      timestamp,
+      sign: randomUUID(),
+    }
+    return { type: 'alipay_app', fundsScope, orderString: String(new URLSearchParams(order)) }
+  }
+  const app = { appid: 'wx-tavlo-local', partnerid: '1900000000', package: 'Sign=WXPay' }
+  const orderInfo = { ...app, prepayid: paymentId, noncestr: randomUUID(), timestamp, sign: randomUUID() }
+  return { type: 'wechat_app', fundsScope, expiresAt: new Date(Date.now() + ACTION_LIFE_MS).toISOString(), orderInfo }
+}
+
+const isTaken = ({ state }: KeptPayment): boolean => state === 'succeeded' || state === 'refunded'
+
+export function describePayment(payment: KeptPayment) {
+  const { ownerId: _ownerId, createdAtMs, paidAtMs, outcome: _outcome, ...record } = payment
+  return {
+    ...record,
+    captured: isTaken(payment),
+    paidAt: paidAtMs === undefined ? null : new Date(paidAtMs).toISOString(),
+    providerReference: isTaken(payment) ? `4200${createdAtMs}${String(payment.amountMinor).padStart(11, '0')}` : null,
+  }
+}
