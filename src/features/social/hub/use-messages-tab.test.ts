@@ -1,0 +1,83 @@
+import { flushPromises } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { getAccountState } from '@/features/account/account-state'
+import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { conversationReadBus, inboxAccountKey, notificationReadBus } from '../inbox/read-confirmations'
+import { createMessagesHubCache, forgetStoredHubWithReads } from './hub-cache'
+import { useMessagesTab } from './use-messages-tab'
+
+const SENT_AT = '2026-12-24T12:00:00Z'
+const talk = (conversationId: string) => ({
+  ...{ conversationId, participantIds: ['chenmo', 'linwan'], folded: false },
+  ...{ lastSequence: 4, readThroughSequence: 1, unreadCount: 3 },
+})
+const notice = {
+  ...{ notificationId: 'n', kind: 'system', cursor: 1, deepLinkKind: 'none', resourceRef: null, payload: {} },
+  ...{ readAt: null, createdAt: SENT_AT },
+}
+
+let app: AccountApp
+let isLost = false
+beforeEach(() => {
+  isLost = false
+  const answer = (data: unknown) => () => (isLost ? { status: 503, error: 'down' } : { data })
+  app = openAccountApp({
+    '/api/v1/conversations': ({ method }) =>
+      method === 'POST'
+        ? { data: { conversationId: 'a/b', folded: false } }
+        : answer({ items: [talk(getAccountState().getAccountId() ?? '')], strangerFolder: { count: 0, items: [] } })(),
+    '/api/v1/notifications': answer({ items: [notice], nextCursor: null }),
+    '/api/v1/relationships': answer({ items: [], page: 1, total: 0, hasMore: false }),
+  })
+  signIn('chenmo')
+})
+afterEach(() => {
+  closePageSetups()
+  app.close()
+})
+
+function signIn(name: string): void {
+  signInAs(name)
+  getAccountState().login(name)
+}
+const unread = ({ hub }: ReturnType<typeof useMessagesTab>): number[] => [
+  ...hub.value.conversations.map(({ unreadCount }) => unreadCount),
+  hub.value.notifications.filter(({ readAt }) => readAt === null).length,
+]
+
+it('opens one thread for a friend, however often they are tapped, and none for the next person', async () => {
+  const { result: tab } = openPageSetup(useMessagesTab)
+  await Promise.all([tab.openDirectMessage('linwan'), tab.openDirectMessage('linwan')])
+  expect(app.opened).toEqual(['navigate /pages/social/chat-thread?conversationId=a%2Fb'])
+  const opening = tab.openDirectMessage('linwan')
+  signIn('suye')
+  await opening
+  expect(app.opened).toHaveLength(1)
+})
+
+it('lets the numbers fall with what was read, though the server cannot be asked', async () => {
+  forgetStoredHubWithReads()
+  const { result: tab } = openPageSetup(useMessagesTab)
+  await flushPromises()
+  await flushPromises()
+  expect([unread(tab), (await createMessagesHubCache().read())?.conversations.length]).toEqual([[3, 1], 1])
+  isLost = true
+  const key = inboxAccountKey()
+  conversationReadBus.confirm(key, key, { conversationId: 'chenmo', throughSequence: 3 })
+  expect([unread(tab), await createMessagesHubCache().read()]).toEqual([[1, 1], null])
+  notificationReadBus.confirm(key, key, { notificationId: 'n', readAt: SENT_AT })
+  await flushPromises()
+  expect(unread(tab)).toEqual([1, 0])
+})
+
+it('begins anew for whoever signs in, also while it is hidden', async () => {
+  const { result: tab, hide } = openPageSetup(useMessagesTab)
+  await flushPromises()
+  hide()
+  signIn('suye')
+  expect([tab.phase.value, tab.hub.value.conversations]).toEqual(['loading', []])
+  await expect.poll(() => tab.hub.value.conversations.map((one) => one.conversationId)).toEqual(['suye'])
+  getAccountState().logout()
+  expect([tab.view.value.scope, tab.hub.value.conversations]).toEqual(['', []])
+})
