@@ -43,6 +43,8 @@ export const LIMITS = {
   heldChatRatio: 1.2,
   /** From a tap on the messages tab after a restart to its rows, with answers three seconds late against none. */
   heldMessagesRatio: 1.2,
+  /** Changes on a thread's page while it asks for new messages and there are none. */
+  quietPollChanges: 0,
   /** From a tap on a person who was found to their name and works: they were read ahead. */
   heldProfileRatio: 1.2,
   /** From a tap on "share" to its panel, with answers three seconds late against none. */

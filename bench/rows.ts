@@ -8,7 +8,7 @@ import { measureHeap } from './heap'
 import { LIMITS } from './limits'
 import { measureHeadphones, measureWayToLobby } from './lobby'
 import { measureMemory } from './memory'
-import { measureMessagesTab } from './messages'
+import { measureMessagesTab, measureQuietPolls } from './messages'
 import { measureOpening } from './opening'
 import { measureEveningHeap, measureLateEvents, measureLateGuest, measureLivelyFilm } from './premiere'
 import { measureProfile } from './profile'
@@ -190,6 +190,12 @@ export const ROWS: Record<string, Row> = {
     limit: LIMITS.heldMessagesRatio,
     seconds: 180,
     measure: async ({ app, feedBrowser }) => measureMessagesTab(await feedBrowser(), app),
+  },
+  'quiet-polls': {
+    says: 'changes on the page while a thread asks for messages that nobody has written',
+    limit: LIMITS.quietPollChanges,
+    seconds: 90,
+    measure: async ({ app, feedBrowser }) => measureQuietPolls(await feedBrowser(), app),
   },
   profile: {
     says: 'opening a profile from a search, answers 3 s late / in time',

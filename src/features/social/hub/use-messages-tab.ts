@@ -1,13 +1,15 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
-import { expectPage, onHide, onShow, usePage } from '@/platform/page-host'
+import { expectPage, onShow, usePage } from '@/platform/page-host'
 import { createDirectConversation, fetchConversations } from '../inbox/inbox-api'
 import { inboxHubPhase } from '../inbox/inbox-hub'
 import { createInboxSyncController } from '../inbox/inbox-sync'
 import { knownReads } from '../inbox/known-reads'
 import { fetchAllNotifications } from '../inbox/notification-feed'
+import { usePageClock } from '../inbox/page-clock'
 import { notificationAccountKey, notificationReadBus } from '../inbox/read-confirmations'
 import { openMessagesRoute } from '../messages-routes'
 import { listRelationships } from '../relations/relationship-page'
@@ -19,8 +21,6 @@ import { createMessagesHubRefresher, type HubViewState } from './hub-refresher'
 import { createInboxListSnapshots } from './list-snapshots'
 import { createThreadVisitTracker } from './thread-visits'
 
-/** So often the rows are asked whether their time reads otherwise by now. */
-const CLOCK_MS = 30_000
 const CANNOT_OPEN = '私信暂时无法打开，请重试'
 
 async function fetchFriends(): Promise<{ items: FriendEntry[] }> {
@@ -57,30 +57,21 @@ export function useMessagesTab() {
     return knownReads.apply(view.value.hub)
   })
 
-  const now = shallowRef(Date.now())
-  let clock: ReturnType<typeof setInterval> | undefined
-  const readClock = (): void => void (now.value = Date.now())
-
   function sessionChanged(): void {
     if (refresher.syncSession() && !isSample) void refresher.refresh('auto', true)
   }
 
   onShow(() => {
-    clearInterval(clock)
-    readClock()
-    clock = setInterval(readClock, CLOCK_MS)
     refresher.syncSession()
     if (isSample) return
     void refresher.open()
     if (view.value.scope) expectPage('/pages/social/chat-thread')
   })
-  onHide(() => clearInterval(clock))
   const stops = [
     subscribeSessionChanges(sessionChanged),
     notificationReadBus.subscribe(() => void refresher.invalidateAndRefresh()),
   ]
   onScopeDispose(() => {
-    clearInterval(clock)
     for (const stop of stops) stop()
     refresher.dispose()
   })
@@ -90,15 +81,17 @@ export function useMessagesTab() {
     openMessagesRoute(target)
   }
 
-  let isOpening = false
+  const visit = usePageVisit()
+  /** The friend whose thread is being opened. */
+  const openingFriendId = shallowRef('')
   async function openDirectMessage(targetUserId: string): Promise<void> {
     if (isSample) return navigate('chat-thread?visualSeed=1')
-    const accountKey = notificationAccountKey()
-    if (isOpening || !accountKey) return
-    isOpening = true
+    if (openingFriendId.value || !notificationAccountKey()) return
+    const isCurrent = visit.capture()
+    openingFriendId.value = targetUserId
     const result = await createDirectConversation(targetUserId)
-    isOpening = false
-    if (accountKey !== notificationAccountKey()) return
+    openingFriendId.value = ''
+    if (!isCurrent()) return
     if (result.ok) navigate(`chat-thread?conversationId=${encodeURIComponent(result.data.conversationId)}`)
     else showToast({ text: chineseTextOr(result.message, CANNOT_OPEN) })
   }
@@ -108,8 +101,9 @@ export function useMessagesTab() {
     view,
     hub: shownHub,
     phase: computed(() => (view.value.ready ? inboxHubPhase(shownHub.value, false) : 'loading')),
-    now,
+    now: usePageClock(),
     navigate,
+    openingFriendId,
     openDirectMessage,
     refresh(): void {
       if (!isSample) void refresher.refresh('manual')
