@@ -157,6 +157,9 @@ export interface World {
   parties: Map<string, KeptParty>
   /** What everybody was told, by their ids. */
   notices: Map<string, Notice[]>
+  /** How far everybody's works had come when they were last told of them. */
+  toldOfWorks: Map<string, Map<string, string>>
+  beganAtMs: number
   /** What people like and keep: "ID RELEASE". */
   likes: Set<string>
   favorites: Set<string>
@@ -225,6 +228,8 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     hasThreads: new Set(),
     parties: new Map(),
     notices: new Map(),
+    toldOfWorks: new Map(),
+    beganAtMs: Date.now(),
     likes: new Set(),
     favorites: new Set(),
     wishes: new Set(),

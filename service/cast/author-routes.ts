@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import * as v from 'valibot'
+import { ENVIRONMENT_ORIGINS } from '@/lib/environments'
 import type { castInvitationReceiptSchema } from '@/features/cast/records'
 import { cutRange } from '../../dev/media-range'
 import { inCreation, type CreationCall } from '../creation/creation-call'
@@ -8,7 +9,9 @@ import { checkAddress, signMediaAddress } from '../media-addresses'
 import { filmsOf } from '../promo/films/films'
 import { Refusal, success, type Reply } from '../replies'
 import type { Handler, Routes } from '../router'
-import { castingOf, pathOfInvitation, type CastWorld } from './cast-world'
+import { findThread, say, textOf } from '../social/messages/threads'
+import { notify, type News } from '../social/notifications/notices'
+import { CASTING, castingOf, pathOfInvitation, type CastWorld } from './cast-world'
 import { describeSent, stateOf, type CastFilm, type Invitation } from './invitation'
 import { kindOf } from './material'
 
@@ -51,7 +54,7 @@ const orderSchema = v.object({
 })
 
 function createInvitation(
-  casting: CastWorld,
+  { casting, world }: FilmCall,
   order: Pick<Invitation, 'film' | 'role' | 'addresseeId' | 'expiresAtMs'>,
 ): Invitation {
   const invitation: Invitation = {
@@ -63,12 +66,18 @@ function createInvitation(
     review: { state: 'pending', reason: null, at: null },
   }
   casting.invitations.push(invitation)
-  const { addresseeId } = order
-  if (addresseeId) casting.notices.push({ userId: addresseeId, text: pathOfInvitation(invitation) })
+  const { addresseeId, film, role } = order
+  if (addresseeId) {
+    const words = textOf(
+      `邀请你出演《${film.title}》的「${role}」\n${ENVIRONMENT_ORIGINS.test.share}${pathOfInvitation(invitation)}`,
+    )
+    say(findThread(world, film.ownerId, addresseeId), film.ownerId, words)
+  }
   return invitation
 }
 
-function invite({ film, canInvite, casting, world, account, body }: FilmCall): Response {
+function invite(call: FilmCall): Response {
+  const { film, canInvite, casting, world, account, body } = call
   const order = v.safeParse(orderSchema, body)
   if (!order.success) throw new Refusal(422, 'validation_error', order.issues[0].message)
   if (!canInvite) throw new Refusal(409, 'cast_invite_unavailable')
@@ -84,7 +93,7 @@ function invite({ film, canInvite, casting, world, account, body }: FilmCall): R
       one.addresseeId === addresseeId &&
       one.expiresAtMs === expiresAtMs,
   )
-  const invitation = made ?? createInvitation(casting, { film, role, addresseeId, expiresAtMs })
+  const invitation = made ?? createInvitation(call, { film, role, addresseeId, expiresAtMs })
   const { invitationId, token } = invitation
   return success<Reply<typeof castInvitationReceiptSchema>>({
     invitationId,
@@ -118,13 +127,29 @@ const NEWS = {
   reupload_requested: '请你重新上传参演素材',
 }
 
+/** Only what is to be sent again has a page of its own. */
+function tellOfReview(
+  { world, account }: FilmCall,
+  { invitationId, review: { state, reason } }: Invitation,
+  to: string,
+) {
+  if (state === 'pending') return
+  const target: Pick<News, 'kind' | 'deepLinkKind' | 'resourceRef'> =
+    state === 'reupload_requested'
+      ? { kind: 'interaction', deepLinkKind: 'cast', resourceRef: invitationId }
+      : { kind: 'system', deepLinkKind: 'none', resourceRef: null }
+  const body = `${account.name}${NEWS[state]}${reason && state === 'declined' ? `：${reason}` : ''}`
+  notify(world, to, { ...target, type: CASTING, title: '参演资料审核', body })
+}
+
 const reviewSchema = v.object({
   action: v.picklist(['accept', 'decline', 'request_reupload']),
   expectedRevision: v.number(),
   reason: v.optional(v.pipe(v.string(), v.trim(), v.nonEmpty()), undefined),
 })
 
-function review({ invitation, casting, account, body }: FilmCall & { invitation: Invitation }): Response {
+function review(call: FilmCall & { invitation: Invitation }): Response {
+  const { invitation, body } = call
   const order = v.safeParse(reviewSchema, body)
   const needsReason = order.output && body.action !== 'accept' && !body.reason
   if (!order.success || needsReason) throw new Refusal(422, 'validation_error')
@@ -137,8 +162,7 @@ function review({ invitation, casting, account, body }: FilmCall & { invitation:
   const state = DECISIONS[action]
   invitation.review = { state, reason, at: new Date().toISOString() }
   invitation.reviewRevision += 1
-  const target = { category: 'interaction', kind: 'cast', id: invitation.invitationId } as const
-  casting.notices.push({ userId: response.subjectId, text: `${account.name}${NEWS[state]}`, target })
+  tellOfReview(call, invitation, response.subjectId)
   return success(describeSent(invitation))
 }
 

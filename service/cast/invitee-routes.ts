@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Handler, type Routes } from '../router'
 import { findSession } from '../sessions'
-import { castingOf, pathOfInvitation } from './cast-world'
+import { notify } from '../social/notifications/notices'
+import { CASTING, castingOf, pathOfInvitation } from './cast-world'
 import { describe, describeSent, stateOf, type Invitation } from './invitation'
 import { checkMaterial } from './material'
 
@@ -73,9 +74,9 @@ const receive: Handler = async (call) => {
     invitation.reviewRevision += 1
     invitation.review = { state: 'pending', reason: null, at: null }
     const { ownerId, assetId, title } = invitation.film
-    const target = { category: 'system', kind: 'promo', id: assetId } as const
-    const text = `「${invitation.role}」收到了新的参演素材，来自《${title.replace(/[《》]/g, '')}》的邀请。`
-    castingOf(call.world).notices.push({ userId: ownerId, text, target })
+    const body = `「${invitation.role}」收到了新的参演素材，来自《${title.replace(/[《》]/g, '')}》的邀请。`
+    const target = { kind: 'system', deepLinkKind: 'promo', resourceRef: assetId } as const
+    notify(call.world, ownerId, { ...target, type: CASTING, title: '收到参演素材', body })
   } else if (review.state === 'reupload_requested') {
     throw new Refusal(409, 'cast_reupload_same_material')
   }
@@ -111,7 +112,12 @@ export const castInviteeRoutes: Routes = {
 export const castTools: Routes = {
   /** Where every invitation opens, and what people were told of them. */
   'GET /dev/casting': ({ world }) => {
-    const { invitations, notices } = castingOf(world)
+    const { invitations } = castingOf(world)
+    const notices = [...world.notices.values()]
+      .flat()
+      .filter(({ payload }) => payload.type === CASTING)
+      .sort((one, other) => one.createdAt.localeCompare(other.createdAt))
+      .map(({ payload }) => ({ text: payload.body }))
     const listed = invitations.map((invitation) => ({
       invitationId: invitation.invitationId,
       state: stateOf(invitation),

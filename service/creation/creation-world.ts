@@ -98,6 +98,9 @@ interface WithCreation {
   creation?: CreationWorld
 }
 
+/** Nothing, as long as nobody has looked at what they create. */
+export const findCreation = (world: World & WithCreation): CreationWorld | undefined => world.creation
+
 export function creationOf(world: World, fill: (creation: CreationWorld) => void): CreationWorld {
   const holder: World & WithCreation = world
   if (holder.creation) return holder.creation

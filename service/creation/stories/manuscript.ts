@@ -34,6 +34,8 @@ export interface Manuscript {
   submission: { submissionId: string; decidedAtMs: number } | null
   reviewState: 'unsubmitted' | 'reviewing' | 'rejected' | 'published'
   reviewReason: string | null
+  /** When it was looked at last; nothing for the samples. */
+  decidedAtMs?: number
   release: Release | null
 }
 

@@ -7,6 +7,7 @@ export function settleReview(manuscript: Manuscript): void {
   const { submission, reviewState, title, assetId, metadataRevision, release } = manuscript
   if (reviewState !== 'reviewing' || !submission || submission.decidedAtMs > Date.now()) return
   manuscript.submission = null
+  manuscript.decidedAtMs = submission.decidedAtMs
   if (title.includes(REFUSED_WORD)) {
     manuscript.reviewState = 'rejected'
     manuscript.reviewReason = `故事名里有“${REFUSED_WORD}”，请修改后重新提交`

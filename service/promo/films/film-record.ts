@@ -15,6 +15,8 @@ export interface Film extends Promo {
   retryKeys: Set<string>
   submission?: { id: string; decidedAtMs: number }
   reviewReason: string | null
+  /** When it was looked at last; nothing for the samples. */
+  decidedAtMs?: number
   publishedAt: string | null
   /** The sample film that stands for it. */
   playableId: string

@@ -19,6 +19,7 @@ export function vodStateOf({ coding, vodState }: Film, atMs: number): Promo['vod
 export function settleReview(promos: PromoWorld, film: Film): void {
   if (!film.submission || now(promos) < film.submission.decidedAtMs) return
   const isRejected = film.title.includes('不通过')
+  film.decidedAtMs = film.submission.decidedAtMs
   film.submission = undefined
   film.reviewStatus = isRejected ? 'rejected' : 'published'
   film.reviewReason = isRejected ? '标题里有不合适的词，请修改后再提交' : null

@@ -6,6 +6,7 @@ import type { Routes } from '../../router'
 import type { World } from '../../world'
 import { inTime } from '../plans'
 import type { Notice } from './kept-notice'
+import { tellOfWorks } from './news-of-works'
 import { noticesOf } from './notices'
 import { writeSampleNotices } from './sample-notices'
 
@@ -42,6 +43,7 @@ export const notificationRoutes: Routes = {
   /** Oldest first. */
   'GET /api/v1/notifications': inTime(({ world, account, url }) => {
     writeSampleNotices(world, account.userId)
+    tellOfWorks(world, account)
     const after = Number(url.searchParams.get('afterCursor')) || 0
     const limit = Number(url.searchParams.get('limit')) || 50
     const rest = noticesOf(world, account.userId).filter(({ cursor }) => cursor > after)
@@ -52,6 +54,7 @@ export const notificationRoutes: Routes = {
   /** Newest first. Follows have a list of their own. */
   'GET /api/v1/notifications/interactions': inTime(({ world, account, url }) => {
     writeSampleNotices(world, account.userId)
+    tellOfWorks(world, account)
     const isAboutFollows = url.searchParams.get('tab') === 'followers'
     const before = Number(url.searchParams.get('beforeCursor')) || Infinity
     const limit = Number(url.searchParams.get('limit')) || 20

@@ -82,7 +82,7 @@ beforeEach(async () => {
   const { refreshToken } = await call<{ refreshToken: string }>('/dev/sign-in?as=heqingshan')
   // The sample invitations hold files, which nobody can read in an environment with a document.
   const { tavloWorlds } = globalThis as { tavloWorlds?: Map<string, { casting?: CastWorld }> }
-  Object.assign(tavloWorlds?.get(world) ?? {}, { casting: { invitations: [], notices: [] } satisfies CastWorld })
+  Object.assign(tavloWorlds?.get(world) ?? {}, { casting: { invitations: [] } satisfies CastWorld })
   const order = { refreshToken, clientChannel: 'native' }
   authorToken = (await call<{ accessToken: string }>('/api/v1/auth/refresh', order)).accessToken
   const invitation = { roleId: '孙女', expiresAt: new Date(Date.now() + 86_400_000).toISOString() }

@@ -254,3 +254,10 @@ it('says what is missing when no drama is named', () => {
   expect(open({ visualSeed: '1' }).shown()).toMatchObject({ phase: 'ready', can: true })
   expect(app.server.calls).toEqual([])
 })
+
+it('leads from a story to the page of stories', async () => {
+  answer = { data: { ...release, publicContentCard: { ...card, contentKind: 'novel' } } }
+  open({ id: 'rain' })
+  await pass()
+  expect(app.opened).toEqual(['/pages/consume/novel-detail?releaseId=rain'])
+})

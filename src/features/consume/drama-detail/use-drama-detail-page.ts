@@ -16,6 +16,11 @@ import { NO_DRAMA } from './drama-detail-view'
 import { createDramaReviews } from './drama-reviews'
 import { useQuietRefresh } from './use-quiet-refresh'
 
+const OTHER_PAGES = new Map<string | undefined, string>([
+  ['novel', '/pages/consume/novel-detail'],
+  ['promo_video', '/pages/consume/promo-video-detail'],
+])
+
 /** The page of one published drama. Call it in the page's setup. */
 export function useDramaDetailPage() {
   const releaseId = ref('')
@@ -85,6 +90,12 @@ export function useDramaDetailPage() {
   onHide(browser.close)
   // A drama that isn't for everybody any more is no way to its author's other works.
   watch(phase, (now) => now !== 'ready' && browser.close())
+
+  // Notifications name any work in the same way, and lead here.
+  watch(
+    () => OTHER_PAGES.get(drama.value.card?.contentKind),
+    (page) => void (page && redirectPage(page, { releaseId: releaseId.value })),
+  )
 
   const stopListening = getAccountState().subscribe(() => {
     if (scope === dramaDetailScopeKey()) return

@@ -1,0 +1,34 @@
+// @vitest-environment node
+import { expect, it } from 'vitest'
+import { decodeNotificationPage } from '@/features/social/inbox/inbox-pages'
+import { openBackEnd } from '../../../tests/support/back-end'
+
+async function open(name: string) {
+  const { ask, signInAs } = openBackEnd()
+  const { accessToken } = await signInAs(name)
+  const headers = { Authorization: `Bearer ${accessToken}` }
+  const call = (method: string, path: string, body?: object, more?: object) =>
+    ask(method, path, body, { ...headers, ...more })
+  async function readNews() {
+    const page = decodeNotificationPage(await call('GET', '/api/v1/notifications?limit=100'), 0)
+    if (!page.ok) throw new Error(page.reason)
+    return page.data.items
+  }
+  const before = (await readNews()).length
+  return { call, newsSince: async () => (await readNews()).slice(before) }
+}
+
+const STORY = '/api/v1/novels/novel-sample-adopted'
+
+it.each([
+  ['大哥的半张车票', { kind: 'system', deepLinkKind: 'release', payload: { title: '作品已发布' } }],
+  ['这个名字不通过', { kind: 'creation', deepLinkKind: 'novel', payload: { title: '审核未通过', type: 'review' } }],
+])('tells an author once how a review has ended: %s', async (title, news) => {
+  const { call, newsSince } = await open('heqingshan')
+  await call('POST', '/dev/interviewer', { pace: 0 })
+  const info = { title, authorName: '何老师', tags: ['兄弟'], intro: '他说到了再补。', expectedRevision: 2 }
+  await call('PATCH', `${STORY}/story-info`, info, { 'Idempotency-Key': 'a' })
+  await call('POST', `${STORY}/submit`, { expectedDraftSequence: 1 })
+  expect(await newsSince()).toMatchObject([{ ...news, readAt: null }])
+  expect(await newsSince()).toHaveLength(1)
+})
