@@ -23,6 +23,7 @@ import { poseStatusBar } from './posed-phone/status-bar'
 import { poseSwipeBack } from './posed-phone/swipe-back'
 import { describeSystem } from './posed-phone/system'
 import { poseVoiceSamples } from './posed-phone/voice-samples'
+import { poseWallets } from './posed-phone/wallets'
 import { findGivenShell, poseWindows } from './posed-phone/windows'
 
 /**
@@ -92,6 +93,7 @@ function posePhone(): void {
       documents: pose.documents === 'missing' ? undefined : poseDocuments(),
       codeScanner: poseCodeScanner(pose),
       share: poseShare(pose),
+      wallets: poseWallets(pose),
       lumoPremiereCeremonyNative:
         pose.readerAudio === 'missing'
           ? undefined

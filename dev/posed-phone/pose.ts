@@ -19,6 +19,12 @@ export interface Pose {
   permissions: Partial<Record<PermissionName, 'authorized' | 'denied' | 'restricted'>>
   /** What becomes of a link that is handed to another app. */
   share: (typeof SHARE_OUTCOMES)[number]
+  /** The apps that take payments. */
+  wallets: (typeof WALLETS)[number]
+  /** What somebody does there. "asks" shows buttons for it; "leaves": they come back without any answer. */
+  wallet: (typeof WALLET_DEEDS)[number]
+  /** When the other app says how it went: before the app is back in front, right after, 95 s later, or never. */
+  walletAnswer: (typeof WALLET_ANSWERS)[number]
   /** Android: what becomes of the ad in the home feed, where the build has one. */
   ad: (typeof AD_OUTCOMES)[number]
   /** The advertising network was started ahead, and its ads come sooner. */
@@ -61,6 +67,9 @@ const MICROPHONE_SOUNDS = ['voice', 'silence'] as const
 const PERMISSION_ANSWERS = ['granted', 'denied', 'denied-present', 'denied-always', 'unknown'] as const
 const AD_OUTCOMES = ['works', 'fails', 'hangs'] as const
 const SHARE_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs', 'no-wechat'] as const
+const WALLETS = ['both', 'alipay', 'wxpay', 'none', 'missing'] as const
+export const WALLET_DEEDS = ['asks', 'pays', 'cancels', 'fails', 'leaves'] as const
+const WALLET_ANSWERS = ['after', 'before', 'late', 'never'] as const
 const TURNING_OUTCOMES = ['works', 'stays', 'fails', 'missing'] as const
 const BRIGHTNESS_OUTCOMES = ['works', 'fails', 'missing'] as const
 const READER_AUDIO_OUTCOMES = ['works', 'never-ready', 'never-plays', 'missing'] as const
@@ -76,6 +85,9 @@ const ADDRESS_KEYS = [
   'keyboard',
   'secure-store',
   'share',
+  'wallets',
+  'wallet',
+  'wallet-answer',
   'view-delay',
   'turning',
   'brightness',
@@ -105,6 +117,9 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     secureStore: oneOf(query.get('secure-store'), ['works', 'fails', 'hangs']),
     permissions: {},
     share: oneOf(query.get('share'), SHARE_OUTCOMES),
+    wallets: oneOf(query.get('wallets'), WALLETS),
+    wallet: oneOf(query.get('wallet'), WALLET_DEEDS),
+    walletAnswer: oneOf(query.get('wallet-answer'), WALLET_ANSWERS),
     ad: oneOf(query.get('ad'), AD_OUTCOMES),
     isAdRuntimeWarm: false,
     shared: [],

@@ -5,6 +5,7 @@ import { tabBarConnections } from '@/components/shell/tab-bar-connections'
 import { forgetAiConsentReturnAddress, guardAiConsentRequest } from '@/features/account/ai-consent/ai-consent'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
+import { notifyPaymentForeground } from '@/features/wallet/payments/payment-wait'
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
 import { connectAiConsent } from './connect-ai-consent'
 import { connectConsume } from './connect-consume'
@@ -37,4 +38,5 @@ export function connectFeatures(): void {
   connectReferrals()
   connectVoiceOutbox()
   connectWelcomeReward()
+  neighbours.setPaymentWaitForeground = notifyPaymentForeground
 }

@@ -20,8 +20,9 @@ export async function openCreationPhone(road: 'buttons' | 'talk' | 'interview' =
     const headers = new Headers(init.headers)
     headers.set('x-service-world', world)
     const body = JSON.parse((init.body as string | undefined) ?? '{}') as Answer
-    sent.push({ path: new URL(address).pathname, body })
-    const response = await answer(new Request(address, { ...init, headers }), { isLocal: true })
+    const url = new URL(address, 'http://localhost')
+    sent.push({ path: url.pathname, body })
+    const response = await answer(new Request(url, { ...init, headers }), { isLocal: true })
     if (response.type === 'error') throw new TypeError('The connection broke')
     return response
   }

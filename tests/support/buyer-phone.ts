@@ -1,0 +1,38 @@
+import { vi } from 'vitest'
+import { notifyPaymentForeground } from '@/features/wallet/payments/payment-wait'
+import { poseFromQuery, type Pose } from '../../dev/posed-phone/pose'
+import { describeSystem } from '../../dev/posed-phone/system'
+import { poseWallets } from '../../dev/posed-phone/wallets'
+import type { FaultOrder } from '../../service/fault-orders'
+import { openCreationPhone } from './creation-phone'
+
+export interface Books {
+  orders: { orderId: string; ownerId: string; state: string }[]
+  payments: { paymentId: string; payableId: string; state: string; captured: boolean }[]
+}
+
+/** A phone with wallets, in the hands of somebody who buys. It has a local back end of its own. Close it. */
+export async function openBuyerPhone(as = 'chenmo') {
+  const phone = await openCreationPhone('buttons', as)
+  const pose: Pose = Object.assign(poseFromQuery(new URLSearchParams('phone=android')), { wallet: 'pays' })
+  Object.assign(window.tavloShell?.modules ?? {}, {
+    system: { read: () => describeSystem(pose) },
+    wallets: poseWallets(pose),
+  })
+  const tellPayments = (): void => notifyPaymentForeground(!document.hidden)
+  document.addEventListener('visibilitychange', tellPayments)
+  return {
+    ...phone,
+    /** What the wallets do may change at any time. */
+    pose,
+    fail: (fault: FaultOrder) => phone.call('/dev/faults', fault),
+    /** What the server holds, whatever the app knows of it. */
+    readBooks: async () => (await phone.call('/dev/finance')) as unknown as Books,
+    readPoints: async () => Number((await phone.call('/api/v1/points/balance')).availableMinor),
+    close(): void {
+      document.removeEventListener('visibilitychange', tellPayments)
+      phone.close()
+      vi.unstubAllGlobals()
+    },
+  }
+}
