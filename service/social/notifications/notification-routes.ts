@@ -32,7 +32,7 @@ function describeInteraction(world: World, viewerId: string, notice: Notice) {
   const { notificationId, cursor, createdAt, readAt, interaction, payload, deepLinkKind } = notice
   const content = describeContent(world, interaction?.releaseId)
   return {
-    ...{ notificationId, cursor, createdAt, readAt, action: interaction?.action, ...payload, content },
+    ...{ notificationId, cursor, createdAt, readAt, content, ...payload, action: interaction?.action ?? 'unknown' },
     actor: describeActor(world, viewerId, interaction?.actorId),
     comment: (content && interaction?.comment) ?? null,
     canOpenDetail: deepLinkKind !== 'none',
@@ -59,7 +59,7 @@ export const notificationRoutes: Routes = {
     const before = Number(url.searchParams.get('beforeCursor')) || Infinity
     const limit = Number(url.searchParams.get('limit')) || 20
     const rest = noticesOf(world, account.userId)
-      .filter(({ cursor, interaction }) => interaction && cursor < before)
+      .filter(({ cursor, kind }) => kind === 'interaction' && cursor < before)
       .filter(({ interaction }) => (interaction?.action === 'follow') === isAboutFollows)
       .reverse()
     const items = rest.slice(0, limit).map((notice) => describeInteraction(world, account.userId, notice))

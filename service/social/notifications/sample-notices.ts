@@ -1,7 +1,10 @@
 import { everybody } from '../../audience'
 import { works } from '../../catalogue/works'
 import { commentsOf } from '../../kept-comments'
+import { sampleTeller } from '../../creation/stories/sample-manuscripts'
+import { findSamplePerson } from '../../people'
 import type { World } from '../../world'
+import { findThread } from '../messages/threads'
 import { neighbourhood } from '../neighbourhood'
 import { noticesOf, notify, notifyOfFollow, type News } from './notices'
 
@@ -18,6 +21,34 @@ const NEWS: readonly News[] = [
   {
     ...{ kind: 'support', deepLinkKind: 'support', resourceRef: null },
     ...{ title: '客服回复了你', body: '你反馈的播放问题已经解决，感谢告诉我们。' },
+  },
+]
+
+/** One for each place that news can lead to. 贺青山 has all that it takes. */
+const newsOfTeller = (world: World, userId: string): News[] => [
+  {
+    ...{ kind: 'creation', deepLinkKind: 'novel', resourceRef: 'novel-sample-new', type: 'novel_ready' },
+    ...{ title: '故事文稿已生成', body: '渡口的故事写好了，打开就能读。' },
+  },
+  {
+    ...{ kind: 'creation', deepLinkKind: 'novel', resourceRef: 'novel-sample-early', type: 'review' },
+    ...{ title: '可以补充故事信息了', body: '早先上传的故事现在也能加标签和封面。' },
+  },
+  {
+    ...{ kind: 'system', deepLinkKind: 'promo', resourceRef: 'asset-promo-village' },
+    ...{ title: '宣发视频已发布', body: '可以分享给大家，也可以邀请朋友参演。' },
+  },
+  {
+    ...{ kind: 'system', deepLinkKind: 'premiere', resourceRef: 'premiere-sample' },
+    ...{ title: '首映礼圆满结束', body: '谢谢你和观众一起度过的夜晚。' },
+  },
+  {
+    ...{ kind: 'interaction', deepLinkKind: 'cast', resourceRef: 'invite-bookshop-again' },
+    ...{ title: '参演资料审核', body: '林晚请你重新上传参演素材' },
+  },
+  {
+    ...{ kind: 'interaction', deepLinkKind: 'conversation', title: '你们成为了好友', body: '和林晚打个招呼吧' },
+    resourceRef: findThread(world, userId, findSamplePerson('linwan')?.userId ?? '').conversationId,
   },
 ]
 
@@ -52,6 +83,9 @@ export function writeSampleNotices(world: World, userId: string): void {
   const own = works.filter(({ releaseId }) => world.authors.get(releaseId) === userId)
   NEWS.forEach((news, place) => notify(world, userId, news, now - (200 - place) * HOUR_MS, place === 0))
 
+  if (userId === sampleTeller()) {
+    newsOfTeller(world, userId).forEach((news, place) => notify(world, userId, news, now - (190 - place) * HOUR_MS))
+  }
   everybody.slice(-24).forEach((fan, place) => {
     const work = own[place % (own.length || 1)]
     if (work)

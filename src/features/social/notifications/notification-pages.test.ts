@@ -4,14 +4,14 @@ import { messages } from '@/platform/messages/message-state'
 import { openInboxPhone, type InboxPhone } from '../../../../tests/support/inbox-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { markNotificationRead } from '../inbox/inbox-api'
-import type { NotificationItem } from '../inbox/inbox-records'
+import { isNovelReadyNotification, type NotificationItem } from '../inbox/inbox-records'
 import { knownReads } from '../inbox/known-reads'
 import { useNotificationDetail } from './use-notification-detail'
 import { useNotificationList } from './use-notification-list'
 
 let phone: InboxPhone
 beforeEach(async () => {
-  phone = await openInboxPhone()
+  phone = await openInboxPhone('heqingshan')
 })
 afterEach(async () => {
   closePageSetups()
@@ -37,6 +37,10 @@ it.each<[NotificationItem['deepLinkKind'], RegExp]>([
   ['profile', /^\/pages\/social\/message-following-detail\?profileRef=./],
   ['earnings', /^\/pages\/social\/message-earning-list$/],
   ['support', /^\/pages\/social\/message-service-list$/],
+  ['conversation', /^\/pages\/social\/chat-thread\?conversationId=./],
+  ['cast', /^\/pages\/me\/cast-reupload-detail\?invitationId=./],
+  ['promo', /^\/pages\/trailer\/promo-share-center\?assetId=./],
+  ['novel', /^\/pages\/create\/novel-editor\?novelId=./],
 ])('leads from a row to its page, and from there once to what it is about: %s', async (target, address) => {
   const list = (await openList()).result
   const id = find(list.items.value, target)
@@ -55,10 +59,23 @@ it.each<[NotificationItem['deepLinkKind'], RegExp]>([
     '该通知入口已经处理',
   ])
   getAccountState().logout()
-  await phone.signIn('linwan')
+  await phone.signIn('heqingshan')
   const anew = (await openDetail(id)).result
   await anew.open()
   expect(phone.opened).toHaveLength(3)
+})
+
+it('opens a finished story at once, and a premiere never', async () => {
+  const list = (await openList()).result
+  const story = list.items.value.find(isNovelReadyNotification)?.notificationId ?? ''
+  await list.open(story)
+  const id = find(list.items.value, 'premiere')
+  const { result } = await openDetail(id)
+  await result.open()
+  expect([phone.opened, result.trouble.value]).toEqual([
+    [expect.stringMatching(/novel-read-content\?novelId=novel-sample-new&notificationManuscriptRead=./)],
+    '通知跳转目标未获前端白名单批准',
+  ])
 })
 
 it('may be tried again when its page did not open', async () => {
