@@ -15,8 +15,9 @@ it('opens the letter soon, whatever its film does', () => {
   vi.advanceTimersByTime(3000)
   expect(slow.stage.value).toBe('arriving')
   const stuck = open().result
+  vi.advanceTimersByTime(2900)
   stuck.watchFilm()
-  vi.advanceTimersByTime(8000 + 3300)
+  vi.advanceTimersByTime(5100 + 3300)
   expect([slow.page.value, stuck.page.value, stuck.stage.value]).toEqual([1, 1, 'ready'])
 })
 

@@ -5,7 +5,7 @@ import type { LetterPage } from '../letter/letter-texts'
 
 /** The letter is what counts: a film that doesn't start soon is left out. */
 const FILM_STARTS_MS = 3000
-const FILM_LASTS_MS = 8000
+const FILM_LASTS_MS = 5000
 const ARRIVAL_MS = 3300
 const SWIPE_PX = 35
 
