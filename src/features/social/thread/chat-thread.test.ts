@@ -1,10 +1,13 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { findSamplePerson } from '../../../../service/people'
 import { openBackEnd } from '../../../../tests/support/back-end'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import ChatThread from './ChatThread.vue'
+import { useThreadOwner } from './use-thread-owner'
 
 const START = Date.parse('2026-12-24T12:00:00Z')
 
@@ -48,6 +51,7 @@ beforeEach(async () => {
 afterEach(() => {
   view?.unmount()
   getConsumerSession().clearSession({ notify: false })
+  getAccountState().logout()
   vi.useRealTimers()
 })
 
@@ -129,6 +133,31 @@ it('waits with the next message until the last one is on the screen', async () =
   await pass(1000)
   expect(bubbles()).toEqual(['在吗', '在'])
   expect(view?.text()).not.toContain('重新查询')
+})
+
+it('shows a thread at once to whoever comes back, also without a connection', async () => {
+  await friendSays('在吗')
+  await open()
+  view?.unmount()
+  isOnline = false
+  await open()
+  expect(bubbles()).toEqual(['在吗'])
+  getAccountState().logout()
+  restoreLoginIdentity()
+  view?.unmount()
+  await open()
+  expect(bubbles()).toEqual([])
+})
+
+it('shows nothing to somebody else, and begins anew when the page is opened in their name', () => {
+  const { result, show } = openPageSetup(useThreadOwner, { conversationId: ' c ' })
+  const ownKey = result.accountKey.value
+  expect([result.conversationId, result.isShown.value, ownKey === '']).toEqual(['c', true, false])
+  getAccountState().login('somebody else')
+  expect(result.accountKey.value).toBe('')
+  show()
+  expect([ownKey, '']).not.toContain(result.accountKey.value)
+  closePageSetups()
 })
 
 it('writes the time above what was said after five minutes of silence', async () => {

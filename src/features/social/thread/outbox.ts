@@ -2,7 +2,7 @@ import { shallowReactive, shallowReadonly } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { createConversationClientMessageId } from '../inbox/client-message-id'
 import { sendMessage } from '../inbox/inbox-api'
-import { inboxAccountKey } from '../inbox/read-confirmations'
+import { createConversationMemory } from './conversation-memory'
 
 export interface PendingThreadMessage {
   /** The server keeps one message for each, however often it is sent. */
@@ -99,18 +99,4 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
   }
 }
 
-/** By conversation, for as long as the same person is signed in. They outlive their pages, but no word of them is stored. */
-export function createOutboxes(readAccountKey = inboxAccountKey) {
-  let accountKey = ''
-  const outboxes = new Map<string, Outbox>()
-  return (conversationId: string): Outbox => {
-    const key = readAccountKey()
-    if (key !== accountKey) outboxes.clear()
-    accountKey = key
-    const outbox = outboxes.get(conversationId) ?? openOutbox(conversationId, () => readAccountKey() === key)
-    outboxes.set(conversationId, outbox)
-    return outbox
-  }
-}
-
-export const outboxOf = createOutboxes()
+export const outboxOf = createConversationMemory(openOutbox)

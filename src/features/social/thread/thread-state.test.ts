@@ -39,7 +39,8 @@ it('takes a page whole or not at all, since nothing that was said changes', () =
   const first = merge(undefined, message(1), message(2))
   if (!first.ok) throw new Error(first.message)
   expect(merge(first.data, message(2), message(3))).toMatchObject({ data: { lastSequence: 3, items: [{}, {}, {}] } })
-  expect(merge(first.data)).toEqual({ ok: true, data: first.data })
+  const nothingNew = merge(first.data)
+  expect(nothingNew.ok && nothingNew.data).toBe(first.data)
   expect(merge(first.data, message(3), message(2, { text: '天晴了' }))).toMatchObject({
     message: '重复消息内容发生变化',
   })

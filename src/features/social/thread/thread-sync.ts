@@ -2,6 +2,7 @@ import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { fetchMessages, markConversationRead } from '../inbox/inbox-api'
 import { knownReads } from '../inbox/known-reads'
+import { createConversationMemory } from './conversation-memory'
 import type { Outbox } from './outbox'
 import { applyReadMark, createChatThreadState, mergeMessagePage, nextThreadStep, type ThreadStep } from './thread-state'
 
@@ -35,12 +36,15 @@ interface ThreadSyncOptions {
   isCurrent: () => boolean
 }
 
+/** Nothing in it ever changes, so whoever comes back finds it as it was, and reads only what is new. */
+const threadOf = createConversationMemory((conversationId) => shallowRef(createChatThreadState(conversationId)))
+
 /** Keeps a thread in step with the server for as long as its page is open. `nextThreadStep` alone decides what it does. */
 export function useThreadSync({ conversationId, outbox, isShown, isCurrent }: ThreadSyncOptions) {
-  const thread = shallowRef(createChatThreadState(conversationId))
-  const isLoaded = shallowRef(false)
+  const thread = threadOf(conversationId)
+  const isLoaded = shallowRef(thread.value.lastSequence > 0)
   /** Old messages would only run past before the newest one is there. */
-  const isOpening = shallowRef(true)
+  const isOpening = shallowRef(thread.value.nextCursor !== null)
   const openingTimer = setTimeout(() => void (isOpening.value = false), OPENING_MS)
   const notice = shallowRef('')
   const underWay = shallowRef<{ step: ThreadStep; own: AbortController }>()

@@ -11,10 +11,15 @@ export function useNewestInSight(
   content: Readonly<Ref<HTMLElement | null>>,
 ) {
   let isFollowing = true
+  let sizesBefore = ''
+  const sizesOf = ({ scrollHeight, clientHeight }: HTMLElement): string => `${scrollHeight} ${clientHeight}`
 
   function follow(): void {
     const element = stream.value
-    if (element && isFollowing) element.scrollTop = element.scrollHeight
+    // A hidden page measures 0.
+    if (!element?.clientHeight) return
+    sizesBefore = sizesOf(element)
+    if (isFollowing) element.scrollTop = element.scrollHeight
   }
 
   const sizes = typeof ResizeObserver === 'function' ? new ResizeObserver(follow) : undefined
@@ -31,8 +36,8 @@ export function useNewestInSight(
   return {
     onScroll(): void {
       const element = stream.value
-      // A hidden page measures 0.
-      if (!element?.clientHeight) return
+      // Where something has changed its size, nobody has scrolled.
+      if (!element?.clientHeight || sizesOf(element) !== sizesBefore) return
       isFollowing = element.scrollHeight - element.scrollTop - element.clientHeight <= CLOSE_PX
     },
     goToNewest(): void {

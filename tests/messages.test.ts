@@ -1,0 +1,55 @@
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+
+const WORK = '雨停之前别回头'
+
+const openTab = (page: Page) => page.evaluate(() => void (location.hash = '#/pages/social/messages'))
+const message = (page: Page, text: string) => page.getByRole('log').getByText(text, { exact: true })
+
+async function say(page: Page, text: string): Promise<void> {
+  await page.getByLabel('消息内容').fill(text)
+  await page.getByRole('button', { name: '发送消息' }).tap()
+}
+
+/** Whatever the phone keeps while the app is closed. */
+const readStorage = (page: Page): Promise<string> =>
+  page.evaluate(async () => {
+    const caches = await Promise.all((await window.caches.keys()).map((name) => window.caches.open(name)))
+    const kept = await Promise.all(caches.map(async (cache) => (await cache.keys()).map(({ url }) => url)))
+    const databases = (await indexedDB.databases()).map(({ name }) => name)
+    return JSON.stringify([Object.entries(localStorage), Object.entries(sessionStorage), kept, databases])
+  })
+
+it('lets two people share a work and talk about it, each word once, whatever answer is lost', async () => {
+  const linwan = await openApp({ as: 'linwan', path: '/pages/consume/drama-detail?releaseId=drama-umbrella' })
+  await linwan.page.getByRole('button', { name: '分享', exact: true }).tap()
+  await linwan.page.getByRole('button', { name: '分享给陈默' }).tap()
+  await linwan.page.getByRole('button', { name: '发送', exact: true }).tap()
+  await linwan.page.getByText(/已发送/).waitFor()
+
+  const chenmo = await openApp({ as: 'chenmo', meets: linwan, path: '/pages/social/messages' })
+  await chenmo.page.getByRole('button', { name: /^林晚.*1条未读消息/ }).tap()
+  await chenmo.page.getByRole('button', { name: `查看${WORK}` }).waitFor()
+  await say(chenmo.page, '最后一集我看了三遍')
+  await message(chenmo.page, '最后一集我看了三遍').waitFor()
+
+  await openTab(linwan.page)
+  await linwan.page.getByRole('button', { name: /^陈默/ }).tap()
+  await message(linwan.page, '最后一集我看了三遍').waitFor()
+  await linwan.service.fail({ path: '/api/v1/messages', method: 'POST', does: 'drop-answer' })
+  await say(linwan.page, '那把伞其实是我外婆的')
+  await linwan.page.getByText('发送结果未知，请回查后重试').waitFor()
+  expect(await linwan.page.getByLabel('消息内容').inputValue()).toBe('那把伞其实是我外婆的')
+  await linwan.service.clearFaults()
+  await linwan.page.getByRole('button', { name: '发送消息' }).tap()
+  await expect.poll(() => linwan.page.getByLabel('消息内容').inputValue()).toBe('')
+
+  await message(chenmo.page, '那把伞其实是我外婆的').waitFor()
+  for (const { page } of [linwan, chenmo]) {
+    expect(await message(page, '那把伞其实是我外婆的').count()).toBe(1)
+    expect(await readStorage(page)).not.toMatch(/外婆|三遍/)
+  }
+  await chenmo.page.getByRole('button', { name: `查看${WORK}` }).tap()
+  await chenmo.page.getByRole('button', { name: '开始播放' }).waitFor()
+})
