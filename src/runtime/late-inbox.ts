@@ -1,5 +1,6 @@
 import { forgetStoredHubWithReads } from '@/features/social/hub/hub-cache'
 import { startInboxBadgeSync } from '@/features/social/inbox/inbox-badge'
+import { connectDirectMessages } from './connect-direct-messages'
 
 // In one script of its own, which comes after the first page.
 export { inboxBadgeCount, refreshInboxBadge, setInboxBadgeVisible } from '@/features/social/inbox/inbox-badge'
@@ -7,4 +8,5 @@ export { inboxBadgeCount, refreshInboxBadge, setInboxBadgeVisible } from '@/feat
 export function startInbox(): void {
   startInboxBadgeSync()
   forgetStoredHubWithReads()
+  connectDirectMessages()
 }

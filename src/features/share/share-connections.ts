@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import type { DirectShareOperations } from './friends/direct-share-batch'
 import type { FetchFriends } from './friends/friend-pages'
 
@@ -53,4 +54,5 @@ export interface ShareConnections {
   directMessages?: Pick<DirectShareOperations, 'openConversation' | 'createMessageId' | 'send'>
 }
 
-export const shareConnections: ShareConnections = {}
+/** Some of it comes after the first page: a panel that is open by then offers it, too. */
+export const shareConnections = shallowReactive<ShareConnections>({})

@@ -81,7 +81,7 @@ export function useShareFriends(props: NativeShareProps, session: ShareSession, 
       state.isPickerOpen = true
       state.sentIds = sentIdsOf(left.batch)
     }
-    if (isOffered.value) void load()
+    if (session.target.value) void load()
     // Loading begins with a clean message.
     if (left) state.message = '上次分享待核对，请继续原操作'
   }
