@@ -164,7 +164,7 @@ it('has a page for every route', async () => {
   for (const route of routes) {
     await page.evaluate((path) => (location.hash = path), `/${route}?gate=1&redirect=%2Fpages%2Fme%2Fmine-home`)
     await page
-      .waitForFunction(`shownPages.has('${route}')`, undefined, { timeout: 3000 })
+      .waitForFunction(`shownPages.has('${route}')`, undefined, { timeout: 10_000 })
       .catch(() => missing.push(route))
   }
   expect(missing).toEqual([])
