@@ -4,9 +4,11 @@ import { listEndOf } from '@/components/list/list-end'
 import { createListGroup } from '@/components/list/list-group'
 import { createPagedList } from '@/components/list/paged-list'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { usePage } from '@/platform/page-host'
 import type { InboxFailure } from '../inbox/inbox-result'
 import { knownReads } from '../inbox/known-reads'
 import { inboxAccountKey } from '../inbox/read-confirmations'
+import { isVisualSeedEnabled } from '../visual-seed'
 import { fetchInteractionNotifications } from './interaction-api'
 import type { InteractionPage, InteractionTab } from './interaction-records'
 
@@ -14,6 +16,8 @@ const FRESH_MS = 60_000
 
 /** Both lists, as whoever is signed in may see them. `sessionChanged` hears when that is somebody else. */
 export function useInteractionLists(sessionChanged: () => void) {
+  /** Those who build the page see it empty, and nobody is asked. */
+  const isSample = isVisualSeedEnabled(usePage().options)
   const tab = ref<InteractionTab>('feed')
   const accountKey = shallowRef(inboxAccountKey())
   /** The server doesn't answer them any more, until they sign in anew. */
@@ -30,7 +34,7 @@ export function useInteractionLists(sessionChanged: () => void) {
         return result
       },
       keyOf: ({ notificationId }) => notificationId,
-      owner: () => (refusedKey.value === inboxAccountKey() ? '' : inboxAccountKey()),
+      owner: () => (isSample || refusedKey.value === inboxAccountKey() ? '' : inboxAccountKey()),
       judge({ kind }) {
         if (kind !== 'forbidden') return undefined
         refusedKey.value = inboxAccountKey()
@@ -80,7 +84,7 @@ export function useInteractionLists(sessionChanged: () => void) {
   return {
     ...{ tab, select, ask, stop: lists.stop },
     pages: computed(() => ({ feed: view(feed), followers: view(followers) })),
-    isSignedOut: computed(() => accountKey.value === '' || accountKey.value === refusedKey.value),
+    isSignedOut: computed(() => !isSample && (!accountKey.value || accountKey.value === refusedKey.value)),
   }
 }
 
