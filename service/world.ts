@@ -12,8 +12,9 @@ import type { Notice } from './social/notifications/kept-notice'
 import type { KeptParty } from './social/watch/kept-party'
 import { hasTrait, neighbourhood } from './social/neighbourhood'
 import { sampleRelations, type FriendRequest } from './social/sample-relations'
-import { createFinance, type Finance } from './wallet/finance'
+import type { Finance } from './wallet/finance'
 import { createPointsBook, type PointsBook } from './wallet/points-account'
+import { createFinance } from './wallet/sample-orders'
 
 export interface Session {
   id: string

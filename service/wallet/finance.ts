@@ -38,18 +38,14 @@ export interface Finance {
   payments: KeptPayment[]
 }
 
-export const createFinance = (): Finance => ({
-  funding: 'multi',
-  closedChannels: [],
-  packages: [
-    { packageId: 'points-3000', pointsGranted: 3000, priceCnyMinor: 26_800 },
-    { packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 600 },
-    { packageId: 'points-300', pointsGranted: 300, priceCnyMinor: 2800 },
-    { packageId: 'points-1200', pointsGranted: 1200, priceCnyMinor: 10_800 },
-  ],
-  orders: [],
-  payments: [],
-})
+export const PACKAGES: readonly PointPackage[] = [
+  { packageId: 'points-3000', pointsGranted: 3000, priceCnyMinor: 26_800 },
+  { packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 600 },
+  { packageId: 'points-300', pointsGranted: 300, priceCnyMinor: 2800 },
+  { packageId: 'points-1200', pointsGranted: 1200, priceCnyMinor: 10_800 },
+]
+
+export const orderNoOf = (atMs: number, count: number): string => `PT${atMs}${String(count).padStart(5, '0')}`
 
 export const fundsScopeOf = ({ funding }: Finance): FundsScope => (funding.endsWith('sandbox') ? 'sandbox' : 'real')
 

@@ -156,6 +156,15 @@ it.each([
   expect(decodePaymentCapability(await send('/api/v1/finance/provider-capability')).mode).toBe(mode)
 })
 
+it('keeps a sample order in every state', async () => {
+  const { send } = await openShop('linwan')
+  const phases = ['first', 'refunded', 'replaced', 'failed', 'awaiting'].map(async (name) => {
+    const order = decodePointOrder(await send(`/api/v1/point-orders/points-order-${name}`))
+    return order.ok && describePointOrder(order.data).phase
+  })
+  expect(await Promise.all(phases)).toEqual(['succeeded', 'refunded', 'replaced', 'failed', 'awaiting_payment'])
+})
+
 it('pays with test funds at once', async () => {
   const service = openBackEnd()
   await service.ask('POST', '/dev/finance', { funding: 'sandbox' })

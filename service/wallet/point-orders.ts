@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { Refusal } from '../replies'
 import type { World } from '../world'
-import { fundsScopeOf, isOpen, type KeptPointOrder, type PointPackage } from './finance'
+import { fundsScopeOf, isOpen, orderNoOf, type KeptPointOrder, type PointPackage } from './finance'
 import { closePayment, describePayment, hearOfPayment, openPayment, type Channel } from './payments'
 import { accountOf } from './points-account'
 import { addPoints } from './postings'
@@ -66,8 +66,6 @@ export function createOrder(world: World, ownerId: string, wish: OrderWish): Kep
   if (replaced) Object.assign(replaced, { state: 'cancelled', replacementOrderId: order.orderId })
   return order
 }
-
-export const orderNoOf = (atMs: number, count: number): string => `PT${atMs}${String(count).padStart(5, '0')}`
 
 /** Only what has failed can be replaced, by an offer that its buyer has seen. */
 function checkReplaced({ state, payment }: KeptPointOrder, offer: PointPackage, wish: OrderWish): void {

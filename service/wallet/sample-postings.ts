@@ -1,3 +1,4 @@
+import { listSamplePurchases } from './sample-purchases'
 import { addPoints, takePoints, totalOf, type PointsAccount, type PostingReason } from './postings'
 
 const DAY_MS = 24 * 3_600_000
@@ -14,7 +15,9 @@ export function addSamplePostings(account: PointsAccount): void {
     if (day === DAYS) addPoints(account, 'activity', 1000, on('points.welcome_grant', 'activity', 0))
     addPoints(account, 'activity', 20, on('points.reward.watch', 'activity', 1))
     if (day % 9 === 0) addPoints(account, 'activity', 200, on('points.reward.signup', 'activity', 2))
-    if (day % 13 === 0) addPoints(account, 'purchased', 600, on('points.purchase', 'purchased', 3))
+    for (const { pointsGranted } of listSamplePurchases(day)) {
+      addPoints(account, 'purchased', pointsGranted, on('points.purchase', 'purchased', 3))
+    }
     if (day % 2 === 0) takePoints(account, 30, on('ai.cover.generate', 'consumed', 4))
     if (day === 12) takePoints(account, 60, on('points.refund', 'refunded', 5))
     if (day === 6) takePoints(account, totalOf(account) % 100, on('points.reset', 'reset', 6))

@@ -4,6 +4,7 @@ import { poseFromQuery, type Pose } from '../../dev/posed-phone/pose'
 import { describeSystem } from '../../dev/posed-phone/system'
 import { poseWallets } from '../../dev/posed-phone/wallets'
 import type { FaultOrder } from '../../service/fault-orders'
+import { findSamplePerson } from '../../service/people'
 import { openCreationPhone } from './creation-phone'
 
 export interface Books {
@@ -26,8 +27,13 @@ export async function openBuyerPhone(as = 'chenmo') {
     /** What the wallets do may change at any time. */
     pose,
     fail: (fault: FaultOrder) => phone.call('/dev/faults', fault),
-    /** What the server holds, whatever the app knows of it. */
-    readBooks: async () => (await phone.call('/dev/finance')) as unknown as Books,
+    /** What the server holds of its first owner, whatever the app knows of it. */
+    async readBooks(): Promise<Books> {
+      const { orders, payments } = (await phone.call('/dev/finance')) as unknown as Books
+      const own = orders.filter(({ ownerId }) => ownerId === findSamplePerson(as)?.userId)
+      const isOwn = ({ payableId }: { payableId: string }) => own.some(({ orderId }) => orderId === payableId)
+      return { orders: own, payments: payments.filter(isOwn) }
+    },
     readPoints: async () => Number((await phone.call('/api/v1/points/balance')).availableMinor),
     close(): void {
       document.removeEventListener('visibilitychange', tellPayments)
