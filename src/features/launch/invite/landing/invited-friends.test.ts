@@ -149,7 +149,7 @@ it('tells of a participation once, and only on its own page', async () => {
   expect([first.success, first.ticketId, first.dramaTitle.value]).toEqual([true, query.ticketId, '雨停之前别回头'])
   expect([reloaded.success, reloaded.message]).toEqual([false, '缺少本次确认回执，请返回邀请链接重新验证。'])
   opened.length = 0
-  reloaded.openLobby()
-  first.openLobby()
+  void reloaded.openLobby()
+  void first.openLobby()
   expect(opened).toEqual([expect.stringContaining('/pages/launch/conference-lobby?premiereId=')])
 })
