@@ -6,14 +6,20 @@ import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { findSamplePerson } from '../../../../service/people'
 import { openBackEnd } from '../../../../tests/support/back-end'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { knownReads } from '../inbox/known-reads'
 import ChatThread from './ChatThread.vue'
 import { useThreadOwner } from './use-thread-owner'
 
+type Conversation = { conversationId: string; lastSequence: number }
 const START = Date.parse('2026-12-24T12:00:00Z')
 
 let conversationId: string
+let fetchAsOwn: (path: string) => Promise<Response>
 let friendSays: (text: string) => Promise<unknown>
 let isOnline: boolean
+let latencyMs: number
+/** A path that always fails. */
+let broken: string
 /** The server has more than it shows yet. */
 let shownMessages: number
 let readAtMs: number[]
@@ -24,14 +30,15 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 beforeEach(async () => {
   vi.useFakeTimers({ now: START })
-  ;[isOnline, shownMessages, readAtMs, sentIds] = [true, Infinity, [], []]
+  ;[isOnline, latencyMs, broken, shownMessages, readAtMs, sentIds] = [true, 0, '', Infinity, [], []]
   const { send, ask, signInAs } = openBackEnd()
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     const { pathname, search } = new URL(address)
     const body = init.body ? (JSON.parse(init.body as string) as Record<string, string>) : undefined
     if (pathname.endsWith('/messages') && !body) readAtMs.push(Date.now() - START)
     if (body?.clientMessageId) sentIds.push(body.clientMessageId)
-    if (!isOnline) throw new TypeError('The connection broke')
+    if (latencyMs) await new Promise((resolve) => setTimeout(resolve, latencyMs))
+    if (!isOnline || pathname === broken) throw new TypeError('The connection broke')
     const headers = Object.fromEntries(new Headers(init.headers))
     const reply = await send(init.method ?? 'GET', `${pathname}${search}`, body, headers)
     if (body || shownMessages === Infinity) return reply
@@ -43,6 +50,7 @@ beforeEach(async () => {
   const participantIds = [findSamplePerson('chenmo')?.userId]
   const opened = await ask('POST', '/api/v1/conversations', { participantIds }, headers)
   conversationId = (opened as { conversationId: string }).conversationId
+  fetchAsOwn = (path) => send('GET', path, undefined, { Authorization: `Bearer ${own.accessToken}` })
   friendSays = (text) =>
     ask('POST', '/api/v1/messages', { conversationId, clientMessageId: text, kind: 'text', text }, headers)
   getConsumerSession().setSession({ accessToken: own.accessToken ?? '', refreshToken: own.refreshToken ?? '' })
@@ -133,6 +141,25 @@ it('waits with the next message until the last one is on the screen', async () =
   await pass(1000)
   expect(bubbles()).toEqual(['在吗', '在'])
   expect(view?.text()).not.toContain('重新查询')
+})
+
+it('has the newest of 600 messages as soon as the pages can be read, and lets an answer go before them', async () => {
+  const { data } = (await (await fetchAsOwn('/api/v1/conversations')).json()) as { data: { items: Conversation[] } }
+  latencyMs = 100
+  await open(data.items.find(({ lastSequence }) => lastSequence === 600)?.conversationId)
+  await pass(150)
+  await send('我也在看')
+  expect(sentIds).toHaveLength(1)
+  await pass(1400)
+  expect([view?.findAll('.thread-row').length, bubbles()?.at(-1)]).toEqual([601, '我也在看'])
+})
+
+it('remembers what was read when the server could not be told before the page was left', async () => {
+  await friendSays('在吗')
+  broken = '/api/v1/messages/read'
+  await open()
+  view?.unmount()
+  expect(knownReads.unconfirmed()).toEqual([{ conversationId, throughSequence: 1 }])
 })
 
 it('shows a thread at once to whoever comes back, also without a connection', async () => {
