@@ -83,6 +83,15 @@ it('never takes back what is being typed, and gives up an evening that is gone',
   expect(page.view.value).toMatchObject({ context: { creatorWords: '旧的和新的' }, selectedSlotId: null })
 })
 
+it('asks for an evening only until one is chosen', async () => {
+  const { result: page } = open()
+  await pass()
+  page.submit()
+  const asked = page.view.value.statusMessage
+  page.selectSlot('friday')
+  expect([asked, page.view.value.statusMessage]).toEqual(['请先选择首映礼档期', undefined])
+})
+
 it('says that words could not be kept, and keeps them with the next letter', async () => {
   const { result: page } = open()
   await pass()

@@ -155,7 +155,12 @@ export function usePremiereApplication() {
     readSlots: () => reading.readSlots(captureVisit()),
     write: (field: 'creatorWords' | 'curtainThanks', text: string) =>
       change({ [field]: cutToLength(text, LONGEST_SPEECH) }),
-    selectSlot: (slotId: string) => change({ selectedSlotId: slotId }),
+    selectSlot(slotId: string): void {
+      if (isBusy()) return
+      // Most of what is said here is about the evening before.
+      showStatus('', 'info')
+      change({ selectedSlotId: slotId })
+    },
     async deleteDraft(): Promise<void> {
       if (!hasContent.value || isBusy() || voice.isActing.value) return
       voice.stopPlayback()
