@@ -4,6 +4,7 @@ import type { WatchGrant } from '@/features/consume/content/playback-descriptor'
 import { watchRewardReportSchema, type watchClockSchema } from '@/features/wallet/watch-reward/watch-reward-records'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Routes } from './router'
+import { rewardWatching } from './wallet/rewards'
 import type { GrantedVideo, World } from './world'
 
 /** Lets a video earn points until its addresses end. Whoever hands out its descriptor puts the grant into it. */
@@ -29,6 +30,7 @@ export const watchRewardRoutes: Routes = {
     const isWithin = intervals.every(([from, to]) => from >= granted.issuedAtMs && to <= granted.expiresAtMs)
     if (!isWithin) throw new Refusal(400, 'watch_interval_invalid')
     world.watchedIntervals.push(...intervals.map((interval) => ({ userId: account.userId, ...video, interval })))
+    rewardWatching(world, account.userId)
     return success({})
   }),
 }

@@ -1,21 +1,22 @@
 // @vitest-environment node
 import { randomUUID } from 'node:crypto'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import type { ProgressBody } from '@/features/consume/player/progress-body'
 import type { WatchInterval } from '@/features/wallet/watch-reward/watch-reward-records'
 import { createRouter } from './router'
 import { readingProgressRoutes } from './reading-progress'
 import { openSession } from './sessions'
 import { grantWatching, watchRewardRoutes } from './watch-reward'
+import { rewardRoutes } from './wallet/reward-routes'
 import { createWorld } from './world'
 
 function openService() {
   const world = createWorld()
   const [userId = ''] = world.accounts.keys()
   const { accessToken } = openSession(world, userId)
-  const route = createRouter({ ...readingProgressRoutes, ...watchRewardRoutes })
-  const ask = async (method: string, path: string, body?: object): Promise<unknown> => {
-    const headers = { Authorization: `Bearer ${accessToken}`, ...(body && { 'content-type': 'application/json' }) }
+  const route = createRouter({ ...readingProgressRoutes, ...watchRewardRoutes, ...rewardRoutes })
+  const ask = async (method: string, path: string, body?: object, token = accessToken): Promise<unknown> => {
+    const headers = { Authorization: `Bearer ${token}`, ...(body && { 'content-type': 'application/json' }) }
     const request = new Request(`http://localhost${path}`, { method, headers, body: body && JSON.stringify(body) })
     const { data, error } = (await (await route(request, world)).json()) as { data?: unknown; error?: { code: string } }
     return data ?? error?.code
@@ -55,4 +56,24 @@ it('counts only what was watched while the grant held', async () => {
   expect(world.watchedIntervals).toEqual([])
   await report(token, [issuedAtMs, issuedAtMs + 5000, 0, 5000])
   expect(world.watchedIntervals).toHaveLength(1)
+})
+
+it('rewards whoever has watched for 20 minutes once a day, however often they send it', async () => {
+  const { world, ask } = openService()
+  const issuedAtMs = Date.parse('2026-03-07T04:00:00Z')
+  vi.useFakeTimers({ toFake: ['Date'], now: issuedAtMs })
+  onTestFinished(() => void vi.useRealTimers())
+  const { accessToken } = openSession(world, [...world.accounts.keys()][1] ?? '')
+  const { token } = grantWatching(world, { episodeId: 'e1', mediaId: 'm1', expiresAtMs: issuedAtMs + 3_600_000 })
+  const video = { releaseId: 'rain', episodeId: 'e1', mediaId: 'm1', generation: 1, grant: token }
+  const watch = (fromMinute: number, toMinute: number) => {
+    const interval = [issuedAtMs + fromMinute * 60_000, issuedAtMs + toMinute * 60_000, 0, 0]
+    return ask('POST', '/api/v1/points/rewards/watch', { ...video, intervals: [interval] }, accessToken)
+  }
+  const progress = () => ask('GET', '/api/v1/points/rewards/progress', undefined, accessToken)
+  await watch(0, 12)
+  await watch(0, 12)
+  expect(await progress()).toMatchObject({ day: '2026-03-07', watchMs: 720_000, watchGranted: false, earnedPoints: 0 })
+  for (const _time of [1, 2]) await watch(12, 20)
+  expect(await progress()).toMatchObject({ watchMs: 1_200_000, watchGranted: true, earnedPoints: 20 })
 })

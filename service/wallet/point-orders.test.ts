@@ -165,6 +165,16 @@ it('keeps a sample order in every state', async () => {
   expect(await Promise.all(phases)).toEqual(['succeeded', 'refunded', 'replaced', 'failed', 'awaiting_payment'])
 })
 
+it('tells the same of the friends who were invited as the account does', async () => {
+  const { send } = await openShop('linwan')
+  const page = async (offset: number) =>
+    ((await send(`/api/v1/points/rewards/referrals?limit=20&offset=${offset}`)) as { items: Answer[] }).items
+  const friends = [...(await page(0)), ...(await page(20))]
+  const makers = friends.filter(({ generatedPromo }) => generatedPromo === true)
+  const { inviteEarnedPoints } = (await send('/api/v1/points/rewards/progress')) as Answer
+  expect([friends.length, inviteEarnedPoints]).toEqual([23, 23 * 20 + makers.length * 10])
+})
+
 it('pays with test funds at once', async () => {
   const service = openBackEnd()
   await service.ask('POST', '/dev/finance', { funding: 'sandbox' })

@@ -6,6 +6,8 @@ import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
 import { accountOf } from './points-account'
 import { addPoints } from './postings'
+import { listReferrals } from './sample-referrals'
+import { describeRewards } from './rewards'
 
 type WelcomeReward = v.InferOutput<typeof welcomeRewardSchema>
 
@@ -13,6 +15,15 @@ const WELCOME_POINTS = 100
 const RECEIPT_LIFE_MS = 7 * 24 * 3_600_000
 
 export const rewardRoutes: Routes = {
+  'GET /api/v1/points/rewards/progress': signedIn(({ world, account }) =>
+    success(describeRewards(world, account.userId)),
+  ),
+  'GET /api/v1/points/rewards/referrals': signedIn(({ account, url }) => {
+    const offset = Number(url.searchParams.get('offset') ?? 0)
+    const limit = Math.min(20, Number(url.searchParams.get('limit') ?? 20))
+    return success({ items: listReferrals(account.userId).slice(offset, offset + limit) })
+  }),
+
   'POST /api/v1/points/rewards/referral-click': ({ world, body }) => {
     const inviter = [...world.accounts.values()].find(({ publicUserId }) => publicUserId === body.code)
     if (!inviter) throw new Refusal(404, 'not_found')
