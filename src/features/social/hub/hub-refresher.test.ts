@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { createPageCache } from '@/platform/page-cache'
+import { EMPTY_HUB, type InboxHubSnapshot } from '../inbox/inbox-hub'
 import type { ConversationPage } from '../inbox/inbox-pages'
 import type { ConversationSummary, NotificationItem } from '../inbox/inbox-records'
 import { inboxFailure, type InboxResult } from '../inbox/inbox-result'
@@ -30,7 +31,7 @@ interface Calls {
 }
 
 /** The messages tab's data, whose server answers when a test says so: with a name for all it lists, or not at all. */
-function openHub() {
+function openHub(readKnownLists?: () => InboxHubSnapshot | null) {
   const calls: Partial<Calls>[] = []
   const shown: string[] = []
   const later = <T>(kind: keyof Calls, toAnswer: (name: string | null) => T) =>
@@ -67,6 +68,7 @@ function openHub() {
   const visits = createThreadVisitTracker(() => cache.drop())
   const refresher = createMessagesHubRefresher({
     ...{ readScope, hub, friends, cache, beforeRead: visits.beforeHydrate },
+    readKnownLists,
     onChange(state) {
       const text = describe(state)
       if (text !== shown.at(-1)) shown.push(text)
@@ -123,6 +125,14 @@ it('draws the stored tab at once, then what the server says, and keeps that', as
     false,
     'newer',
   ])
+})
+
+it('begins with lists that were read since the start, if there are any', async () => {
+  await cache.write(recordOf('old'))
+  const hub = openHub(() => ({ ...EMPTY_HUB, ...recordOf('known'), loaded: true }))
+  void hub.refresher.open()
+  await settle()
+  expect(hub.shown).toEqual(['nothing', 'known n5 old'])
 })
 
 it('keeps what is drawn when the network is gone', async () => {

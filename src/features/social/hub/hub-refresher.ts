@@ -20,6 +20,8 @@ interface RefresherOptions {
   hub: ReturnType<typeof createInboxSyncController>
   friends: FriendsStripStore
   cache: MessagesHubCache
+  /** Lists that something else has read since the app was started, with what was said last. */
+  readKnownLists?(): InboxHubSnapshot | null
   /** Comes before the stored tab is read. */
   beforeRead(): Promise<void>
   onChange(state: HubViewState): void
@@ -38,7 +40,8 @@ const firstState = (scope: string): HubViewState => ({
 })
 
 /** Draws the stored tab first, then what the server says. Whatever can't be read stays as it is drawn. */
-export function createMessagesHubRefresher({ readScope, hub, friends, cache, beforeRead, onChange }: RefresherOptions) {
+export function createMessagesHubRefresher(options: RefresherOptions) {
+  const { readScope, hub, friends, cache, readKnownLists = () => null, beforeRead, onChange } = options
   let state = firstState(readScope())
   let running: { run: Run; promise: Promise<void> } | undefined
   let invalidations = 0
@@ -79,11 +82,11 @@ export function createMessagesHubRefresher({ readScope, hub, friends, cache, bef
   async function drawStored(run: Run): Promise<void> {
     const stored = await cache.read()
     if (!stored || state.ready || !isCurrent(run) || run.invalidations !== invalidations) return
-    const { friends: items, ...lists } = stored
+    const { conversations, strangerConversations, notifications } = readKnownLists() ?? stored
     change({
       ready: true,
-      hub: { ...EMPTY_HUB, ...lists, loaded: true },
-      friends: { ...emptyFriendsStrip(run.scope), items, loaded: true },
+      hub: { ...EMPTY_HUB, conversations, strangerConversations, notifications, loaded: true },
+      friends: { ...emptyFriendsStrip(run.scope), items: stored.friends, loaded: true },
     })
   }
 

@@ -5,6 +5,7 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
 import { expectPage, onShow, usePage } from '@/platform/page-host'
 import { createDirectConversation, fetchConversations } from '../inbox/inbox-api'
+import { readCountedLists } from '../inbox/inbox-badge'
 import { inboxHubPhase } from '../inbox/inbox-hub'
 import { createInboxSyncController } from '../inbox/inbox-sync'
 import { knownReads } from '../inbox/known-reads'
@@ -49,6 +50,7 @@ export function useMessagesTab() {
   })
   const refresher = createMessagesHubRefresher({
     ...{ readScope: notificationAccountKey, hub, friends, cache, beforeRead: visits.beforeHydrate },
+    readKnownLists: readCountedLists,
     onChange: (state) => void (view.value = state),
   })
   const view = shallowRef<HubViewState>(refresher.snapshot())

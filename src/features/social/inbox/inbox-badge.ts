@@ -2,8 +2,8 @@ import { computed, shallowRef } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { fetchConversations, markConversationRead, markNotificationRead } from './inbox-api'
-import { EMPTY_HUB, inboxUnreadTotal } from './inbox-hub'
-import { createInboxSyncController } from './inbox-sync'
+import { EMPTY_HUB, inboxUnreadTotal, type InboxHubSnapshot } from './inbox-hub'
+import { createInboxSyncController, type InboxSyncState } from './inbox-sync'
 import { knownReads } from './known-reads'
 import { fetchAllNotifications } from './notification-feed'
 import { conversationReadBus, notificationAccountKey, notificationReadBus } from './read-confirmations'
@@ -11,12 +11,21 @@ import { conversationReadBus, notificationAccountKey, notificationReadBus } from
 const PAUSE_MS = 5000
 
 const hub = shallowRef(EMPTY_HUB)
+let lastWhole: InboxSyncState | undefined
 const controller = createInboxSyncController({
   readAccountKey: notificationAccountKey,
   fetchConversations: () => fetchConversations(),
   fetchNotifications: () => fetchAllNotifications(),
-  onChange: (state) => void (hub.value = state.hub),
+  onChange(state) {
+    hub.value = state.hub
+    const { loaded, conversationError, notificationError } = state.hub
+    if (loaded && !state.refreshing && !conversationError && !notificationError) lastWhole = state
+  },
 })
+
+/** The lists that were counted last, for a page that has none yet. */
+export const readCountedLists = (): InboxHubSnapshot | null =>
+  lastWhole && lastWhole.accountKey === notificationAccountKey() ? lastWhole.hub : null
 
 /** The number on the messages tab. */
 export const inboxBadgeCount = computed(() => {
