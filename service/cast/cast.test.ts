@@ -104,6 +104,26 @@ it('keeps an invitation that names somebody for them', async () => {
   expect(await other(FILM.replace('village', 'nowhere'))).toBe('asset_not_found')
 })
 
+it('sends a friend the link, and tells both how it goes on', async () => {
+  const [author, friend] = [await signIn('heqingshan'), await signIn('linwan')]
+  const { items } = await author('/api/v1/relationships?tab=friends')
+  const subjectUserId = items.find(({ displayName }) => displayName === '林晚')?.userId
+  const { invitationId, token: capability } = await author(FILM, { roleId: '孙女', expiresAt, subjectUserId })
+  expect(JSON.stringify(await friend('/api/v1/conversations'))).toContain('邀请你出演')
+
+  const lastNews = async (who: Ask) => (await who('/api/v1/notifications?limit=100')).items.at(-1)
+  const path = `/api/v1/cast-invitations/${invitationId}`
+  await friend(`${path}/respond`, { action: 'accept', capability, ...consent })
+  const form = new FormData()
+  form.set('file', new File([photo], 'me.jpg'))
+  form.set('capability', capability)
+  await friend(`${path}/materials`, form)
+  expect(await lastNews(author)).toMatchObject({ deepLinkKind: 'promo', resourceRef: 'asset-promo-village' })
+  const review = { action: 'request_reupload', reason: '太暗了', expectedRevision: 1 }
+  await author(`${FILM}/${invitationId}/review`, review)
+  expect(await lastNews(friend)).toMatchObject({ deepLinkKind: 'cast', resourceRef: invitationId })
+})
+
 it('has invitations in every state, which the app can read', async () => {
   const list = decodeCastInvitationList(await (await signIn('heqingshan'))('/api/v1/cast-invitations/mine?state=all'))
   expect(list).toMatchObject({ ok: true, data: { total: 10, facets: { pending: 1, accepted: 6, declined: 1 } } })

@@ -116,6 +116,9 @@ it('leads from the first choice to a film that can be played', async () => {
   expect(delivery?.state).toBe('stored')
   await skip(30)
   const film = `/api/v1/promo-videos/${delivery?.asset_id}`
+  const lastNews = async () => ((await ask('/api/v1/notifications?limit=100')) as { items: object[] }).items.at(-1)
+  const told = { deepLinkKind: 'promo', resourceRef: delivery?.asset_id }
+  expect(await lastNews()).toMatchObject({ ...told, payload: { title: '宣发视频已生成' } })
   const { draftSequence, assetUrl } = (await ask(film)) as { draftSequence: number; assetUrl: string }
   const { pathname, search } = new URL(assetUrl)
   const video = await answer(new Request(`http://localhost/media${pathname}${search}`), { isLocal: true })
@@ -123,6 +126,7 @@ it('leads from the first choice to a film that can be played', async () => {
   await ask(`${film}/submit`, { expectedDraftSequence: draftSequence, declaredAiUsage: 'yes' })
   await skip(30)
   expect(await ask(film)).toMatchObject({ reviewStatus: 'published', published: true })
+  expect(await lastNews()).toMatchObject({ ...told, payload: { title: '宣发视频已发布' } })
 })
 
 it('lists no production whose film was deleted', async () => {

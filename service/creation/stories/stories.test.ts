@@ -85,6 +85,8 @@ it('leads from three messages by buttons to a story that can be read', async () 
   expect(items).toMatchObject([{ title: '外婆的红伞', confirmationState: 'unconfirmed' }])
   const { chapters } = await ask(`/api/v1/novels/${items[0]?.assetId}/chapters`)
   expect(chapters).toHaveLength(7)
+  const { items: news } = (await ask('/api/v1/notifications?limit=100')) as { items: object[] }
+  expect(news.at(-1)).toMatchObject({ resourceRef: items[0]?.assetId, payload: { type: 'novel_ready' }, readAt: null })
 })
 
 it('presents one asset after the other in the talk, changes what is refused, and is approved once', async () => {

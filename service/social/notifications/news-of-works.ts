@@ -58,7 +58,7 @@ function dramasBy(creation: CreationWorld, ownerId: string): Standing[] {
 }
 
 function promosBy(creation: CreationWorld, account: Person): Standing[] {
-  if (!promosIn(creation).films.has(account.userId)) return []
+  if (!promosIn(creation).ownersWithSamples.has(account.userId)) return []
   return filmsOf({ creation, account }).map((film) => {
     const { assetId: id, title, vodState, reviewStatus, reviewReason, decidedAtMs, coding } = film
     const target = { kind: 'system', deepLinkKind: 'promo', resourceRef: id } as const
