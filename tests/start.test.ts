@@ -161,12 +161,16 @@ it('has a page for every route', async () => {
   // Most of them lead guests on to the sign-in at once.
   await page.evaluate(NOTE_PAGES)
   const missing: string[] = []
-  for (const route of routes) {
+  const isShown = async (route: string): Promise<boolean> => {
     await page.evaluate((path) => (location.hash = path), `/${route}?gate=1&redirect=%2Fpages%2Fme%2Fmine-home`)
-    await page
-      .waitForFunction(`shownPages.has('${route}')`, undefined, { timeout: 10_000 })
-      .catch(() => missing.push(route))
+    const shown = page.waitForFunction(`shownPages.has('${route}')`, undefined, { timeout: 5000 })
+    return shown.then(
+      () => true,
+      () => false,
+    )
   }
+  // The sign-in that the page before leads to may come in between.
+  for (const route of routes) if (!(await isShown(route)) && !(await isShown(route))) missing.push(route)
   expect(missing).toEqual([])
 })
 
