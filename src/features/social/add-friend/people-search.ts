@@ -1,24 +1,19 @@
 import { computed, ref, shallowRef } from 'vue'
 import { createPagedList } from '@/components/list/paged-list'
 import type { searchProfiles } from '@/features/consume/content/profile-search'
-import type { ViewerRelationship } from '@/features/consume/content/profile-page'
 import { whileSame } from '@/lib/while-same'
-import type { createFriendRequest } from '../relations/friend-requests'
+import { askToBeFriends, type AskingOperations } from '../relations/friend-asking'
 import {
   beginRelationAction,
   describeRelationFailure,
   initialRelationAction,
-  settleFriendRequestAction,
   type RelationAction,
   type RelationPhase,
 } from '../relations/relation-action'
 import { loadStateOf, type AddFriendContext } from './add-friend-context'
 
-export interface SearchOperations {
+export interface SearchOperations extends AskingOperations {
   search(text: string, cursor: string | null): ReturnType<typeof searchProfiles>
-  requestFriend: typeof createFriendRequest
-  /** How the server says that both stand; null when it can't be told. */
-  relationTo?(userId: string): Promise<ViewerRelationship | null>
 }
 
 /** Somebody who was found, and whether they can be asked. */
@@ -104,25 +99,10 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
     if (!begun.ok) return
     const isSameUser = whileSame(owner)
     put(begun.state)
-    const settled = await ask(begun.state)
+    const settled = await askToBeFriends(begun.state, operations)
     if (!isSameUser()) return
     put(settled)
     say(describe(settled))
-  }
-
-  async function ask(action: RelationAction): Promise<RelationAction> {
-    const result = await operations.requestFriend(action.subjectId)
-    if (!result.ok && result.kind === 'duplicate') return { ...action, phase: 'blocked', message: result.message }
-    const settled = settleFriendRequestAction(action, result)
-    return settled.phase === 'unknown' ? findOut(settled) : settled
-  }
-
-  /** The answer was lost; the request may have arrived. */
-  async function findOut(action: RelationAction): Promise<RelationAction> {
-    const relation = await operations.relationTo?.(action.subjectId)
-    if (!relation) return action
-    if (relation.friend) return { ...action, phase: 'blocked', message: '你们已经是好友' }
-    return { ...action, phase: relation.outgoingPending ? 'pending' : 'rejected' }
   }
 
   function describe(action: RelationAction): string {

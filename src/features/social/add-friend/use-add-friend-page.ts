@@ -5,14 +5,13 @@ import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { usePageVisit } from '@/features/account/page-visit'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { searchProfiles } from '@/features/consume/content/profile-search'
-import { fetchPublicProfile, invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { isPublicUserId } from '@/features/consume/content/public-user-id'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
 import { createDirectConversation } from '../inbox/inbox-api'
 import { ensureProfileQr } from '../qr/profile-qr-api'
 import { createQrScanEntry } from '../qr/scan-entry'
-import { createFriendRequest } from '../relations/friend-requests'
+import { ASKING } from '../relations/friend-asking'
 import { listRelationships } from '../relations/relationship-page'
 import { createAddFriendController, type AddFriendOperations } from './add-friend-controller'
 import { leaveAddFriendFlow } from './leave-add-friend-flow'
@@ -23,15 +22,7 @@ const operations: AddFriendOperations = {
   profile: () => fetchConsumerIdentity(getConsumerApiClient(), getConsumerLoginIdentity() ?? undefined),
   issueQr: ensureProfileQr,
   search: (query, cursor) => searchProfiles({ query, cursor, limit: 20 }),
-  async requestFriend(userId) {
-    const result = await createFriendRequest(userId)
-    invalidateProfileCache(userId)
-    return result
-  },
-  async relationTo(userId) {
-    const profile = await fetchPublicProfile(userId)
-    return profile.ok ? profile.data.viewerRelationship : null
-  },
+  ...ASKING,
   friends: (query, page) => listRelationships({ tab: 'friends', query, page }),
 }
 

@@ -12,9 +12,16 @@ const linwan = {
 
 let app: AccountApp
 let reply: { data?: object; status?: number; error?: string }
+let relation: object | null
 beforeEach(() => {
+  relation = null
   reply = { data: { requestId: 'r', state: 'pending' } }
-  app = openAccountApp({ '/api/v1/friend-requests': () => reply })
+  app = openAccountApp({
+    '/api/v1/friend-requests': () => reply,
+    '/api/v1/profiles/linwan': () => ({
+      data: { userId: 'linwan', publicUserId: '218604913', displayName: '林晚', viewerRelationship: relation },
+    }),
+  })
   signIn('chenmo')
 })
 afterEach(() => {
@@ -40,6 +47,21 @@ it.each<[string, typeof reply, string | undefined, string]>([
   await Promise.all([result.add(), result.add()])
   expect([result.actionLabel.value, result.statusMessage.value]).toEqual([label, message])
   expect(app.sent.filter(({ path }) => path === '/api/v1/friend-requests')).toHaveLength(1)
+})
+
+it.each([
+  ['has not arrived', { outgoingPending: false }, undefined, '好友申请结果未知，请重试', 2],
+  ['has arrived', { outgoingPending: true }, undefined, '好友申请已发送，等待对方确认', 1],
+  ['made them friends', { friend: true }, '暂不可申请', '你们已经是好友', 1],
+])('finds out that a request of which nothing was heard %s', async (_name, known, label, message, calls) => {
+  relation = { self: false, following: false, friend: false, outgoingPending: false, ...known }
+  reply = { status: 500, error: 'boom' }
+  stashScannedUser('chenmo', linwan)
+  const { result } = openPageSetup(useScanResult)
+  await result.add()
+  expect([result.actionLabel.value, result.statusMessage.value]).toEqual([label, message])
+  await result.add()
+  expect(app.sent.filter(({ path }) => path === '/api/v1/friend-requests')).toHaveLength(calls)
 })
 
 it('asks nobody to be their own friend', async () => {

@@ -5,13 +5,8 @@ import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onShow, onUnload, openPage, usePage } from '@/platform/page-host'
-import { createFriendRequest } from '../relations/friend-requests'
-import {
-  beginRelationAction,
-  initialRelationAction,
-  settleFriendRequestAction,
-  type RelationAction,
-} from '../relations/relation-action'
+import { askToBeFriends } from '../relations/friend-asking'
+import { beginRelationAction, initialRelationAction, type RelationAction } from '../relations/relation-action'
 import { takeScannedUser } from './scanned-user'
 
 const DOUBT = '申请结果待确认，请到“我的申请”查看'
@@ -54,11 +49,9 @@ export function useScanResult() {
     const begun = beginRelationAction(relation.value)
     if (!begun.ok) return
     relation.value = begun.state
-    const result = await createFriendRequest(profile.value.userId)
+    const settled = await askToBeFriends(begun.state)
     if (!isSameActor()) return
-    const settled = settleFriendRequestAction(begun.state, result)
-    const isSettledBefore = !result.ok && result.kind === 'duplicate'
-    relation.value = isSettledBefore ? { ...settled, phase: 'blocked' } : settled
+    relation.value = settled
     statusMessage.value = messageOf(relation.value)
   }
 
