@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { listOutgoingFriendRequests } from './friend-request-lists'
@@ -13,6 +14,7 @@ beforeEach(async () => {
 })
 afterEach(() => {
   closePageSetups()
+  messages.hideToast()
   phone.close()
 })
 
@@ -61,13 +63,14 @@ it.each([
   expect([page.message(), page.has(request.requestId)]).toEqual([said, isOffered])
 })
 
-it('says that a request was answered elsewhere', async () => {
+it('says in passing that a request was answered already, and offers it no more', async () => {
   const page = await openIncoming()
   const [request] = page.rows()
   if (!request) throw new Error('no request')
   await acceptFriendRequest(request.requestId ?? '')
   await page.reject(request)
-  expect([page.message(), page.has(request.requestId)]).toEqual(['该好友申请已经处理', true])
+  expect([messages.state.toast?.text, page.message()]).toEqual(['该好友申请已经处理', ''])
+  expect(page.has(request.requestId)).toBe(false)
 })
 
 it('begins again at the first page after one that was lost', async () => {

@@ -1,4 +1,6 @@
 import { computed, shallowRef } from 'vue'
+import { showScopedToast } from '@/components/toast/scoped-toast'
+import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { invalidateFriendListCache } from '@/features/share/friends/friend-pages'
 import { usePage } from '@/platform/page-host'
@@ -18,7 +20,7 @@ type Waiting = Pick<FriendRequestItem, 'requestId' | 'name'>
 
 const FROM_THE_APP = 'consumer_rejected_from_app'
 
-/** Whether a request waits no more: asked when nobody has said what became of the answer to it. */
+/** Whether a request waits no more: asked when nobody has confirmed the answer to it. */
 async function isAnswered({ requestId, name }: Waiting): Promise<boolean> {
   try {
     const { items } = await listIncomingFriendRequests({ query: name, page: 1, pageSize: 100 })
@@ -31,6 +33,7 @@ async function isAnswered({ requestId, name }: Waiting): Promise<boolean> {
 /** Those who want to be friends, and the answers to them. Call it in the page's setup. */
 export function useIncomingRequests({ samples, failedText }: { samples: readonly ShownRequest[]; failedText: string }) {
   const isSample = usePage().options.visualSeed === '1'
+  const visit = usePageVisit()
   const shownSamples = shallowRef<readonly ShownRequest[] | null>(null)
   const answers = createRowActions('friend-accept', {
     already_confirmed: '该申请已获服务端确认接受',
@@ -63,13 +66,13 @@ export function useIncomingRequests({ samples, failedText }: { samples: readonly
   ): Promise<void> {
     const action = answers.begin(request.requestId)
     if (!action) return
-    const isSamePerson = captureSessionCurrency()
+    const [isSamePerson, isSameVisit] = [captureSessionCurrency(), visit.capture()]
     const failed = await send(action)
-    // A refusal may come because the first attempt has worked, of which nobody heard.
-    const isOpen = failed?.phase === 'unknown' || action.attempt > 1
-    const isDone = !failed || (isOpen && (await isAnswered(request)))
+    // Browsers send an answer again by themselves when its connection is lost, and the second one is refused.
+    const isDone = !failed || (await isAnswered(request))
     if (!isSamePerson()) return
     if (!isDone) return answers.end(failed, describeRelationFailure(failed))
+    if (failed && failed.phase !== 'unknown') showScopedToast(describeRelationFailure(failed), isSameVisit)
     answers.end({ ...action, phase: 'accepted' }, '')
     invalidateFriendListCache()
     list.edit((items) => items.filter(({ requestId }) => requestId !== request.requestId))
