@@ -154,6 +154,13 @@ it('has the newest of 600 messages as soon as the pages can be read, and lets an
   expect([view?.findAll('.thread-row').length, bubbles()?.at(-1)]).toEqual([601, '我也在看'])
 })
 
+it('names the other one once there is a first message', async () => {
+  await open()
+  expect(view?.get('h1').text()).toBe('私信')
+  await send('你好')
+  expect(view?.get('h1').text()).toBe('林晚')
+})
+
 it('remembers what was read when the server could not be told before the page was left', async () => {
   await friendSays('在吗')
   broken = '/api/v1/messages/read'

@@ -1,8 +1,9 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { openPage } from '@/platform/page-host'
 import { fetchConversations, redeemWatchPartyInvite } from '../inbox/inbox-api'
-import type { ConversationPeer } from '../inbox/inbox-records'
+import { readCountedLists } from '../inbox/inbox-badge'
+import type { ConversationSummary } from '../inbox/inbox-records'
 import { inboxAccountKey } from '../inbox/read-confirmations'
 import { outboxOf } from './outbox'
 import { useThreadSync } from './thread-sync'
@@ -17,16 +18,24 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
     ...{ conversationId, outbox, isCurrent },
     isShown: () => conversationId !== '' && isShown(),
   })
-  const peer = shallowRef<ConversationPeer | null>(null)
+  const isThis = (conversation: ConversationSummary): boolean => conversation.conversationId === conversationId
+  const listed = readCountedLists()
+  const peer = shallowRef(
+    [...(listed?.conversations ?? []), ...(listed?.strangerConversations ?? [])].find(isThis)?.peer,
+  )
   const redeemingMessageId = shallowRef('')
 
   async function findPeer(): Promise<void> {
     const page = await fetchConversations()
     if (!page.ok || !isCurrent()) return
-    const all = [...page.data.items, ...page.data.strangerItems]
-    peer.value = all.find((conversation) => conversation.conversationId === conversationId)?.peer ?? null
+    peer.value = [...page.data.items, ...page.data.strangerItems].find(isThis)?.peer
   }
   if (conversationId) void findPeer()
+  // Before its first message, a conversation stands in no list.
+  watch(
+    () => outbox.state.awaitedSequence,
+    (sequence) => sequence === 1 && void findPeer(),
+  )
 
   /** It waits for its turn: people write again what they don't see. */
   const canSend = computed(() => {
