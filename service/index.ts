@@ -72,6 +72,7 @@ import { uploadRoutes, uploadTools } from './uploads'
 import { watchRewardRoutes, watchRewardTools } from './watch-reward'
 import { financeRoutes, financeTools } from './wallet/finance-routes'
 import { pointsRoutes, pointsTools } from './wallet/points-routes'
+import { promoSupportRoutes } from './wallet/promo-support-routes'
 import { rewardRoutes } from './wallet/reward-routes'
 import { createWorld, type World } from './world'
 
@@ -86,6 +87,7 @@ const routeApp = createRouter({
   ...pointsRoutes,
   ...rewardRoutes,
   ...financeRoutes,
+  ...promoSupportRoutes,
   ...mediaRoutes,
   ...uploadRoutes,
   ...supportRoutes,

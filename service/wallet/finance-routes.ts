@@ -90,8 +90,8 @@ export const financeTools: Routes = {
   },
   'POST /dev/finance': ({ world, body }) => {
     const { skipSeconds, ...switches } = checked(switchesSchema, body)
-    const { orders, payments } = Object.assign(world.finance, switches)
-    for (const one of [...orders, ...payments]) one.createdAtMs -= skipSeconds * 1000
+    const { orders, payments, sponsorships } = Object.assign(world.finance, switches)
+    for (const one of [...orders, ...payments, ...sponsorships]) one.createdAtMs -= skipSeconds * 1000
     for (const { outcome } of payments) if (outcome) outcome.atMs -= skipSeconds * 1000
     return success({})
   },

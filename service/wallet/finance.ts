@@ -28,6 +28,20 @@ export interface KeptPointOrder {
   replacementOrderId?: string
 }
 
+/** Money that somebody gives for a story to be filmed. */
+export interface KeptSponsorship {
+  orderId: string
+  orderNo: string
+  ownerId: string
+  key: string
+  /** The promo video that has moved them. */
+  releaseId: string
+  storyTitle: string
+  createdAtMs: number
+  channel: Channel | 'sandbox'
+  payment: KeptPayment
+}
+
 /** All that has to do with money. */
 export interface Finance {
   funding: (typeof FUNDINGS)[number]
@@ -36,6 +50,9 @@ export interface Finance {
   packages: readonly PointPackage[]
   orders: KeptPointOrder[]
   payments: KeptPayment[]
+  sponsorships: KeptSponsorship[]
+  /** The keys of what people have contributed to a promo video: "ID RELEASE". */
+  wants: Map<string, Set<string>>
 }
 
 export const PACKAGES: readonly PointPackage[] = [
@@ -45,7 +62,8 @@ export const PACKAGES: readonly PointPackage[] = [
   { packageId: 'points-1200', pointsGranted: 1200, priceCnyMinor: 10_800 },
 ]
 
-export const orderNoOf = (atMs: number, count: number): string => `PT${atMs}${String(count).padStart(5, '0')}`
+export const orderNoOf = (kind: 'PT' | 'SP', atMs: number, count: number): string =>
+  `${kind}${atMs}${String(count).padStart(5, '0')}`
 
 export const fundsScopeOf = ({ funding }: Finance): FundsScope => (funding.endsWith('sandbox') ? 'sandbox' : 'real')
 

@@ -8,7 +8,7 @@ export type FundsScope = 'real' | 'sandbox'
 export interface KeptPayment {
   paymentId: string
   ownerId: string
-  payableType: 'point_order'
+  payableType: 'point_order' | 'sponsorship'
   payableId: string
   channel: Channel
   fundsScope: FundsScope
@@ -21,12 +21,14 @@ export interface KeptPayment {
   outcome?: { isPaid: boolean; atMs: number }
 }
 
-type PaymentOrder = Pick<KeptPayment, 'ownerId' | 'payableId' | 'channel' | 'fundsScope' | 'amountMinor'>
+type PaymentOrder = Pick<
+  KeptPayment,
+  'ownerId' | 'payableType' | 'payableId' | 'channel' | 'fundsScope' | 'amountMinor'
+>
 
 export const openPayment = (order: PaymentOrder): KeptPayment => ({
   ...order,
   paymentId: randomUUID(),
-  payableType: 'point_order',
   refundedMinor: 0,
   state: 'pending',
   createdAtMs: Date.now(),

@@ -54,7 +54,7 @@ export function createOrder(world: World, ownerId: string, wish: OrderWish): Kep
   if (replaced) checkReplaced(replaced, offer, wish)
   const order: KeptPointOrder = {
     orderId: randomUUID(),
-    orderNo: orderNoOf(Date.now(), finance.orders.length),
+    orderNo: orderNoOf('PT', Date.now(), finance.orders.length),
     ownerId,
     key,
     offer,
@@ -102,7 +102,8 @@ export function checkOut(world: World, order: KeptPointOrder, method: Channel | 
   else if (order.payment?.channel === channel) return order.payment
   else if (order.payment) closePayment(order.payment)
   const { ownerId, orderId: payableId, fundsScope, offer } = order
-  order.payment = openPayment({ ownerId, payableId, channel, fundsScope, amountMinor: offer.priceCnyMinor })
+  const wanted = { channel, fundsScope, amountMinor: offer.priceCnyMinor }
+  order.payment = openPayment({ ownerId, payableType: 'point_order', payableId, ...wanted })
   order.state = 'pending'
   finance.payments.push(order.payment)
   return order.payment

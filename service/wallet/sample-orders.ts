@@ -20,14 +20,14 @@ function makeOrder(purchase: (typeof samplePurchases)[number], index: number): K
   const [fundsScope, amountMinor] = ['real' as const, offer.priceCnyMinor]
   const channel = index % 2 === 0 ? 'wechat' : 'alipay'
   const payment: KeptPayment = {
-    ...openPayment({ ownerId, payableId: orderId, channel, fundsScope, amountMinor }),
+    ...openPayment({ ownerId, payableType: 'point_order', payableId: orderId, channel, fundsScope, amountMinor }),
     ...{ paymentId: `${orderId}-payment`, state: STATES[fate].payment, createdAtMs },
     ...(['paid', 'refunded'].includes(fate) && { paidAtMs: createdAtMs }),
     refundedMinor: fate === 'refunded' ? amountMinor : 0,
   }
   return {
     ...{ orderId, ownerId, offer, fundsScope, createdAtMs, payment, key: orderId, state: STATES[fate].order },
-    orderNo: orderNoOf(createdAtMs, index),
+    orderNo: orderNoOf('PT', createdAtMs, index),
     ...(fate === 'replaced' && { replacementOrderId: 'points-order-replacement' }),
   }
 }
@@ -35,5 +35,13 @@ function makeOrder(purchase: (typeof samplePurchases)[number], index: number): K
 export function createFinance(): Finance {
   const orders = samplePurchases.map(makeOrder)
   const payments = orders.flatMap(({ payment }) => payment ?? [])
-  return { funding: 'multi', closedChannels: [], packages: PACKAGES, orders, payments }
+  return {
+    funding: 'multi',
+    closedChannels: [],
+    packages: PACKAGES,
+    orders,
+    payments,
+    sponsorships: [],
+    wants: new Map(),
+  }
 }
