@@ -1,5 +1,8 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { defineComponent, h, ref } from 'vue'
+import { pageEvents } from '@/platform/page-host/host'
+import { providePage } from '@/platform/page-host/use-page'
 import type { ConversationSummary, NotificationItem } from '../inbox/inbox-records'
 import type { FriendEntry } from './hub-record'
 import { buildMessagesHubRows } from './hub-rows'
@@ -144,5 +147,35 @@ it('draws nothing anew when nothing has changed', async () => {
   await screen.setProps({ now: NOW + 86_400_000 })
   await vi.advanceTimersByTimeAsync(0)
   expect(screen.find('.hub-frame--candidate').text()).toContain('昨天 08:00')
+  screen.unmount()
+})
+
+it('brings people back to the row by which they left, though it was drawn anew meanwhile', async () => {
+  const page = { id: 7, route: 'pages/social/messages', fullPath: 'pages/social/messages', options: {} }
+  const unreadCount = ref(3)
+  const screen = mount(
+    defineComponent(() => {
+      providePage(page)
+      return () =>
+        h(MessagesHubScreen, {
+          ...{ now: NOW, phase: 'ready' as const, friends: [friend('a', '苏野')] },
+          conversations: [talk('a', 8, { unreadCount: unreadCount.value })],
+        })
+    }),
+    { attachTo: document.body },
+  )
+  const loadPictures = async () => {
+    await vi.advanceTimersByTimeAsync(300)
+    for (const picture of screen.findAll('.hub-frame img')) await picture.trigger('load')
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  await loadPictures()
+  screen.get<HTMLElement>('[data-hub-key="a"]').element.focus()
+  pageEvents.emit('hide', page)
+  ;(document.activeElement as HTMLElement).blur()
+  unreadCount.value = 0
+  await loadPictures()
+  pageEvents.emit('show', page)
+  expect(document.activeElement).toBe(screen.get('[data-hub-key="a"]').element)
   screen.unmount()
 })
