@@ -13,8 +13,7 @@ export async function readOwnCard(): Promise<QrCardAnswer> {
   if (!publicUserId || userId !== identity?.userId) {
     return { ok: false, message: '当前用户资料缺少Tavlo号，未签发二维码' }
   }
-  const qr = await ensureProfileQr()
-  if (!qr.ok) return qr
   const profile = { displayName, publicUserId, avatarInitial: defaultAvatarInitial, avatarUrl, qrReady: false }
-  return { ok: true, code: qr.data.code, profile }
+  const qr = await ensureProfileQr()
+  return qr.ok ? { ok: true, code: qr.data.code, profile } : { ok: false, message: qr.message, profile }
 }

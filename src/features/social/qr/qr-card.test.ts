@@ -15,14 +15,16 @@ const placeholder = { displayName: '我的二维码', publicUserId: '', avatarIn
 const TEST = { apiOrigin: 'https://api.tavlo.example', shareOrigin: 'https://tavlo.example' }
 
 let app: AccountApp
+let code: string
 let person: { userId: string; publicUserId: string; displayName: string }
 beforeEach(() => {
+  code = 'k'.repeat(43)
   person = { userId: 'chenmo', publicUserId: '305517728', displayName: '陈默' }
   app = openAccountApp({
     '/api/v1/auth/me': () => ({ data: { ...person, defaultNickname: person.displayName } }),
     '/api/v1/profiles/chenmo': () => ({ data: person }),
     '/api/v1/profiles/linwan': () => ({ data: person }),
-    '/api/v1/profile-qr/me': () => ({ data: { code: 'k'.repeat(43) } }),
+    '/api/v1/profile-qr/me': () => ({ data: { code } }),
   })
   signIn('chenmo')
 })
@@ -49,6 +51,13 @@ it('shows the card of whoever is signed in, and nothing of the person before', a
   // The server still answers for somebody else.
   await card.load()
   expect([card.qrImageSrc.value, card.statusMessage.value]).toEqual(['', '当前用户资料缺少Tavlo号，未签发二维码'])
+})
+
+it('says who somebody is although their code cannot be read', async () => {
+  code = ''
+  const { result: card } = openPageSetup(() => useQrCard({ placeholder, read: readOwnCard }))
+  await card.load()
+  expect([card.profile.value.displayName, card.statusMessage.value]).toEqual(['陈默', '二维码读取失败，请重试'])
 })
 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='

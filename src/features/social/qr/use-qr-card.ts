@@ -11,8 +11,10 @@ import { buildProfileQrPayload } from './qr-payload'
 import { saveQrImageToAlbum } from './save-qr-image'
 import { createQrScanEntry } from './scan-entry'
 
-/** What a card is made of, or why there is none. */
-export type QrCardAnswer = { ok: true; code: string; profile: QrCardProfile } | { ok: false; message: string }
+/** What a card is made of, or why it has no code. */
+export type QrCardAnswer =
+  | { ok: true; code: string; profile: QrCardProfile }
+  | { ok: false; message: string; profile?: QrCardProfile }
 
 /** A page with somebody's card. It is read anew at each show, and belongs to whoever looks at it. */
 export function useQrCard({
@@ -66,7 +68,7 @@ export function useQrCard({
     const answer = await read()
     if (!isCurrent()) return ''
     if (!answer.ok) {
-      profile.value = placeholder
+      profile.value = answer.profile ?? placeholder
       return answer.message
     }
     profile.value = { ...answer.profile, qrReady: false }
