@@ -27,6 +27,18 @@ const rows = { items, nextCursor: 'next', page: { items, nextCursor: 'next' }, r
 const none = { items: [], nextCursor: null, page: null, running: null, failed: null }
 const empty = { ...none, page: { items: [], nextCursor: null } }
 const given = { title: '积分中心', balance, tab: 'increase', category: 'all', canBuy: true, hasTasks: true } as const
+const progress = {
+  ...{ day: '2026-12-24', newcomer: false, loginGranted: true, loginPoints: 0, earnedPoints: 1020 },
+  ...{ watchMs: 720_000, watchMinutes: 30, watchPoints: 20, watchGranted: false },
+  ...{ signupPoints: 200, promoPoints: 100, inviteEarnedPoints: 1000 },
+  ...{ viewThreshold: 20, viewFirst: 20, viewEach: 1, viewCap: 500, viewEarnedPoints: 0 },
+}
+const friends = [
+  { publicUserId: '820140350', registeredAt: '2026-12-23T09:05:00Z', generatedPromo: true },
+  { publicUserId: '820140387', registeredAt: '2026-12-20T13:40:00Z', generatedPromo: false },
+]
+const referrals = { ...rows, items: friends, nextCursor: null, page: { items: friends, nextCursor: null } }
+const tasks = { progress, visible: true, welcomeKey: '' }
 const shell = { bodyMode: 'overlay', insetTop: 'chrome' } as const
 
 export default {
@@ -47,5 +59,28 @@ export default {
     route: 'pages/me/points-center',
     shell,
     states: { activity: { record: watched }, purchased: { record: bought }, spent: { record: spent } },
+  }),
+  PointsTasksScreen: sampleOf(() => import('@/features/wallet/rewards/PointsTasksScreen.vue'), {
+    route: 'pages/me/points-tasks',
+    shell,
+    states: {
+      ready: tasks,
+      welcome: { ...tasks, welcomeKey: 'sample' },
+      loading: { ...tasks, progress: null },
+      failed: { ...tasks, progress: null, failed: true },
+    },
+  }),
+  PointsReferralsScreen: sampleOf(() => import('@/features/wallet/rewards/PointsReferralsScreen.vue'), {
+    route: 'pages/me/points-referrals',
+    shell,
+    states: {
+      ready: { progress, referrals },
+      empty: { progress, referrals: empty },
+      loading: { progress: null, referrals: { ...none, running: 'first' } },
+      failed: {
+        ...{ progress: null, progressFailed: true },
+        referrals: { ...none, failed: { load: 'first', why: { ok: false } } },
+      },
+    },
   }),
 }
