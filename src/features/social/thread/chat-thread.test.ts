@@ -154,6 +154,21 @@ it('has the newest of 600 messages as soon as the pages can be read, and lets an
   expect([view?.findAll('.thread-row').length, bubbles()?.at(-1)]).toEqual([601, '我也在看'])
 })
 
+it('draws nothing when a poll brings nothing', async () => {
+  await friendSays('在吗')
+  let changes = 0
+  const observer = new MutationObserver((records) => void (changes += records.length))
+  const { element } = (await open()).get('.thread')
+  await pass(100)
+  observer.observe(element, { attributes: true, characterData: true, childList: true, subtree: true })
+  await pass(20_000)
+  expect([changes, readAtMs.length]).toEqual([0, 5])
+  await friendSays('在看什么')
+  await pass(5000)
+  expect(changes).toBeGreaterThan(0)
+  observer.disconnect()
+})
+
 it('names the other one once there is a first message', async () => {
   await open()
   expect(view?.get('h1').text()).toBe('私信')
