@@ -74,6 +74,7 @@ import { financeRoutes, financeTools } from './wallet/finance-routes'
 import { pointsRoutes, pointsTools } from './wallet/points-routes'
 import { promoSupportRoutes } from './wallet/promo-support-routes'
 import { rewardRoutes } from './wallet/reward-routes'
+import { storeRoutes, storeTools } from './wallet/store-routes'
 import { createWorld, type World } from './world'
 
 export { samplePeople } from './people'
@@ -88,6 +89,7 @@ const routeApp = createRouter({
   ...rewardRoutes,
   ...financeRoutes,
   ...promoSupportRoutes,
+  ...storeRoutes,
   ...mediaRoutes,
   ...uploadRoutes,
   ...supportRoutes,
@@ -160,6 +162,7 @@ const routeTools = createRouter({
   ...interviewerTools,
   ...pointsTools,
   ...financeTools,
+  ...storeTools,
   ...dramaTools,
   ...voiceTools,
   ...promoTools,

@@ -26,6 +26,8 @@ export interface KeptPointOrder {
   failedPaymentId?: string
   /** The order that was made instead. */
   replacementOrderId?: string
+  /** What the phone's own store calls it, if it was bought there. */
+  storeProductId?: string
 }
 
 /** Money that somebody gives for a story to be filmed. */
@@ -42,6 +44,14 @@ export interface KeptSponsorship {
   payment: KeptPayment
 }
 
+/** What the phone's own store knows of a purchase. */
+export interface StoreTransaction {
+  transactionId: string
+  productId: string
+  /** A token of ours that names the buyer, or one attempt of theirs. */
+  userName: string
+}
+
 /** All that has to do with money. */
 export interface Finance {
   funding: (typeof FUNDINGS)[number]
@@ -51,6 +61,9 @@ export interface Finance {
   orders: KeptPointOrder[]
   payments: KeptPayment[]
   sponsorships: KeptSponsorship[]
+  /** Whom the tokens name that were given for purchases in the phone's own store. */
+  storeTokens: Map<string, { ownerId: string; isAttempt: boolean }>
+  storeTransactions: StoreTransaction[]
   /** The keys of what people have contributed to a promo video: "ID RELEASE". */
   wants: Map<string, Set<string>>
 }

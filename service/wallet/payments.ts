@@ -10,7 +10,8 @@ export interface KeptPayment {
   ownerId: string
   payableType: 'point_order' | 'sponsorship'
   payableId: string
-  channel: Channel
+  /** The phone's own store takes money, too, but not through a wallet. */
+  channel: Channel | 'apple'
   fundsScope: FundsScope
   amountMinor: number
   refundedMinor: number

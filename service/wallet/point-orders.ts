@@ -148,6 +148,9 @@ export function describeOrder(order: KeptPointOrder) {
     paymentChannel: payment?.channel,
     packageId: offer.packageId,
     priceSnapshot: offer,
+    ...(order.storeProductId && {
+      appleTransaction: { productId: order.storeProductId, price: offer.priceCnyMinor * 10, currency: 'CNY' },
+    }),
     pointsGranted: payment?.state === 'succeeded' || payment?.state === 'refunded',
     createdAt: new Date(order.createdAtMs).toISOString(),
     ...(payment?.state === 'refunded' && {

@@ -36,12 +36,7 @@ export function createFinance(): Finance {
   const orders = samplePurchases.map(makeOrder)
   const payments = orders.flatMap(({ payment }) => payment ?? [])
   return {
-    funding: 'multi',
-    closedChannels: [],
-    packages: PACKAGES,
-    orders,
-    payments,
-    sponsorships: [],
-    wants: new Map(),
+    ...{ funding: 'multi', closedChannels: [], packages: PACKAGES, orders, payments, sponsorships: [] },
+    ...{ wants: new Map(), storeTokens: new Map(), storeTransactions: [] },
   }
 }
