@@ -10,8 +10,15 @@ interface OwnDraft extends DraftFields {
 /** What whoever is signed in has filled in for one drama. What they typed last gets into their draft, whoever comes next. */
 export function useOwnDraft(dramaId: string, onUnwritten: () => void) {
   const own = shallowRef<OwnDraft | null>(null)
+
+  function handOver(next: OwnDraft | null): void {
+    // There may be room now for what couldn't be written.
+    own.value?.change({})
+    own.value = next
+  }
+
   // Nothing that comes later counts for a page that is closed.
-  onScopeDispose(() => (own.value = null))
+  onScopeDispose(() => handOver(null))
 
   return {
     own,
@@ -23,7 +30,7 @@ export function useOwnDraft(dramaId: string, onUnwritten: () => void) {
       if (accountId === (own.value?.line.accountId ?? '')) return false
       const line = accountId ? draftLine(accountId, dramaId) : null
       const onFailure = (): void => void (own.value?.line === line && onUnwritten())
-      own.value = line && { line, ...createDraftFields(line, onFailure) }
+      handOver(line && { line, ...createDraftFields(line, onFailure) })
       return true
     },
   }

@@ -92,7 +92,10 @@ it('asks for an evening only until one is chosen', async () => {
   expect([asked, page.view.value.statusMessage]).toEqual(['请先选择首映礼档期', undefined])
 })
 
-it('says that words could not be kept, and keeps them with the next letter', async () => {
+it.each([
+  ['with the next letter', '谢谢'],
+  ['when their author leaves', ''],
+])('says that words could not be kept, and keeps them %s', async (_, next) => {
   const { result: page } = open()
   await pass()
   const write = vi.spyOn(storage, 'set').mockImplementation(() => {
@@ -102,12 +105,12 @@ it('says that words could not be kept, and keeps them with the next letter', asy
   await pass()
   expect(page.view.value).toMatchObject({ statusMessage: '草稿暂未保存，请重试', context: { creatorWords: '你好' } })
   write.mockRestore()
-  page.write('curtainThanks', '谢谢')
+  if (next) page.write('curtainThanks', next)
   await pass()
   closePageSetups()
-  const { result: next } = open()
+  const { result: reopened } = open()
   await pass()
-  expect(next.view.value.context).toMatchObject({ creatorWords: '你好', curtainThanks: '谢谢' })
+  expect(reopened.view.value.context).toMatchObject({ creatorWords: '你好', curtainThanks: next })
 })
 
 it('says at once why a drama can have no premiere now', async () => {
