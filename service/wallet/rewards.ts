@@ -1,3 +1,4 @@
+import type { RewardsProgress } from '@/features/wallet/rewards/rewards-api'
 import type { World } from '../world'
 import { accountOf } from './points-account'
 import { addPoints, type Posting } from './postings'
@@ -38,7 +39,7 @@ export function rewardWatching(world: World, userId: string): void {
   addPoints(accountOf(world.points, userId), 'activity', RULES.watchPoints, reason)
 }
 
-export function describeRewards(world: World, userId: string) {
+export function describeRewards(world: World, userId: string): RewardsProgress {
   const { postings } = accountOf(world.points, userId)
   const earnedBy = (...operations: string[]): number =>
     postings

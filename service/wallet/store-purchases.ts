@@ -32,7 +32,7 @@ export function settlePurchase(world: World, ownerId: string, transaction: Store
   const { finance, points } = world
   const buyer = transaction && finance.storeTokens.get(transaction.userName.toLowerCase())
   if (!transaction || buyer?.ownerId !== ownerId) throw new Refusal(404, 'apple_transaction_not_found')
-  const { transactionId, productId } = transaction
+  const { transactionId } = transaction
   const settlement = { finishTransaction: true, state: 'delivered', transactionId }
   const known = finance.orders.find(({ key }) => key === transactionId)
   if (known) return { ...settlement, orderId: known.orderId }
