@@ -18,7 +18,7 @@ const nobody = { selectedConversationIds: [] }
 export default {
   WatchRoomScreen: sampleOf(() => import('@/features/social/watch/WatchRoomScreen.vue'), {
     route: 'pages/social/watch-room',
-    shell: { bodyMode: 'overlay', insetTop: 'chrome' },
+    shell: { bodyMode: 'overlay', insetTop: 'immersive' },
     states: {
       ready: { snapshot, canCommand: true },
       loading: {},

@@ -1,9 +1,10 @@
 import { computed, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { onHide, onShow, openPage, usePage } from '@/platform/page-host'
+import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
 import { createConversationClientMessageId } from '../inbox/client-message-id'
 import { fetchConversations, sendMessage } from '../inbox/inbox-api'
 import type { ConversationSummary } from '../inbox/inbox-records'
@@ -32,6 +33,9 @@ export function useWatchInvitations() {
   const status = shallowRef(releaseId ? '' : '作品链接不完整，请从作品分享页重新发起')
   const visit = usePageVisit(forget)
   let batch: Batch | null = null
+  let isShown = false
+  /** All have been invited, but nobody has gone there yet. */
+  let mustEnter = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
   /** Somebody else is signed in now. */
@@ -39,6 +43,7 @@ export function useWatchInvitations() {
     conversations.value = null
     selected.value = []
     batch = null
+    mustEnter = false
     isBusy.value = false
   }
 
@@ -95,20 +100,34 @@ export function useWatchInvitations() {
       return
     }
     status.value = '全部共看邀请已获服务端确认，正在进入房间'
-    const { ok } = await openPage('/pages/social/watch-room', { partyId })
+    mustEnter = true
+    await enterRoom()
+  }
+
+  /** Whoever looked elsewhere meanwhile goes there once they are back. */
+  async function enterRoom(): Promise<void> {
+    if (!batch || !mustEnter || !isShown) return
+    mustEnter = false
+    const { ok } = await openPage('/pages/social/watch-room', { partyId: batch.partyId })
     if (ok) batch = null
+    status.value = ok ? '' : '暂时无法打开，请重试'
   }
 
   const canCreate = computed(() => !isBusy.value && releaseId !== '' && selected.value.length > 0)
 
+  function turnAway(): void {
+    clearTimeout(timer)
+    isShown = false
+  }
+
   onShow(() => {
+    isShown = true
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
     if (isAllowed.value && releaseId && !conversations.value) void load()
+    void enterRoom()
   })
-  onHide(() => {
-    clearTimeout(timer)
-    isBusy.value = false
-  })
+  onHide(turnAway)
+  onUnload(turnAway)
 
   return {
     ...{ isAllowed, conversations, selected, status, canCreate, isBusy },
@@ -120,7 +139,8 @@ export function useWatchInvitations() {
     },
     async invite(): Promise<void> {
       if (!canCreate.value) return
-      const isCurrent = visit.capture()
+      // Also when the phone was put away for a moment: else a second room would be made.
+      const isCurrent = captureSessionCurrency()
       isBusy.value = true
       batch ??= await begin(isCurrent)
       if (batch && isCurrent()) await deliver(batch, isCurrent)

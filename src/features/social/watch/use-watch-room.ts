@@ -28,6 +28,8 @@ export function useWatchRoom() {
   const isAllowed = shallowRef(false)
   const log = shallowRef<RoomLog | null>(null)
   const status = shallowRef(partyId ? '' : '房间链接不完整，请返回后重新打开')
+  /** Why the last command didn't leave. It stays until the next one: the room itself may be fine. */
+  const refusal = shallowRef('')
   const isCommanding = shallowRef(false)
   const visit = usePageVisit(leaveRoom)
   let pending: WatchPartyCommand | null = null
@@ -43,11 +45,15 @@ export function useWatchRoom() {
     pending = null
     mayLoad = false
     clearInterval(timer)
+    refusal.value = ''
     status.value = '登录状态已变化，请返回后重新打开'
   }
 
-  function tell({ message }: Pick<InboxFailure, 'message'>): void {
-    status.value = chineseTextOr(message, '共看房间暂时无法更新，请稍后重试')
+  const wordsOf = ({ message }: Pick<InboxFailure, 'message'>): string =>
+    chineseTextOr(message, '共看房间暂时无法更新，请稍后重试')
+
+  function tell(failure: Pick<InboxFailure, 'message'>): void {
+    status.value = wordsOf(failure)
   }
 
   function doubt(room: RoomLog, reason: Pick<InboxFailure, 'message'>): void {
@@ -127,9 +133,10 @@ export function useWatchRoom() {
     if (result.ok || !result.retryable) pending = null
     if (result.ok) {
       nextSequence = Math.max(nextSequence, command.clientSequence + 1)
+      refusal.value = ''
       return true
     }
-    tell(result)
+    refusal.value = wordsOf(result)
     return false
   }
 
@@ -142,7 +149,7 @@ export function useWatchRoom() {
     const isRepeated = open !== null && isSameWish(open, wish)
     if (open && !isRepeated && !(await send(open, isCurrent)) && pending) {
       isCommanding.value = false
-      if (isCurrent()) status.value = '上一条共看命令结果未知，请等待恢复或用相同内容重试'
+      if (isCurrent()) refusal.value = '上一条共看命令结果未知，请等待恢复或用相同内容重试'
       return false
     }
     const isSent =
@@ -164,14 +171,14 @@ export function useWatchRoom() {
 
   return {
     isAllowed,
-    status,
+    status: computed(() => status.value || refusal.value),
     snapshot: computed(() => log.value?.snapshot ?? null),
     canCommand: computed(() => log.value?.phase === 'ready' && !isCommanding.value),
     declareReady: () => command({ kind: 'ready', text: null }),
     async chat(text: string): Promise<boolean> {
       const words = text.trim()
       if (words) return command({ kind: 'chat', text: words })
-      status.value = '共看聊天内容不能为空'
+      refusal.value = '共看聊天内容不能为空'
       return false
     },
   }

@@ -35,6 +35,7 @@ it('follows events only one after the other', () => {
 type Reply = { data?: unknown; status?: number; error?: string }
 const LOST: Reply = { status: 500, error: 'boom' }
 let app: AccountApp
+let isReachable: boolean
 let log: ReturnType<typeof wire>[]
 let command: () => Reply
 let sent: () => Record<string, unknown>[]
@@ -43,12 +44,13 @@ let delivery: (conversationId: unknown) => Reply
 beforeEach(() => {
   vi.useFakeTimers()
   log = []
+  isReachable = true
   const party = () => ({ data: { ...snapshot, lastSequence: 4 + log.length } })
   command = () => ({ data: log[log.push(wire(5 + log.length)) - 1] })
   delivery = () => LOST
   app = openAccountApp({
     '/api/v1/watch-parties': party,
-    '/api/v1/watch-parties/p': party,
+    '/api/v1/watch-parties/p': () => (isReachable ? party() : LOST),
     '/api/v1/watch-parties/p/events': () => ({ data: { items: log } }),
     '/api/v1/watch-parties/p/commands': () => command(),
     '/api/v1/watch-parties/p/invites': () => ({ data: { capabilityId: 'i', expiresAt: null } }),
@@ -93,13 +95,35 @@ it('sends what nobody knows the end of again before anything new', async () => {
 })
 
 it('opens by itself once the server answers, and closes for another person', async () => {
-  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('no network')))
+  isReachable = false
   const { result: room } = openPageSetup(useWatchRoom, { partyId: 'p' })
   await vi.advanceTimersByTimeAsync(3000)
-  expect(room.snapshot.value).toBeNull()
-  app.close()
-  vi.unstubAllGlobals()
+  expect([room.snapshot.value, room.status.value]).toEqual([null, '共看快照加载结果未知，请重试'])
+  isReachable = true
+  await vi.advanceTimersByTimeAsync(4000)
+  expect([room.snapshot.value?.partyId, room.status.value]).toEqual(['p', ''])
+  signIn('linwan')
+  expect(await room.chat('在吗')).toBe(false)
+  expect([room.snapshot.value, sent()]).toEqual([null, []])
 })
+
+it('says why a command was refused for as long as nothing else is tried, though the room itself is fine', async () => {
+  const { result: room } = openPageSetup(useWatchRoom, { partyId: 'p' })
+  await vi.advanceTimersByTimeAsync(100)
+  const answer = command
+  command = () => ({ status: 409, error: 'party_not_ready' })
+  await room.chat('在吗')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([room.status.value, room.canCommand.value]).toEqual(['共看命令不满足当前房间状态', true])
+  command = answer
+  await room.chat('在吗')
+  expect(room.status.value).toBe('')
+})
+
+function receipt(conversationId: unknown): Reply {
+  const { clientMessageId } = app.sent.filter(({ body }) => body.conversationId === conversationId).at(-1)?.body ?? {}
+  return { data: { messageId: 'm', conversationId, clientMessageId, sequence: 1, createdAt: '2026-12-24T12:00:00Z' } }
+}
 
 it('lets everybody in whom the server can reach, into one room', async () => {
   const { result: page } = openPageSetup(useWatchInvitations, { releaseId: 'r' })
@@ -107,13 +131,6 @@ it('lets everybody in whom the server can reach, into one room', async () => {
   page.toggle('a')
   page.toggle('b')
   const ids = () => app.sent.filter(({ path }) => path === '/api/v1/messages').map(({ body }) => body.clientMessageId)
-  const receipt = (conversationId: unknown): Reply => {
-    const clientMessageId = app.sent.filter(({ body }) => body.conversationId === conversationId).at(-1)
-      ?.body.clientMessageId
-    return {
-      data: { messageId: 'm', conversationId, clientMessageId, sequence: 1, createdAt: '2026-12-24T12:00:00Z' },
-    }
-  }
   delivery = (id) => (id === 'a' ? receipt(id) : LOST)
   await page.invite()
   expect(page.status.value).toBe('已有 1/2 个邀请获服务端确认；请重试以完成剩余投递')
@@ -121,5 +138,19 @@ it('lets everybody in whom the server can reach, into one room', async () => {
   await page.invite()
   expect(new Set(ids()).size).toBe(2)
   expect(app.opened.at(-1)).toBe('navigate /pages/social/watch-room?partyId=p')
+  expect(app.sent.filter(({ path }) => path === '/api/v1/watch-parties')).toHaveLength(1)
+})
+
+it('goes on to the one room that was made, also when the phone was put away meanwhile', async () => {
+  const { result: page, show, hide } = openPageSetup(useWatchInvitations, { releaseId: 'r' })
+  await vi.advanceTimersByTimeAsync(100)
+  page.toggle('a')
+  delivery = receipt
+  const invited = page.invite()
+  hide()
+  await invited
+  expect(app.opened).toEqual([])
+  show()
+  expect(app.opened).toEqual(['navigate /pages/social/watch-room?partyId=p'])
   expect(app.sent.filter(({ path }) => path === '/api/v1/watch-parties')).toHaveLength(1)
 })
