@@ -21,6 +21,7 @@ import { defineSampleAd } from './posed-phone/sample-ad'
 import { drawStage } from './posed-phone/stage'
 import { poseStatusBar } from './posed-phone/status-bar'
 import { poseSwipeBack } from './posed-phone/swipe-back'
+import { refuseNotes } from './posed-phone/storage'
 import { describeSystem } from './posed-phone/system'
 import { poseVoiceSamples } from './posed-phone/voice-samples'
 import { poseWallets } from './posed-phone/wallets'
@@ -50,6 +51,7 @@ function posePhone(): void {
   history.replaceState(history.state, '', addressForPose(location))
   const query = new URLSearchParams(location.search)
   const pose: Pose = Object.assign(poseFromQuery(query), window.posedPhone)
+  refuseNotes(pose)
   const stage = drawStage(pose)
   const links = poseLinks(location, history.state)
   const keyboard = poseKeyboard(pose, stage)

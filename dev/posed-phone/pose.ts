@@ -19,6 +19,8 @@ export interface Pose {
   permissions: Partial<Record<PermissionName, 'authorized' | 'denied' | 'restricted'>>
   /** What becomes of a link that is handed to another app. */
   share: (typeof SHARE_OUTCOMES)[number]
+  /** Notes whose names begin so can't be written: `refused-notes=lumo.points.` */
+  refusedNotes: string
   /** The apps that take payments. */
   wallets: (typeof WALLETS)[number]
   /** What somebody does there. "asks" shows buttons for it; "leaves": they come back without any answer. */
@@ -85,6 +87,7 @@ const ADDRESS_KEYS = [
   'keyboard',
   'secure-store',
   'share',
+  'refused-notes',
   'wallets',
   'wallet',
   'wallet-answer',
@@ -117,6 +120,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     secureStore: oneOf(query.get('secure-store'), ['works', 'fails', 'hangs']),
     permissions: {},
     share: oneOf(query.get('share'), SHARE_OUTCOMES),
+    refusedNotes: query.get('refused-notes') ?? '',
     wallets: oneOf(query.get('wallets'), WALLETS),
     wallet: oneOf(query.get('wallet'), WALLET_DEEDS),
     walletAnswer: oneOf(query.get('wallet-answer'), WALLET_ANSWERS),
