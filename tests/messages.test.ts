@@ -21,7 +21,7 @@ const readStorage = (page: Page): Promise<string> =>
     return JSON.stringify([Object.entries(localStorage), Object.entries(sessionStorage), kept, databases])
   })
 
-it('lets two people share a work and talk about it, each word once, whatever answer is lost', async () => {
+it('lets two people share a work, talk about it, each word once, and meet to watch it', async () => {
   const linwan = await openApp({ as: 'linwan', path: '/pages/consume/drama-detail?releaseId=drama-umbrella' })
   await linwan.page.getByRole('button', { name: '分享', exact: true }).tap()
   await linwan.page.getByRole('button', { name: '分享给陈默' }).tap()
@@ -50,6 +50,15 @@ it('lets two people share a work and talk about it, each word once, whatever ans
     expect(await message(page, '那把伞其实是我外婆的').count()).toBe(1)
     expect(await readStorage(page)).not.toMatch(/外婆|三遍/)
   }
+
+  await linwan.page.evaluate(() => void (location.hash = '#/pages/social/watch-together?releaseId=drama-umbrella'))
+  await linwan.page.getByRole('button', { name: /^陈默/, pressed: false }).tap()
+  await linwan.page.getByRole('button', { name: '发送邀请并进入房间' }).tap()
+  await chenmo.page.getByRole('button', { name: '接受邀请并进入' }).tap()
+  for (const { page } of [linwan, chenmo]) await page.getByRole('button', { name: '我准备好了' }).tap()
+  for (const { page } of [linwan, chenmo]) await page.getByText('countdown').waitFor()
+
+  await chenmo.page.getByRole('button', { name: '回私信' }).tap()
   await chenmo.page.getByRole('button', { name: `查看${WORK}` }).tap()
   await chenmo.page.getByRole('button', { name: '开始播放' }).waitFor()
 })
