@@ -53,6 +53,8 @@ async function support(author: OpenedApp, link: URL, phone: string): Promise<str
   // Only what was just done is told as done.
   await page.reload()
   await page.getByRole('heading', { name: '尚未确认' }).waitFor()
+  await tap(page, '返回邀请页')
+  await page.getByRole('button', { name: '验证手机号后助力' }).waitFor()
   return ticket
 }
 

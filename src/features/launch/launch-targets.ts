@@ -1,5 +1,5 @@
 import { withQuery } from '@/lib/query'
-import { goBackOr, openPage, switchTab, type NavigationOutcome } from '@/platform/page-host'
+import { goBackInBrowser, goBackOr, openPage, switchTab, type NavigationOutcome } from '@/platform/page-host'
 import { showToast } from '@/platform/messages'
 import { safeIdOrNull } from './live/live-command-values'
 
@@ -75,6 +75,11 @@ export async function openLaunchTarget(target: LaunchTarget): Promise<Navigation
 
 export const backOrOpenLaunchTarget = (target: LaunchTarget): Promise<NavigationOutcome> =>
   goBackOr(() => openLaunchTarget(target))
+
+/** For friends without an account: phone browsers load their pages anew whenever they like. */
+export function leaveFriendPage(): void {
+  if (!goBackInBrowser()) void backOrOpenLaunchTarget({ kind: 'conference' })
+}
 
 export async function openCreateTab(): Promise<void> {
   if (!(await switchTab('/pages/create/create-entry')).ok) showToast({ text: '创作页暂时无法打开，请稍后重试' })
