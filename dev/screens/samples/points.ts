@@ -1,4 +1,8 @@
 import type { PointsLedgerItem } from '@/features/wallet/points/points-ledger'
+import { decodePointOrder } from '@/features/wallet/payments/point-order'
+import type { PaymentProviderCapability } from '@/features/wallet/payments/payment-capability'
+import { describeOrderFacts } from '@/features/wallet/points/outcome/order-facts'
+import { describeOutcome } from '@/features/wallet/points/outcome/outcome-view'
 import { sampleOf } from '../screen-sample'
 
 const row = (id: string, title: string, amount: string, more: Partial<PointsLedgerItem> = {}) =>
@@ -41,7 +45,51 @@ const referrals = { ...rows, items: friends, nextCursor: null, page: { items: fr
 const tasks = { progress, visible: true, welcomeKey: '' }
 const shell = { bodyMode: 'overlay', insetTop: 'chrome' } as const
 
+const wechat = {
+  ...({ provider: 'wechat', clientAction: 'wechat_app', mode: 'wechat', fundsScope: 'real' } as const),
+  paymentEnabled: true,
+}
+const capability: PaymentProviderCapability = { ...wechat, withdrawalEnabled: true, zeroRealFunds: false }
+const payment = {
+  ...{ paymentId: 'p', payableId: 'o', payableType: 'point_order', channel: 'wechat', fundsScope: 'real' },
+  ...{ amountMinor: 600, refundedMinor: 0, paidAt: '2026-12-24T01:05:00Z', providerReference: '4200001234567890' },
+}
+/** How the purchase page's successor tells of an order in this state. */
+function outcomeOf(state: string, trouble = '') {
+  const isPaid = state === 'succeeded'
+  const order = decodePointOrder({
+    ...{
+      orderId: 'o',
+      orderNo: 'PT202612240905001234',
+      state,
+      paymentState: state,
+      paymentId: 'p',
+      fundsScope: 'real',
+    },
+    ...{ payment: { ...payment, state, captured: isPaid }, paymentChannel: 'wechat', pointsGranted: isPaid },
+    priceSnapshot: { packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 600 },
+  })
+  const known = order.ok && !trouble ? order.data : null
+  const rest = { capability, doubt: null, canBuy: true }
+  return {
+    view: describeOutcome({ order: known, trouble, canRefresh: trouble !== '', ...rest }),
+    facts: known ? describeOrderFacts(known) : [],
+  }
+}
+
 export default {
+  PointsOutcomeScreen: sampleOf(() => import('@/features/wallet/points/outcome/PointsOutcomeScreen.vue'), {
+    route: 'pages/me/points-success',
+    shell,
+    states: {
+      paid: outcomeOf('succeeded'),
+      open: outcomeOf('pending'),
+      failed: outcomeOf('failed'),
+      cancelled: outcomeOf('cancelled'),
+      loading: { ...outcomeOf('pending'), loading: true },
+      unreadable: outcomeOf('pending', '暂时无法刷新订单，可稍后在订单记录查看。'),
+    },
+  }),
   PointsCenterScreen: sampleOf(() => import('@/features/wallet/points/ledger/PointsCenterScreen.vue'), {
     route: 'pages/me/points-center',
     shell,

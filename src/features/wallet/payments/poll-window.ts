@@ -5,8 +5,8 @@ const LONGEST_MS = 10_000
 /** 2, 4, 8 and then always 10 s. */
 export const paymentPollDelay = (poll: number): number => Math.min(FIRST_MS * 2 ** poll, LONGEST_MS)
 
-/** Asks after an order that may still change by itself, less and less often, for a minute. */
-export function createPollWindow(ask: () => Promise<boolean>) {
+/** Asks after an order that may still change by itself, less and less often, for a minute. Then `gaveUp` is told. */
+export function createPollWindow(ask: () => Promise<boolean>, gaveUp?: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let run = {}
 
@@ -24,7 +24,7 @@ export function createPollWindow(ask: () => Promise<boolean>) {
       const endMs = Date.now() + PAYMENT_OBSERVE_WINDOW_MS
       const plan = (poll: number): void => {
         const delay = paymentPollDelay(poll)
-        if (Date.now() + delay >= endMs) return
+        if (Date.now() + delay >= endMs) return gaveUp?.()
         timer = setTimeout(async () => {
           const isOpen = await ask()
           if (own === run && isOpen) plan(poll + 1)

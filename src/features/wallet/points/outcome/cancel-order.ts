@@ -1,0 +1,49 @@
+import * as v from 'valibot'
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { captureConsumerScope } from '@/api/service-runtime'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { decodePointOrder, type PointOrder } from '../../payments/point-order'
+import type { PointOrderWalletPayment } from '../../payments/point-order-status'
+import { createStoredNote } from '../../payments/stored-note'
+
+type Cancelled = Pick<PointOrderWalletPayment, 'paymentId' | 'expectedFundsScope'>
+const noteOf = ({ paymentId, expectedFundsScope }: Cancelled): string => JSON.stringify([paymentId, expectedFundsScope])
+
+/** Says that a cancel was sent, and what became of it isn't known. */
+export function cancelNoteOf(orderId: string) {
+  const owner = [captureConsumerScope().origin, getConsumerLoginIdentity()?.userId, orderId]
+  const note = createStoredNote(`lumo.points.cancel.v1:${JSON.stringify(owner)}`, v.string())
+  return {
+    write: (payment: Cancelled): void => note.write(noteOf(payment)),
+    has: (payment: Cancelled): boolean => note.read() === noteOf(payment),
+    clear(payment: Cancelled): void {
+      try {
+        note.clear((stored) => stored === noteOf(payment))
+      } catch {
+        // It names a payment that can't be made any more.
+      }
+    },
+  }
+}
+
+export type CancelAnswer = { kind: 'received'; order: PointOrder } | { kind: 'rejected' | 'unknown' }
+
+const isRefusal = (error: unknown): boolean => {
+  const status = (error instanceof ApiClientError && error.status) || 0
+  return status >= 400 && status < 500 && status !== 408
+}
+
+export async function cancelPointOrder(payment: PointOrderWalletPayment): Promise<CancelAnswer> {
+  const { orderId, paymentId: expectedPaymentId, expectedFundsScope } = payment
+  try {
+    const path = `/api/v1/point-orders/${encodeURIComponent(orderId)}/cancel`
+    const body = JSON.stringify({ expectedPaymentId, expectedFundsScope })
+    const { data } = await getConsumerApiClient().request(path, { method: 'POST', body })
+    const order = decodePointOrder(data)
+    const isSame = order.ok && order.data.orderId === orderId && order.data.paymentId === expectedPaymentId
+    return isSame ? { kind: 'received', order: order.data } : { kind: 'unknown' }
+  } catch (error) {
+    return { kind: isRefusal(error) ? 'rejected' : 'unknown' }
+  }
+}

@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
+import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import { checkoutPointOrderWechat } from '../../payments/point-order-checkout'
+import { subscribePointsArrived } from '../../points-arrived'
+import { readOrderNote, writeOrderNote } from '../order-note'
+import { usePointsOutcome } from './use-points-outcome'
+
+let phone: Awaited<ReturnType<typeof openBuyerPhone>>
+let orderId: string
+
+/** An order whose buyer came back from the wallet without having paid. */
+beforeEach(async () => {
+  vi.useFakeTimers()
+  phone = await openBuyerPhone()
+  const order = await phone.call('/api/v1/point-orders', { packageId: 'points-60', idempotencyKey: 'one-wish' })
+  orderId = String(order.orderId)
+  phone.pose.wallet = 'leaves'
+  const paying = checkoutPointOrderWechat({ orderId })
+  await pass(5000)
+  await paying
+  writeOrderNote(['one-wish', 'points-60', orderId])
+  phone.pose.wallet = 'pays'
+})
+afterEach(async () => {
+  closePageSetups()
+  await pass(100_000)
+  phone.close()
+  vi.useRealTimers()
+})
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+async function openOutcome(more: Record<string, string> = {}) {
+  const page = openPageSetup(usePointsOutcome, { orderId, ...more })
+  await pass(50)
+  const { view, actions } = page.result
+  const says = () => [view.value.heading, view.value.primary.label, view.value.secondary?.label ?? '']
+  async function cancel(): Promise<void> {
+    actions.ask()
+    void actions.cancel()
+    await pass(50)
+  }
+  return { ...page, ...page.result, says, cancel }
+}
+
+it('goes on paying the same order, says that the points are there, and forgets it only then', async () => {
+  const arrived = vi.fn()
+  const stop = subscribePointsArrived(arrived)
+  const page = await openOutcome()
+  expect(page.says()).toEqual(['待付款', '取消订单', '继续支付 ¥6.00'])
+  expect(readOrderNote()).not.toBeNull()
+  void page.actions.resume()
+  await pass(8000)
+  expect(page.says()).toEqual(['积分已到账', '返回积分中心', '去创作'])
+  expect([arrived.mock.calls.length, readOrderNote(), await phone.readPoints()]).toEqual([1, null, 5060])
+  stop()
+})
+
+it('reads by itself that somebody has paid meanwhile', async () => {
+  const page = await openOutcome()
+  const [payment] = (await phone.readBooks()).payments
+  await phone.call('/dev/payments', { paymentId: payment?.paymentId, isPaid: true })
+  await pass(2500)
+  expect(page.says()[0]).toBe('积分已到账')
+})
+
+it.each([
+  ['nothing is lost', undefined, '订单已取消'],
+  ['the answer is lost', 'drop-answer', '订单已取消'],
+  ['the request is lost', 'drop-request', '待付款'],
+] as const)('neither pays nor cancels again while a cancel may have worked: %s', async (_name, does, heading) => {
+  const first = await openOutcome()
+  if (does) await phone.fail({ path: '/api/v1/point-orders/*/cancel', does, times: 1 })
+  await first.cancel()
+  closePageSetups()
+  const later = await openOutcome()
+  const isOpen = heading === '待付款'
+  expect(later.says()).toEqual([heading, ...(isOpen ? ['重新查询', ''] : ['返回积分中心', '重新购买'])])
+
+  await phone.call('/dev/finance', { skipSeconds: 900 })
+  later.refresh()
+  await pass(50)
+  expect(later.says()).toEqual(['订单已取消', '返回积分中心', '重新购买'])
+  expect(Object.keys(localStorage).filter((key) => key.startsWith('lumo.points.cancel'))).toEqual([])
+})
+
+it('shows nothing of it to the next person, and keeps its note for its buyer', async () => {
+  const page = await openOutcome()
+  await phone.signInAs('xiaoman')
+  await pass(50)
+  expect([page.view.value.notices, page.facts.value, readOrderNote()]).toEqual([['这笔订单已不可访问。'], [], null])
+  await phone.signInAs('chenmo')
+  await pass(50)
+  expect([page.says()[0], readOrderNote()?.[2]]).toEqual(['待付款', orderId])
+})

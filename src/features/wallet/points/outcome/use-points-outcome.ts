@@ -1,0 +1,175 @@
+import { computed, shallowRef } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
+import { readSessionOwner } from '@/features/account/session-currency'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { findPointsSuccessCheckout } from '@/features/promo/wizard/flow/checkout-registry'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { goBack, onHide, onShow, onUnload, usePage } from '@/platform/page-host'
+import { UNAVAILABLE_PAYMENT_CAPABILITY } from '../../payments/payment-capability'
+import { fetchPaymentCapability } from '../../payments/payment-route'
+import type { PointOrder } from '../../payments/point-order'
+import { fetchPointOrder } from '../../payments/point-order-checkout'
+import { describePointOrder } from '../../payments/point-order-status'
+import { createPollWindow } from '../../payments/poll-window'
+import { notifyPointsArrived } from '../../points-arrived'
+import { clearOrderNote } from '../order-note'
+import { canBuyPoints } from '../points-pages'
+import { describeOrderFacts } from './order-facts'
+import { describeOutcome, type OutcomeState } from './outcome-view'
+import { createWalletActions } from './wallet-actions'
+
+const RETURN_MS = 1200
+const GONE = '这笔订单已不可访问。'
+const UNREADABLE = '暂时无法刷新订单，可稍后在订单记录查看。'
+const UNSETTLED = '暂时查不到支付结果，可稍后在订单记录查看。'
+const NO_ORDER = '缺少订单标识；没有可验证的服务端订单或积分账本记录，因此不会显示到账成功。'
+
+/** One purchase of points, followed for a minute of each visit while it may still change by itself. */
+export function usePointsOutcome() {
+  const page = usePage()
+  const { continuationId = '', from = '' } = page.options
+  const orderId = (page.options.orderId ?? '').trim()
+  const isOnlyLooking = ['points-records', 'checkout-observation'].includes(from)
+
+  const isAllowed = shallowRef(false)
+  const isLoaded = shallowRef(!orderId)
+  const order = shallowRef<PointOrder | null>(null)
+  const capability = shallowRef(UNAVAILABLE_PAYMENT_CAPABILITY)
+  const doubt = shallowRef<OutcomeState['doubt']>(null)
+  const trouble = shallowRef('')
+  const canRefresh = shallowRef(false)
+  const isRefreshing = shallowRef(false)
+  /** On the way back to the promo video that has waited for points. */
+  const isReturning = shallowRef(false)
+
+  const visit = usePageVisit(startAnew)
+  const status = computed(() => describePointOrder(order.value ?? undefined))
+  const polls = createPollWindow(() => read(true), giveUp)
+  let isShown = false
+  let isArrivalTold = false
+  let returnTimer: ReturnType<typeof setTimeout> | undefined
+
+  const actions = createWalletActions({ order, capability, doubt, isShown: () => isShown, follow })
+
+  /** True while the order is worth another look. */
+  async function read(isAsking: boolean): Promise<boolean> {
+    const isCurrent = visit.capture()
+    const asksProvider = isAsking && !isOnlyLooking && doubt.value === null && status.value.polling
+    const keepsCapability = isAsking && capability.value.paymentEnabled
+    const [answer, known] = await Promise.all([
+      fetchPointOrder(orderId, asksProvider),
+      keepsCapability ? capability.value : fetchPaymentCapability(),
+    ])
+    if (!isCurrent()) return false
+    isLoaded.value = true
+    if (answer.ok) {
+      capability.value = known
+      show(answer.data)
+    } else if (answer.unavailable) forget(GONE)
+    else if (!order.value || isRefreshing.value || doubt.value) offerRefresh(UNREADABLE)
+    isRefreshing.value = false
+    return !(!answer.ok && answer.unavailable) && status.value.polling
+  }
+
+  function show(next: PointOrder): void {
+    order.value = next
+    trouble.value = ''
+    canRefresh.value = false
+    actions.settle(next)
+    const { phase, polling, wallet } = status.value
+    // Its buyer reads the end now: the next purchase needn't ask for it.
+    if (!polling && !wallet) clearOrderNote(orderId)
+    if (phase !== 'succeeded') return
+    if (!isArrivalTold) notifyPointsArrived()
+    isArrivalTold = true
+    planReturn()
+  }
+
+  function planReturn(): void {
+    const found = findPointsSuccessCheckout(continuationId, orderId)
+    if (!found || found.checkout.isReturning || isReturning.value) return
+    isReturning.value = true
+    returnTimer = setTimeout(async () => {
+      const now = findPointsSuccessCheckout(continuationId, orderId)
+      if (now?.checkout.isReturning) return
+      if (now) now.checkout.isReturning = true
+      if (now && (await goBack(now.delta)).ok) return
+      if (now) now.checkout.isReturning = false
+      isReturning.value = false
+    }, RETURN_MS)
+  }
+
+  function offerRefresh(text: string): void {
+    canRefresh.value = true
+    trouble.value = text
+  }
+  function giveUp(): void {
+    if (doubt.value === 'cancelling' || !status.value.wallet) offerRefresh(UNSETTLED)
+  }
+
+  function forget(text = ''): void {
+    order.value = null
+    capability.value = UNAVAILABLE_PAYMENT_CAPABILITY
+    actions.forget()
+    canRefresh.value = false
+    trouble.value = text
+  }
+
+  function stop(): void {
+    polls.stop()
+    clearTimeout(returnTimer)
+    isReturning.value = false
+    isRefreshing.value = false
+  }
+
+  /** Begins a new minute. */
+  async function follow(isAsking = false): Promise<void> {
+    polls.stop()
+    if (!isShown || !isAllowed.value || !orderId) return
+    const isCurrent = visit.begin()
+    const isOpen = await read(isAsking)
+    if (isOpen && isCurrent()) polls.start()
+  }
+
+  /** Somebody else is signed in now, or nobody. */
+  function startAnew(): void {
+    stop()
+    forget()
+    isLoaded.value = !orderId
+    isAllowed.value = readSessionOwner() !== ''
+    void follow()
+  }
+
+  onShow(() => {
+    isShown = true
+    isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
+    void follow()
+  })
+  function leave(): void {
+    isShown = false
+    actions.closeQuestion()
+    stop()
+  }
+  onHide(leave)
+  onUnload(leave)
+
+  const view = computed(() => {
+    const described = describeOutcome({
+      ...{ order: order.value, capability: capability.value, doubt: doubt.value },
+      ...{ trouble: trouble.value, canRefresh: canRefresh.value, canBuy: canBuyPoints() },
+    })
+    return orderId ? described : { ...described, description: NO_ORDER }
+  })
+
+  return {
+    ...{ orderId, continuationId, isAllowed, isLoaded, order, view, isReturning, isRefreshing },
+    facts: computed(() => (order.value ? describeOrderFacts(order.value) : [])),
+    isBusy: computed(() => actions.running.value !== null || doubt.value === 'cancelling'),
+    actions,
+    refresh(): void {
+      if (isRefreshing.value || actions.running.value) return
+      isRefreshing.value = true
+      void follow(true)
+    },
+  }
+}

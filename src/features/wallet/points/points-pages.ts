@@ -1,0 +1,42 @@
+import { findPointsBuyCheckout } from '@/features/promo/wizard/flow/checkout-registry'
+import { leadsSomewhere } from '@/lib/routes/built-pages'
+import { withQuery } from '@/lib/query'
+import { goBack, goBackOr, openPage, pageStack, redirectPage, type NavigationOutcome } from '@/platform/page-host'
+import { paymentRuntime } from '@/platform/wallet-apps'
+
+const BUY = '/pages/me/points-buy'
+const OUTCOME = '/pages/me/points-success'
+const CENTER = '/pages/me/points-center'
+
+/** An iPhone sells points only in its own store. */
+export const canBuyPoints = (): boolean => leadsSomewhere(BUY) && paymentRuntime() !== 'ios'
+
+export const pointsBuyUrl = (retryOrderId = '', continuationId = ''): string =>
+  withQuery(BUY, { retryOrderId, continuationId })
+
+export const leavePointsBuy = (): Promise<NavigationOutcome> => goBackOr(() => redirectPage(CENTER))
+
+interface OutcomeQuery {
+  orderId: string
+  /** What the points are for. */
+  continuationId?: string
+  /** Only looks: the provider isn't asked. */
+  from?: 'points-records' | 'checkout-observation'
+}
+
+/** Takes the place of the purchase, unless it is opened above it. */
+export function openPointsOutcome(query: OutcomeQuery, isAbove = false): Promise<NavigationOutcome> {
+  const checkout = findPointsBuyCheckout(query.continuationId ?? '')
+  if (checkout) checkout.orderId = query.orderId
+  return (isAbove ? openPage : redirectPage)(OUTCOME, { ...query })
+}
+
+/** Down to the points centre that lies below, or else to a new one. */
+export async function returnToPointsCenter(): Promise<void> {
+  const below = pageStack()
+    .slice(0, -1)
+    .map(({ route }) => `/${route}`)
+  const place = below.lastIndexOf(CENTER)
+  const isBack = place >= 0 && (await goBack(below.length - place)).ok
+  if (!isBack) await redirectPage(CENTER)
+}
