@@ -1,5 +1,6 @@
-import { expect, it } from 'vitest'
-import { launchPageOf, movedLevel, parseLobbyQuery, parsePremiereQuery } from './launch-targets'
+import { expect, it, vi } from 'vitest'
+import { pageNavigator } from '@/platform/page-host/host'
+import { backOrOpenLaunchTarget, launchPageOf, movedLevel, parseLobbyQuery, parsePremiereQuery } from './launch-targets'
 
 it('takes only the query that a page was made for', () => {
   expect(parsePremiereQuery({ premiereId: 'p1' })).toEqual({ premiereId: 'p1' })
@@ -20,6 +21,17 @@ it('writes the way to a page, and none with an id that means something else ther
   expect(launchPageOf(lobby)).toBe('/pages/launch/conference-lobby?premiereId=a%20b&ticketId=t1&fromProfile=1')
   expect(launchPageOf({ kind: 'support', premiereId: 'a%41' })).toBeNull()
   expect(launchPageOf({ kind: 'my-launches' })).toBe('/pages/me/my-launches')
+})
+
+it.each([
+  ['my-launches', { kind: 'redirect', url: '/pages/me/my-launches' }],
+  ['conference', { kind: 'switchTab', url: '/pages/launch/conference' }],
+] as const)('leaves a page that a link has opened for good: to %s', async (kind, call) => {
+  const run = vi.spyOn(pageNavigator, 'run').mockResolvedValue({ ok: false, reason: 'failed' })
+  await backOrOpenLaunchTarget({ kind })
+  const calls = run.mock.calls.map(([made]) => made)
+  run.mockRestore()
+  expect(calls).toMatchObject([{ kind: 'back' }, call])
 })
 
 it('measures in ten steps how many were moved', () => {

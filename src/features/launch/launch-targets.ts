@@ -1,5 +1,12 @@
 import { withQuery } from '@/lib/query'
-import { goBackInBrowser, goBackOr, openPage, switchTab, type NavigationOutcome } from '@/platform/page-host'
+import {
+  goBackInBrowser,
+  goBackOr,
+  openPage,
+  redirectPage,
+  switchTab,
+  type NavigationOutcome,
+} from '@/platform/page-host'
 import { showToast } from '@/platform/messages'
 import { safeIdOrNull } from './live/live-command-values'
 
@@ -73,8 +80,9 @@ export async function openLaunchTarget(target: LaunchTarget): Promise<Navigation
   return openPage(page, {}, target.kind === 'conference-lobby' ? 'slide-in-right' : undefined)
 }
 
-export const backOrOpenLaunchTarget = (target: LaunchTarget): Promise<NavigationOutcome> =>
-  goBackOr(() => openLaunchTarget(target))
+/** A page that a link has opened makes way for the other one: else whoever goes back goes round between them. */
+export const backOrOpenLaunchTarget = (target: { kind: 'conference' | 'my-launches' }): Promise<NavigationOutcome> =>
+  goBackOr(() => (target.kind === 'conference' ? openLaunchTarget(target) : redirectPage(PAGES[target.kind])))
 
 /** For friends without an account: phone browsers load their pages anew whenever they like. */
 export function leaveFriendPage(): void {
