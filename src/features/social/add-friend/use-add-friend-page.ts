@@ -1,4 +1,4 @@
-import { ref, shallowRef } from 'vue'
+import { shallowRef } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
@@ -8,7 +8,7 @@ import { searchProfiles } from '@/features/consume/content/profile-search'
 import { isPublicUserId } from '@/features/consume/content/public-user-id'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
-import { createDirectConversation } from '../inbox/inbox-api'
+import { useDirectConversation } from '../inbox/use-direct-conversation'
 import { ensureProfileQr } from '../qr/profile-qr-api'
 import { createQrScanEntry } from '../qr/scan-entry'
 import { ASKING } from '../relations/friend-asking'
@@ -32,21 +32,16 @@ export function useAddFriendPage() {
   const controller = createAddFriendController(operations)
   const scanner = createQrScanEntry()
   const isAllowed = shallowRef(false)
-  const isOpeningMessage = ref(false)
+  const direct = useDirectConversation(() => void (controller.statusMessage.value = '私信暂不可用，请重试'))
   let isShown = false
   let hasBeenShown = false
 
   const visit = usePageVisit(() => {
     controller.forget()
-    leave()
+    invitation.leave()
     if (isShown && operations.actorId()) void controller.initialize()
   })
   const invitation = useFriendInvitation(visit, controller)
-
-  function leave(): void {
-    isOpeningMessage.value = false
-    invitation.leave()
-  }
 
   onShow(() => {
     isShown = true
@@ -59,7 +54,7 @@ export function useAddFriendPage() {
   })
   onHide(() => {
     isShown = false
-    leave()
+    invitation.leave()
   })
   onUnload(() => {
     isShown = false
@@ -82,14 +77,8 @@ export function useAddFriendPage() {
   const isAdding = (): boolean => controller.mode.value === 'add'
 
   async function message({ userId }: { userId: string }): Promise<void> {
-    if (isOpeningMessage.value || !isShown || !controller.isCurrent()) return
-    const isCurrent = visit.capture()
-    isOpeningMessage.value = true
-    const result = await createDirectConversation(userId)
-    if (!isCurrent()) return
-    isOpeningMessage.value = false
-    if (result.ok) await openPage('/pages/social/chat-thread', { conversationId: result.data.conversationId })
-    else controller.statusMessage.value = '私信暂不可用，请重试'
+    const conversationId = isShown && controller.isCurrent() && (await direct.find(userId))
+    if (conversationId) await openPage('/pages/social/chat-thread', { conversationId })
   }
 
   return {

@@ -1,10 +1,7 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
-import { usePageVisit } from '@/features/account/page-visit'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
-import { chineseTextOr } from '@/lib/chinese-text'
-import { showToast } from '@/platform/messages'
 import { expectPage, onShow, usePage } from '@/platform/page-host'
-import { createDirectConversation, fetchConversations } from '../inbox/inbox-api'
+import { fetchConversations } from '../inbox/inbox-api'
 import { readCountedLists } from '../inbox/inbox-badge'
 import { inboxHubPhase } from '../inbox/inbox-hub'
 import { createInboxSyncController } from '../inbox/inbox-sync'
@@ -12,6 +9,7 @@ import { knownReads } from '../inbox/known-reads'
 import { fetchAllNotifications } from '../inbox/notification-feed'
 import { usePageClock } from '../inbox/page-clock'
 import { notificationAccountKey, notificationReadBus } from '../inbox/read-confirmations'
+import { useDirectConversation } from '../inbox/use-direct-conversation'
 import { openMessagesRoute } from '../messages-routes'
 import { listRelationships } from '../relations/relationship-page'
 import { isVisualSeedEnabled } from '../visual-seed'
@@ -21,8 +19,6 @@ import type { FriendEntry } from './hub-record'
 import { createMessagesHubRefresher, type HubViewState } from './hub-refresher'
 import { createInboxListSnapshots } from './list-snapshots'
 import { createThreadVisitTracker } from './thread-visits'
-
-const CANNOT_OPEN = '私信暂时无法打开，请重试'
 
 async function fetchFriends(): Promise<{ items: FriendEntry[] }> {
   const { items } = await listRelationships({ tab: 'friends', page: 1, pageSize: 10 })
@@ -83,19 +79,11 @@ export function useMessagesTab() {
     openMessagesRoute(target)
   }
 
-  const visit = usePageVisit()
-  /** The friend whose thread is being opened. */
-  const openingFriendId = shallowRef('')
-  async function openDirectMessage(targetUserId: string): Promise<void> {
+  const direct = useDirectConversation()
+  async function openDirectMessage(userId: string): Promise<void> {
     if (isSample) return navigate('chat-thread?visualSeed=1')
-    if (openingFriendId.value || !notificationAccountKey()) return
-    const isCurrent = visit.capture()
-    openingFriendId.value = targetUserId
-    const result = await createDirectConversation(targetUserId)
-    openingFriendId.value = ''
-    if (!isCurrent()) return
-    if (result.ok) navigate(`chat-thread?conversationId=${encodeURIComponent(result.data.conversationId)}`)
-    else showToast({ text: chineseTextOr(result.message, CANNOT_OPEN) })
+    const conversationId = notificationAccountKey() && (await direct.find(userId))
+    if (conversationId) navigate(`chat-thread?conversationId=${encodeURIComponent(conversationId)}`)
   }
 
   return {
@@ -105,7 +93,7 @@ export function useMessagesTab() {
     phase: computed(() => (view.value.ready ? inboxHubPhase(shownHub.value, false) : 'loading')),
     now: usePageClock(),
     navigate,
-    openingFriendId,
+    openingFriendId: direct.openingUserId,
     openDirectMessage,
     refresh(): void {
       if (!isSample) void refresher.refresh('manual')

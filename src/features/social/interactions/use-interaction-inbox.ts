@@ -1,12 +1,13 @@
-import { ref } from 'vue'
+import { computed } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { navigateToLogin } from '@/features/account/session-guard'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { onHide, onShow, openPage } from '@/platform/page-host'
-import { createDirectConversation, markNotificationRead } from '../inbox/inbox-api'
+import { markNotificationRead } from '../inbox/inbox-api'
 import { knownReads } from '../inbox/known-reads'
+import { useDirectConversation } from '../inbox/use-direct-conversation'
 import { useInteractionLists } from './interaction-lists'
 import type { InteractionItem } from './interaction-records'
 import { commentAddress, workAddress } from './interaction-texts'
@@ -26,12 +27,11 @@ export interface InteractionActions {
 /** What others did with one's works, and who follows one now. Call it in the page's setup. */
 export function useInteractionInbox() {
   let isShown = true
-  const isOpeningMessage = ref(false)
+  const direct = useDirectConversation()
   const visit = usePageVisit()
   const reply = useCommentReply(visit)
   const lists = useInteractionLists(() => {
     reply.forget()
-    isOpeningMessage.value = false
     if (isShown) lists.select(lists.tab.value)
   })
   const marking = new Set<string>()
@@ -60,14 +60,8 @@ export function useInteractionInbox() {
   }
 
   async function message(item: InteractionItem): Promise<void> {
-    if (!item.actor || isOpeningMessage.value) return
-    const isCurrent = visit.capture()
-    isOpeningMessage.value = true
-    const result = await createDirectConversation(item.actor.userId)
-    if (!isCurrent()) return
-    isOpeningMessage.value = false
-    if (!result.ok) showToast({ text: chineseTextOr(result.message, '会话创建结果未知，请重试') })
-    else await open(withQuery('/pages/social/chat-thread', { conversationId: result.data.conversationId }), item)
+    const conversationId = item.actor && (await direct.find(item.actor.userId))
+    if (conversationId) await open(withQuery('/pages/social/chat-thread', { conversationId }), item)
   }
 
   const actions: InteractionActions = {
@@ -94,14 +88,13 @@ export function useInteractionInbox() {
   })
   onHide(() => {
     isShown = false
-    isOpeningMessage.value = false
     reply.close()
     lists.stop()
   })
   lists.select('feed')
 
   return {
-    ...{ lists, reply, actions, isOpeningMessage },
+    ...{ lists, reply, actions, isOpeningMessage: computed(() => direct.openingUserId.value !== '') },
     signIn: () => navigateToLogin('/pages/social/message-reactions', { gate: true, expired: true }),
   }
 }

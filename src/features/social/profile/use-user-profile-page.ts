@@ -1,15 +1,14 @@
-import { computed, onScopeDispose, ref } from 'vue'
+import { computed, onScopeDispose } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { navigateRequiringSession } from '@/features/account/session-guard'
 import type { ProfileWork } from '@/features/consume/content/profile-page'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
-import { chineseTextOr } from '@/lib/chinese-text'
 import { withQuery } from '@/lib/query'
 import { buildPublicShareUrl } from '@/lib/share-url'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
-import { createDirectConversation } from '../inbox/inbox-api'
+import { useDirectConversation } from '../inbox/use-direct-conversation'
 import { useProfileLoading } from './profile-loading'
 import { createProfileOpenings } from './profile-openings'
 import { useProfileRelations } from './profile-relations'
@@ -19,8 +18,7 @@ import { createPublicPremiereList, type PublicPremiereItem } from './public-prem
 export function useUserProfilePage() {
   const premieres = createPublicPremiereList()
   const sharing = useNativeSharePanel()
-  const messagePending = ref(false)
-  let messages = 0
+  const direct = useDirectConversation()
   let isShown = false
   let hasBeenShown = false
 
@@ -30,7 +28,6 @@ export function useUserProfilePage() {
       relations.reset()
       premieres.reset(userId)
       sharing.close()
-      leaveMessage()
     },
   })
   const { userId, profile, phase, nameHint } = loading
@@ -42,11 +39,6 @@ export function useUserProfilePage() {
   const relations = useProfileRelations(loading, () => isSelf.value)
   const openings = createProfileOpenings(loading.captureScope)
   const displayName = computed(() => profile.value?.displayName.trim() || nameHint.value || '用户')
-
-  function leaveMessage(): void {
-    messages += 1
-    messagePending.value = false
-  }
 
   onLoad((query) => {
     userId.value = query.userId ?? ''
@@ -74,18 +66,11 @@ export function useUserProfilePage() {
     isShown = false
     relations.cancelRemoval()
     openings.leave()
-    leaveMessage()
   })
 
   async function message(): Promise<void> {
-    if (!isShown || messagePending.value || !relations.mayAct()) return
-    const [own, isSameScope] = [(messages += 1), loading.captureScope()]
-    messagePending.value = true
-    const result = await createDirectConversation(userId.value)
-    if (own !== messages || !isSameScope()) return
-    messagePending.value = false
-    if (result.ok) await openPage('/pages/social/chat-thread', { conversationId: result.data.conversationId })
-    else showToast({ text: chineseTextOr(result.message, '私信暂时无法打开，请重试') })
+    const conversationId = isShown && relations.mayAct() && (await direct.find(userId.value))
+    if (conversationId) await openPage('/pages/social/chat-thread', { conversationId })
   }
 
   function share(): void {
@@ -118,7 +103,7 @@ export function useUserProfilePage() {
       followed: follow.value.phase === 'following',
       friendPending: friend.value.phase === 'submitting',
       friendRequested: friend.value.phase === 'pending',
-      messagePending: messagePending.value,
+      messagePending: direct.openingUserId.value !== '',
       removingRelation: removing.value,
       relationshipLocked: !loading.isConfirmed.value || unresolved.value !== null,
       relationshipRecovery: recovery.value,

@@ -3,12 +3,10 @@ import { createPagedList } from '@/components/list/paged-list'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency, readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
-import { chineseTextOr } from '@/lib/chinese-text'
 import { isObjectRecord } from '@/lib/object-record'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { showToast } from '@/platform/messages'
 import { onHide, onLoad, onShow, openPage, usePage } from '@/platform/page-host'
-import { createDirectConversation } from '../inbox/inbox-api'
+import { useDirectConversation } from '../inbox/use-direct-conversation'
 import { followAndMakeSure } from './follows'
 import { readPeople } from './people-page'
 import { describeRelationFailure, settleFollowAction } from './relation-action'
@@ -54,7 +52,7 @@ export function useRelationshipCenter() {
     already_confirmed: '该用户已获服务端确认关注',
     duplicate_click: '关注请求正在处理中',
   })
-  let isOpening = false
+  const direct = useDirectConversation()
   let isExpired = false
 
   const list = createPagedList({
@@ -75,11 +73,10 @@ export function useRelationshipCenter() {
     obstacle.value = message
     ownerName.value = ''
     text.value = ''
-    isOpening = false
     follows.clear()
     list.clear()
   }
-  const visit = usePageVisit(() => reset('登录状态已变化，请验证登录后重新查看。'))
+  usePageVisit(() => reset('登录状态已变化，请验证登录后重新查看。'))
 
   watch(
     () => state.value.page,
@@ -114,7 +111,6 @@ export function useRelationshipCenter() {
 
   // Others may hide their lists at any time. What was read before goes unseen: the page may still be sliding away now.
   onHide(() => {
-    isOpening = false
     isExpired = ownerId !== ''
     if (isExpired) list.stop()
   })
@@ -146,15 +142,10 @@ export function useRelationshipCenter() {
   }
 
   async function openConversation({ userId }: RelationshipItem): Promise<void> {
-    if (isOpening) return
-    isOpening = true
-    const isWanted = visit.capture()
-    const result = await createDirectConversation(userId)
-    if (!isWanted()) return
-    isOpening = false
-    if (!result.ok) return void showToast({ text: chineseTextOr(result.message, '私信暂时无法打开，请重试') })
+    const conversationId = await direct.find(userId)
+    if (!conversationId) return
     follows.clearNotice()
-    await openPage('/pages/social/chat-thread', { conversationId: result.data.conversationId })
+    await openPage('/pages/social/chat-thread', { conversationId })
   }
 
   return {

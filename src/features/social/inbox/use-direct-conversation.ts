@@ -1,0 +1,31 @@
+import { readonly, shallowRef } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { showToast } from '@/platform/messages'
+import { onHide } from '@/platform/page-host'
+import { createDirectConversation } from './inbox-api'
+
+/** For a page from which somebody can be written to. Call it in the page's setup. */
+export function useDirectConversation(tell = (text: string): void => void showToast({ text })) {
+  /** Whoever is about to be written to; nobody else can be meanwhile. */
+  const openingUserId = shallowRef('')
+  const giveUp = (): void => void (openingUserId.value = '')
+  const visit = usePageVisit(giveUp)
+  onHide(giveUp)
+
+  return {
+    openingUserId: readonly(openingUserId),
+    /** The conversation with them. Null when it can't be had, which is said, and for whoever no longer waits for it. */
+    async find(userId: string): Promise<string | null> {
+      if (openingUserId.value) return null
+      const isWanted = visit.capture()
+      openingUserId.value = userId
+      const result = await createDirectConversation(userId)
+      if (!isWanted()) return null
+      giveUp()
+      if (result.ok) return result.data.conversationId
+      tell(chineseTextOr(result.message, '私信暂时无法打开，请重试'))
+      return null
+    },
+  }
+}
