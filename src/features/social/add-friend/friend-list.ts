@@ -1,6 +1,6 @@
 import { computed, ref } from 'vue'
 import { createPagedList } from '@/components/list/paged-list'
-import { readPeople } from '../relations/people-page'
+import { leaveOutBlocked, readPeople } from '../relations/people-page'
 import type { RelationshipPage } from '../relations/relationship-page'
 import { loadStateOf, type AddFriendContext } from './add-friend-context'
 
@@ -18,6 +18,7 @@ export function createFriendList({ owner, say }: AddFriendContext, operations: F
     keyOf: ({ userId }) => userId,
     owner,
   })
+  leaveOutBlocked(list)
   const hasMore = computed(() => list.state.value.nextCursor !== null)
 
   function reset(): void {

@@ -3,6 +3,7 @@ import { createPagedList } from '@/components/list/paged-list'
 import type { searchProfiles } from '@/features/consume/content/profile-search'
 import { whileSame } from '@/lib/while-same'
 import { askToBeFriends, type AskingOperations } from '../relations/friend-asking'
+import { leaveOutBlocked } from '../relations/people-page'
 import {
   beginRelationAction,
   describeRelationFailure,
@@ -51,6 +52,7 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
     owner,
     query: () => query.value.trim(),
   })
+  leaveOutBlocked(list)
 
   const searchItems = computed(() =>
     list.state.value.items.map((person): PersonFound => {

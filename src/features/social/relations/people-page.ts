@@ -1,3 +1,6 @@
+import { onScopeDispose } from 'vue'
+import { onPersonBlocked } from '@/features/support/blocked-people'
+
 interface NumberedPage {
   readonly page: number
   readonly hasMore: boolean
@@ -13,4 +16,14 @@ export async function readPeople<Page extends NumberedPage>(
   } catch (error) {
     return { ok: false, error }
   }
+}
+
+interface PeopleList<Person extends { userId: string }> {
+  edit(change: (people: readonly Person[]) => readonly Person[]): void
+}
+
+/** Whoever is blocked leaves the list at once: it may lie below the page where that happens, and isn't read again then. */
+export function leaveOutBlocked<Person extends { userId: string }>(list: PeopleList<Person>): void {
+  const stop = onPersonBlocked(({ userId }) => list.edit((people) => people.filter((one) => one.userId !== userId)))
+  onScopeDispose(stop, true)
 }

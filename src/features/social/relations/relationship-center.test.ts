@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { blockUser } from '@/features/support/block-user'
 import { messages } from '@/platform/messages/message-state'
 import { samplePeople } from '../../../../service/people'
 import { neighbourhood } from '../../../../service/social/neighbourhood'
@@ -69,6 +70,17 @@ it.each([
   await vi.waitFor(() => expect(center.asking.value).toEqual([]))
   await settled()
   expect([message(), unfollowed().some(({ userId }) => userId === fan.userId)]).toEqual([said, isOffered])
+})
+
+it('shows nobody any more who was blocked on the page above', async () => {
+  const { center, names, hide, show } = await openCenter({ tab: 'friends' })
+  const [friend] = center.view.value.items
+  if (!friend) throw new Error('no friend')
+  hide()
+  await blockUser({ source: 'profile', targetId: friend.userId, userId: friend.userId })
+  show()
+  expect(names()).toHaveLength(19)
+  expect(names()).not.toContain(friend.name)
 })
 
 it('follows somebody again whom one has stopped following since', async () => {

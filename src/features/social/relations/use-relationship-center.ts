@@ -8,7 +8,7 @@ import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onLoad, onShow, openPage, usePage } from '@/platform/page-host'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
 import { followAndMakeSure } from './follows'
-import { readPeople } from './people-page'
+import { leaveOutBlocked, readPeople } from './people-page'
 import { describeRelationFailure, settleFollowAction } from './relation-action'
 import { socialErrorCode } from './relationship-failure'
 import {
@@ -68,6 +68,7 @@ export function useRelationshipCenter() {
     judge: ({ error }) => (ownerId && describePrivacy(error, tab.value) ? 'clear' : undefined),
   })
   const { state } = list
+  leaveOutBlocked(list)
 
   function reset(message: string): void {
     obstacle.value = message

@@ -5,7 +5,7 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, usePage } from '@/platform/page-host'
 import type { listIncomingFriendRequests } from './friend-request-lists'
-import { readPeople } from './people-page'
+import { leaveOutBlocked, readPeople } from './people-page'
 
 interface RequestListOptions {
   read: typeof listIncomingFriendRequests
@@ -33,6 +33,7 @@ export function useRequestList({ read, failedText, begin, forget }: RequestListO
     query: () => text.value,
   })
   const { state } = list
+  leaveOutBlocked(list)
 
   function admit(): void {
     isAdmitted.value = requireConsumerSession(currentRouteForRedirect(page))
