@@ -8,6 +8,7 @@ import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-hos
 import { createConversationClientMessageId } from '../inbox/client-message-id'
 import { fetchConversations, sendMessage } from '../inbox/inbox-api'
 import type { ConversationSummary } from '../inbox/inbox-records'
+import { isVisualSeedEnabled } from '../visual-seed'
 import { createWatchParty, createWatchPartyInvite } from './watch-party-api'
 
 interface Delivery {
@@ -25,7 +26,9 @@ const RETRY_MS = 4000
 /** Invites friends to watch a work together. Whatever was begun is finished: never a second room, nor a second invitation. */
 export function useWatchInvitations() {
   const page = usePage()
-  const releaseId = page.options.releaseId?.trim() ?? ''
+  const isSample = isVisualSeedEnabled(page.options)
+  /** Without one, nobody is asked. */
+  const releaseId = isSample ? '' : (page.options.releaseId?.trim() ?? '')
   const isAllowed = shallowRef(false)
   const conversations = shallowRef<readonly ConversationSummary[] | null>(null)
   const selected = shallowRef<readonly string[]>([])
@@ -130,7 +133,7 @@ export function useWatchInvitations() {
   onUnload(turnAway)
 
   return {
-    ...{ isAllowed, conversations, selected, status, canCreate, isBusy },
+    ...{ isAllowed, isSample, conversations, selected, status, canCreate, isBusy },
     toggle(conversationId: string): void {
       const isChosen = selected.value.includes(conversationId)
       selected.value = isChosen

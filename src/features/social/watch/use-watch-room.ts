@@ -5,6 +5,7 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onShow, usePage } from '@/platform/page-host'
 import type { InboxFailure } from '../inbox/inbox-result'
+import { isVisualSeedEnabled } from '../visual-seed'
 import { applyWatchPartyEvents, doubtRoomLog, openRoomLog, takeRoomSnapshot, type RoomLog } from './room-log'
 import {
   fetchWatchPartyEvents,
@@ -23,7 +24,9 @@ const isSameWish = (one: Wish, other: Wish): boolean => one.kind === other.kind 
 /** A room where people watch something together. It is asked after as long as the page is shown. */
 export function useWatchRoom() {
   const page = usePage()
-  const partyId = page.options.partyId?.trim() ?? ''
+  const isSample = isVisualSeedEnabled(page.options)
+  /** Without one, nobody is asked. */
+  const partyId = isSample ? '' : (page.options.partyId?.trim() ?? '')
   const capability = page.options.capability?.trim() ?? ''
   const isAllowed = shallowRef(false)
   const log = shallowRef<RoomLog | null>(null)
@@ -170,7 +173,7 @@ export function useWatchRoom() {
   onScopeDispose(() => clearInterval(timer))
 
   return {
-    isAllowed,
+    ...{ isAllowed, isSample },
     status: computed(() => status.value || refusal.value),
     snapshot: computed(() => log.value?.snapshot ?? null),
     canCommand: computed(() => log.value?.phase === 'ready' && !isCommanding.value),
