@@ -1,4 +1,5 @@
 import type { TavloShell } from '@/platform/shell'
+import { poseAppStore } from './posed-phone/app-store'
 import { poseBrightness } from './posed-phone/brightness'
 import { poseCodeScanner } from './posed-phone/code-scanner'
 import { poseCommentInput } from './posed-phone/comment-input'
@@ -96,6 +97,7 @@ function posePhone(): void {
       codeScanner: poseCodeScanner(pose),
       share: poseShare(pose),
       wallets: poseWallets(pose),
+      appStore: pose.system === 'ios' ? poseAppStore(pose) : undefined,
       lumoPremiereCeremonyNative:
         pose.readerAudio === 'missing'
           ? undefined

@@ -1,16 +1,33 @@
 import type { WalletPayment } from '@/platform/shell'
-import type { WALLET_DEEDS } from './pose'
+import type { STORE_DEEDS, WALLET_DEEDS } from './pose'
 
 /** What somebody may do in an app that takes payments. */
 export type WalletDeed = Exclude<(typeof WALLET_DEEDS)[number], 'asks'>
+/** And in the phone's own store. */
+export type StoreDeed = Exclude<(typeof STORE_DEEDS)[number], 'asks'>
 
-const NAMES = { alipay: '支付宝', wxpay: '微信支付' }
-const COLORS = { alipay: '#1d6fe8', wxpay: '#15ad5c' }
-const BUTTONS: Record<WalletDeed, string> = {
+interface Seller {
+  name: string
+  color: string
+}
+const WALLETS: Record<WalletPayment['provider'], Seller> = {
+  alipay: { name: '支付宝', color: '#1d6fe8' },
+  wxpay: { name: '微信支付', color: '#15ad5c' },
+}
+const STORE: Seller = { name: '应用商店', color: '#0a84ff' }
+const WALLET_BUTTONS: Record<WalletDeed, string> = {
   pays: '付款',
   cancels: '取消付款',
   fails: '付款失败',
   leaves: '离开，不作答',
+}
+const STORE_BUTTONS: Record<StoreDeed, string> = {
+  buys: '购买',
+  cancels: '取消',
+  waits: '请家长批准，稍后同意',
+  declined: '请家长批准，稍后拒绝',
+  forbidden: '不允许购买',
+  fails: '没有结果',
 }
 
 const STYLE = `
@@ -24,17 +41,25 @@ const STYLE = `
   button { min-height: 48px; border: 1px solid #d5d8de; border-radius: 12px; background: #fff; color: inherit; font: inherit; cursor: pointer }
   button:first-child { border-color: transparent; background: var(--wallet); color: #fff; font-weight: 600 }`
 
+export const askInWallet = (provider: WalletPayment['provider'], amountMinor: number): Promise<WalletDeed> =>
+  ask(WALLETS[provider], amountMinor, WALLET_BUTTONS)
+export const askInStore = (amountMinor: number): Promise<StoreDeed> => ask(STORE, amountMinor, STORE_BUTTONS)
+
 /** Covers everything until somebody has decided. */
-export function askInWallet(provider: WalletPayment['provider'], amountMinor: number): Promise<WalletDeed> {
+function ask<Deed extends string>(
+  { name, color }: Seller,
+  amountMinor: number,
+  buttons: Record<Deed, string>,
+): Promise<Deed> {
   const host = document.createElement('posed-wallet')
-  host.style.setProperty('--wallet', COLORS[provider])
+  host.style.setProperty('--wallet', color)
   const root = host.attachShadow({ mode: 'open' })
   root.innerHTML = `<style>${STYLE}</style>
-    <header><h1>${NAMES[provider]}</h1><p>¥${(amountMinor / 100).toFixed(2)}</p><small>演示付款，不会扣款</small></header><nav></nav>`
+    <header><h1>${name}</h1><p>¥${(amountMinor / 100).toFixed(2)}</p><small>演示付款，不会扣款</small></header><nav></nav>`
   return new Promise((resolve) => {
-    for (const deed of ['pays', 'cancels', 'fails', 'leaves'] as const) {
+    for (const deed of Object.keys(buttons) as Deed[]) {
       const button = document.createElement('button')
-      button.textContent = BUTTONS[deed]
+      button.textContent = buttons[deed]
       button.addEventListener('click', () => {
         host.remove()
         resolve(deed)

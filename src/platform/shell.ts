@@ -34,6 +34,7 @@ export interface ShellModules {
   codeScanner: CodeScannerModule
   share: Partial<ShareModule>
   wallets: WalletModule
+  appStore: AppStoreModule
   permissions: PermissionModule
   alert: AlertModule
   viewDelivery: ViewDeliveryModule
@@ -257,6 +258,35 @@ export interface WalletModule {
   pay(payment: WalletPayment): Promise<unknown>
   /** Android only. Gives the environment that is in force now. */
   setAlipayEnvironment?(name: 'SANDBOX' | 'ONLINE'): Promise<string>
+}
+
+/** A product as the phone's store sells it in the buyer's country. */
+export interface AppStoreProduct {
+  productid: string
+  price: number | string
+  /** Such as "zh_CN@currency=CNY". */
+  pricelocal: string
+}
+
+/** Stays in the store's queue until it is finished, also through a restart. */
+export interface AppStoreTransaction {
+  /** "0" is being paid, "1" is paid, "2" has failed, "3" is restored, "4" waits for somebody's approval. */
+  state: string
+  id?: string
+  /** For whom it was bought, as the app said. */
+  userName?: string
+  productId?: string
+  error?: unknown
+}
+
+/** iOS only. Every call may fail. */
+export interface AppStoreModule {
+  products(ids: readonly string[]): Promise<AppStoreProduct[]>
+  /** Opens the store's sheet. May never settle. */
+  pay(payment: { productId: string; userName: string }): Promise<AppStoreTransaction>
+  /** Never asks for the store's password. */
+  unfinished(): Promise<AppStoreTransaction[]>
+  finish(transaction: AppStoreTransaction): Promise<void>
 }
 
 export interface PictureChoice {

@@ -7,6 +7,7 @@ import { rememberConsumerLoginIdentity } from '@/features/account/login-identity
 import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
 import { notifyPaymentForeground } from '@/features/wallet/payments/payment-wait'
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
+import { detectAppPlatform, readSystemInfo } from '@/platform/system-info'
 import { connectAiConsent } from './connect-ai-consent'
 import { connectConsume } from './connect-consume'
 import { connectInbox } from './connect-inbox'
@@ -39,4 +40,12 @@ export function connectFeatures(): void {
   connectVoiceOutbox()
   connectWelcomeReward()
   neighbours.setPaymentWaitForeground = notifyPaymentForeground
+  if (__PHONE__) neighbours.settlePendingApplePurchases = settleStorePurchases
+}
+
+/** Only an iPhone has a store of its own that sells points. */
+async function settleStorePurchases(): Promise<void> {
+  if (detectAppPlatform(readSystemInfo()) !== 'ios') return
+  const { settlePendingApplePurchases } = await import('@/features/wallet/app-store/settle-at-start')
+  await settlePendingApplePurchases()
 }

@@ -1,5 +1,6 @@
 import { vi } from 'vitest'
 import { notifyPaymentForeground } from '@/features/wallet/payments/payment-wait'
+import { poseAppStore } from '../../dev/posed-phone/app-store'
 import { poseFromQuery, type Pose } from '../../dev/posed-phone/pose'
 import { describeSystem } from '../../dev/posed-phone/system'
 import { poseWallets } from '../../dev/posed-phone/wallets'
@@ -19,6 +20,7 @@ export async function openBuyerPhone(as = 'chenmo') {
   Object.assign(window.tavloShell?.modules ?? {}, {
     system: { read: () => describeSystem(pose) },
     wallets: poseWallets(pose),
+    appStore: poseAppStore(pose),
   })
   const tellPayments = (): void => notifyPaymentForeground(!document.hidden)
   document.addEventListener('visibilitychange', tellPayments)

@@ -1,0 +1,77 @@
+import type { AppStoreModule, AppStoreTransaction } from '@/platform/shell'
+import { coverApp } from './cover-app'
+import type { Pose } from './pose'
+import { askInStore, type StoreDeed } from './wallet-screen'
+
+const APPROVAL_MS = 10_000
+const KEY = 'posed-store-queue'
+
+interface QueuedTransaction extends AppStoreTransaction {
+  /** When somebody else says yes or no. */
+  decidedAtMs?: number
+  isDeclined?: boolean
+}
+
+interface PointPackage {
+  pointsGranted: number
+  priceCnyMinor: number
+}
+
+const ERRORS: Partial<Record<StoreDeed, number>> = { cancels: 2, forbidden: 4, fails: 0 }
+const productIdOf = ({ pointsGranted }: PointPackage): string => `tavlo.points.${pointsGranted}`
+
+async function readPackages(): Promise<PointPackage[]> {
+  const reply: { data: { packages: PointPackage[] } } = await (await fetch('/dev/finance')).json()
+  return reply.data.packages
+}
+
+/** The provider's server learns of it by itself, as from the real store. */
+async function tellServer({ id: transactionId, productId, userName }: AppStoreTransaction): Promise<void> {
+  const body = JSON.stringify({ transactionId, productId, userName })
+  await fetch('/dev/store-transactions', { method: 'POST', headers: { 'Content-Type': 'application/json' }, body })
+}
+
+/** The phone's own store. Its queue outlives the app. */
+export function poseAppStore(pose: Pose): AppStoreModule {
+  const read = (): QueuedTransaction[] => JSON.parse(localStorage.getItem(KEY) ?? '[]')
+  const write = (queue: QueuedTransaction[]): void => localStorage.setItem(KEY, JSON.stringify(queue))
+
+  async function decide(transaction: QueuedTransaction): Promise<QueuedTransaction[]> {
+    const { decidedAtMs, isDeclined, ...rest } = transaction
+    if (decidedAtMs === undefined || Date.now() < decidedAtMs) return [transaction]
+    if (isDeclined) return []
+    const paid = { ...rest, state: '1' }
+    await tellServer(paid)
+    return [paid]
+  }
+
+  return {
+    async products(ids) {
+      const packages = await readPackages()
+      const offers = packages.map((offer) => ({
+        ...{ productid: productIdOf(offer), price: offer.priceCnyMinor / 100, pricelocal: 'zh_CN@currency=CNY' },
+      }))
+      return offers.filter(({ productid }) => ids.includes(productid))
+    },
+    pay: ({ productId, userName }) =>
+      coverApp(async () => {
+        const offer = (await readPackages()).find((one) => productIdOf(one) === productId)
+        if (!offer) throw Object.assign(new Error('Not sold'), { domain: 'SKErrorDomain', code: 5 })
+        const deed = pose.store === 'asks' ? await askInStore(offer.priceCnyMinor) : pose.store
+        const code = ERRORS[deed]
+        if (code !== undefined) throw Object.assign(new Error('Not bought'), { domain: 'SKErrorDomain', code })
+        const transaction: QueuedTransaction = { id: crypto.randomUUID(), productId, userName, state: '1' }
+        if (deed === 'buys') await tellServer(transaction)
+        else Object.assign(transaction, { state: '4', decidedAtMs: Date.now() + APPROVAL_MS })
+        if (deed === 'declined') transaction.isDeclined = true
+        write([...read(), transaction])
+        return transaction
+      }),
+    async unfinished() {
+      const queue = (await Promise.all(read().map(decide))).flat()
+      write(queue)
+      return queue
+    },
+    finish: async ({ id }) => write(read().filter((transaction) => transaction.id !== id)),
+  }
+}

@@ -1,0 +1,18 @@
+/**
+ * The one purchase whose end isn't known. "delivery": the store has been paid and the server hasn't said that the points
+ * are there.
+ */
+export interface AppleAttemptRecord {
+  id: string
+  productId: string
+  kind: 'pending' | 'delivery'
+  transactionId?: string
+  /** The server's name for this purchase alone, where it gives one. */
+  accountToken?: string
+}
+
+const DAY_MS = 24 * 3_600_000
+let made = 0
+export const createAttemptId = (): string => `${Date.now()}-${(made += 1)}`
+/** By then the store would have shown what it knows. */
+export const isOverADayOld = ({ id }: AppleAttemptRecord): boolean => Date.now() - Number.parseInt(id, 10) > DAY_MS

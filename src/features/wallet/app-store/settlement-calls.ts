@@ -1,0 +1,126 @@
+import * as v from 'valibot'
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import type { AppStoreTransaction } from '@/platform/shell'
+import type { AppleAttemptRecord } from './attempt-record'
+import type { AppleBuyer } from './buyer'
+import {
+  AppleOfferChangedError,
+  ApplePurchaseStoppedError,
+  ApplePurchaseUnsettledError,
+  classifyStoreKitError,
+  type StoppedKind,
+} from './purchase-errors'
+import { hasFailed, isStillOpen, tryToFinish } from './store-queue'
+
+const settlementSchema = v.object({
+  /** The server has seen to it, so the store may forget it. */
+  finishTransaction: v.literal(true),
+  /** "delivered" with an order: the points are there. "failed": nothing was paid. Any other: refunded, or looked into. */
+  state: v.string(),
+  orderId: v.nullish(v.string(), null),
+  failureKind: v.optional(v.picklist(['cancelled', 'notAllowed', 'failed'])),
+  transactionId: v.optional(v.string()),
+})
+/** What has become of a payment to the store. */
+export interface AppleSettlement {
+  state: string
+  orderId: string | null
+  failureKind?: StoppedKind
+  transactionId: string
+  /** Whose end it is, for a purchase that was written down. */
+  attemptId?: string
+}
+
+function readSettlement(data: unknown, knownId?: string): AppleSettlement | null {
+  const answer = v.safeParse(settlementSchema, data)
+  if (!answer.success) return null
+  const { finishTransaction: _, transactionId = knownId, ...settlement } = answer.output
+  return transactionId === undefined ? null : { ...settlement, transactionId }
+}
+
+const TOKEN = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+export const isPurchaseToken = (name: string): boolean => TOKEN.test(name)
+
+/** A name for one purchase, by which the store's queue and the server both know it. */
+export async function createPurchaseToken(productId: string): Promise<string> {
+  const reply = await getConsumerApiClient()
+    .request('/api/v1/apple-iap/attempts', { method: 'POST', body: JSON.stringify({ productId }) })
+    .catch((error: unknown) => {
+      if (error instanceof ApiClientError && error.status === 409) {
+        throw new AppleOfferChangedError('App Store 商品可售状态已更新，请重新选择。')
+      }
+      throw new ApplePurchaseStoppedError('failed')
+    })
+  const { appAccountToken: token } = reply.data as { appAccountToken?: unknown }
+  if (typeof token !== 'string' || !isPurchaseToken(token)) throw new ApplePurchaseStoppedError('failed')
+  return token
+}
+
+/** Undefined: the server doesn't know it. Null: it knows of no payment yet. Fails while the server can't be asked. */
+export async function fetchPurchase(token: string): Promise<AppleSettlement | null | undefined> {
+  try {
+    const { data } = await getConsumerApiClient().request(`/api/v1/apple-iap/attempts/${encodeURIComponent(token)}`)
+    return readSettlement(data)
+  } catch (error) {
+    if (error instanceof ApiClientError && error.status === 404) return undefined
+    throw new ApplePurchaseUnsettledError('query')
+  }
+}
+
+/** By which the server speaks of the payment, not of who asks. */
+const ANSWERS = new Set([400, 404, 409, 422])
+
+/** Null when the server has answered that it credits nothing for it. Fails while nobody knows. */
+export async function verifyTransaction(buyer: AppleBuyer, transactionId: string): Promise<AppleSettlement | null> {
+  buyer.assert()
+  try {
+    const request = { method: 'POST', body: JSON.stringify({ transactionId }) } as const
+    const { data } = await getConsumerApiClient().request('/api/v1/apple-iap/transactions/verify', request)
+    return readSettlement({ ...(data as object), transactionId }, transactionId)
+  } catch (error) {
+    const isAnswer = error instanceof ApiClientError && error.status !== undefined && ANSWERS.has(error.status)
+    if (isAnswer) return null
+    throw new ApplePurchaseUnsettledError('delivery')
+  } finally {
+    buyer.assert()
+  }
+}
+
+export type Verifier = () => Promise<AppleSettlement>
+
+/**
+ * Has the server credit what was paid, and only then lets the store forget it. `onVerifier` gets the way to ask the server
+ * again.
+ */
+export async function deliverTransaction(
+  buyer: AppleBuyer,
+  transaction: AppStoreTransaction,
+  onVerifier?: (verify: Verifier) => void,
+): Promise<AppleSettlement> {
+  buyer.assert()
+  const { id } = transaction
+  if (hasFailed(transaction)) {
+    await tryToFinish(transaction)
+    throw classifyStoreKitError(transaction.error, true)
+  }
+  if (!id) throw new ApplePurchaseUnsettledError('pending')
+  const verify: Verifier = async () => {
+    const settlement = await verifyTransaction(buyer, id)
+    if (!settlement) throw new ApplePurchaseUnsettledError('delivery')
+    await tryToFinish(transaction)
+    buyer.assert()
+    return settlement
+  }
+  onVerifier?.(verify)
+  if (isStillOpen(transaction)) throw new ApplePurchaseUnsettledError('pending')
+  return verify()
+}
+
+/** What the server knows of a purchase that was written down. Nothing while it knows of no payment. */
+export async function lookUpAppleAttempt(record: AppleAttemptRecord): Promise<AppleSettlement | null> {
+  if (!record.accountToken) return null
+  const settlement = await fetchPurchase(record.accountToken)
+  const isSame = !record.transactionId || settlement?.transactionId === record.transactionId
+  return settlement && isSame ? { ...settlement, attemptId: record.id } : null
+}
