@@ -18,7 +18,7 @@ export function createFriendList({ owner, say }: AddFriendContext, operations: F
     keyOf: ({ userId }) => userId,
     owner,
   })
-  leaveOutBlocked(list)
+  leaveOutBlocked(list, list.refresh)
   const hasMore = computed(() => list.state.value.nextCursor !== null)
 
   function reset(): void {

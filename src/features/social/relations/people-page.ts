@@ -19,11 +19,22 @@ export async function readPeople<Page extends NumberedPage>(
 }
 
 interface PeopleList<Person extends { userId: string }> {
+  readonly state: { readonly value: { readonly items: readonly Person[] } }
   edit(change: (people: readonly Person[]) => readonly Person[]): void
 }
 
-/** Whoever is blocked leaves the list at once: it may lie below the page where that happens, and isn't read again then. */
-export function leaveOutBlocked<Person extends { userId: string }>(list: PeopleList<Person>): void {
-  const stop = onPersonBlocked(({ userId }) => list.edit((people) => people.filter((one) => one.userId !== userId)))
+/**
+ * Whoever is blocked leaves the list at once: it may lie below the page where that happens. `readAnew` is for numbered pages,
+ * where everybody below has moved up.
+ */
+export function leaveOutBlocked<Person extends { userId: string }>(
+  list: PeopleList<Person>,
+  readAnew?: () => unknown,
+): void {
+  const stop = onPersonBlocked(({ userId }) => {
+    const wasListed = list.state.value.items.some((one) => one.userId === userId)
+    list.edit((people) => people.filter((one) => one.userId !== userId))
+    if (wasListed) readAnew?.()
+  })
   onScopeDispose(stop, true)
 }

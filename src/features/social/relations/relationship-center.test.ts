@@ -73,14 +73,17 @@ it.each([
 })
 
 it('shows nobody any more who was blocked on the page above', async () => {
-  const { center, names, hide, show } = await openCenter({ tab: 'friends' })
+  const { center, names, settled, hide, show } = await openCenter({ tab: 'friends' })
   const [friend] = center.view.value.items
   if (!friend) throw new Error('no friend')
   hide()
   await blockUser({ source: 'profile', targetId: friend.userId, userId: friend.userId })
   show()
-  expect(names()).toHaveLength(19)
   expect(names()).not.toContain(friend.name)
+  await settled()
+  center.loadMore()
+  await settled()
+  expect(new Set(names()).size).toBe(26)
 })
 
 it('follows somebody again whom one has stopped following since', async () => {

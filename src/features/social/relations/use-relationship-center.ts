@@ -68,7 +68,7 @@ export function useRelationshipCenter() {
     judge: ({ error }) => (ownerId && describePrivacy(error, tab.value) ? 'clear' : undefined),
   })
   const { state } = list
-  leaveOutBlocked(list)
+  leaveOutBlocked(list, list.refresh)
 
   function reset(message: string): void {
     obstacle.value = message

@@ -33,7 +33,7 @@ export function useRequestList({ read, failedText, begin, forget }: RequestListO
     query: () => text.value,
   })
   const { state } = list
-  leaveOutBlocked(list)
+  leaveOutBlocked(list, list.refresh)
 
   function admit(): void {
     isAdmitted.value = requireConsumerSession(currentRouteForRedirect(page))
