@@ -77,7 +77,30 @@ function outcomeOf(state: string, trouble = '') {
   }
 }
 
+const packages = [
+  { id: '60', points: 60, amountMinor: 600, description: '' },
+  { id: '300', points: 300, amountMinor: 3000, description: '' },
+  { id: '1280', points: 1280, amountMinor: 12_800, description: '' },
+]
+const purchase = { packages, selectedId: '60', ctaLabel: '确认支付', showCenterShortcut: true }
+
 export default {
+  PointsPurchaseScreen: sampleOf(() => import('@/features/wallet/points/purchase/PointsPurchaseScreen.vue'), {
+    route: 'pages/me/points-buy',
+    shell,
+    states: {
+      ready: purchase,
+      loading: { ...purchase, packages: [], loading: true },
+      failed: {
+        ...{ ...purchase, packages: [], ctaLabel: '重新加载积分包', retryAvailable: true },
+        errorMessage: '暂时无法读取可购买的积分，请稍后重试。',
+      },
+      again: {
+        ...{ ...purchase, inspectRetryAvailable: true, paymentNote: '当前为沙箱测试，不会扣真实资金。' },
+        retryNotice: '原订单：60 积分 · ¥6.00。当前套餐：60 积分 · ¥7.00。请核对后确认新购。',
+      },
+    },
+  }),
   PointsOutcomeScreen: sampleOf(() => import('@/features/wallet/points/outcome/PointsOutcomeScreen.vue'), {
     route: 'pages/me/points-success',
     shell,

@@ -16,6 +16,16 @@ export const pointsBuyUrl = (retryOrderId = '', continuationId = ''): string =>
 
 export const leavePointsBuy = (): Promise<NavigationOutcome> => goBackOr(() => redirectPage(CENTER))
 
+/** Whoever came from there goes back to it. Orders that were looked at on the way don't count. */
+export function hasPointsCenterBelow(): boolean {
+  const below = pageStack()
+    .slice(0, -1)
+    .map(({ route }) => `/${route}`)
+    .filter((route) => route !== OUTCOME)
+    .at(-1)
+  return below === CENTER || below === '/pages/me/points-detail'
+}
+
 interface OutcomeQuery {
   orderId: string
   /** What the points are for. */

@@ -1,0 +1,57 @@
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { isObjectRecord } from '@/lib/object-record'
+import { decodePointOrder } from '../../payments/point-order'
+
+export interface CreateOrderRequest {
+  packageId: string
+  /** The same key gives the same order, however often it is sent. */
+  idempotencyKey: string
+  /** For an order in place of a failed one. */
+  replacesFailedOrderId?: string
+  expectedFailedPaymentId?: string
+  expectedAmountMinor?: number
+  expectedPoints?: number
+}
+
+export type CreatedOrder =
+  | { ok: true; orderId: string; points: number | null; amountMinor: number | null; isUnpaid: boolean }
+  | { ok: false; kind: 'refused' | 'unknown' | 'observe-original' | 'offer-changed'; message: string }
+
+const UNCONFIRMED = {
+  ok: false,
+  kind: 'unknown',
+  message: '下单结果尚未确认。继续支付时会先核对这笔订单。',
+} as const
+
+export async function createPointOrder(request: CreateOrderRequest): Promise<CreatedOrder> {
+  try {
+    const body = JSON.stringify(request)
+    const { data } = await getConsumerApiClient().request('/api/v1/point-orders', { method: 'POST', body })
+    const order = decodePointOrder(data)
+    if (!order.ok) return UNCONFIRMED
+    const { orderId, originalPoints: points, amountMinor, state, paymentState } = order.data
+    const isNew = state === 'created' && ['created', 'provider_unavailable'].includes(paymentState ?? '')
+    return {
+      ok: true,
+      orderId,
+      points,
+      amountMinor,
+      isUnpaid: isNew && isObjectRecord(data) && data.pointsGranted === false,
+    }
+  } catch (error) {
+    return explainRefusal(error, request.replacesFailedOrderId !== undefined)
+  }
+}
+
+function explainRefusal(error: unknown, isReplacement: boolean): CreatedOrder {
+  const { serverCode, status = 500 } = error instanceof ApiClientError ? error : {}
+  if (isReplacement && serverCode === 'payment_retry_unavailable') {
+    return { ok: false, kind: 'observe-original', message: '原订单状态已变化，请查看订单。' }
+  }
+  if (isReplacement && serverCode === 'payment_amount_mismatch') {
+    return { ok: false, kind: 'offer-changed', message: '套餐已更新，请重新核对价格和积分。' }
+  }
+  const isRefused = status >= 400 && status < 500 && status !== 408
+  return isRefused ? { ok: false, kind: 'refused', message: '订单暂时无法创建，请确认积分套餐后重试。' } : UNCONFIRMED
+}

@@ -1,0 +1,112 @@
+import { computed, shallowReactive } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import type { WalletProvider } from '../../payments/payment-capability'
+import { readPaymentMethod, savePaymentMethod } from '../../payments/payment-methods'
+import { fetchPointOrder } from '../../payments/point-order-checkout'
+import { fetchPointPackages, type PointPackage } from '../point-packages'
+import { findMeansChange, readPaymentMeans, routeOf, usableMethod, type PaymentMeans } from './payment-means'
+import { channelOf, compareOffer, isSameOffer, judgeRetryOrder, type RetryOrder } from './retry-order'
+
+export interface OffersState {
+  status: 'loading' | 'ready' | 'failed'
+  packages: readonly PointPackage[]
+  selectedId: string
+  means: PaymentMeans | null
+  method: WalletProvider | null
+  /** The failed order that is bought again. */
+  retry: RetryOrder | null
+  /** Why it can't be, or what has changed since. */
+  retryNotice: string
+}
+
+const NEW: OffersState = {
+  ...{ status: 'loading', packages: [], selectedId: '', means: null, method: null, retry: null, retryNotice: '' },
+}
+
+/** What is sold, how it can be paid, and what somebody has chosen of both. */
+export function createPointOffers(retryOrderId: string) {
+  const state = shallowReactive<OffersState>({ ...NEW })
+  const selected = computed(() => state.packages.find(({ id }) => id === state.selectedId))
+
+  /** Chooses what was chosen then, as far as it is still there. */
+  function applyRetry(retry: RetryOrder, means: PaymentMeans): void {
+    const { order, refusal } = retry
+    Object.assign(state, { retry, retryNotice: refusal, selectedId: '' })
+    if (refusal || !order) return
+    const pack = state.packages.find(({ id }) => id === order.packageId)
+    const channel = channelOf(order)
+    const method = channel === 'apple' ? null : channel
+    state.selectedId = pack?.id ?? ''
+    state.method = usableMethod(means, method)?.id ?? null
+    const isChanged = pack !== undefined && !isSameOffer(order, pack, method)
+    const packNotice = pack ? '' : '原积分套餐已下架或暂不可购买，请重新选择。'
+    const methodNotice = state.method ? '' : '原支付方式不可用，请重新选择支付方式。'
+    state.retryNotice = (isChanged ? compareOffer(order, pack) : packNotice) + methodNotice
+  }
+
+  async function load(): Promise<void> {
+    const isCurrent = captureSessionCurrency()
+    Object.assign(state, { ...NEW })
+    try {
+      const [means, packages, answer] = await Promise.all([
+        readPaymentMeans(),
+        fetchPointPackages(),
+        retryOrderId ? fetchPointOrder(retryOrderId) : null,
+      ])
+      if (!isCurrent()) return
+      Object.assign(state, { means, packages, status: 'ready', selectedId: packages[0]?.id ?? '' })
+      const wanted = readPaymentMethod() ?? 'wechat'
+      state.method = (usableMethod(means, wanted) ?? means.methods.find(({ disabled }) => !disabled))?.id ?? wanted
+      if (answer) applyRetry(judgeRetryOrder(answer, means.capability.fundsScope), means)
+    } catch {
+      if (isCurrent()) state.status = 'failed'
+    }
+  }
+
+  /** Why the failed order can't be bought again as its buyer has agreed to. */
+  async function findRetryChange(pack: PointPackage): Promise<string | null> {
+    const seenId = state.retry?.order?.paymentId
+    const [answer, packages] = await Promise.all([fetchPointOrder(retryOrderId), fetchPointPackages()])
+    const retry = judgeRetryOrder(answer, state.means?.capability.fundsScope ?? null)
+    const isOther = retry.order !== null && retry.order.paymentId !== seenId
+    const refusal = retry.refusal || (isOther ? '原支付记录已变化，请查看订单后重新确认。' : '')
+    Object.assign(state, { retry, packages })
+    if (refusal) {
+      state.retryNotice = refusal
+      return ''
+    }
+    const now = packages.find(({ id }) => id === pack.id)
+    if (now?.points === pack.points && now.amountMinor === pack.amountMinor) return null
+    if (!now) state.selectedId = ''
+    return now ? '套餐已更新，请重新确认最新价格和积分。' : '所选积分套餐已下架或暂不可购买，请重新选择。'
+  }
+
+  return {
+    state: state as Readonly<OffersState>,
+    selected,
+    load,
+    canPay: computed(() => {
+      const { means, method, retry } = state
+      const isRefused = Boolean(retry?.refusal)
+      if (!means || !selected.value || isRefused || !usableMethod(means, method)) return false
+      return routeOf(means, method).route !== 'blocked'
+    }),
+    /** Right before a payment. Says what has changed ('': the page says it), or null. */
+    async findChange(isOpen: boolean): Promise<string | null> {
+      const { means: seen, method } = state
+      const pack = selected.value
+      const means = await readPaymentMeans()
+      const change = seen && method && findMeansChange(seen, means, method, isOpen)
+      if (!isOpen) state.means = means
+      if (change !== '' || !pack) return change ?? ''
+      return retryOrderId && !isOpen ? findRetryChange(pack) : null
+    },
+    select: (id: string): void => void (state.selectedId = id),
+    selectMethod(method: WalletProvider): void {
+      if (!state.means || !usableMethod(state.means, method)) return
+      state.method = method
+      savePaymentMethod(method)
+    },
+    forget: (): void => void Object.assign(state, { ...NEW }),
+  }
+}

@@ -1,0 +1,148 @@
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
+import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import type { Pose } from '../../../../../dev/posed-phone/pose'
+import { refuseNotes } from '../../../../../dev/posed-phone/storage'
+import type { FaultOrder } from '../../../../../service/fault-orders'
+import { readOrderNote } from '../order-note'
+import { usePointsPurchase } from './use-points-purchase'
+
+let phone: Awaited<ReturnType<typeof openBuyerPhone>>
+beforeEach(async () => {
+  vi.useFakeTimers()
+  phone = await openBuyerPhone()
+})
+afterEach(async () => {
+  closePageSetups()
+  await pass(100_000)
+  phone.close()
+  vi.useRealTimers()
+})
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+async function openPurchase(query: Record<string, string> = {}) {
+  const page = openPageSetup(usePointsPurchase, query)
+  await pass(50)
+  const buy = async (): Promise<void> => {
+    page.result.submit()
+    if (page.result.payment.isConfirming) void page.result.pay()
+    await pass(95_000)
+  }
+  return { ...page, ...page.result, buy }
+}
+const states = async () => (await phone.readBooks()).orders.map(({ state }) => state)
+const paidOrders = async () => (await phone.readBooks()).payments.filter(({ captured }) => captured).length
+const ledTo = (): string => phone.opened.at(-1) ?? ''
+
+const lost = (path: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({ path, does, times: 1 })
+const CREATE = '/api/v1/point-orders'
+const CHECKOUT = '/api/v1/point-orders/*/checkout'
+
+it('leads to the order once its wallet has answered', async () => {
+  const page = await openPurchase()
+  expect([page.selected.value?.amountMinor, page.offers.method]).toEqual([600, 'wechat'])
+  await page.buy()
+  expect([await states(), await phone.readPoints()]).toEqual([['succeeded'], 5060])
+  expect(ledTo()).toContain(`points-success?orderId=${readOrderNote()?.[2]}`)
+})
+
+it.each<[string, Partial<Pose>, FaultOrder | undefined]>([
+  ['the answer to the order is lost', {}, lost(CREATE, 'drop-answer')],
+  ['the order is lost', {}, lost(CREATE, 'drop-request')],
+  ['the checkout is lost', {}, lost(CHECKOUT, 'drop-request')],
+  ['the answer to the checkout is lost', {}, lost(CHECKOUT, 'drop-answer')],
+  ['the wallet never answers', { walletAnswer: 'never' }, undefined],
+  ['the check of the payment is lost', {}, lost('/api/v1/point-orders/*/reconcile', 'drop-request')],
+])('never makes a second order when %s, also after a restart', async (_name, pose, fault) => {
+  Object.assign(phone.pose, pose)
+  if (fault) await phone.fail(fault)
+  const first = await openPurchase()
+  await first.buy()
+  closePageSetups()
+  const second = await openPurchase()
+  await second.buy()
+  expect([(await states()).length, (await paidOrders()) <= 1]).toEqual([1, true])
+  expect(ledTo()).toContain('points-success?orderId=')
+})
+
+it('goes on with the same order on the same page, and lets nobody choose anew meanwhile', async () => {
+  await phone.fail(lost(CREATE, 'drop-answer'))
+  const page = await openPurchase()
+  await page.buy()
+  expect([page.payment.isUnknown, page.isLocked.value]).toEqual([true, true])
+  await page.buy()
+  expect([await states(), await phone.readPoints()]).toEqual([['succeeded'], 5060])
+})
+
+it('goes on also where the phone refuses notes', async () => {
+  phone.pose.refusedNotes = 'lumo.points.'
+  const write = Storage.prototype.setItem
+  onTestFinished(() => void (Storage.prototype.setItem = write))
+  refuseNotes(phone.pose)
+  await phone.fail(lost(CREATE, 'drop-answer'))
+  const page = await openPurchase()
+  await page.buy()
+  await page.buy()
+  expect(await states()).toEqual(['succeeded'])
+})
+
+it('sells again once the earlier order is over', async () => {
+  phone.pose.wallet = 'leaves'
+  await (await openPurchase()).buy()
+  await phone.call('/dev/finance', { skipSeconds: 900 })
+  closePageSetups()
+  phone.pose.wallet = 'pays'
+  await (await openPurchase()).buy()
+  expect([await states(), await phone.readPoints()]).toEqual([['cancelled', 'succeeded'], 5060])
+})
+
+it('pays nothing at a price that its buyer has not seen', async () => {
+  const page = await openPurchase()
+  const packages = [{ packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 700 }]
+  await phone.call('/dev/finance', { packages })
+  await page.buy()
+  expect([page.selected.value, await paidOrders()]).toEqual([undefined, 0])
+  expect(page.payment.error).toContain('套餐已更新')
+  page.select('points-60')
+  await page.buy()
+  expect([await paidOrders(), await phone.readPoints()]).toEqual([1, 5060])
+})
+
+it.each([
+  ['as it was: the same order', undefined, ['succeeded']],
+  ['at a new price: another one in its place', 700, ['cancelled', 'succeeded']],
+])('buys a failed order again, %s', async (_name, priceCnyMinor, expected) => {
+  phone.pose.wallet = 'fails'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  phone.pose.wallet = 'pays'
+  const packages = [{ packageId: 'points-60', pointsGranted: 60, priceCnyMinor }]
+  if (priceCnyMinor) await phone.call('/dev/finance', { packages })
+  const [failed] = (await phone.readBooks()).orders
+  const page = await openPurchase({ retryOrderId: failed?.orderId ?? '' })
+  expect([page.payment.isConfirming, page.offers.retryNotice !== '']).toEqual([true, priceCnyMinor !== undefined])
+  await page.buy()
+  expect([await states(), await phone.readPoints()]).toEqual([expected, 5060])
+})
+
+it('tells a lost answer from a service that takes no payments', async () => {
+  await phone.fail(lost('/api/v1/finance/provider-capability', 'drop-request'))
+  const page = await openPurchase()
+  expect(page.offers.status).toBe('failed')
+  page.submit()
+  await pass(50)
+  expect(page.canPay.value).toBe(true)
+})
+
+it('leaves what one person has begun to them', async () => {
+  await phone.fail(lost(CREATE, 'drop-answer'))
+  const page = await openPurchase()
+  await page.buy()
+  await phone.signInAs('xiaoman')
+  await pass(50)
+  expect([page.payment.isUnknown, readOrderNote()]).toEqual([false, null])
+  await phone.signInAs('chenmo')
+  await pass(50)
+  await page.buy()
+  expect([await states(), await phone.readPoints()]).toEqual([['succeeded'], 5060])
+})
