@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
@@ -19,6 +20,11 @@ const SYNC_MS = 4000
 const MOST_ROUNDS = 20
 
 type Wish = Pick<WatchPartyCommand, 'kind' | 'text'>
+interface Pending {
+  command: WatchPartyCommand
+  /** Runs once the server has it, whichever attempt that was. */
+  confirmed(): void
+}
 const isSameWish = (one: Wish, other: Wish): boolean => one.kind === other.kind && one.text === other.text
 
 /** A room where people watch something together. It is asked after as long as the page is shown. */
@@ -35,7 +41,7 @@ export function useWatchRoom() {
   const refusal = shallowRef('')
   const isCommanding = shallowRef(false)
   const visit = usePageVisit(leaveRoom)
-  let pending: WatchPartyCommand | null = null
+  let pending: Pending | null = null
   let nextSequence = 1
   let mayLoad = partyId !== ''
   let syncing: Promise<void> | undefined
@@ -129,14 +135,15 @@ export function useWatchRoom() {
     syncing = undefined
   }
 
-  async function send(command: WatchPartyCommand, isCurrent: () => boolean): Promise<boolean> {
-    pending = command
-    const result = await sendWatchPartyCommand(command)
+  async function send(wanted: Pending, isCurrent: () => boolean): Promise<boolean> {
+    pending = wanted
+    const result = await sendWatchPartyCommand(wanted.command)
     if (!isCurrent()) return false
     if (result.ok || !result.retryable) pending = null
     if (result.ok) {
-      nextSequence = Math.max(nextSequence, command.clientSequence + 1)
+      nextSequence = Math.max(nextSequence, wanted.command.clientSequence + 1)
       refusal.value = ''
+      wanted.confirmed()
       return true
     }
     refusal.value = wordsOf(result)
@@ -144,21 +151,23 @@ export function useWatchRoom() {
   }
 
   /** Gives whether it was sent. Before anything new, what nobody knows the end of is sent again as it was. */
-  async function command(wish: Wish): Promise<boolean> {
+  async function command(wish: Wish, confirmed = () => {}): Promise<boolean> {
     if (log.value?.phase !== 'ready' || isCommanding.value) return false
-    const isCurrent = visit.capture()
+    // What became of it counts also when the phone was put away meanwhile.
+    const isCurrent = captureSessionCurrency()
+    const isHere = visit.capture()
     isCommanding.value = true
     const open = pending
-    const isRepeated = open !== null && isSameWish(open, wish)
+    const isRepeated = open !== null && isSameWish(open.command, wish)
     if (open && !isRepeated && !(await send(open, isCurrent)) && pending) {
       isCommanding.value = false
       if (isCurrent()) refusal.value = '上一条共看命令结果未知，请等待恢复或用相同内容重试'
       return false
     }
-    const isSent =
-      isCurrent() && (await send(isRepeated ? open : { partyId, clientSequence: nextSequence, ...wish }, isCurrent))
+    const next = isRepeated ? open : { command: { partyId, clientSequence: nextSequence, ...wish }, confirmed }
+    const isSent = isCurrent() && (await send(next, isCurrent))
     isCommanding.value = false
-    if (isCurrent()) void sync()
+    if (isHere()) void sync()
     return isSent
   }
 
@@ -178,9 +187,9 @@ export function useWatchRoom() {
     snapshot: computed(() => log.value?.snapshot ?? null),
     canCommand: computed(() => log.value?.phase === 'ready' && !isCommanding.value),
     declareReady: () => command({ kind: 'ready', text: null }),
-    async chat(text: string): Promise<boolean> {
+    async chat(text: string, confirmed?: () => void): Promise<boolean> {
       const words = text.trim()
-      if (words) return command({ kind: 'chat', text: words })
+      if (words) return command({ kind: 'chat', text: words }, confirmed)
       refusal.value = '共看聊天内容不能为空'
       return false
     },
