@@ -3,14 +3,16 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { inboxBadgeCount, refreshInboxBadge, setInboxBadgeVisible } from '../inbox/inbox-badge'
 import { conversationReadBus, inboxAccountKey, notificationReadBus } from '../inbox/read-confirmations'
 import { createMessagesHubCache, forgetStoredHubWithReads } from './hub-cache'
 import { useMessagesTab } from './use-messages-tab'
 
 const SENT_AT = '2026-12-24T12:00:00Z'
+let said = 4
 const talk = (conversationId: string) => ({
   ...{ conversationId, participantIds: ['chenmo', 'linwan'], folded: false },
-  ...{ lastSequence: 4, readThroughSequence: 1, unreadCount: 3 },
+  ...{ lastSequence: said, readThroughSequence: 1, unreadCount: said - 1 },
 })
 const notice = {
   ...{ notificationId: 'n', kind: 'system', cursor: 1, deepLinkKind: 'none', resourceRef: null, payload: {} },
@@ -21,6 +23,7 @@ let app: AccountApp
 let isLost = false
 beforeEach(() => {
   isLost = false
+  said = 4
   const answer = (data: unknown) => () => (isLost ? { status: 503, error: 'down' } : { data })
   app = openAccountApp({
     '/api/v1/conversations': ({ method }) =>
@@ -69,6 +72,17 @@ it('lets the numbers fall with what was read, though the server cannot be asked'
   notificationReadBus.confirm(key, key, { notificationId: 'n', readAt: SENT_AT })
   await flushPromises()
   expect(unread(tab)).toEqual([1, 0])
+})
+
+it('counts a new message in the tab bar as soon as somebody pulls it in', async () => {
+  setInboxBadgeVisible(true)
+  const { result: tab } = openPageSetup(useMessagesTab)
+  await refreshInboxBadge(true)
+  await expect.poll(() => [tab.view.value.refreshing, inboxBadgeCount.value]).toEqual([false, 4])
+  said += 1
+  tab.refresh()
+  await expect.poll(() => [unread(tab), inboxBadgeCount.value]).toEqual([[4, 1], 5])
+  setInboxBadgeVisible(false)
 })
 
 it('begins anew for whoever signs in, also while it is hidden', async () => {

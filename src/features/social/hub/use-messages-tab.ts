@@ -2,7 +2,7 @@ import { computed, onScopeDispose, shallowRef } from 'vue'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { expectPage, onShow, usePage } from '@/platform/page-host'
 import { fetchConversations } from '../inbox/inbox-api'
-import { readCountedLists } from '../inbox/inbox-badge'
+import { readCountedLists, refreshInboxBadge } from '../inbox/inbox-badge'
 import { inboxHubPhase } from '../inbox/inbox-hub'
 import { createInboxSyncController } from '../inbox/inbox-sync'
 import { knownReads } from '../inbox/known-reads'
@@ -96,7 +96,10 @@ export function useMessagesTab() {
     openingFriendId: direct.openingUserId,
     openDirectMessage,
     refresh(): void {
-      if (!isSample) void refresher.refresh('manual')
+      if (isSample) return
+      void refresher.refresh('manual')
+      // Else the tab bar would count less than the rows above it.
+      void refreshInboxBadge(true)
     },
   }
 }
