@@ -90,6 +90,7 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
     async resumePaid(): Promise<void> {
       const { snapshot } = store.getState()
       if (!snapshot || !findPaid()) return
+      dismiss()
       const isCurrent = captureVisit()
       const tasks = visibleInboxItems(snapshot)
         .filter(isGeneration)

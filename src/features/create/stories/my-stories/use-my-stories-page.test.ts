@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
+import { notifyPointsArrived } from '@/features/wallet/points-arrived'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { signInAs } from '../../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
@@ -57,6 +58,18 @@ it('goes on with a story by itself after points were bought, with the request th
   page.show()
   await vi.waitFor(() => expect(page.result.phase.value).toBe('ready'))
   expect(resumeRequests()).toHaveLength(sentBefore)
+})
+
+it('does so, too, when the points come only after its teller is back', async () => {
+  const page = await open()
+  await buyPoints(page)
+  await teller.call('/dev/interviewer', { points: 0 })
+  page.show()
+  await vi.waitFor(() => expect(page.result.resume.missing.value).toBeDefined())
+  await teller.call('/dev/interviewer', { points: 300 })
+  notifyPointsArrived()
+  await vi.waitFor(() => expect(haltedTask(page)).toBeUndefined())
+  expect([page.result.resume.missing.value, new Set(resumeRequests()).size]).toEqual([undefined, 1])
 })
 
 it('does so, too, when the app was closed meanwhile and the answer is lost', async () => {

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, readonly, shallowRef, watch } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { useStoryAdoption } from '@/features/consume/reader/adoption/use-story-adoption'
+import { subscribePointsArrived } from '@/features/wallet/points-arrived'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
@@ -38,6 +39,7 @@ export function useMyStoriesPage() {
   let isShown = false
   let visits = 0
   let isResumeDue = false
+  let isResuming = false
 
   function captureVisit(): () => boolean {
     const own = visits
@@ -62,11 +64,13 @@ export function useMyStoriesPage() {
   /** A list that is there already stays as long as it has grown. */
   const read = (): void => void store.refresh({ preserveHistory: inbox.value.snapshot !== null })
 
-  /** Work that waits for points is tried once in each visit, as soon as the list is up to date. */
-  function resumePaid(): void {
-    if (!isShown || !isResumeDue || !inbox.value.isFresh) return
+  /** Work that waits for points is tried once in each visit, as soon as the list is up to date, and when points arrive. */
+  async function resumePaid(): Promise<void> {
+    if (!isShown || !isResumeDue || isResuming || !inbox.value.isFresh) return
     isResumeDue = false
-    void resume.resumePaid()
+    isResuming = true
+    await resume.resumePaid().finally(() => (isResuming = false))
+    await resumePaid()
   }
 
   function openStories(): void {
@@ -111,7 +115,13 @@ export function useMyStoriesPage() {
       if (isShown) startVisit()
     },
   )
-  watch(inbox, resumePaid)
+  watch(inbox, () => void resumePaid())
+  onScopeDispose(
+    subscribePointsArrived(() => {
+      isResumeDue = true
+      void resumePaid()
+    }),
+  )
   // What is on the screen has been seen. The list may have come from the phone's memory: then it is still to be seen.
   watch(inbox, ({ unread }) => void (unread && isShown && store.acknowledge()), { flush: 'post' })
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
+import { notifyPointsArrived } from '@/features/wallet/points-arrived'
 import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { tellWholeStory } from '../../../../../tests/support/told-story'
@@ -149,6 +150,20 @@ it.each(['talk', 'buttons'] as const)(
     expect([yeses.length, new Set(yeses).size]).toEqual([3, 1])
   },
 )
+
+it('gives the yes also when the points come while it still says that they are missing', async () => {
+  let phone = await openConfirmedStory()
+  await call('/dev/interviewer', { points: 300 })
+  phone.act.confirmContract()
+  await vi.waitFor(() => expect(phone.view.shortfall).not.toBeNull())
+  phone.act.buyPoints()
+  phone = await openPage()
+  await vi.waitFor(() => expect(phone.view.shortfall).not.toBeNull())
+  await call('/dev/interviewer', { points: 5000 })
+  notifyPointsArrived()
+  await until(() => phone.writing.generation.followed.value?.storyId, phone.story.focusedStoryId.value)
+  expect(phone.view.shortfall).toBeNull()
+})
 
 it('sends by itself what was refused for lack of points, once they are bought', async () => {
   let phone = await openPage()

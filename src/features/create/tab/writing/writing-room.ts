@@ -1,4 +1,5 @@
-import { computed, watch } from 'vue'
+import { computed, onScopeDispose, watch } from 'vue'
+import { subscribePointsArrived } from '@/features/wallet/points-arrived'
 import { storyTitleCandidates } from '../../chat/writing/story-title'
 import { wantsStoryWritten } from '../../stories/story-order'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
@@ -78,6 +79,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     isOnlyReading,
     isUnheard: orders.isUnheard,
     showShortfall,
+    closeShortfall: shortage.close,
     isAllowed: () => !isLedByPreset(room),
     write,
     readInbox,
@@ -114,6 +116,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     isHeld: () => options.isSendingHeld() || isOnlyReading(),
     retryVoice: options.voices?.retryVoice,
   })
+  onScopeDispose(subscribePointsArrived(() => void (scope.isActive() && !isOnlyReading() && contract.resume())))
 
   watch(story.project, pointer.noteRead)
 

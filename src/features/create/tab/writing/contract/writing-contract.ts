@@ -34,6 +34,7 @@ interface ContractParts {
   standingOf(storyId: string, nativeHandoffId: string): GenerationState | undefined
   onOffered(storyId: string, nativeHandoffId: string): void
   showShortfall(requiredPoints?: number): void
+  closeShortfall(): void
 }
 
 export type WritingContract = ReturnType<typeof createWritingContract>
@@ -100,6 +101,7 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     isWritten: () => isWritten.value,
     requestId: () => (isNative.value ? offers.approvalId() : undefined),
     async sayYes(requestId) {
+      parts.closeShortfall()
       if (requestId) offers.keepApprovalId(requestId)
       await sayYes()
     },

@@ -1,4 +1,5 @@
-import { watch } from 'vue'
+import { onScopeDispose, watch } from 'vue'
+import { subscribePointsArrived } from '@/features/wallet/points-arrived'
 import { showToast } from '@/platform/messages'
 import { storage } from '@/platform/storage'
 import {
@@ -20,7 +21,7 @@ import type { PointsShortage } from './points-shortage'
 const OF_OTHERS = ['background-resume', 'writing'] as const
 
 export interface PointsResumeParts {
-  shortage: Pick<PointsShortage, 'show'>
+  shortage: Pick<PointsShortage, 'show' | 'close'>
   /** Nothing can be sent just now, or the page only reads. */
   isHeld(): boolean
   openChat(chatId: string): Promise<unknown>
@@ -34,6 +35,8 @@ export interface PointsResumeParts {
 export function createPointsResume(scope: WritingScope, { conversation }: ConversationRoom, parts: PointsResumeParts) {
   const { shortage } = parts
   let isResuming = false
+  /** Points have come since the last try began. */
+  let hasArrived = false
   /** The record for which another chat was opened. */
   let opened = ''
 
@@ -76,6 +79,7 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
   function finish(record: PointsContinuationRecord, marker: string): void {
     removePointsContinuation(storage, record.ownerId, record)
     clearContinuationReturn(record.ownerId, marker)
+    shortage.close()
     if (record.kind === 'background-start') void conversation.refreshLatest().catch(() => undefined)
     if (conversation.pointsRequirement.value?.requestId === record.requestId) conversation.clearPointsRequirement()
   }
@@ -96,21 +100,31 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
       opened = key
       return
     }
-    const isCurrent = scope.capture()
     isResuming = true
+    hasArrived = false
+    const isDone = await tryStep(record, marker)
+    isResuming = false
+    if ((isDone && !marker) || hasArrived) await resume()
+  }
+
+  async function tryStep(record: PointsContinuationRecord, marker: string): Promise<boolean> {
+    const isCurrent = scope.capture()
     try {
-      const isDone = await goOn(record)
-      if (!isCurrent() || !isDone) return
-      finish(record, marker)
+      const isDone = (await goOn(record)) && isCurrent()
+      if (isDone) finish(record, marker)
+      return isDone
     } catch (failure) {
       if (isCurrent()) explain(failure, record)
-      return
-    } finally {
-      isResuming = false
+      return false
     }
-    if (!marker) await resume()
   }
 
   watch(mayResume, (isNow) => void (isNow && resume()), { immediate: true })
+  onScopeDispose(
+    subscribePointsArrived(() => {
+      hasArrived = true
+      void resume()
+    }),
+  )
   return { resume }
 }
