@@ -68,7 +68,9 @@ export function poseAppStore(pose: Pose): AppStoreModule {
         return transaction
       }),
     async unfinished() {
-      const queue = (await Promise.all(read().map(decide))).flat()
+      const decided = new Map(await Promise.all(read().map(async (one) => [one.id, await decide(one)] as const)))
+      // Something may have been bought or finished meanwhile.
+      const queue = read().flatMap((one) => decided.get(one.id) ?? [one])
       write(queue)
       return queue
     },

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import type { Pose } from '../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../service/fault-orders'
+import { subscribePointsArrived } from '../points-arrived'
 import { loadApplePackages } from './apple-catalog'
 import { readAppleAttempt } from './attempt-journal'
 import { purchaseApplePoints } from './buy-points'
@@ -78,8 +79,11 @@ it('credits at a start what was approved meanwhile, and keeps it for the page to
   phone.pose.store = 'waits'
   await expect(buy()).rejects.toMatchObject({ kind: 'pending' })
   pass(MINUTE_MS)
+  const arrived = vi.fn()
+  const stop = subscribePointsArrived(arrived)
   await settlePendingApplePurchases()
-  expect(await credited()).toBe(60)
+  stop()
+  expect([await credited(), arrived.mock.calls.length]).toEqual([60, 1])
   const asked = phone.sent.length
   await settlePendingApplePurchases()
   expect(phone.sent.slice(asked).filter(({ path }) => path.endsWith('/verify'))).toEqual([])

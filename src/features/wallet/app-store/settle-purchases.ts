@@ -8,6 +8,7 @@ import {
   fetchPurchase,
   isPurchaseToken,
   lookUpAppleAttempt,
+  tellOfPoints,
   verifyTransaction,
   type AppleSettlement,
 } from './settlement-calls'
@@ -73,6 +74,8 @@ async function settleAttempt(
   catalog.buyer.assert()
   if (settlement) {
     if (found?.id === settlement.transactionId) await tryToFinish(found)
+    catalog.buyer.assert()
+    tellOfPoints(settlement)
     return { ...settlement, attemptId: record.id }
   }
   // Nothing that was paid stays unknown to both for so long. What turns up later is credited all the same.

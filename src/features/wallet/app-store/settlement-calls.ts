@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { AppStoreTransaction } from '@/platform/shell'
+import { notifyPointsArrived } from '../points-arrived'
 import type { AppleAttemptRecord } from './attempt-record'
 import type { AppleBuyer } from './buyer'
 import {
@@ -87,6 +88,11 @@ export async function verifyTransaction(buyer: AppleBuyer, transactionId: string
   }
 }
 
+/** What waits for points goes on by itself, also when no page is there to tell of them. */
+export function tellOfPoints({ state }: AppleSettlement): void {
+  if (state === 'delivered') notifyPointsArrived()
+}
+
 export type Verifier = () => Promise<AppleSettlement>
 
 /**
@@ -110,6 +116,7 @@ export async function deliverTransaction(
     if (!settlement) throw new ApplePurchaseUnsettledError('delivery')
     await tryToFinish(transaction)
     buyer.assert()
+    tellOfPoints(settlement)
     return settlement
   }
   onVerifier?.(verify)

@@ -157,6 +157,14 @@ it('repeats Alipay’s "cancelled" only after the server has answered', async ()
   expect(await pay()).toMatchObject({ ok: true })
 })
 
+it('opens one wallet when two pages pay at the same moment', async () => {
+  const opened = vi.fn(wallet)
+  wallet = opened
+  answers.checkout = { ...open, clientAction: inAlipay }
+  await Promise.all(['one', 'other'].map((orderId) => checkoutPointOrderAlipay({ orderId })))
+  expect(opened).toHaveBeenCalledTimes(1)
+})
+
 it('tells an order that is gone from one that could not be read', async () => {
   answers.o = new ApiClientError('not_found', '', { status: 404 })
   expect(await fetchPointOrder('o')).toEqual({ ok: false, unavailable: true })

@@ -83,6 +83,8 @@ it('shows nobody what somebody else has paid meanwhile, and keeps it for them', 
   await phone.signInAs('xiaoman')
   await vi.advanceTimersByTimeAsync(95_000)
   expect(await paying).toMatchObject({ ok: false, kind: 'unknown-outcome' })
+  // Nobody asks for it in the other one's name.
+  expect(phone.sent.filter(({ path }) => path.endsWith('/reconcile'))).toEqual([])
   expect([await look(), await phone.readPoints()]).toEqual(['unreadable', 5000])
   await phone.signInAs('chenmo')
   expect([await look(), await phone.readPoints()]).toEqual([PAID, 5060])

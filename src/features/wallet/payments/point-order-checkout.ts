@@ -1,5 +1,6 @@
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
 import { hasPaymentProvider } from '@/platform/wallet-apps'
 import { paymentChannelOf, type PaymentProviderCapability } from './payment-capability'
@@ -118,6 +119,7 @@ export async function checkoutPointOrderWechat(request: PointOrderCheckoutReques
   if (request.orderId.trim() && !isWalletPaymentClient()) {
     return paymentFailure('blocked_by_env', '当前客户端暂不支持微信支付，未扣款、未发放积分。')
   }
+  const isSameBuyer = captureSessionCurrency()
   const sent = await sendCheckout(request, WECHAT)
   if (!sent.ok) return sent
   const { answer, capability } = sent
@@ -129,8 +131,10 @@ export async function checkoutPointOrderWechat(request: PointOrderCheckoutReques
   }
   if (fundsScope !== capability.fundsScope) return unconfirmed()
   if (!(await hasPaymentProvider('wxpay'))) return paymentFailure('blocked_by_env', '当前安装包暂不支持微信支付。')
-  if (isGone(request)) return left()
+  if (isGone(request) || !isSameBuyer()) return left()
   const { resultCode } = await requestWechatAppPayment(orderInfo)
+  // Somebody else is signed in by now: the order isn't theirs to ask for. Its buyer finds it by the note.
+  if (!isSameBuyer()) return left()
   const { attempt } = await reconcilePointOrder(
     request.orderId,
     ['', '0'].includes(resultCode) ? 'observe-order' : 'check-order',
@@ -146,6 +150,7 @@ const GIVEN_UP = '6001'
 export async function checkoutPointOrderAlipay(request: PointOrderCheckoutRequest): Promise<PaymentOutcome> {
   const unsupported = paymentFailure('blocked_by_env', '当前暂不支持支付宝支付。')
   if (request.orderId.trim() && !isWalletPaymentClient()) return unsupported
+  const isSameBuyer = captureSessionCurrency()
   const sent = await sendCheckout(request, ALIPAY)
   if (!sent.ok) return sent
   const { answer, capability } = sent
@@ -158,9 +163,10 @@ export async function checkoutPointOrderAlipay(request: PointOrderCheckoutReques
   }
   if (isGone(request)) return left()
   if (!(await hasPaymentProvider('alipay'))) return unsupported
-  if (isGone(request)) return left()
+  if (isGone(request) || !isSameBuyer()) return left()
   const environment = fundsScope === 'sandbox' ? 'sandbox' : 'production'
   const { resultStatus, blockedReason } = await requestAlipayAppPayment(orderString, environment)
+  if (!isSameBuyer()) return left()
   if (blockedReason === 'environment-unavailable') return unsupported
   if (blockedReason) return left('仍有一笔支付等待确认，请先在订单记录中核验。')
   const { attempt, serverTerminal, isAnswered } = await reconcilePointOrder(

@@ -64,12 +64,13 @@ export async function requestAlipayAppPayment(
   orderString: string,
   environment: AlipayEnvironment,
 ): Promise<AlipayPaymentAnswer> {
-  if (isPaymentOpen() || (openCalls > 0 && lastEnvironment !== environment)) {
-    return { resultStatus: '', blockedReason: 'payment-in-progress' }
-  }
+  const isHeldUp = (): boolean => isPaymentOpen() || (openCalls > 0 && lastEnvironment !== environment)
+  if (isHeldUp()) return { resultStatus: '', blockedReason: 'payment-in-progress' }
   if (!(await setAlipayEnvironment(environment))) {
     return { resultStatus: '', blockedReason: 'environment-unavailable' }
   }
+  // Another page may have opened a wallet meanwhile.
+  if (isHeldUp()) return { resultStatus: '', blockedReason: 'payment-in-progress' }
   return awaitPaymentCallback<AlipayPaymentAnswer>({ resultStatus: '' }, paymentRuntime() === 'android', (settle) => {
     lastEnvironment = environment
     openCalls += 1

@@ -77,8 +77,9 @@ export function usePointsOutcome() {
     canRefresh.value = false
     actions.settle(next)
     const { phase, polling, wallet } = status.value
+    const isCreditOnItsWay = next.paymentState === 'succeeded' && ['created', 'pending'].includes(next.state)
     // Its buyer reads the end now: the next purchase needn't ask for it.
-    if (!polling && !wallet) clearOrderNote(orderId)
+    if (!polling && !wallet && !isCreditOnItsWay) clearOrderNote(orderId)
     if (phase !== 'succeeded') return
     if (!isArrivalTold) notifyPointsArrived()
     isArrivalTold = true
