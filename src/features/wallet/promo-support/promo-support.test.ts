@@ -1,0 +1,238 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope, shallowRef } from 'vue'
+import type { PublicContentCard } from '@/features/consume/content/public-content-card'
+import { messages } from '@/platform/messages/message-state'
+import type { Pose } from '../../../../dev/posed-phone/pose'
+import type { FaultOrder } from '../../../../service/fault-orders'
+import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
+import { createPromoWants } from './promo-wants'
+import { createSupportPanel } from './support-panel'
+import { usePromoSupport, type PromoActionId, type PromoSupport } from './use-promo-support'
+
+const LAMPS = 'promo-lamps'
+const SWORD = 'promo-sword'
+
+let phone: Awaited<ReturnType<typeof openBuyerPhone>>
+let page: ReturnType<typeof effectScope>
+let support: PromoSupport
+let isSignedIn: boolean
+const watched = shallowRef<string | null>(null)
+
+const pass = (ms = 100) => vi.advanceTimersByTimeAsync(ms)
+/** Long enough for every answer of a wallet. */
+const visitWallet = () => pass(95_000)
+
+async function openHome(): Promise<void> {
+  page?.stop()
+  page = effectScope()
+  watched.value = LAMPS
+  const made = page.run(() =>
+    usePromoSupport(
+      () => watched.value,
+      () => isSignedIn,
+    ),
+  )
+  if (made) support = made
+  await pass()
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  isSignedIn = true
+  phone = await openBuyerPhone('xiaoman')
+  await openHome()
+})
+afterEach(async () => {
+  // A wallet that still owes an answer would hold up the next test.
+  await visitWallet()
+  page.stop()
+  phone.close()
+  messages.hideToast()
+  vi.useRealTimers()
+})
+
+async function tap(action: PromoActionId, releaseId = LAMPS): Promise<void> {
+  support.open(action, { contentKind: 'promo_video', releaseId } as PublicContentCard)
+  await pass()
+}
+
+async function chooseAndPay(): Promise<void> {
+  await tap('sponsor')
+  support.selectAmount(1800)
+  support.confirmAmount()
+  void support.pay()
+  await visitWallet()
+}
+
+const toast = () => messages.state.toast?.text
+const fail = (kind: string, does: 'drop-answer' | 'drop-request', method = 'POST') =>
+  phone.fail({ path: `/api/v1/promo-support/*/${kind}`, method, does, times: 1 })
+
+async function readPayments(): Promise<object[]> {
+  const { payments } = await phone.call('/dev/finance')
+  return (payments as { payableType: string }[]).filter(({ payableType }) => payableType === 'sponsorship')
+}
+
+it('counts a wish for each tap, and says so until people have had enough of it', async () => {
+  await tap('want')
+  expect(support.wantFeedback.value).toMatchObject({ releaseId: LAMPS })
+  expect(support.wantStatus.value).toMatchObject({ viewerCount: 1, limit: 5 })
+  await pass(750)
+  expect(support.wantFeedback.value).toBeNull()
+
+  support.muteReminder()
+  await tap('want')
+  expect([support.visiblePanel.value, toast()]).toEqual([null, '已贡献 2/5 次我想看'])
+  await fail('want', 'drop-request')
+  await tap('want')
+  expect(support.visiblePanel.value).not.toBeNull()
+  expect(support.error.value).toBe('本次贡献暂未确认，请重试')
+})
+
+it.each(['drop-request', 'drop-answer'] as const)('counts a wish once when its call is lost: %s', async (does) => {
+  await fail('want', does)
+  await tap('want')
+  expect(support.error.value).toBe('本次贡献暂未确认，请重试')
+  support.close()
+  await tap('want')
+  expect(support.wantByRelease.get(LAMPS)).toMatchObject({ viewerCount: 1 })
+})
+
+it('asks for the count when the server has lost what it answered', async () => {
+  await phone.fail({
+    ...{ path: '/api/v1/promo-support/*/want', method: 'POST', does: 'refuse' },
+    ...{ status: 409, code: 'want_receipt_unavailable', times: 1 },
+  })
+  await tap('want')
+  expect([support.error.value, support.wantStatus.value?.viewerCount]).toEqual(['', 0])
+})
+
+it('asks guests to sign in, and nobody for what isn’t there yet', async () => {
+  isSignedIn = false
+  await tap('endorse')
+  expect(toast()).toBe('功能升级中')
+  await tap('want')
+  expect(support.panel.value).toBeNull()
+})
+
+it.each<[name: string, pose: Partial<Pose>]>([
+  ['paid', {}],
+  ['paid, and the wallet never says so', { walletAnswer: 'never' }],
+  ['paid on an iPhone', { system: 'ios' }],
+])('turns the button once a sponsorship is %s', async (_name, pose) => {
+  Object.assign(phone.pose, pose)
+  await chooseAndPay()
+  expect(support.sponsorOrder.value).toMatchObject({ state: 'paid', amountMinor: 1800 })
+  expect(support.sponsoredByRelease.get(LAMPS)).toBe(true)
+  support.close()
+  await tap('sponsor')
+  expect([support.stage.value, support.sponsorOrder.value?.state]).toEqual(['result', 'paid'])
+})
+
+it('goes on with an order that was left in the wallet, also after a restart and with new parameters', async () => {
+  phone.pose.wallet = 'leaves'
+  await chooseAndPay()
+  expect(support.sponsorOrder.value).toMatchObject({ state: 'pending' })
+  await openHome()
+  await tap('sponsor')
+  expect([support.stage.value, support.canResumePayment.value]).toEqual(['result', true])
+  phone.pose.wallet = 'pays'
+  void support.checkOrder(true)
+  await visitWallet()
+  expect(support.sponsorOrder.value?.state).toBe('paid')
+  expect(await readPayments()).toMatchObject([{ captured: true }])
+})
+
+it('offers to begin anew after a payment that has failed', async () => {
+  phone.pose.wallet = 'fails'
+  await chooseAndPay()
+  expect(support.sponsorOrder.value?.state).toBe('failed')
+  phone.pose.wallet = 'pays'
+  void support.retry()
+  await pass()
+  expect([support.stage.value, support.sponsorOrder.value]).toEqual(['amount', null])
+})
+
+it.each<FaultOrder['does'] & ('drop-answer' | 'drop-request')>(['drop-request', 'drop-answer'])(
+  'takes money once when nobody knows whether there is an order: %s',
+  async (does) => {
+    await fail('sponsorship', does)
+    await chooseAndPay()
+    expect(support.error.value).toBe('支付结果暂未确认，请查询支付结果')
+    expect(support.lockedSponsorAttempt.value).toBe(true)
+    support.selectProvider('alipay')
+    expect(support.selectedProvider.value).toBe('wechat')
+    void support.pay()
+    await visitWallet()
+    expect(support.sponsorOrder.value).toMatchObject({ state: 'paid', amountMinor: 1800 })
+    expect(await readPayments()).toHaveLength(1)
+  },
+)
+
+it('keeps an unanswered order for the next opening: same amount, same wallet, same key', async () => {
+  await fail('sponsorship', 'drop-request')
+  await chooseAndPay()
+  support.close()
+  await tap('sponsor')
+  expect([support.stage.value, support.selectedAmount.value]).toEqual(['payment', 1800])
+  expect(support.error.value).toBe('赞助订单暂未确认，请继续核对')
+  void support.pay()
+  await visitWallet()
+  const keys = phone.sent.filter(({ path, body }) => path.endsWith('/sponsorship') && body.idempotencyKey)
+  expect(new Set(keys.map(({ body }) => body.idempotencyKey)).size).toBe(1)
+  expect(support.sponsorOrder.value?.state).toBe('paid')
+})
+
+it('lets people choose anew when their wallet was closed meanwhile', async () => {
+  await tap('sponsor')
+  support.confirmAmount()
+  await phone.call('/dev/finance', { closedChannels: ['wechat'] })
+  void support.pay()
+  await pass()
+  expect([support.stage.value, support.error.value]).toEqual(['amount', '赞助条件已变化，请刷新后确认'])
+  void support.retry()
+  await pass()
+  expect([support.selectedProvider.value, support.lockedSponsorAttempt.value]).toEqual(['alipay', false])
+})
+
+it('opens no wallet for a video that was left while the order was made, and finds the order later', async () => {
+  await tap('sponsor')
+  support.confirmAmount()
+  void support.pay()
+  watched.value = SWORD
+  await visitWallet()
+  expect([support.panel.value, await readPayments()]).toMatchObject([null, [{ captured: false }]])
+  watched.value = LAMPS
+  await tap('sponsor')
+  expect([support.stage.value, support.sponsorOrder.value?.state]).toEqual(['result', 'pending'])
+})
+
+it('needs no wallet for test funds', async () => {
+  await phone.call('/dev/finance', { funding: 'sandbox' })
+  await chooseAndPay()
+  expect([support.sandbox.value, support.sponsorOrder.value?.state]).toEqual([true, 'paid'])
+})
+
+it('shows the next person nothing of the last one', async () => {
+  await tap('want')
+  support.muteReminder()
+  await chooseAndPay()
+  await phone.signInAs('chenmo')
+  await pass()
+  expect(support.panel.value).toBeNull()
+  expect(support.wantByRelease.get(LAMPS)).toMatchObject({ viewerCount: 0 })
+  expect(support.sponsoredByRelease.get(LAMPS)).toBe(false)
+  await tap('want')
+  expect(support.visiblePanel.value).not.toBeNull()
+})
+
+it('takes an older count for what it is, and a video that takes no more wishes at its word', () => {
+  const { merge } = createPromoWants(createSupportPanel(() => null))
+  const status = { limit: 5, canContribute: true, deadline: 'may' }
+  const closed = { ...status, viewerCount: 2, totalCount: 20, canContribute: false }
+  expect(merge(LAMPS, closed)).toEqual(closed)
+  expect(merge(LAMPS, { ...status, viewerCount: 3, totalCount: 19 })).toEqual(closed)
+  expect(merge(LAMPS, { ...status, viewerCount: 2, totalCount: 21 })).toMatchObject({ canContribute: false })
+  const extended = { ...status, viewerCount: 2, totalCount: 21, deadline: 'june' }
+  expect(merge(LAMPS, extended)).toEqual(extended)
+})

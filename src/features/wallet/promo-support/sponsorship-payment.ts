@@ -1,0 +1,64 @@
+import { hasPaymentProvider } from '@/platform/wallet-apps'
+import { paymentChannelOf, type PaymentProviderCapability, type WalletProvider } from '../payments/payment-capability'
+import type { PaymentMethodOption } from '../payments/payment-methods'
+import {
+  isFutureInstant,
+  isWalletPaymentClient,
+  isWechatOrderInfo,
+  requestAlipayAppPayment,
+  requestWechatAppPayment,
+} from '../payments/wallet-hand-off'
+import type { SponsorshipOrder } from './sponsorship-order'
+
+const isEnabled = (capability: PaymentProviderCapability, provider: WalletProvider): boolean =>
+  paymentChannelOf(capability, provider)?.paymentEnabled === true
+
+const isPayable = ({ state }: SponsorshipOrder): boolean =>
+  isWalletPaymentClient('production-service') && state === 'pending'
+
+/** The wallet for which the order brings what is needed now. */
+export function sponsorshipResumeChannel(
+  order: SponsorshipOrder,
+  capability: PaymentProviderCapability,
+): WalletProvider | null {
+  const { type, fundsScope, orderInfo, expiresAt, orderString } = order.clientAction ?? {}
+  if (!isPayable(order) || !fundsScope || fundsScope !== capability.fundsScope) return null
+  const isWechat = type === 'wechat_app' && isWechatOrderInfo(orderInfo) && isFutureInstant(expiresAt)
+  if (isWechat && isEnabled(capability, 'wechat')) return 'wechat'
+  const isAlipay = type === 'alipay_app' && typeof orderString === 'string' && orderString !== ''
+  return isAlipay && isEnabled(capability, 'alipay') ? 'alipay' : null
+}
+
+/** Whether somebody may go on paying. The server gives new parameters then: those at hand may have expired. */
+export function canResumeSponsorshipPayment(
+  order: SponsorshipOrder,
+  capability: PaymentProviderCapability,
+  methods: readonly PaymentMethodOption[],
+): boolean {
+  if (!isPayable(order) || order.canResume === false) return false
+  const { channel, fundsScope } = order.payment ?? {}
+  const isSameFunds = Boolean(fundsScope) && fundsScope === capability.fundsScope
+  const known = order.canResume ? isSameFunds && channel : sponsorshipResumeChannel(order, capability)
+  const method = methods.find(({ id, disabled }) => id === known && !disabled)
+  return method !== undefined && isEnabled(capability, method.id)
+}
+
+/** Opens the wallet. True once it was opened, whatever it says: only the server knows what was paid. */
+export async function resumeSponsorshipPayment(
+  order: SponsorshipOrder,
+  capability: PaymentProviderCapability,
+  isActive: () => boolean,
+): Promise<boolean> {
+  const channel = sponsorshipResumeChannel(order, capability)
+  if (!channel || !(await hasPaymentProvider(channel === 'wechat' ? 'wxpay' : 'alipay')) || !isActive()) return false
+  const { orderInfo, orderString } = order.clientAction ?? {}
+  try {
+    if (channel === 'alipay') {
+      const isTest = paymentChannelOf(capability, 'alipay')?.mode === 'alipay_sandbox'
+      await requestAlipayAppPayment(String(orderString), isTest ? 'sandbox' : 'production')
+    } else if (isWechatOrderInfo(orderInfo)) await requestWechatAppPayment(orderInfo)
+  } catch {
+    // A wallet that breaks may have been paid in all the same.
+  }
+  return true
+}
