@@ -1,3 +1,4 @@
+import type { Component } from 'vue'
 import type { PixelSize } from '@/components/consume/player-types'
 import type { NumberedSurfaceCommand } from '@/components/consume/surface-commands'
 import type { VideoSurface } from '@/components/consume/video-surface'
@@ -47,6 +48,8 @@ export interface HomeScreenProps {
   previousFrameTask: AdjacentVideoTask | null
   nextVideoCancel: number
   danmaku: DanmakuViewState | null
+  /** Stands beside promo videos, and takes their `card`. */
+  promoRail?: Component
 }
 
 /** What the viewer wants. */

@@ -1,0 +1,11 @@
+/*
+ * What a tap on the home page may open. Whoever loads a part names all the files that it needs: here that costs the first page
+ * nothing.
+ */
+export const loadCommentsSheet = () => import('../comments/CommentsSheet.vue')
+export const loadEpisodeSelectorSheet = () => import('../player/EpisodeSelectorSheet.vue')
+export const loadHomeLoginSheet = () => import('./HomeLoginSheet.vue')
+export const loadWorkSharing = () => import('../WorkSharing.vue')
+export const loadMinorPinDialog = () => import('@/features/minor-mode/MinorPinDialog.vue')
+export const loadMinorViewingStop = () => import('@/features/minor-mode/MinorViewingStop.vue')
+export const loadPromoSupport = () => import('@/features/wallet/promo-support/HomePromoSupport.vue')
