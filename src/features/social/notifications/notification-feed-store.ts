@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { readCountedLists } from '../inbox/inbox-badge'
 import type { NotificationItem } from '../inbox/inbox-records'
 import { inboxFailure } from '../inbox/inbox-result'
 import { knownReads } from '../inbox/known-reads'
@@ -18,9 +19,11 @@ interface NotificationFeedState {
 
 const LOADING_FAILED = '通知加载失败，请重试'
 
-const emptyState = (accountKey: string): NotificationFeedState => ({
-  ...{ accountKey, items: [], status: '', refreshing: false, loaded: false },
-})
+/** Whoever comes from the messages finds what was counted there, without waiting. */
+function firstState(accountKey: string): NotificationFeedState {
+  const known = readCountedLists()?.notifications
+  return { accountKey, items: known ?? [], status: '', refreshing: false, loaded: known !== undefined }
+}
 
 /** All notifications of whoever is signed in, for the pages that show them. */
 export function createNotificationFeedStore({
@@ -30,7 +33,7 @@ export function createNotificationFeedStore({
   readAccountKey?: () => string
   fetchSnapshot?: () => ReturnType<typeof fetchAllNotifications>
 } = {}) {
-  const state = shallowRef(emptyState(readAccountKey()))
+  const state = shallowRef(firstState(readAccountKey()))
   let inFlight: Promise<void> | undefined
 
   const snapshot = computed<NotificationFeedState>(() => {
@@ -43,7 +46,7 @@ export function createNotificationFeedStore({
     const accountKey = readAccountKey()
     if (accountKey === state.value.accountKey) return false
     inFlight = undefined
-    state.value = emptyState(accountKey)
+    state.value = firstState(accountKey)
     return true
   }
 

@@ -4,6 +4,7 @@ import { messages } from '@/platform/messages/message-state'
 import { openInboxPhone, type InboxPhone } from '../../../../tests/support/inbox-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { markNotificationRead } from '../inbox/inbox-api'
+import { refreshInboxBadge, setInboxBadgeVisible } from '../inbox/inbox-badge'
 import { isNovelReadyNotification, type NotificationItem } from '../inbox/inbox-records'
 import { knownReads } from '../inbox/known-reads'
 import { useNotificationDetail } from './use-notification-detail'
@@ -116,6 +117,18 @@ it('keeps the rows of a refresh that failed by itself, and tells of one that som
   result.refresh()
   await vi.waitFor(() => expect(result.refreshing.value).toBe(false))
   expect([result.items.value.length, result.error.value]).toEqual([count, '通知加载结果未知，请重试'])
+})
+
+it('shows at once what the messages were counted from, and looks for anything newer', async () => {
+  const id = find((await openList()).result.items.value, 'earnings')
+  setInboxBadgeVisible(true)
+  await refreshInboxBadge(true)
+  setInboxBadgeVisible(false)
+  await phone.fault({ does: 'answer-late', path: '/api/v1/notifications', delayMs: 50 })
+  const { result } = openPageSetup(() => useNotificationDetail(id))
+  const newer = openPageSetup(() => useNotificationDetail('notice-unheard-of')).result
+  expect([result.loading.value, result.shown.value.heading, newer.loading.value]).toEqual([false, '收益已入账', true])
+  await vi.waitFor(() => expect(newer.shown.value.description).toBe('通知不属于当前会话或已失效'))
 })
 
 it('shows nobody what another user was told', async () => {
