@@ -21,6 +21,10 @@ const MEANINGS = new Map<string, readonly [InboxFailure['kind'], string]>([
   ['conversation_not_found', ['not-found', '会话不存在或已失效']],
   ['message_idempotency_conflict', ['conflict', '发送标识已被其他内容使用，请回查消息']],
   ['client_message_id_required', ['invalid', '消息请求不合法']],
+  // Of an invitation to watch together: trying again is of no use.
+  ...['party_not_found', 'party_expired', 'capability_expired'].map(
+    (code) => [code, ['not-found', '共看房间或邀请已失效']] as const,
+  ),
 ])
 
 /** Whatever the server didn't refuse plainly may have happened. */

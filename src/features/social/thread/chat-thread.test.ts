@@ -16,6 +16,7 @@ const START = Date.parse('2026-12-24T12:00:00Z')
 let conversationId: string
 let fetchAsOwn: (path: string) => Promise<Response>
 let friendSays: (text: string) => Promise<unknown>
+let friendInvites: () => Promise<unknown>
 let isOnline: boolean
 let latencyMs: number
 /** A path that always fails. */
@@ -53,6 +54,13 @@ beforeEach(async () => {
   fetchAsOwn = (path) => send('GET', path, undefined, { Authorization: `Bearer ${own.accessToken}` })
   friendSays = (text) =>
     ask('POST', '/api/v1/messages', { conversationId, clientMessageId: text, kind: 'text', text }, headers)
+  friendInvites = () =>
+    ask(
+      'POST',
+      '/api/v1/messages',
+      { conversationId, clientMessageId: 'i', kind: 'watch_party_invite', inviteCapabilityId: 'long-gone' },
+      headers,
+    )
   getConsumerSession().setSession({ accessToken: own.accessToken ?? '', refreshToken: own.refreshToken ?? '' })
   restoreLoginIdentity()
 })
@@ -217,4 +225,12 @@ it('writes the time above what was said after five minutes of silence', async ()
   await friendSays('三')
   await open()
   expect(view?.findAll('time')).toHaveLength(2)
+})
+
+it('says that an invitation is over for as long as it takes to read it', async () => {
+  await friendInvites()
+  const thread = await open()
+  await thread.get('.thread-row button').trigger('click')
+  await pass(20_000)
+  expect(thread.text()).toContain('共看房间或邀请已失效')
 })

@@ -1,5 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { chineseTextOr } from '@/lib/chinese-text'
 import { openPage } from '@/platform/page-host'
 import { fetchConversations, redeemWatchPartyInvite } from '../inbox/inbox-api'
 import { readCountedLists } from '../inbox/inbox-badge'
@@ -24,6 +25,8 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
     [...(listed?.conversations ?? []), ...(listed?.strangerConversations ?? [])].find(isThis)?.peer,
   )
   const redeemingMessageId = shallowRef('')
+  /** Why an invitation didn't open. No poll takes it away before it was read. */
+  const refusal = shallowRef('')
 
   async function findPeer(): Promise<void> {
     const page = await fetchConversations()
@@ -46,11 +49,12 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
   async function redeemInvite(messageId: string): Promise<void> {
     if (redeemingMessageId.value || !isCurrent()) return
     redeemingMessageId.value = messageId
+    refusal.value = ''
     const result = await redeemWatchPartyInvite(messageId)
     redeemingMessageId.value = ''
     if (!isCurrent() || !isShown()) return
     if (result.ok) void openPage('/pages/social/watch-room', { partyId: result.data.partyId })
-    else sync.notice.value = result.message
+    else refusal.value = chineseTextOr(result.message, '共看邀请兑换结果未知，请重试')
   }
 
   return {
@@ -70,14 +74,16 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
     draft: computed({ get: () => outbox.state.draft, set: outbox.write }),
     status: computed(() => {
       if (!conversationId) return '会话链接不完整，请从消息列表重新进入'
-      return sync.notice.value || outbox.state.trouble
+      return sync.notice.value || outbox.state.trouble || refusal.value
     }),
     sendText(text: string): void {
       if (!canSend.value || !isCurrent()) return
+      refusal.value = ''
       outbox.say(text)
       sync.goOn()
     },
     refresh(): void {
+      refusal.value = ''
       outbox.recall()
       sync.refresh()
     },
