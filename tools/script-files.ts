@@ -16,6 +16,12 @@ export const SCRIPT_FILES = [
   { name: 'home-late', test: /consume\/home\/late-parts\.ts/, priority: 2 },
   // How much is unread, which every start asks after the first picture.
   { name: 'inbox', test: /runtime\/late-inbox\.ts/, priority: 2 },
+  // Works and people that can be shared. The names of many small files would make the first script longer.
+  {
+    name: 'shared',
+    test: /consume\/content\/(release-card|public-profile)\.ts|premiere-entry-api\.ts|relationship-page\.ts/,
+    priority: 2,
+  },
   // What the create tab shares with the pages of stories.
   { name: 'creating', test: /src\/features\/create\//, minShareCount: 3, priority: 1 },
 ]

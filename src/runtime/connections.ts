@@ -5,7 +5,7 @@ import { tabBarConnections } from '@/components/shell/tab-bar-connections'
 import { forgetAiConsentReturnAddress, guardAiConsentRequest } from '@/features/account/ai-consent/ai-consent'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
-import { notifyPaymentForeground } from '@/features/wallet/payments/payment-wait'
+import { paymentForeground } from '@/features/wallet/payments/payment-foreground'
 import { ROOT_TABS } from '@/lib/routes/root-tabs'
 import { detectAppPlatform, readSystemInfo } from '@/platform/system-info'
 import { connectAiConsent } from './connect-ai-consent'
@@ -39,7 +39,7 @@ export function connectFeatures(): void {
   connectReferrals()
   connectVoiceOutbox()
   connectWelcomeReward()
-  neighbours.setPaymentWaitForeground = notifyPaymentForeground
+  neighbours.setPaymentWaitForeground = (isForeground) => paymentForeground.changed?.(isForeground)
   if (__PHONE__) neighbours.settlePendingApplePurchases = settleStorePurchases
 }
 

@@ -1,12 +1,6 @@
 import { withQuery } from '@/lib/query'
-import {
-  goBackInBrowser,
-  goBackOr,
-  openPage,
-  redirectPage,
-  switchTab,
-  type NavigationOutcome,
-} from '@/platform/page-host'
+import { goBackOr, openPage, redirectPage, switchTab, type NavigationOutcome } from '@/platform/page-host'
+import { goBackInBrowser } from '@/platform/page-host/browser-back'
 import { showToast } from '@/platform/messages'
 import { safeIdOrNull } from './live/live-command-values'
 

@@ -52,14 +52,6 @@ export async function goBackOr(lead: () => Promise<NavigationOutcome>): Promise<
   return !outcome.ok && outcome.reason === 'failed' ? lead() : outcome
 }
 
-/** After a reload nothing but the browser knows the page below. False when there is none. */
-export function goBackInBrowser(): boolean {
-  const [page, ...above] = pageNavigator.stack()
-  const isReloaded = above.length === 0 && page !== undefined && page.entryNumber > 0
-  if (isReloaded) window.history.back()
-  return isReloaded
-}
-
 export const goBackOrSwitchTab = (tabPath: string): Promise<NavigationOutcome> => goBackOr(() => switchTab(tabPath))
 
 /** Makes a call again that an interceptor has refused. It passes all of them again. */

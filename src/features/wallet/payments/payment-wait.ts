@@ -1,7 +1,6 @@
-/*
- * The one payment that is being made in another app. Stands alone: the app's shell tells it of each return from the first
- * second on, long before anybody pays.
- */
+import { paymentForeground } from './payment-foreground'
+
+/* The one payment that is being made in another app. */
 
 interface PaymentWait {
   settle(): void
@@ -28,6 +27,8 @@ export function notifyPaymentForeground(isForeground: boolean): void {
   // A wallet that answers right after the return is heard.
   else if (wait.hasLeft) wait.returnTimer = setTimeout(wait.settle, RETURN_MS)
 }
+
+paymentForeground.changed = notifyPaymentForeground
 
 /**
  * Opens the other app and gives what it says; `fallback` when it says nothing. Whoever waits is answered after 90 s, but the
