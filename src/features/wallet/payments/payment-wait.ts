@@ -1,7 +1,5 @@
 import { paymentForeground } from './payment-foreground'
 
-/* The one payment that is being made in another app. */
-
 interface PaymentWait {
   settle(): void
   /** The user has been in the other app. */
@@ -14,6 +12,7 @@ interface PaymentWait {
 const RETURN_MS = 1200
 const LONGEST_MS = 90_000
 
+/** The one payment that is being made in another app. */
 let active: PaymentWait | undefined
 
 export const isPaymentOpen = (): boolean => active !== undefined
