@@ -234,3 +234,13 @@ it('says that an invitation is over for as long as it takes to read it', async (
   await pass(20_000)
   expect(thread.text()).toContain('共看房间或邀请已失效')
 })
+
+it('dates what was said today anew after midnight', async () => {
+  await friendSays('晚安')
+  const thread = await open()
+  expect(thread.get('time').text()).not.toContain('昨天')
+  isOnline = false
+  vi.setSystemTime(START + 86_400_000)
+  await pass(30_000)
+  expect(thread.get('time').text()).toContain('昨天')
+})
