@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { checkoutPointOrderWechat } from '../../payments/point-order-checkout'
@@ -54,6 +55,18 @@ it('goes on paying the same order, says that the points are there, and forgets i
   expect(page.says()).toEqual(['积分已到账', '返回积分中心', '去创作'])
   expect([arrived.mock.calls.length, readOrderNote(), await phone.readPoints()]).toEqual([1, null, 5060])
   stop()
+})
+
+it('remembers an order that was paid as long as its points are on their way', async () => {
+  const client = getConsumerApiClient()
+  const ask = client.request.bind(client)
+  const answers = vi.spyOn(client, 'request').mockImplementation(async (...request) => {
+    const reply = await ask(...request)
+    return { ...reply, data: Object.assign(reply.data as object, { paymentState: 'succeeded' }) }
+  })
+  onTestFinished(() => answers.mockRestore())
+  const page = await openOutcome()
+  expect([page.says()[0], readOrderNote()?.[2]]).toEqual(['交易结果待确认', orderId])
 })
 
 it('reads by itself that somebody has paid meanwhile', async () => {
