@@ -1,5 +1,5 @@
 import { computed, onScopeDispose } from 'vue'
-import { goBackOr, onHide, onLoad, onShow, onUnload, openPage } from '@/platform/page-host'
+import { goBackOr, onHide, onLoad, onShow, onUnload, redirectPage } from '@/platform/page-host'
 import { keepAnswerDraft, readAnswerDraft } from '../invitation/answer-draft'
 import { answerRecoveryStore } from '../invitation/answer-recovery'
 import {
@@ -95,7 +95,7 @@ export function useAnswerPage() {
       keepDraft(draftText)
     },
     async leave(): Promise<void> {
-      await goBackOr(() => openPage('/pages/h5/h5-accept', { inviteId }))
+      await goBackOr(() => redirectPage('/pages/h5/h5-accept', { inviteId }))
     },
   }
 }

@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowReactive } from 'vue'
-import { goBackOr, onLoad, onShow, onUnload, openPage, switchTab } from '@/platform/page-host'
+import { goBackOr, onLoad, onShow, onUnload, openPage, redirectPage, switchTab } from '@/platform/page-host'
 import type { AnswerRequest } from '../invitation/answer-receipt'
 import { captureInterviewScope, subscribeInterviewScope, type InterviewScope } from '../invitation/interview-scope'
 import { fetchAnswerReceipt } from '../invitation/invitation-api'
@@ -59,7 +59,7 @@ export function useCompletePage() {
     state,
     verify,
     async leave(): Promise<void> {
-      await goBackOr(() => openPage('/pages/h5/app-download'))
+      await goBackOr(() => redirectPage('/pages/h5/app-download'))
     },
     async startOwnStory(): Promise<void> {
       const outcome = await switchTab(CREATE_TAB)

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onLoad, openPage, redirectPage } from '@/platform/page-host'
+import { goBackOr, onLoad, redirectPage } from '@/platform/page-host'
 import { withQuery } from '@/lib/query'
 import { readNovelEditorDraft, updateNovelEditorDraft, type NovelEditorDraft } from './novel-editor-draft'
 import { visualSeedEditorRoute } from './novel-editor-routes'
@@ -31,7 +31,7 @@ export function useDraftEditing(
   })
 
   async function leave(): Promise<void> {
-    await goBackOr(() => openPage(visualSeedEditorRoute(isSample.value)))
+    await goBackOr(() => redirectPage(visualSeedEditorRoute(isSample.value)))
   }
 
   return {

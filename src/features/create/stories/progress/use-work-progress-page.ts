@@ -5,7 +5,7 @@ import { openWorkPicker } from '@/features/launch/open-work-picker'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onShow, openPage } from '@/platform/page-host'
+import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'
 import { productionPurchaseUrl } from '../../works/production-source'
 import { fetchNovelProgress } from '../novel/novel-client'
 import type { NovelProgress } from '../novel/novel-records'
@@ -71,7 +71,7 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
       source.visualSeed = query.visualSeed === '1'
     },
     async back(): Promise<void> {
-      await goBackOr(() => openPage(OUTLINES))
+      await goBackOr(() => redirectPage(OUTLINES))
     },
     editNovel: () => void openPage(novelEditorRoute(shownNovelId(), source.visualSeed)),
     openTrailer: () =>
