@@ -12,7 +12,10 @@ export const storeRoutes: Routes = {
   [`GET ${ROOT}/products`]: signedIn(({ world, account }) =>
     success({
       appAccountToken: accountTokenOf(world, account.userId),
-      items: world.finance.packages.map((offer) => ({ productId: productIdOf(offer), points: offer.pointsGranted })),
+      // The phone lists them in this order, the smallest first.
+      items: [...world.finance.packages]
+        .sort((one, other) => one.priceCnyMinor - other.priceCnyMinor)
+        .map((offer) => ({ productId: productIdOf(offer), points: offer.pointsGranted })),
       environment: 'Sandbox',
       purchaseAttempts: true,
     }),

@@ -3,15 +3,13 @@ import { clearAppleAttempt, readAppleAttempt, updateAppleAttempt, writeAppleAtte
 import { createAttemptId, type AppleAttemptRecord } from './attempt-record'
 import { AppleOfferChangedError, ApplePurchaseStoppedError, ApplePurchaseUnsettledError } from './purchase-errors'
 import { settleAppleTransactions } from './settle-purchases'
-import { createPurchaseToken, deliverTransaction, type AppleSettlement, type Verifier } from './settlement-calls'
+import { createPurchaseToken, deliverTransaction, type AppleSettlement } from './settlement-calls'
 import { appleProducts, hasFailed, isStillOpen, requestApplePurchase } from './store-queue'
 
 export interface ApplePurchase {
   catalog: AppleCatalog
   chosen: Pick<ApplePackage, 'id' | 'applePrice'>
-  /** Gets the way to ask the server again, as soon as something may have been paid. */
-  onVerifier?(verify: Verifier): void
-  /** False once nobody looks at the page any more: the store's sheet stays closed then. */
+  /** False while nobody looks at the page: the store's sheet stays closed then, and what was bought is told later. */
   isActive?(): boolean
 }
 
@@ -47,7 +45,7 @@ async function confirmPrice({ catalog, chosen }: ApplePurchase): Promise<void> {
  * `recovered`, and nothing is bought.
  */
 export async function purchaseApplePoints(purchase: ApplePurchase): Promise<AppleSettlement & { recovered: boolean }> {
-  const { catalog, chosen, onVerifier, isActive = () => true } = purchase
+  const { catalog, chosen, isActive = () => true } = purchase
   const { buyer } = catalog
   const assertActive = (): void => {
     if (!isActive()) throw new Error('已离开积分购买，请返回后重新确认。')
@@ -55,7 +53,7 @@ export async function purchaseApplePoints(purchase: ApplePurchase): Promise<Appl
   buyer.assert()
   assertNothingOpen(catalog)
   if (!catalog.items.some(({ productId }) => productId === chosen.id)) throw new Error('请重新选择积分包')
-  const earlier = await settleAppleTransactions(catalog)
+  const earlier = await settleAppleTransactions(catalog, 'all', isActive)
   buyer.assert()
   const last = earlier.at(-1)
   if (last) return { ...last, recovered: true }
@@ -87,15 +85,9 @@ export async function purchaseApplePoints(purchase: ApplePurchase): Promise<Appl
       if (!isStillOpen(transaction)) attempt.kind = 'delivery'
       updateAppleAttempt(catalog, attempt)
     }
-    const settlement = await deliverTransaction(buyer, transaction, (verify) =>
-      onVerifier?.(async () => {
-        const verified = await verify()
-        clearAppleAttempt(catalog, attempt)
-        return verified
-      }),
-    )
-    clearAppleAttempt(catalog, attempt)
-    return { ...settlement, recovered: false }
+    const settlement = await deliverTransaction(buyer, transaction)
+    if (isActive()) clearAppleAttempt(catalog, attempt)
+    return { ...settlement, attemptId: attempt.id, recovered: false }
   } catch (error) {
     if (isWritten && error instanceof ApplePurchaseStoppedError) clearAppleAttempt(catalog, attempt)
     if (isWritten && error instanceof ApplePurchaseUnsettledError) {

@@ -20,7 +20,7 @@ import { finishAppleTransaction, hasFailed, isStillOpen, pendingAppleTransaction
  */
 export type SettlementReach = 'attempt' | 'all' | 'silent'
 
-/** Settled without a page. The server needn't be asked again at every return to the app. */
+/** Settled while nobody looked. The server needn't be asked again at every return to the app. */
 const settledInSilence = new Set<string>()
 
 const nameOf = ({ userName }: AppStoreTransaction): string => userName?.toLowerCase() ?? ''
@@ -94,7 +94,7 @@ async function isOwn({ appAccountToken, purchaseAttempts }: AppleCatalog, transa
 async function settleFound(
   catalog: AppleCatalog,
   transaction: AppStoreTransaction,
-  isSilent: boolean,
+  isSeen: () => boolean,
 ): Promise<AppleSettlement | null> {
   const { buyer, appAccountToken } = catalog
   buyer.assert()
@@ -114,18 +114,22 @@ async function settleFound(
   }
   writeAppleAttempt(catalog, record)
   const settlement = await deliverTransaction(buyer, transaction)
-  endAttempt(catalog, record, isSilent)
+  endAttempt(catalog, record, isSeen())
   return settlement
 }
 
-function endAttempt(catalog: AppleCatalog, record: AppleAttemptRecord, isSilent: boolean): void {
-  if (isSilent) settledInSilence.add(record.id)
-  else clearAppleAttempt(catalog, record)
+/** What its buyer hasn't been told stays written down. */
+function endAttempt(catalog: AppleCatalog, record: AppleAttemptRecord, isTold: boolean): void {
+  if (isTold) clearAppleAttempt(catalog, record)
+  else settledInSilence.add(record.id)
 }
 
-async function settle(catalog: AppleCatalog, reach: SettlementReach): Promise<AppleSettlement[]> {
+async function settle(
+  catalog: AppleCatalog,
+  reach: SettlementReach,
+  isSeen: () => boolean,
+): Promise<AppleSettlement[]> {
   const { buyer } = catalog
-  const isSilent = reach === 'silent'
   buyer.assert()
   const before = readAppleAttempt(catalog)
   const queue = await pendingAppleTransactions().catch(() => null)
@@ -137,10 +141,10 @@ async function settle(catalog: AppleCatalog, reach: SettlementReach): Promise<Ap
 
   const settled: AppleSettlement[] = []
   let unsettled: Error | undefined
-  if (record && !(isSilent && settledInSilence.has(record.id))) {
+  if (record && !(reach === 'silent' && settledInSilence.has(record.id))) {
     try {
       const settlement = await settleAttempt(catalog, record, queue)
-      endAttempt(catalog, record, isSilent && settlement !== null && settlement.state !== 'failed')
+      endAttempt(catalog, record, isSeen() || settlement === null || settlement.state === 'failed')
       if (settlement) settled.push(settlement)
     } catch (error) {
       if (reach === 'attempt' || !(error instanceof ApplePurchaseUnsettledError)) throw error
@@ -152,7 +156,7 @@ async function settle(catalog: AppleCatalog, reach: SettlementReach): Promise<Ap
   for (const transaction of queue ?? []) {
     if (record && isOfAttempt(catalog, record, transaction)) continue
     try {
-      const settlement = await settleFound(catalog, transaction, isSilent)
+      const settlement = await settleFound(catalog, transaction, isSeen)
       if (settlement) settled.push(settlement)
     } catch (error) {
       if (!record || !(error instanceof ApplePurchaseUnsettledError)) throw error
@@ -172,11 +176,12 @@ let running: RunningSettlement | undefined
 
 /**
  * Finds out what has become of payments to the store, and has the server credit them. One settlement runs at a time: whoever
- * asks for the same shares it.
+ * asks for the same shares it. While `isSeen` is false nobody can be told, so what was settled stays written down.
  */
 export async function settleAppleTransactions(
   catalog: AppleCatalog,
   reach: SettlementReach = 'all',
+  isSeen: () => boolean = () => reach !== 'silent',
 ): Promise<AppleSettlement[]> {
   const { buyer } = catalog
   buyer.assert()
@@ -185,9 +190,9 @@ export async function settleAppleTransactions(
     if (accountId !== buyer.accountId || scope !== buyer.scope) throw new ApplePurchaseUnsettledError('query')
     if (other === reach || other === 'all') return outcome
     await outcome.catch(() => {})
-    return settleAppleTransactions(catalog, reach)
+    return settleAppleTransactions(catalog, reach, isSeen)
   }
-  const own: RunningSettlement = { ...buyer, reach, outcome: settle(catalog, reach) }
+  const own: RunningSettlement = { ...buyer, reach, outcome: settle(catalog, reach, isSeen) }
   running = own
   try {
     return await own.outcome

@@ -33,6 +33,9 @@ export interface AppleSettlement {
   attemptId?: string
 }
 
+/** The points are there. */
+export const isDelivered = ({ state, orderId }: AppleSettlement): boolean => state === 'delivered' && orderId !== null
+
 function readSettlement(data: unknown, knownId?: string): AppleSettlement | null {
   const answer = v.safeParse(settlementSchema, data)
   if (!answer.success) return null
@@ -89,20 +92,14 @@ export async function verifyTransaction(buyer: AppleBuyer, transactionId: string
 }
 
 /** What waits for points goes on by itself, also when no page is there to tell of them. */
-export function tellOfPoints({ state }: AppleSettlement): void {
-  if (state === 'delivered') notifyPointsArrived()
+export function tellOfPoints(settlement: AppleSettlement): void {
+  if (isDelivered(settlement)) notifyPointsArrived()
 }
 
-export type Verifier = () => Promise<AppleSettlement>
-
-/**
- * Has the server credit what was paid, and only then lets the store forget it. `onVerifier` gets the way to ask the server
- * again.
- */
+/** Has the server credit what was paid, and only then lets the store forget it. */
 export async function deliverTransaction(
   buyer: AppleBuyer,
   transaction: AppStoreTransaction,
-  onVerifier?: (verify: Verifier) => void,
 ): Promise<AppleSettlement> {
   buyer.assert()
   const { id } = transaction
@@ -110,18 +107,13 @@ export async function deliverTransaction(
     await tryToFinish(transaction)
     throw classifyStoreKitError(transaction.error, true)
   }
-  if (!id) throw new ApplePurchaseUnsettledError('pending')
-  const verify: Verifier = async () => {
-    const settlement = await verifyTransaction(buyer, id)
-    if (!settlement) throw new ApplePurchaseUnsettledError('delivery')
-    await tryToFinish(transaction)
-    buyer.assert()
-    tellOfPoints(settlement)
-    return settlement
-  }
-  onVerifier?.(verify)
-  if (isStillOpen(transaction)) throw new ApplePurchaseUnsettledError('pending')
-  return verify()
+  if (!id || isStillOpen(transaction)) throw new ApplePurchaseUnsettledError('pending')
+  const settlement = await verifyTransaction(buyer, id)
+  if (!settlement) throw new ApplePurchaseUnsettledError('delivery')
+  await tryToFinish(transaction)
+  buyer.assert()
+  tellOfPoints(settlement)
+  return settlement
 }
 
 /** What the server knows of a purchase that was written down. Nothing while it knows of no payment. */

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { formatYuan } from '../payments/money-texts'
 
 const amount = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const packagesSchema = readableEntries(
@@ -13,7 +14,12 @@ const packagesSchema = readableEntries(
   ),
 )
 /** Points that are sold together, at a price in fen. */
-export type PointPackage = Readonly<v.InferOutput<typeof packagesSchema>[number]>
+export type PointPackage = Readonly<v.InferOutput<typeof packagesSchema>[number]> & {
+  /** As the phone's own store writes the price. */
+  readonly priceLabel?: string
+}
+
+export const priceOf = ({ priceLabel, amountMinor }: PointPackage): string => priceLabel ?? formatYuan(amountMinor)
 
 /** Cheapest first. Fails as the request does. */
 export async function fetchPointPackages(): Promise<PointPackage[]> {

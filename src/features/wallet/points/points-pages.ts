@@ -2,14 +2,12 @@ import { findPointsBuyCheckout } from '@/features/promo/wizard/flow/checkout-reg
 import { leadsSomewhere } from '@/lib/routes/built-pages'
 import { withQuery } from '@/lib/query'
 import { goBack, goBackOr, openPage, pageStack, redirectPage, type NavigationOutcome } from '@/platform/page-host'
-import { paymentRuntime } from '@/platform/wallet-apps'
 
 const BUY = '/pages/me/points-buy'
 const OUTCOME = '/pages/me/points-success'
 const CENTER = '/pages/me/points-center'
 
-/** An iPhone sells points only in its own store. */
-export const canBuyPoints = (): boolean => leadsSomewhere(BUY) && paymentRuntime() !== 'ios'
+export const canBuyPoints = (): boolean => leadsSomewhere(BUY)
 
 export const pointsBuyUrl = (retryOrderId = '', continuationId = ''): string =>
   withQuery(BUY, { retryOrderId, continuationId })

@@ -4,7 +4,7 @@ import { viewPaymentRecord, type FundsScope, type PaymentChannel } from '../../p
 import type { PointOrder } from '../../payments/point-order'
 import type { fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, isRetryableFailedPointOrder } from '../../payments/point-order-status'
-import type { PointPackage } from '../point-packages'
+import { priceOf, type PointPackage } from '../point-packages'
 
 /** The failed order that somebody wants to buy again. */
 export interface RetryOrder {
@@ -17,14 +17,15 @@ export interface RetryOrder {
 export function judgeRetryOrder(
   answer: Awaited<ReturnType<typeof fetchPointOrder>>,
   fundsScope: FundsScope | null,
+  isInStore = false,
 ): RetryOrder {
-  if (answer.ok) return { order: answer.data, refusal: refusalOf(answer.data, fundsScope), isUnread: false }
+  if (answer.ok) return { order: answer.data, refusal: refusalOf(answer.data, fundsScope, isInStore), isUnread: false }
   return answer.unavailable
     ? { order: null, refusal: '这笔订单已不可访问。', isUnread: false }
     : { order: null, refusal: '暂时无法核对原订单，请稍后重试。', isUnread: true }
 }
 
-function refusalOf(order: PointOrder, fundsScope: FundsScope | null): string {
+function refusalOf(order: PointOrder, fundsScope: FundsScope | null, isInStore: boolean): string {
   if (!isRetryableFailedPointOrder(order)) {
     return describePointOrder(order).phase === 'succeeded'
       ? '原订单已支付并到账，请查看积分明细。'
@@ -33,8 +34,9 @@ function refusalOf(order: PointOrder, fundsScope: FundsScope | null): string {
   if (!order.fundsScope || order.fundsScope !== fundsScope) {
     return '原订单的支付环境与当前不同或无法确认，请查看原订单。'
   }
-  if (!order.paymentId) return '无法确认原支付记录，请查看订单。'
-  return channelOf(order) === 'apple' ? '当前客户端不支持原支付方式，请在原购买客户端重试。' : ''
+  if (!order.paymentId && !isInStore) return '无法确认原支付记录，请查看订单。'
+  const isFromStore = channelOf(order) === 'apple'
+  return isFromStore !== isInStore ? '当前客户端不支持原支付方式，请在原购买客户端重试。' : ''
 }
 
 export const channelOf = (order: PointOrder): PaymentChannel | null =>
@@ -50,6 +52,6 @@ export const isSameOffer = (order: PointOrder, pack: PointPackage, method: Walle
 export function compareOffer({ originalPoints, amountMinor }: PointOrder, pack: PointPackage): string {
   const points = originalPoints === null ? '积分数量未记录' : `${formatPointCount(originalPoints)} 积分`
   const price = amountMinor === null ? '' : ` · ${formatYuan(amountMinor)}`
-  const now = `${formatPointCount(pack.points)} 积分 · ${formatYuan(pack.amountMinor)}`
+  const now = `${formatPointCount(pack.points)} 积分 · ${priceOf(pack)}`
   return `原订单：${points}${price}。当前套餐：${now}。请核对后确认新购。`
 }

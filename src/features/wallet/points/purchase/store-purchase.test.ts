@@ -1,0 +1,164 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
+import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
+import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import type { Pose } from '../../../../../dev/posed-phone/pose'
+import type { FaultOrder } from '../../../../../service/fault-orders'
+import { settlePendingApplePurchases } from '../../app-store/settle-at-start'
+import { subscribePointsArrived } from '../../points-arrived'
+import { describeStorePurchase } from './store-view'
+import { useStorePurchase } from './use-store-purchase'
+
+const DAY_MS = 24 * 3_600_000
+const NOTE = 'Apple 沙盒测试，不会扣真实资金。'
+const EARLIER = '此前的购买已到账，可在积分中心查看。'
+
+let phone: Awaited<ReturnType<typeof openBuyerPhone>>
+beforeEach(async () => {
+  vi.useFakeTimers()
+  phone = await openBuyerPhone()
+  Object.assign(phone.pose, { system: 'ios', store: 'buys' })
+})
+afterEach(async () => {
+  closePageSetups()
+  await pass(5000)
+  messages.hideToast()
+  phone.close()
+  localStorage.clear()
+  vi.useRealTimers()
+})
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+async function openPurchase(query: Record<string, string> = {}) {
+  const page = openPageSetup(useStorePurchase, query)
+  await pass(50)
+  const press = async (): Promise<void> => {
+    page.result.submit()
+    await pass(50)
+  }
+  const says = () => {
+    const { ctaLabel, note } = describeStorePurchase(page.result.offers)
+    return [ctaLabel, note]
+  }
+  return { ...page, ...page.result, press, says }
+}
+const toastText = (): string => messages.state.toast?.text ?? ''
+const ledToOrder = (): boolean => phone.opened.some((url) => url.includes('points-success?orderId='))
+const lost = (path: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({ path, does, times: 1 })
+const VERIFY = '/api/v1/apple-iap/transactions/verify'
+
+it('sells at the price of the store, and leads to the order', async () => {
+  const page = await openPurchase({ continuationId: 'a-story' })
+  expect([page.selected.value?.priceLabel, page.says()]).toEqual(['¥6.00', ['通过 App Store 购买', NOTE]])
+  await page.press()
+  expect(phone.opened.at(-1)).toMatch(/points-success\?orderId=.+&continuationId=a-story/)
+  expect(await phone.readPoints()).toBe(5060)
+})
+
+it.each<[string, Partial<Pose>, FaultOrder | undefined, string[]]>([
+  ['the server was lost', {}, lost(VERIFY, 'drop-request'), ['查询积分到账', '购买结果暂未核验，请查询积分到账状态。']],
+  ['its answer was lost', {}, lost(VERIFY, 'drop-answer'), ['查询积分到账', '购买结果暂未核验，请查询积分到账状态。']],
+  [
+    'somebody has yet to approve',
+    { store: 'waits' },
+    undefined,
+    ['查询购买结果', '交易仍待 Apple 确认，请稍后查看结果。'],
+  ],
+])('sells nothing else while %s, and goes on by itself', async (_name, pose, fault, expected) => {
+  Object.assign(phone.pose, pose)
+  if (fault) await phone.fail(fault)
+  const page = await openPurchase()
+  await page.press()
+  page.select('tavlo.points.300')
+  expect([page.says(), page.selected.value?.points, ledToOrder()]).toEqual([expected, 60, false])
+  await pass(15_000)
+  expect([ledToOrder(), await phone.readPoints()]).toEqual([true, 5060])
+})
+
+it.each<[string, Partial<Pose>, FaultOrder | undefined]>([
+  ['the server was lost', {}, lost(VERIFY, 'drop-request')],
+  ['somebody has approved it meanwhile', { store: 'waits' }, undefined],
+])('tells after a restart what was bought when %s, and sells again', async (_name, pose, fault) => {
+  const arrived = vi.fn()
+  const stop = subscribePointsArrived(arrived)
+  Object.assign(phone.pose, pose)
+  if (fault) await phone.fail(fault)
+  await (await openPurchase()).press()
+  await pass(100)
+  closePageSetups()
+  phone.pose.store = 'buys'
+  await pass(20_000)
+  await settlePendingApplePurchases()
+  expect([arrived.mock.calls.length, await phone.readPoints()]).toEqual([1, 5060])
+  stop()
+  const page = await openPurchase()
+  expect([toastText(), page.says()[0]]).toEqual([EARLIER, '通过 App Store 购买'])
+  await page.press()
+  expect(await phone.readPoints()).toBe(5120)
+})
+
+it('leads to the order at the next show when the purchase ended behind a hidden page', async () => {
+  const page = await openPurchase()
+  // The store covers the app, and the buyer turns to another one.
+  document.addEventListener('visibilitychange', page.hide, { once: true })
+  await page.press()
+  expect([ledToOrder(), await phone.readPoints()]).toEqual([false, 5060])
+  page.show()
+  await pass(50)
+  expect([ledToOrder(), await phone.readPoints()]).toEqual([true, 5060])
+})
+
+it.each<Pose['store']>(['cancels', 'forbidden'])('stays ready, without a word, when the store %s', async (store) => {
+  phone.pose.store = store
+  const page = await openPurchase()
+  await page.press()
+  expect([toastText(), page.says()]).toEqual(['', ['通过 App Store 购买', NOTE]])
+})
+
+it('ends a purchase that was declined, after a day', async () => {
+  phone.pose.store = 'declined'
+  const page = await openPurchase()
+  await page.press()
+  await pass(120_000)
+  expect(page.says()[0]).toBe('查询购买结果')
+  await pass(DAY_MS)
+  await page.press()
+  expect([toastText(), page.says()[0]]).toEqual(['购买未完成，请稍后重试。', '通过 App Store 购买'])
+})
+
+it('has a new price looked at before anything is bought', async () => {
+  const page = await openPurchase()
+  const packages = [{ packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 700 }]
+  await phone.call('/dev/finance', { packages })
+  await page.press()
+  expect([page.selected.value, toastText()]).toEqual([undefined, 'App Store 价格或可售状态已更新，请重新选择。'])
+  page.select('tavlo.points.60')
+  expect(page.selected.value?.priceLabel).toBe('¥7.00')
+  await page.press()
+  expect(await phone.readPoints()).toBe(5060)
+})
+
+it('never opens the store while its note of an earlier purchase cannot be read', async () => {
+  phone.pose.store = 'waits'
+  await (await openPurchase()).press()
+  closePageSetups()
+  const key = Object.keys(localStorage).find((name) => name.includes('apple-attempt')) ?? ''
+  localStorage.setItem(key, '"torn"')
+  localStorage.removeItem('posed-store-queue')
+  const page = await openPurchase()
+  await page.press()
+  expect(page.says()).toEqual(['重新查询', '暂时无法查询 App Store 购买状态，请重试。'])
+  expect(localStorage.getItem('posed-store-queue')).toBeNull()
+})
+
+it('leaves what one person has bought to them', async () => {
+  await phone.fail(lost(VERIFY, 'drop-request'))
+  const page = await openPurchase()
+  await page.press()
+  await phone.signInAs('xiaoman')
+  await pass(50)
+  expect([page.says()[0], toastText(), await phone.readPoints()]).toEqual(['通过 App Store 购买', '', 5000])
+  await phone.signInAs('chenmo')
+  await pass(50)
+  expect([toastText(), await phone.readPoints()]).toEqual([EARLIER, 5060])
+})

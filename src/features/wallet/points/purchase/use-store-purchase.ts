@@ -1,0 +1,197 @@
+import { computed, shallowRef } from 'vue'
+import { showScopedToast } from '@/components/toast/scoped-toast'
+import { usePageVisit } from '@/features/account/page-visit'
+import { captureSessionCurrency, readSessionOwner } from '@/features/account/session-currency'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { whileSame } from '@/lib/while-same'
+import { isAppVisible } from '@/platform/app-visibility'
+import { onHide, onShow, onUnload, topPage, usePage } from '@/platform/page-host'
+import { purchaseApplePoints } from '../../app-store/buy-points'
+import {
+  AppleOfferChangedError,
+  ApplePurchaseStoppedError,
+  ApplePurchaseUnsettledError,
+  AppleStoreError,
+} from '../../app-store/purchase-errors'
+import { settleAppleTransactions } from '../../app-store/settle-purchases'
+import { isDelivered, type AppleSettlement } from '../../app-store/settlement-calls'
+import { createPollWindow } from '../../payments/poll-window'
+import { openPointsOutcome } from '../points-pages'
+import { createStoreOffers } from './store-offers'
+
+type Ending = AppleSettlement & { recovered?: boolean }
+
+const NOT_BOUGHT = '购买未完成，请稍后重试。'
+
+/** What is told of a purchase that leads to no page of its own. */
+function describeEnd(ending: Ending): string {
+  const { state, failureKind, recovered } = ending
+  if (isDelivered(ending)) {
+    return recovered ? '此前的购买已到账。如仍需购买，请再次确认。' : '此前的购买已到账，可在积分中心查看。'
+  }
+  if (state === 'failed') return failureKind === 'failed' ? NOT_BOUGHT : ''
+  return recovered ? '此前的购买已退款或需要核验，请查看积分明细。' : '这笔交易已退款或需要核验，请查看积分明细。'
+}
+
+function describeFailure(error: unknown): string {
+  if (error instanceof ApplePurchaseStoppedError && error.kind !== 'failed') return ''
+  return error instanceof AppleStoreError ? error.message : NOT_BOUGHT
+}
+
+/** Somebody buys points in the phone's own store, and hears what became of it, also of what they bought before. */
+export function useStorePurchase() {
+  const page = usePage()
+  const { continuationId = '' } = page.options
+  const isAllowed = shallowRef(false)
+  const offers = createStoreOffers((page.options.retryOrderId ?? '').trim())
+  const { state, selected } = offers
+  const isBuying = shallowRef(false)
+  /** The buyer has asked how things stand. */
+  const isChecking = shallowRef(false)
+  const polls = createPollWindow(async () => {
+    await check()
+    return state.attempt !== null
+  })
+  let isShown = false
+  /** Bought on this page: its end leads to the order. */
+  let ownAttemptId: string | undefined
+  let untold = ''
+  let checking: Promise<void> | undefined
+
+  const capture = () => whileSame(captureSessionCurrency(), () => state.catalog)
+
+  function tell(text: string): void {
+    if (isShown) showScopedToast(text, () => isShown)
+    else untold = text
+  }
+
+  async function load(): Promise<void> {
+    checking = undefined
+    await offers.load()
+    follow()
+  }
+
+  /** Looks at once, and then for a minute if something is still open. */
+  function follow(): void {
+    offers.readAttempt()
+    void check()
+    if (state.attempt && isShown) polls.start()
+  }
+
+  async function check(): Promise<void> {
+    const own = (checking ??= settle())
+    await own
+    if (checking === own) checking = undefined
+  }
+
+  async function settle(): Promise<void> {
+    const { catalog, attempt, status } = state
+    if (!isShown || !catalog || status !== 'ready' || isBuying.value) return
+    const isCurrent = capture()
+    try {
+      const settled = await settleAppleTransactions(catalog, attempt ? 'attempt' : 'all', () => isShown && isCurrent())
+      if (!isCurrent()) return
+      offers.readAttempt()
+      const last = settled.at(-1)
+      if (last) await showEnd(last)
+      else if (attempt && !state.attempt) tell(NOT_BOUGHT)
+    } catch {
+      if (isCurrent()) offers.readAttemptInDoubt()
+    }
+  }
+
+  /** While the page is hidden it stays written down, and the next look finds it again. */
+  async function showEnd(ending: Ending): Promise<void> {
+    const { orderId, attemptId } = ending
+    if (!isShown) return
+    const isOwn = attemptId !== undefined && attemptId === ownAttemptId
+    if (isOwn && orderId && isDelivered(ending)) await openPointsOutcome({ orderId, continuationId })
+    else tell(describeEnd(ending))
+  }
+
+  async function buy(): Promise<void> {
+    const { catalog } = state
+    const chosen = selected.value
+    if (!catalog || !chosen || !isShown || isBuying.value) return
+    const isCurrent = capture()
+    const isActive = (): boolean => isShown && isCurrent()
+    isBuying.value = true
+    try {
+      if (!(await offers.canBuyAgain())) return
+      const ending = await purchaseApplePoints({ catalog, chosen, isActive })
+      if (!isCurrent()) return
+      if (!ending.recovered) ownAttemptId = ending.attemptId
+      offers.readAttempt()
+      await showEnd(ending)
+    } catch (error) {
+      if (isCurrent()) await showFailure(error)
+    } finally {
+      isBuying.value = false
+    }
+  }
+
+  async function showFailure(error: unknown): Promise<void> {
+    if (error instanceof ApplePurchaseUnsettledError) {
+      ownAttemptId = error.attempt?.id
+      offers.readAttemptInDoubt()
+      if (isShown) polls.start()
+      return
+    }
+    if (error instanceof AppleOfferChangedError) {
+      await offers.load()
+      // What is offered now has to be looked at first.
+      offers.select('')
+      if (state.status === 'failed') return
+    }
+    tell(describeFailure(error))
+  }
+
+  async function checkNow(): Promise<void> {
+    isChecking.value = true
+    polls.start()
+    await check()
+    isChecking.value = false
+  }
+
+  /** Somebody else is signed in now, or nobody. */
+  usePageVisit(() => {
+    polls.stop()
+    offers.forget()
+    ownAttemptId = undefined
+    untold = ''
+    isAllowed.value = readSessionOwner() !== ''
+    if (isAllowed.value) void load()
+  })
+  function show(): void {
+    const isFirst = !isAllowed.value
+    isShown = true
+    isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
+    if (!isAllowed.value) return
+    tell(untold)
+    untold = ''
+    if (isFirst) void load()
+    else follow()
+  }
+  function leave(): void {
+    isShown = false
+    polls.stop()
+  }
+  onShow(show)
+  onHide(leave)
+  onUnload(leave)
+  // This part is loaded late, when the page may have been shown already.
+  if (topPage() === page && isAppVisible()) show()
+
+  const isLocked = computed(() => state.status !== 'ready' || isBuying.value || state.attempt !== null)
+  return {
+    ...{ isAllowed, offers: state, selected, isBuying, isChecking, isLocked },
+    /** The one next step of the page. */
+    submit(): void {
+      if (state.status === 'failed' || state.retry?.isUnread) void load()
+      else if (state.attempt || state.isUnread) void checkNow()
+      else void buy()
+    },
+    select: (id: string): void => void (isLocked.value || offers.select(id)),
+  }
+}
