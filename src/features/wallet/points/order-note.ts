@@ -14,13 +14,10 @@ const ownKey = (): string =>
   `lumo.points.order.v1:${JSON.stringify([captureConsumerScope().origin, getConsumerLoginIdentity()?.userId])}`
 const storedNote = (key: string): StoredNote<OrderNote> => createStoredNote(key, noteSchema)
 
+/** Fails when it can't be read: an order that may still be paid could stand there. */
 export function readOrderNote(): OrderNote | null {
   const key = ownKey()
-  try {
-    return refusedNotes.get(key) ?? storedNote(key).read()
-  } catch {
-    return null
-  }
+  return refusedNotes.get(key) ?? storedNote(key).read()
 }
 
 export function writeOrderNote(note: OrderNote): void {

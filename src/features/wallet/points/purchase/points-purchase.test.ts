@@ -4,6 +4,7 @@ import { closePageSetups, openPageSetup } from '../../../../../tests/support/pag
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import { refuseNotes } from '../../../../../dev/posed-phone/storage'
 import type { FaultOrder } from '../../../../../service/fault-orders'
+import { storage } from '@/platform/storage'
 import { readOrderNote } from '../order-note'
 import { usePointsPurchase } from './use-points-purchase'
 
@@ -145,4 +146,17 @@ it('leaves what one person has begun to them', async () => {
   await pass(50)
   await page.buy()
   expect([await states(), await phone.readPoints()]).toEqual([['succeeded'], 5060])
+})
+
+it('buys nothing while it can’t read what was begun before', async () => {
+  phone.pose.wallet = 'leaves'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const key = Object.keys(localStorage).find((name) => name.startsWith('lumo.points.order')) ?? ''
+  storage.set(key, 'spoiled')
+  const page = await openPurchase()
+  await page.buy()
+  expect([page.payment.error, (await states()).length]).toEqual(['暂时无法核对购买信息，请稍后重试。', 1])
+  expect(storage.get(key)).toBe('spoiled')
+  storage.remove(key)
 })
