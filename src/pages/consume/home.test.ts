@@ -7,6 +7,7 @@ import HomeLoginSheet from '@/features/consume/home/HomeLoginSheet.vue'
 import HomeScreen from '@/features/consume/home/view/HomeScreen.vue'
 import EpisodeSelectorSheet from '@/features/consume/player/EpisodeSelectorSheet.vue'
 import WorkSharing from '@/features/consume/WorkSharing.vue'
+import HomePromoSupportSheet from '@/features/wallet/promo-support/HomePromoSupportSheet.vue'
 import MinorPinDialog from '@/features/minor-mode/MinorPinDialog.vue'
 import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
 import { setAppFrame } from '@/platform/frame'
@@ -90,6 +91,24 @@ it.each<[string, string, (screen: Screen) => unknown, () => boolean | undefined]
   expect(isOpen()).toBe(true)
   await endPreview(screen)
   expect([app.opened, isOpen()]).toEqual([[], true])
+  expect([await goBack(), isOpen()]).toEqual([true, false])
+})
+
+it('lets viewers support the story of a promo video in peace, and offers them nothing beside a drama', async () => {
+  const want = { viewerCount: 1, limit: 5, totalCount: 20, canContribute: true, deadline: '', contributed: true }
+  app.server.answers['POST /api/v1/promo-support/a/want'] = () => ({ data: want })
+  app.signIn('ana')
+  const promo = { ...card, contentKind: 'promo_video' } as const
+  const screen = await openHome({ publicContentCard: promo })
+  const Rail = screen.props('promoRail') ?? 'i'
+  const showRail = (shown: object) => mount(() => h(Rail, { card: shown }))
+  expect(showRail(card).find('button').exists()).toBe(false)
+  const rail = showRail(promo)
+  await rail.get('button').trigger('click')
+  await pass()
+  const isOpen = isShown(HomePromoSupportSheet)
+  await endPreview(screen)
+  expect([app.opened, isOpen(), rail.get('button').attributes('aria-label')]).toEqual([[], true, '我想看，已贡献 1 次'])
   expect([await goBack(), isOpen()]).toEqual([true, false])
 })
 
