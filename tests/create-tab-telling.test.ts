@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
 import { ASKS_TO_SIGN_IN, CREATE_TAB, signIn } from './support/create-tab'
+import { buyPoints } from './support/points-shop'
 import { openTelling, tellingOn, type Telling } from './support/telling'
 
 const SLOW = { timeout: 45_000 }
@@ -122,17 +123,17 @@ it.each(Object.entries(BREAKAGES))('brings a told story into the chat once when 
 })
 
 it.each(['android', 'ios'] as const)(
-  'sends what was told by itself once there are points for it (%s)',
+  'sends what was told by itself once points were bought for it (%s)',
   async (phone) => {
-    const { page, service, tell, send, rows, heard } = await openTelling({ phone })
+    const pose = { wallet: 'pays', store: 'buys' }
+    const { page, service, tell, send, rows, heard } = await openTelling({ phone, pose })
     await service.call('POST', '/dev/interviewer', { points: 0 })
     await tell()
     await send.tap()
     await page.getByRole('button', { name: '去购买积分' }).tap()
-    await expect.poll(() => page.url()).toContain('/pages/me/points-buy')
     expect(await heard()).toEqual([])
-    await service.call('POST', '/dev/interviewer', { points: 100 })
-    await page.goBack()
+    await buyPoints(page, '60')
+    await page.getByRole('button', { name: '去创作' }).tap()
     await expect.poll(() => rows(2), SLOW).toEqual(ANSWERED)
     await page.reload()
     await expect.poll(() => rows(2), SLOW).toEqual(ANSWERED)

@@ -1,0 +1,12 @@
+import type { Page } from 'playwright-core'
+
+/** Buys points where they are sold, with the wallet or the store that the phone is posed with. */
+export async function buyPoints(page: Page, points: string): Promise<void> {
+  const named = (name: string | RegExp) => page.getByRole('button', { name })
+  await page.getByRole('radio', { name: `${points} 积分` }).tap()
+  await named(/^(确认支付|通过 App Store 购买) ?¥/).tap()
+  const byWallet = page.getByRole('dialog', { name: '选择支付方式' }).getByRole('button', { name: '确认支付' })
+  await byWallet.or(page.getByText('积分已到账')).first().waitFor()
+  if (await byWallet.isVisible()) await byWallet.tap()
+  await page.getByText('积分已到账').waitFor()
+}
