@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { PICTURE_POINTS, VIDEO_POINTS } from '../service/promo/spending'
+import { buyPoints } from './support/points-shop'
 import { openWizard, readProductions, type OpenedWizard } from './support/promo-wizard'
 
 it('begins one production, though the answer is lost and the app is closed while it is made', async () => {
@@ -15,17 +16,19 @@ it('begins one production, though the answer is lost and the app is closed while
   expect(await readProductions(app)).toHaveLength(1)
 })
 
-it('names the price first, and begins nothing without enough points', async () => {
-  const app = await openWizard()
+it('names the price first, and goes on by itself once the missing points were bought', async () => {
+  const app = await openWizard(undefined, { pose: { wallet: 'pays' } })
   const { page, named } = app
   await app.service.call('POST', '/dev/interviewer', { points: 400 })
   await named('生宣发视频').tap()
   await page.getByText('当前可用 400，还差 600 积分。').waitFor()
   await named('去购买积分').tap()
-  await expect.poll(() => page.url()).toMatch(/points-buy\?continuationId=promo-points-/)
-  await page.goBack()
-  await named('生宣发视频').waitFor()
   expect(await readProductions(app)).toHaveLength(0)
+  await buyPoints(page, '1,200')
+  // It is asked anew by itself: the price may be another one by now.
+  await named('继续生成').tap()
+  await expect.poll(() => readProductions(app), { timeout: 10_000 }).toHaveLength(1)
+  expect(page.url()).toContain('/pages/trailer/promo-creation')
 })
 
 const byWords = (app: OpenedWizard) => app.createByWords()
