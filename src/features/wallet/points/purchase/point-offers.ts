@@ -28,6 +28,8 @@ export function createPointOffers(retryOrderId: string) {
   const state = shallowReactive<OffersState>({ ...NEW })
   const selected = computed(() => state.packages.find(({ id }) => id === state.selectedId))
 
+  const canBuySelected = computed(() => selected.value !== undefined && !state.retry?.refusal)
+
   /** Chooses what was chosen then, as far as it is still there. */
   function applyRetry(retry: RetryOrder, means: PaymentMeans): void {
     const { order, refusal } = retry
@@ -85,11 +87,14 @@ export function createPointOffers(retryOrderId: string) {
     state: state as Readonly<OffersState>,
     selected,
     load,
+    /** Any wallet will do: another one than before is chosen when the buyer is asked. */
+    canChooseMethod: computed(
+      () => canBuySelected.value && state.means?.methods.some(({ disabled }) => !disabled) === true,
+    ),
     canPay: computed(() => {
-      const { means, method, retry } = state
-      const isRefused = Boolean(retry?.refusal)
-      if (!means || !selected.value || isRefused || !usableMethod(means, method)) return false
-      return routeOf(means, method).route !== 'blocked'
+      const { means, method } = state
+      const isUsable = means !== null && usableMethod(means, method) !== undefined
+      return canBuySelected.value && isUsable && routeOf(means, method).route !== 'blocked'
     }),
     /** Right before a payment. Says what has changed ('': the page says it), or null. */
     async findChange(isOpen: boolean): Promise<string | null> {

@@ -126,6 +126,22 @@ it.each([
   expect([await states(), await phone.readPoints()]).toEqual([expected, 5060])
 })
 
+it('asks for another wallet when that of the failed order takes no payments any more', async () => {
+  phone.pose.wallet = 'fails'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  phone.pose.wallet = 'pays'
+  await phone.call('/dev/finance', { closedChannels: ['wechat'] })
+  const [failed] = (await phone.readBooks()).orders
+  const page = await openPurchase({ retryOrderId: failed?.orderId ?? '' })
+  page.submit()
+  expect([page.payment.isConfirming, page.canPay.value]).toEqual([true, false])
+  page.selectMethod('alipay')
+  void page.pay()
+  await pass(95_000)
+  expect([await states(), await phone.readPoints()]).toEqual([['cancelled', 'succeeded'], 5060])
+})
+
 it('tells a lost answer from a service that takes no payments', async () => {
   await phone.fail(lost('/api/v1/finance/provider-capability', 'drop-request'))
   const page = await openPurchase()

@@ -139,7 +139,7 @@ export function usePointsPurchase() {
       if (payment.watchedId) void watch()
       else if (offers.state.status === 'failed' || offers.state.retry?.isUnread) void load()
       else if (payment.isUnknown) void pay()
-      else if (!payment.isPaying) payment.isConfirming = canPay.value
+      else if (!payment.isPaying) payment.isConfirming = offers.canChooseMethod.value
     },
     closeConfirmation: (): void => void (payment.isConfirming = false),
     select(id: string): void {
