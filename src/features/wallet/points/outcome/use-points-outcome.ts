@@ -165,7 +165,7 @@ export function usePointsOutcome() {
   return {
     ...{ orderId, continuationId, isAllowed, isLoaded, order, view, isReturning, isRefreshing },
     facts: computed(() => (order.value ? describeOrderFacts(order.value) : [])),
-    isBusy: computed(() => actions.running.value !== null || doubt.value === 'cancelling'),
+    busyStep: computed(() => actions.running.value ?? (doubt.value === 'cancelling' ? 'cancel' : null)),
     actions,
     refresh(): void {
       if (isRefreshing.value || actions.running.value) return
