@@ -1,7 +1,7 @@
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
-import { decodePointOrder } from '../../payments/point-order'
+import { decodePointOrder, type PointOrder } from '../../payments/point-order'
 
 export interface CreateOrderRequest {
   packageId: string
@@ -15,7 +15,7 @@ export interface CreateOrderRequest {
 }
 
 export type CreatedOrder =
-  | { ok: true; orderId: string; points: number | null; amountMinor: number | null; isUnpaid: boolean }
+  | { ok: true; order: PointOrder; isUnpaid: boolean }
   | { ok: false; kind: 'refused' | 'unknown' | 'observe-original' | 'offer-changed'; message: string }
 
 const UNCONFIRMED = {
@@ -30,15 +30,10 @@ export async function createPointOrder(request: CreateOrderRequest): Promise<Cre
     const { data } = await getConsumerApiClient().request('/api/v1/point-orders', { method: 'POST', body })
     const order = decodePointOrder(data)
     if (!order.ok) return UNCONFIRMED
-    const { orderId, originalPoints: points, amountMinor, state, paymentState } = order.data
+    const { state, paymentState } = order.data
     const isNew = state === 'created' && ['created', 'provider_unavailable'].includes(paymentState ?? '')
-    return {
-      ok: true,
-      orderId,
-      points,
-      amountMinor,
-      isUnpaid: isNew && isObjectRecord(data) && data.pointsGranted === false,
-    }
+    const isUnpaid = isNew && isObjectRecord(data) && data.pointsGranted === false
+    return { ok: true, order: order.data, isUnpaid }
   } catch (error) {
     return explainRefusal(error, request.replacesFailedOrderId !== undefined)
   }

@@ -82,14 +82,14 @@ async function makeOrder(wish: PurchaseWish, { key, isKnownKey }: PayableOrder):
     const { kind, message } = made
     return kind === 'observe-original' ? { kind: 'watch', orderId: failedId, message } : { kind, message }
   }
-  const { orderId, isUnpaid, points, amountMinor } = made
-  if (!isUnpaid) {
-    writeOrderNote([key, pack.id, orderId])
-    // It was made before a restart, and may be long over.
-    return isKnownKey ? findOrder(wish) : { kind: 'watch', orderId, message: HAS_STATE }
-  }
-  if (points === pack.points && amountMinor === pack.amountMinor) return { key, orderId, isKnownKey }
-  clearOrderNote('')
+  const { orderId } = made.order
+  if (made.isUnpaid && isPayable(made.order, wish)) return { key, orderId, isKnownKey }
+  // Nobody can have paid an order that never got to a wallet. It ends by itself.
+  if (made.isUnpaid) clearOrderNote('')
+  else writeOrderNote([key, pack.id, orderId])
+  // Made before a restart, it may be long over, or of an earlier price.
+  if (isKnownKey) return findOrder(wish)
+  if (!made.isUnpaid) return { kind: 'watch', orderId, message: HAS_STATE }
   if (failed) return { kind: 'watch', orderId, message: '暂时无法确认订单套餐，请查看订单详情。' }
   return { kind: 'offer-changed', message: '套餐已更新，请重新选择并核对价格和积分。' }
 }
@@ -125,5 +125,7 @@ export async function orderAndPay(wish: PurchaseWish): Promise<PurchaseEnd> {
   if (outcome.ok) return { kind: 'watch', orderId }
   const { kind, message } = outcome
   if (kind === 'price-changed' && (isRetry || !failed)) return { kind: 'offer-changed', message }
-  return isSent ? { kind: 'watch', orderId } : { kind: 'refused', message }
+  if (!isSent) return { kind: 'refused', message }
+  // Where no wallet was opened, its buyer wonders why.
+  return { kind: 'watch', orderId, ...(kind === 'blocked_by_env' && { message }) }
 }

@@ -109,6 +109,17 @@ it('pays nothing at a price that its buyer has not seen', async () => {
   expect([await paidOrders(), await phone.readPoints()]).toEqual([1, 5060])
 })
 
+it('asks for the price of today, whatever an order costs whose answer was lost', async () => {
+  await phone.fail(lost(CREATE, 'drop-answer'))
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const packages = [{ packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 500 }]
+  await phone.call('/dev/finance', { packages })
+  await (await openPurchase()).buy()
+  const { payments } = await phone.readBooks()
+  expect(payments).toMatchObject([{ captured: true, amountMinor: 500 }])
+})
+
 it.each([
   ['as it was: the same order', undefined, ['succeeded']],
   ['at a new price: another one in its place', 700, ['cancelled', 'succeeded']],

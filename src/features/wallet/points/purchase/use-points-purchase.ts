@@ -45,7 +45,8 @@ export function usePointsPurchase() {
   }
 
   function confirmSoon(): void {
-    if (!confirmsSoon || !isShown || offers.state.status !== 'ready') return
+    const { status, retry } = offers.state
+    if (!confirmsSoon || !isShown || status !== 'ready' || retry?.isUnread) return
     confirmsSoon = false
     payment.isConfirming = canPay.value
   }
