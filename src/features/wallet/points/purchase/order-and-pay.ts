@@ -78,6 +78,8 @@ async function makeOrder(wish: PurchaseWish, { key, isKnownKey }: PayableOrder):
   // Written before it is sent: whatever becomes of the answer, the same wish stays one order.
   writeOrderNote([key, pack.id, ''])
   const made = await createPointOrder({ packageId: pack.id, idempotencyKey: key, ...replacement })
+  // Somebody else may hold the phone by now, and has a note of their own.
+  if (!wish.isActive()) return { kind: 'left' }
   if (!made.ok) {
     const { kind, message } = made
     return kind === 'observe-original' ? { kind: 'watch', orderId: failedId, message } : { kind, message }
