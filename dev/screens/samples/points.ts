@@ -95,6 +95,10 @@ export default {
         ...{ ...purchase, packages: [], ctaLabel: '重新加载积分包', retryAvailable: true },
         errorMessage: '暂时无法读取可购买的积分，请稍后重试。',
       },
+      inStore: {
+        ...{ ...purchase, isInStore: true, ctaLabel: '查询购买结果', retryAvailable: true, selectionLocked: true },
+        paymentNote: '交易仍待 Apple 确认，请稍后查看结果。',
+      },
       again: {
         ...{ ...purchase, inspectRetryAvailable: true, paymentNote: '当前为沙箱测试，不会扣真实资金。' },
         retryNotice: '原订单：60 积分 · ¥6.00。当前套餐：60 积分 · ¥7.00。请核对后确认新购。',

@@ -106,8 +106,8 @@ export function useStorePurchase() {
     const { orderId, attemptId } = ending
     if (!isShown) return
     const isOwn = attemptId !== undefined && attemptId === ownAttemptId
-    if (isOwn && orderId && isDelivered(ending)) await openPointsOutcome({ orderId, continuationId })
-    else tell(describeEnd(ending))
+    const isLed = isOwn && orderId && isDelivered(ending) && (await openPointsOutcome({ orderId, continuationId })).ok
+    if (!isLed) tell(describeEnd(ending))
   }
 
   async function buy(): Promise<void> {
