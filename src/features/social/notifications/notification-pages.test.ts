@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import { openInboxPhone, type InboxPhone } from '../../../../tests/support/inbox-phone'
@@ -136,6 +137,7 @@ it('shows nobody what another user was told', async () => {
   const id = find(result.items.value, 'earnings')
   await phone.fault({ does: 'answer-late', path: '/api/v1/notifications', delayMs: 50, times: 1 })
   result.refresh()
+  getConsumerSession().clearSession()
   getAccountState().logout()
   expect([result.items.value, result.isSignedOut.value]).toEqual([[], true])
   await phone.signIn('chenmo')
