@@ -33,10 +33,18 @@ export function openPageSetup<Result>(setup: () => Result, options: Record<strin
   })
   pageEvents.emit('load', page)
   pageEvents.emit('show', page)
+  const show = (): void => pageEvents.emit('show', page)
+  const hide = (): void => pageEvents.emit('hide', page)
   return {
     result,
-    show: () => pageEvents.emit('show', page),
-    hide: () => pageEvents.emit('hide', page),
+    show,
+    hide,
+    /** From now on it is hidden and shown together with the app, as when a wallet covers it. */
+    followApp(): void {
+      const follow = (): void => (document.hidden ? hide() : show())
+      document.addEventListener('visibilitychange', follow)
+      closers.push(() => document.removeEventListener('visibilitychange', follow))
+    },
     /** The user's way back. True when the page has used it for something of its own. */
     takesBack: () => pageEvents.wantsToStay(page, 'user'),
   }

@@ -111,6 +111,7 @@ it('leads to the order at the next show when the purchase ended behind a hidden 
 it.each<Pose['store']>(['cancels', 'forbidden'])('stays ready, without a word, when the store %s', async (store) => {
   phone.pose.store = store
   const page = await openPurchase()
+  page.followApp()
   await page.press()
   expect([toastText(), page.says()]).toEqual(['', ['通过 App Store 购买', NOTE]])
 })

@@ -171,7 +171,8 @@ export function useStorePurchase() {
     tell(untold)
     untold = ''
     if (isFirst) void load()
-    else follow()
+    // The store covers the app while it asks: what is bought there isn't an earlier purchase.
+    else if (!isBuying.value) follow()
   }
   function leave(): void {
     isShown = false
