@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { checkoutPointOrderWechat } from '../../payments/point-order-checkout'
@@ -55,6 +56,15 @@ it('goes on paying the same order, says that the points are there, and forgets i
   expect(page.says()).toEqual(['积分已到账', '返回积分中心', '去创作'])
   expect([arrived.mock.calls.length, readOrderNote(), await phone.readPoints()]).toEqual([1, null, 5060])
   stop()
+})
+
+it('lets the order speak for itself when its buyer is back from a wallet that has said nothing', async () => {
+  phone.pose.wallet = 'leaves'
+  const page = await openOutcome()
+  page.followApp()
+  void page.actions.resume()
+  await pass(1500)
+  expect([page.says()[0], messages.state.toast]).toEqual(['待付款', undefined])
 })
 
 it('remembers an order that was paid as long as its points are on their way', async () => {

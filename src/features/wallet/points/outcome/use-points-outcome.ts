@@ -49,7 +49,10 @@ export function usePointsOutcome() {
   let isArrivalTold = false
   let returnTimer: ReturnType<typeof setTimeout> | undefined
 
-  const actions = createWalletActions({ order, capability, doubt, isShown: () => isShown, follow })
+  const actions = createWalletActions({
+    ...{ order, capability, doubt, follow },
+    ...{ isShown: () => isShown, captureVisit: visit.capture },
+  })
 
   /** True while the order is worth another look. */
   async function read(isAsking: boolean): Promise<boolean> {

@@ -26,11 +26,13 @@ interface WalletParts {
   capability: Readonly<ShallowRef<PaymentProviderCapability>>
   doubt: ShallowRef<OutcomeState['doubt']>
   isShown(): boolean
+  /** Whether the buyer has stayed on the page since. */
+  captureVisit(): () => boolean
   follow(): Promise<void>
 }
 
 /** Paying or cancelling an order that waits for its payment: one at a time, and neither while the other may have worked. */
-export function createWalletActions({ order, capability, doubt, isShown, follow }: WalletParts) {
+export function createWalletActions({ order, capability, doubt, isShown, captureVisit, follow }: WalletParts) {
   const running = shallowRef<'cancel' | 'resume' | null>(null)
   /** The payment whose cancel waits for a yes. */
   const asked = shallowRef('')
@@ -117,12 +119,15 @@ export function createWalletActions({ order, capability, doubt, isShown, follow 
     const started = begin('resume')
     if (!started) return
     const { payment, isRelevant } = started
+    const hasStayed = captureVisit()
     const outcome = await checkOut(payment, () => isRelevant() && isShown())
     if (!isRelevant()) return
     if (outcome?.ok) order.value = outcome.data
     const isUnknown = outcome?.ok === false && outcome.kind === 'unknown-outcome'
     if (isUnknown) doubt.value = 'payment'
-    const text = isUnknown ? NOT_RESUMED : outcome?.ok === false ? outcome.message : ''
+    // Whoever has been in the wallet may have paid: the order says what came of it.
+    const unknownText = hasStayed() ? NOT_RESUMED : ''
+    const text = isUnknown ? unknownText : outcome?.ok === false ? outcome.message : ''
     await finish(isRelevant, text)
   }
 
