@@ -78,10 +78,13 @@ async function makeOrder(wish: PurchaseWish, { key, isKnownKey }: PayableOrder):
   // Written before it is sent: whatever becomes of the answer, the same wish stays one order.
   writeOrderNote([key, pack.id, ''])
   const made = await createPointOrder({ packageId: pack.id, idempotencyKey: key, ...replacement })
-  // Somebody else may hold the phone by now, and has a note of their own.
-  if (!wish.isActive()) return { kind: 'left' }
+  // Somebody else may hold the phone by now, and has a note of their own. A buyer who has only turned away goes on with what
+  // stands in place of a failed order: that one can't be bought again.
+  if (!wish.isActive()) return failed ? { kind: 'unknown', message: '' } : { kind: 'left' }
   if (!made.ok) {
     const { kind, message } = made
+    // This key may be refused for good. Its order, if there is one, never got to a wallet.
+    if (kind === 'refused') clearOrderNote('')
     return kind === 'observe-original' ? { kind: 'watch', orderId: failedId, message } : { kind, message }
   }
   const { orderId } = made.order
@@ -127,7 +130,7 @@ export async function orderAndPay(wish: PurchaseWish): Promise<PurchaseEnd> {
   if (outcome.ok) return { kind: 'watch', orderId }
   const { kind, message } = outcome
   if (kind === 'price-changed' && (isRetry || !failed)) return { kind: 'offer-changed', message }
-  if (!isSent) return { kind: 'refused', message }
+  if (!isSent) return { kind: failed && !isRetry ? 'unknown' : 'refused', message }
   // Where no wallet was opened, its buyer wonders why.
   return { kind: 'watch', orderId, ...(kind === 'blocked_by_env' && { message }) }
 }

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import { refuseNotes } from '../../../../../dev/posed-phone/storage'
 import type { FaultOrder } from '../../../../../service/fault-orders'
 import { storage } from '@/platform/storage'
-import { readOrderNote } from '../order-note'
+import { readOrderNote, writeOrderNote } from '../order-note'
 import { usePointsPurchase } from './use-points-purchase'
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>
@@ -151,6 +152,39 @@ it('asks for another wallet when that of the failed order takes no payments any 
   void page.pay()
   await pass(95_000)
   expect([await states(), await phone.readPoints()]).toEqual([['cancelled', 'succeeded'], 5060])
+})
+
+it('goes on with the order in place of a failed one when its buyer has turned away meanwhile', async () => {
+  phone.pose.wallet = 'fails'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  phone.pose.wallet = 'pays'
+  const packages = [{ packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 700 }]
+  await phone.call('/dev/finance', { packages })
+  const [failed] = (await phone.readBooks()).orders
+  const page = await openPurchase({ retryOrderId: failed?.orderId ?? '' })
+  const client = getConsumerApiClient()
+  const ask = client.request.bind(client)
+  const calls = vi.spyOn(client, 'request').mockImplementation((path, ...more) => {
+    if (path === CREATE) page.hide()
+    return ask(path, ...more)
+  })
+  void page.pay()
+  await pass(500)
+  calls.mockRestore()
+  page.show()
+  await page.buy()
+  expect([await states(), await phone.readPoints()]).toEqual([['cancelled', 'succeeded'], 5060])
+})
+
+it('sells again after the server has refused what was begun before', async () => {
+  await phone.call(CREATE, { packageId: 'points-300', idempotencyKey: 'an-earlier-wish' })
+  writeOrderNote(['an-earlier-wish', 'points-60', ''])
+  const page = await openPurchase()
+  await page.buy()
+  expect(page.payment.error).not.toBe('')
+  await page.buy()
+  expect(await phone.readPoints()).toBe(5060)
 })
 
 it('tells a lost answer from a service that takes no payments', async () => {
