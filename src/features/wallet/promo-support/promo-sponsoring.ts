@@ -149,7 +149,8 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
       error.value = promoSupportErrorText(failure, '赞助条件已变化，请刷新后确认')
       return
     }
-    dropAttempt(one, attempt)
+    // Whoever has closed the sheet and opened it again sees this attempt there, and sends it once more.
+    if (isCurrent(one) || attemptOf(sponsorPanel()) !== attempt) dropAttempt(one, attempt)
     if (isCurrent(one)) savePaymentMethod(selectedProvider.value)
     await applyOrder(one, made, true)
   }

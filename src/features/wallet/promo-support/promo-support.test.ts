@@ -183,6 +183,26 @@ it('keeps an unanswered order for the next opening: same amount, same wallet, sa
   expect(support.sponsorOrder.value?.state).toBe('paid')
 })
 
+it('asks for the same order when the sheet is opened again while the first request is on its way', async () => {
+  await tap('sponsor')
+  support.confirmAmount()
+  const send = globalThis.fetch
+  vi.stubGlobal('fetch', async (...call: Parameters<typeof send>) => {
+    if (call[1]?.method === 'POST') await new Promise((resolve) => setTimeout(resolve, 3000))
+    return send(...call)
+  })
+  void support.pay()
+  await pass()
+  vi.stubGlobal('fetch', send)
+  support.close()
+  await tap('sponsor')
+  await pass(3000)
+  expect([support.stage.value, support.lockedSponsorAttempt.value]).toEqual(['payment', true])
+  void support.pay()
+  await visitWallet()
+  expect(support.sponsorOrder.value?.state).toBe('paid')
+})
+
 it('lets people choose anew when their wallet was closed meanwhile', async () => {
   await tap('sponsor')
   support.confirmAmount()
