@@ -68,6 +68,21 @@ it('says once why nothing can be paid', () => {
   expect(sheet.text().split(BLOCKED)).toHaveLength(2)
 })
 
+it('opens no wallet for the second of two quick taps on an amount', async () => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
+  const shown = (sheet = open({}))
+  const tapBelow = () => shown.get('footer button').trigger('click')
+  await tapBelow()
+  await shown.setProps({ stage: 'payment' })
+  clock.mockReturnValue(200)
+  await tapBelow()
+  const hasPaidHastily = 'pay' in shown.emitted()
+  clock.mockReturnValue(600)
+  await tapBelow()
+  clock.mockRestore()
+  expect([hasPaidHastily, shown.emitted('confirmAmount'), shown.emitted('pay')]).toEqual([false, [[]], [[]]])
+})
+
 it('tells which button of the rail was tapped, and nothing below it', async () => {
   const onCardTap = vi.fn<() => void>()
   const props = { wantCount: 2, sponsored: true }
