@@ -8,6 +8,7 @@ import {
   type PaymentMethodOption,
 } from '../payments/payment-methods'
 import { fetchPaymentCapability, resolvePaymentRoute } from '../payments/payment-route'
+import { isPaymentOpen } from '../payments/payment-wait'
 import { isWalletPaymentClient } from '../payments/wallet-hand-off'
 import {
   createPromoSponsorshipOrder,
@@ -28,6 +29,7 @@ import { pairOf, type PromoSupportPanel, type SupportPanel } from './support-pan
 export type PromoSupportStage = 'amount' | 'payment' | 'result'
 
 const PURPOSE = 'production-service'
+const NOT_RESUMABLE = '当前设备或支付方式暂不可继续付款'
 const TAKEN: readonly unknown[] = ['paid', 'refunded', 'refunding', 'refund_review', 'chargeback']
 
 /** From the choice of an amount to what became of the order. */
@@ -163,11 +165,14 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
       if (!isCurrent(one)) return
       takePayments(payments)
       if (!canResumePayment.value) {
-        error.value = '当前设备或支付方式暂不可继续付款'
+        error.value = NOT_RESUMABLE
         return
       }
     }
+    // A wallet that still owes an answer lets no other one open.
+    const isHeldUp = resume && isPaymentOpen()
     await applyOrder(one, await reconcileSponsorshipOrder(id, resume), resume)
+    if (isHeldUp && isCurrent(one) && sponsorOrder.value?.state === 'pending') error.value = NOT_RESUMABLE
   }
 
   return {

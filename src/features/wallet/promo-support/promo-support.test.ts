@@ -143,6 +143,19 @@ it('goes on with an order that was left in the wallet, also after a restart and 
   expect(await readPayments()).toMatchObject([{ captured: true }])
 })
 
+it('says that no wallet can be opened while an iPhone’s still owes an answer', async () => {
+  Object.assign(phone.pose, { system: 'ios', wallet: 'cancels', walletAnswer: 'late' })
+  await tap('sponsor')
+  support.confirmAmount()
+  void support.pay()
+  await pass(1000)
+  support.close()
+  await tap('sponsor')
+  void support.checkOrder(true)
+  await pass()
+  expect([support.busy.value, support.error.value]).toEqual([false, '当前设备或支付方式暂不可继续付款'])
+})
+
 it('offers to begin anew after a payment that has failed', async () => {
   phone.pose.wallet = 'fails'
   await chooseAndPay()
