@@ -16,6 +16,8 @@ async function openTab(context: BrowserContext, app: string): Promise<Page> {
   await fetch(`${app}/dev/premieres`, { method: 'POST', headers, body })
   const page = await context.newPage()
   await page.goto(`${app}/?as=chenmo#/pages/launch/conference`)
+  // Where another premiere is being shown, the tab begins with that one.
+  await page.getByText(/^待开始/).click()
   await page.getByRole('button', { name: '检票入场' }).waitFor()
   await page.waitForLoadState('networkidle')
   return page
