@@ -167,7 +167,7 @@ it('opens one wallet when two pages pay at the same moment', async () => {
 
 it('tells an order that is gone from one that could not be read', async () => {
   answers.o = new ApiClientError('not_found', '', { status: 404 })
-  expect(await fetchPointOrder('o')).toEqual({ ok: false, unavailable: true })
+  expect(await fetchPointOrder('o')).toEqual({ ok: false, unavailable: true, isGone: true })
   answers.o = { ...open, orderId: 'other' }
   expect(await fetchPointOrder('o')).toEqual({ ok: false, unavailable: false })
 })

@@ -213,11 +213,11 @@ export async function reconcilePointOrder(
   }
 }
 
-/** `unavailable`: this person can't read it any more. */
+/** `unavailable`: this person can't read it any more. `isGone`: the server doesn't know it, so nobody can have paid it. */
 export async function fetchPointOrder(
   orderId: string,
   isReconciling = false,
-): Promise<{ ok: true; data: PointOrder } | { ok: false; unavailable: boolean }> {
+): Promise<{ ok: true; data: PointOrder } | { ok: false; unavailable: boolean; isGone?: boolean }> {
   const id = orderId.trim()
   if (!id) return { ok: false, unavailable: true }
   try {
@@ -227,7 +227,7 @@ export async function fetchPointOrder(
     const order = decodePointOrder(data)
     return order.ok && order.data.orderId === id ? order : { ok: false, unavailable: false }
   } catch (error) {
-    const unavailable = error instanceof ApiClientError && [401, 403, 404].includes(error.status ?? 0)
-    return { ok: false, unavailable }
+    const status = error instanceof ApiClientError ? error.status : undefined
+    return { ok: false, unavailable: [401, 403, 404].includes(status ?? 0), isGone: status === 404 }
   }
 }

@@ -61,7 +61,7 @@ async function findEarlierOrder(wish: PurchaseWish): Promise<PayableOrder | Purc
   const isSame = packageId === wish.pack.id
   if (!orderId) return key && isSame ? { key, orderId, isKnownKey: true } : newOrder()
   const answer = await fetchPointOrder(orderId)
-  if (!answer.ok && !answer.unavailable) return { kind: 'refused', message: UNCHECKED }
+  if (!answer.ok && !answer.isGone) return { kind: 'refused', message: UNCHECKED }
   if (!answer.ok || OVER.includes(describePointOrder(answer.data).phase)) return newOrder()
   if (answer.data.state !== 'created') return { kind: 'watch', orderId, message: HAS_STATE }
   return isSame && isPayable(answer.data, wish) ? { key, orderId, isKnownKey: true } : newOrder()

@@ -221,3 +221,14 @@ it('buys nothing while it can’t read what was begun before', async () => {
   expect(storage.get(key)).toBe('spoiled')
   storage.remove(key)
 })
+
+it('never takes an order for gone that the server only refuses to show', async () => {
+  Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'never' })
+  await phone.fail(lost('/api/v1/point-orders/*/reconcile', 'drop-request'))
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const noted = readOrderNote()
+  await phone.fail({ path: `/api/v1/point-orders/${noted?.[2]}`, method: 'GET', does: 'refuse', status: 403 })
+  await (await openPurchase()).buy()
+  expect([readOrderNote(), (await states()).length]).toEqual([noted, 1])
+})
