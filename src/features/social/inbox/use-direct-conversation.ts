@@ -5,6 +5,10 @@ import { showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
 import { createDirectConversation } from './inbox-api'
 
+/** A talk stands in no list before its first message; until then only this tells whom it is with. */
+const partnerIds = new Map<string, string>()
+export const findPartnerId = (conversationId: string): string | undefined => partnerIds.get(conversationId)
+
 /** For a page from which somebody can be written to. Call it in the page's setup. */
 export function useDirectConversation(tell = (text: string): void => void showToast({ text })) {
   /** Whoever is about to be written to; nobody else can be meanwhile. */
@@ -23,7 +27,10 @@ export function useDirectConversation(tell = (text: string): void => void showTo
       const result = await createDirectConversation(userId)
       if (!isWanted()) return null
       giveUp()
-      if (result.ok) return result.data.conversationId
+      if (result.ok) {
+        partnerIds.set(result.data.conversationId, userId)
+        return result.data.conversationId
+      }
       tell(chineseTextOr(result.message, '私信暂时无法打开，请重试'))
       return null
     },

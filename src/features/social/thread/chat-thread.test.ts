@@ -7,6 +7,7 @@ import { findSamplePerson } from '../../../../service/people'
 import { openBackEnd } from '../../../../tests/support/back-end'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { knownReads } from '../inbox/known-reads'
+import { useDirectConversation } from '../inbox/use-direct-conversation'
 import ChatThread from './ChatThread.vue'
 import { useThreadOwner } from './use-thread-owner'
 
@@ -182,6 +183,15 @@ it('names the other one once there is a first message', async () => {
   expect(view?.get('h1').text()).toBe('私信')
   await send('你好')
   expect(view?.get('h1').text()).toBe('林晚')
+})
+
+it('names whoever is written to for the first time', async () => {
+  const { result: direct } = openPageSetup(() => useDirectConversation())
+  const found = direct.find(findSamplePerson('linwan')?.userId ?? '')
+  await pass(100)
+  await open((await found) ?? '')
+  expect(view?.get('h1').text()).toBe('林晚')
+  closePageSetups()
 })
 
 it('remembers what was read when the server could not be told before the page was left', async () => {

@@ -2,10 +2,12 @@ import { computed, shallowRef, watch } from 'vue'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { openPage } from '@/platform/page-host'
+import { fetchPublicProfile } from '@/features/consume/content/public-profile'
 import { fetchConversations, redeemWatchPartyInvite } from '../inbox/inbox-api'
 import { readCountedLists } from '../inbox/inbox-badge'
 import type { ConversationSummary } from '../inbox/inbox-records'
 import { inboxAccountKey } from '../inbox/read-confirmations'
+import { findPartnerId } from '../inbox/use-direct-conversation'
 import { outboxOf } from './outbox'
 import { useThreadSync } from './thread-sync'
 
@@ -31,9 +33,18 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
   async function findPeer(): Promise<void> {
     const page = await fetchConversations()
     if (!page.ok || !isCurrent()) return
-    peer.value = [...page.data.items, ...page.data.strangerItems].find(isThis)?.peer
+    peer.value = [...page.data.items, ...page.data.strangerItems].find(isThis)?.peer ?? peer.value
+  }
+  /** Whoever has written to nobody yet sees whom they write to. */
+  async function namePartner(userId: string): Promise<void> {
+    const result = await fetchPublicProfile(userId)
+    if (!result.ok || !isCurrent()) return
+    const { displayName, avatarUrl } = result.data
+    if (displayName) peer.value ??= { userId, displayName, avatarUrl }
   }
   if (conversationId) void findPeer()
+  const partnerId = findPartnerId(conversationId)
+  if (partnerId && !peer.value) void namePartner(partnerId)
   // Before its first message, a conversation stands in no list.
   watch(
     () => outbox.state.awaitedSequence,
