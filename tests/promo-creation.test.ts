@@ -16,20 +16,23 @@ it('begins one production, though the answer is lost and the app is closed while
   expect(await readProductions(app)).toHaveLength(1)
 })
 
-it('names the price first, and goes on by itself once the missing points were bought', async () => {
-  const app = await openWizard(undefined, { pose: { wallet: 'pays' } })
-  const { page, named } = app
-  await app.service.call('POST', '/dev/interviewer', { points: 400 })
-  await named('生宣发视频').tap()
-  await page.getByText('当前可用 400，还差 600 积分。').waitFor()
-  await named('去购买积分').tap()
-  expect(await readProductions(app)).toHaveLength(0)
-  await buyPoints(page, '1,200')
-  // It is asked anew by itself: the price may be another one by now.
-  await named('继续生成').tap()
-  await expect.poll(() => readProductions(app), { timeout: 10_000 }).toHaveLength(1)
-  expect(page.url()).toContain('/pages/trailer/promo-creation')
-})
+it.each(['android', 'ios'] as const)(
+  'names the price first, and goes on by itself once the missing points were bought (%s)',
+  async (phone) => {
+    const app = await openWizard(undefined, { phone, pose: { wallet: 'pays', store: 'buys' } })
+    const { page, named } = app
+    await app.service.call('POST', '/dev/interviewer', { points: 400 })
+    await named('生宣发视频').tap()
+    await page.getByText('当前可用 400，还差 600 积分。').waitFor()
+    await named('去购买积分').tap()
+    expect(await readProductions(app)).toHaveLength(0)
+    await buyPoints(page, '1,200')
+    // It is asked anew by itself: the price may be another one by now.
+    await named('继续生成').tap()
+    await expect.poll(() => readProductions(app), { timeout: 10_000 }).toHaveLength(1)
+    expect(page.url()).toContain('/pages/trailer/promo-creation')
+  },
+)
 
 const byWords = (app: OpenedWizard) => app.createByWords()
 it.each<[string, (app: OpenedWizard) => Promise<void>, number?]>([

@@ -11,6 +11,9 @@ export async function openWizard(sameAs?: OpenedApp, options: OpenAppOptions = {
   const { page } = app
   const named = (name: string | RegExp) => page.getByRole('button', { name, exact: typeof name === 'string' })
 
+  // An iPhone asks first whether its owner's stories may be given to an AI.
+  if (options.phone === 'ios') await named('同意并继续').tap()
+
   const next = named(/^(下一步|确认全部资产)$/)
   /** What was ordered as the app was closed may never have left the phone. Then it is offered again. */
   const again = named('重试')

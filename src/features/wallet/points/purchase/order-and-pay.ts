@@ -71,7 +71,9 @@ async function findEarlierOrder(wish: PurchaseWish): Promise<PayableOrder | Purc
 async function makeOrder(wish: PurchaseWish, { key, isKnownKey }: PayableOrder): Promise<PayableOrder | PurchaseEnd> {
   const { pack, failed } = wish
   const { orderId: failedId = '', paymentId = '' } = failed?.order ?? {}
-  const replacement = failed && {
+  // A failed order is replaced once.
+  const isReplacing = failed && (isKnownKey || failed.order.replacementOrderId === null)
+  const replacement = isReplacing && {
     ...{ replacesFailedOrderId: failedId, expectedFailedPaymentId: paymentId ?? undefined },
     ...{ expectedAmountMinor: pack.amountMinor, expectedPoints: pack.points },
   }

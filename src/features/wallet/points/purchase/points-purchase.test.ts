@@ -138,6 +138,21 @@ it.each([
   expect([await states(), await phone.readPoints()]).toEqual([expected, 5060])
 })
 
+it('goes on with the order in place of a failed one, though its answer was lost and the app was closed', async () => {
+  phone.pose.wallet = 'fails'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  phone.pose.wallet = 'pays'
+  await phone.call('/dev/finance', { packages: [{ packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 700 }] })
+  const [failed] = (await phone.readBooks()).orders
+  const again = { retryOrderId: failed?.orderId ?? '' }
+  await phone.fail(lost(CREATE, 'drop-answer'))
+  await (await openPurchase(again)).buy()
+  closePageSetups()
+  await (await openPurchase(again)).buy()
+  expect([await states(), await phone.readPoints()]).toEqual([['cancelled', 'succeeded'], 5060])
+})
+
 it('asks for another wallet when that of the failed order takes no payments any more', async () => {
   phone.pose.wallet = 'fails'
   await (await openPurchase()).buy()

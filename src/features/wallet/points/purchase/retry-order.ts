@@ -4,6 +4,7 @@ import { viewPaymentRecord, type FundsScope, type PaymentChannel } from '../../p
 import type { PointOrder } from '../../payments/point-order'
 import type { fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, isRetryableFailedPointOrder } from '../../payments/point-order-status'
+import { readOrderNote } from '../order-note'
 import { priceOf, type PointPackage } from '../point-packages'
 
 /** The failed order that somebody wants to buy again. */
@@ -25,7 +26,14 @@ export function judgeRetryOrder(
     : { order: null, refusal: '暂时无法核对原订单，请稍后重试。', isUnread: true }
 }
 
+/** This phone has ordered anew in its place, and may not have heard the answer: that purchase goes on. */
+function isReplacedHere({ replacementOrderId }: PointOrder): boolean {
+  const notedId = readOrderNote()?.[2]
+  return replacementOrderId !== null && (notedId === '' || notedId === replacementOrderId)
+}
+
 function refusalOf(order: PointOrder, fundsScope: FundsScope | null, isInStore: boolean): string {
+  if (!isInStore && isReplacedHere(order)) return ''
   if (!isRetryableFailedPointOrder(order)) {
     return describePointOrder(order).phase === 'succeeded'
       ? '原订单已支付并到账，请查看积分明细。'
@@ -46,7 +54,7 @@ const isSamePackage = (order: PointOrder, pack: PointPackage): boolean =>
   order.packageId === pack.id && order.originalPoints === pack.points && order.amountMinor === pack.amountMinor
 
 export const isSameOffer = (order: PointOrder, pack: PointPackage, method: WalletProvider | null): boolean =>
-  isSamePackage(order, pack) && channelOf(order) === method
+  order.replacementOrderId === null && isSamePackage(order, pack) && channelOf(order) === method
 
 /** Puts what was bought beside what would be bought now. */
 export function compareOffer({ originalPoints, amountMinor }: PointOrder, pack: PointPackage): string {
