@@ -64,7 +64,7 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
 
   const listeners: Listeners = {
     onAssessment(assessment) {
-      if (!assessment || conversation.restoreState.value !== 'ready') return
+      if (!assessment) return
       void (isEnough(assessment) ? direction.readNews() : direction.read())
       void state.refresh()
     },
@@ -75,7 +75,7 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
       if (creationStoryId) void state.refresh(creationStoryId, { keepsError: true, isCurrent })
     },
     onTurnEnd({ outcome, result, isCurrent }) {
-      if (outcome === 'failed' || conversation.restoreState.value !== 'ready') return
+      if (outcome === 'failed') return
       const { value: project } = state.project
       const isOwn = project?.ownerUserId === talk.ownerId() && project.sessionId === talk.chatId()
       if (isOwn && isNativeDirectionProject(project)) return void readNative(project, isCurrent)
