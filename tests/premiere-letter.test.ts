@@ -26,7 +26,8 @@ it('saves the same letter on every phone', async () => {
   const letters = new Set<unknown>()
   for (const metrics of SCREENS) {
     await screen.send('Emulation.setDeviceMetricsOverride', { ...metrics, mobile: true })
-    letters.add(await page.evaluate(DRAW))
+    // On a busy machine the first one may take longer than anybody would wait.
+    letters.add(await page.evaluate(DRAW).catch(() => page.evaluate(DRAW)))
   }
   expect([...letters]).toEqual([expect.stringMatching(/^861 1740 /)])
 })

@@ -1,5 +1,6 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
@@ -92,6 +93,7 @@ it('begins anew for whoever signs in, also while it is hidden', async () => {
   signIn('suye')
   expect([tab.phase.value, tab.hub.value.conversations]).toEqual(['loading', []])
   await expect.poll(() => tab.hub.value.conversations.map((one) => one.conversationId)).toEqual(['suye'])
+  getConsumerSession().clearSession()
   getAccountState().logout()
   expect([tab.view.value.scope, tab.hub.value.conversations]).toEqual(['', []])
 })
