@@ -24,10 +24,11 @@ it('saves the same letter on every phone', async () => {
   const { page, context } = await openApp({ origin: developmentOrigin(), file: 'dev/photos/index.html' })
   const screen = await context.newCDPSession(page)
   const letters = new Set<unknown>()
+  const draw = () => page.evaluate<string>(DRAW)
   for (const metrics of SCREENS) {
     await screen.send('Emulation.setDeviceMetricsOverride', { ...metrics, mobile: true })
     // On a busy machine the first one may take longer than anybody would wait.
-    letters.add(await page.evaluate(DRAW).catch(() => page.evaluate(DRAW)))
+    letters.add(await draw().catch(draw).catch(draw))
   }
   expect([...letters]).toEqual([expect.stringMatching(/^861 1740 /)])
 })
