@@ -1,5 +1,5 @@
 import { onBeforeUnmount, onMounted, onScopeDispose, watch } from 'vue'
-import { onHide, onReady, onShow, onUnload, topPage } from '@/platform/page-host'
+import { isPageReady, onHide, onReady, onShow, onUnload, topPage, tryUsePage } from '@/platform/page-host'
 import type { PageRecord } from '@/platform/page-host/page-types'
 import { readStatusBarLook, setNavigationBarColors } from '@/platform/status-bar'
 
@@ -22,7 +22,7 @@ export function applyNavigationBarAppearance({ foreground, backgroundColor }: Na
   setNavigationBarColors({ foreground: foreground === 'light' ? '#ffffff' : '#000000', background: backgroundColor })
 }
 
-/** Keeps the bar in step with the page while the page is in front. Call it in the page's setup. */
+/** Keeps the bar in step with the page while the page is in front. Call it in the setup of the page or of its screen. */
 export function useNavigationBarAppearance(readAppearance: () => NavigationBarAppearance): void {
   const apply = () => applyNavigationBarAppearance(topOverride()?.appearance ?? readAppearance())
   const applyWhileShown = () => {
@@ -31,10 +31,16 @@ export function useNavigationBarAppearance(readAppearance: () => NavigationBarAp
   const release = () => {
     if (applyHolder === apply) applyHolder = undefined
   }
-
-  onShow(() => {
+  const hold = () => {
     applyHolder = apply
     apply()
+  }
+  const page = tryUsePage()
+
+  onShow(hold)
+  // A screen that takes another one's place comes after the page was shown.
+  onMounted(() => {
+    if (page && page === topPage() && isPageReady(page)) hold()
   })
   onReady(applyWhileShown)
   watch(readAppearance, applyWhileShown, { flush: 'post' })

@@ -35,7 +35,14 @@ export interface ConsumerProfile {
   regionCodes: string[]
   education: ProfileEducation[]
   tags: string[]
-  stats: { followingCount: number; followerCount: number; likeCount: number; releaseCount: number }
+  stats: {
+    followingCount: number
+    followerCount: number
+    likeCount: number
+    releaseCount: number
+    /** Some services don't tell it. */
+    favoriteCount?: number
+  }
 }
 
 /** What is known of the user from elsewhere. */

@@ -35,7 +35,15 @@ export const profileReplySchema = v.object({
   regionCodes: entriesOf(v.pipe(v.string(), v.regex(/^\d{6}$/))),
   education: entriesOf(educationSchema),
   tags: entriesOf(filled),
-  stats: lenient(v.object({ followingCount: count, followerCount: count, likeCount: count, releaseCount: count })),
+  stats: lenient(
+    v.object({
+      followingCount: count,
+      followerCount: count,
+      likeCount: count,
+      releaseCount: count,
+      favoriteCount: lenient(v.number()),
+    }),
+  ),
 })
 
 /** What GET /auth/me gives. */

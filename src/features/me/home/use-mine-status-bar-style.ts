@@ -1,0 +1,56 @@
+import { computed, onScopeDispose, shallowRef, watch, type Ref } from 'vue'
+import { useNavigationBarAppearance } from '@/components/header/navigation-bar-appearance'
+import { onHide, onShow } from '@/platform/page-host'
+import { readStatusBarHeight } from '@/platform/safe-areas'
+import { onWindowResize, readWindowInfo } from '@/platform/system-info'
+
+/** Height of the picture at the top in design units, until it is measured. */
+const HERO_HEIGHT = 334
+const DESIGN_WIDTH = 440
+
+const OVER_PICTURE = { foreground: 'light', backgroundColor: '#ff7357' } as const
+const OVER_PAGE = { foreground: 'dark', backgroundColor: '#f7f7f7' } as const
+
+/**
+ * The phone's clock and signs are white over the picture at the top, and dark once the page or the drawer lies below them. A
+ * drawer that leads to another page is still open afterwards, if it was marked; else it is closed when the page is left.
+ */
+export function useMineStatusBarStyle(
+  isDrawerOpen: Ref<boolean>,
+  scrollTop: Readonly<Ref<number>>,
+  surfaceTop?: Readonly<Ref<number | undefined>>,
+): { markMenuForReturn(): void } {
+  const threshold = shallowRef(readThreshold())
+  const refresh = (): void => void (threshold.value = readThreshold())
+  let isMarked = false
+
+  function readThreshold(): { hero: number; statusBar: number } {
+    const { windowWidth } = readWindowInfo()
+    const width = Number.isFinite(windowWidth) && windowWidth > 0 ? windowWidth : DESIGN_WIDTH
+    return { hero: HERO_HEIGHT * Math.min(1, width / DESIGN_WIDTH), statusBar: readStatusBarHeight() }
+  }
+
+  const isOverPicture = computed(() => {
+    const { hero, statusBar } = threshold.value
+    return !isDrawerOpen.value && scrollTop.value < Math.max(0, (surfaceTop?.value ?? hero) - statusBar)
+  })
+  useNavigationBarAppearance(() => (isOverPicture.value ? OVER_PICTURE : OVER_PAGE))
+
+  onScopeDispose(onWindowResize(refresh))
+  onShow(() => {
+    refresh()
+    isMarked = false
+  })
+  onHide(() => {
+    if (!isMarked) isDrawerOpen.value = false
+  })
+  watch(isDrawerOpen, (isOpen) => {
+    if (!isOpen) isMarked = false
+  })
+
+  return {
+    markMenuForReturn() {
+      isMarked = isDrawerOpen.value
+    },
+  }
+}
