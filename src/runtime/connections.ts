@@ -2,6 +2,7 @@ import { computed } from 'vue'
 import { createCookieSessionCoordinator } from '@/api/browser-tabs/cookie-session-coordinator'
 import { connectConsumerAuth } from '@/api/consumer-auth'
 import { tabBarConnections } from '@/components/shell/tab-bar-connections'
+import { accountConnections } from '@/features/account/account-connections'
 import { forgetAiConsentReturnAddress, guardAiConsentRequest } from '@/features/account/ai-consent/ai-consent'
 import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
 import { minorModeBlock, minorModeEnabled } from '@/features/minor-mode/minor-mode-state'
@@ -30,6 +31,10 @@ export function connectFeatures(): void {
   })
   const isLimited = computed(() => minorModeEnabled.value || minorModeBlock.value === 'verify')
   tabBarConnections.visibleTabs = computed(() => ROOT_TABS.filter((tab) => !isLimited.value || tab.tabId === 'home'))
+  accountConnections.fetchConsumerProfile = async () => {
+    const { fetchConsumerProfile } = await import('@/features/account/fetch-consumer-profile')
+    return fetchConsumerProfile()
+  }
   connectAiConsent()
   connectConsume()
   connectInbox()

@@ -9,12 +9,14 @@ export interface PageVisit {
 
 /**
  * One stay on a page, which ends when the page is hidden or its work begins anew. `sessionChanged` hears that somebody else
- * is signed in now, or nobody.
+ * is signed in now, or nobody. While `isCovered` says so, the page is only covered by another app, and the stay goes on.
  */
-export function usePageVisit(sessionChanged?: () => void) {
+export function usePageVisit(sessionChanged?: () => void, isCovered = (): boolean => false) {
   let visit = 0
   const end = (): void => void (visit += 1)
-  onHide(end)
+  onHide(() => {
+    if (!isCovered()) end()
+  })
   onUnload(end)
   if (sessionChanged) watchSession(sessionChanged)
 

@@ -77,10 +77,6 @@ export async function reconcileSponsorshipOrder(orderId: string, resume = false)
   return order
 }
 
-/** The order is gone for this person; asking again won't help. */
-export const isOrderAccessLost = (error: unknown): boolean =>
-  error instanceof ApiClientError && [401, 403, 404].includes(error.status ?? 0)
-
 const serverCodeOf = (error: unknown): string => (error instanceof ApiClientError ? (error.serverCode ?? '') : '')
 export const hasServerCode = (error: unknown, codes: ReadonlySet<string>): boolean => codes.has(serverCodeOf(error))
 

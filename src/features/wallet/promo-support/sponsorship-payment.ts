@@ -1,13 +1,7 @@
-import { hasPaymentProvider } from '@/platform/wallet-apps'
+import { handOffOrder } from '../payments/order-hand-off'
 import { paymentChannelOf, type PaymentProviderCapability, type WalletProvider } from '../payments/payment-capability'
 import type { PaymentMethodOption } from '../payments/payment-methods'
-import {
-  isFutureInstant,
-  isWalletPaymentClient,
-  isWechatOrderInfo,
-  requestAlipayAppPayment,
-  requestWechatAppPayment,
-} from '../payments/wallet-hand-off'
+import { isFutureInstant, isWalletPaymentClient, isWechatOrderInfo } from '../payments/wallet-hand-off'
 import type { SponsorshipOrder } from './sponsorship-order'
 
 const isEnabled = (capability: PaymentProviderCapability, provider: WalletProvider): boolean =>
@@ -49,16 +43,8 @@ export async function resumeSponsorshipPayment(
   capability: PaymentProviderCapability,
   isActive: () => boolean,
 ): Promise<boolean> {
-  const channel = sponsorshipResumeChannel(order, capability)
-  if (!channel || !(await hasPaymentProvider(channel === 'wechat' ? 'wxpay' : 'alipay')) || !isActive()) return false
-  const { orderInfo, orderString } = order.clientAction ?? {}
-  try {
-    if (channel === 'alipay') {
-      const isTest = paymentChannelOf(capability, 'alipay')?.mode === 'alipay_sandbox'
-      await requestAlipayAppPayment(String(orderString), isTest ? 'sandbox' : 'production')
-    } else if (isWechatOrderInfo(orderInfo)) await requestWechatAppPayment(orderInfo)
-  } catch {
-    // A wallet that breaks may have been paid in all the same.
-  }
-  return true
+  const provider = sponsorshipResumeChannel(order, capability)
+  const { orderId, clientAction } = order
+  const { fundsScope } = capability
+  return provider !== null && (await handOffOrder({ orderId, provider, clientAction, fundsScope, isActive })) === null
 }

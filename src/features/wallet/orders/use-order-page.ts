@@ -1,0 +1,83 @@
+import { shallowRef } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
+import { readSessionOwner } from '@/features/account/session-currency'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { onHide, onShow, onUnload, usePage } from '@/platform/page-host'
+import { isPaymentOpen } from '../payments/payment-wait'
+
+/** `isGone`: this person can't read it any more. */
+export type OrderReply<Order> = { ok: true; data: Order } | { ok: false; isGone: boolean }
+
+export interface OrderPageOptions<Order> {
+  /** Must not fail. */
+  read(): Promise<OrderReply<Order>>
+  /** Why nothing is shown. */
+  texts: { gone: string; failed: string }
+  /** The order was read, or it belongs to nobody here any more (null). */
+  changed?(order: Order | null): void
+}
+
+/**
+ * A page about one order, which is read at each visit. What is shown stays while it is read again, and goes when somebody else
+ * signs in. A wallet that covers the page doesn't end the visit.
+ */
+export function useOrderPage<Order>({ read, texts, changed }: OrderPageOptions<Order>) {
+  const page = usePage()
+  const isAllowed = shallowRef(false)
+  const order = shallowRef<Order | null>(null)
+  const message = shallowRef('')
+  const isReading = shallowRef(false)
+  const visit = usePageVisit(startAnew, isPaymentOpen)
+  let isShown = false
+  let newest = 0
+
+  function show(next: Order | null): void {
+    order.value = next
+    changed?.(next)
+  }
+
+  /** Tells whether the order was read. Nobody needs a second reading beside the first, unless something was done meanwhile. */
+  async function load({ isForced = false } = {}): Promise<boolean> {
+    if (!isShown || !isAllowed.value || (isReading.value && !isForced)) return false
+    const isCurrent = visit.capture()
+    const own = (newest += 1)
+    isReading.value = true
+    message.value = ''
+    const reply = await read()
+    if (own !== newest || !isCurrent()) return false
+    isReading.value = false
+    if (reply.ok) show(reply.data)
+    else if (reply.isGone) show(null)
+    if (!reply.ok && !order.value) message.value = reply.isGone ? texts.gone : texts.failed
+    return reply.ok
+  }
+
+  function dropReading(): void {
+    newest += 1
+    isReading.value = false
+  }
+  /** Somebody else is signed in now, or nobody. */
+  function startAnew(): void {
+    dropReading()
+    show(null)
+    message.value = ''
+    isAllowed.value = readSessionOwner() !== ''
+    void load()
+  }
+  function leave(): void {
+    isShown = false
+    if (!isPaymentOpen()) dropReading()
+  }
+
+  onShow(() => {
+    isShown = true
+    isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
+    // Whoever pays reads the order afterwards.
+    if (!isPaymentOpen()) void load()
+  })
+  onHide(leave)
+  onUnload(leave)
+
+  return { isAllowed, order, message, isReading, load, captureVisit: visit.capture, isShown: () => isShown }
+}

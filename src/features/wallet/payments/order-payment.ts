@@ -1,0 +1,46 @@
+import { ApiClientError } from '@/api/api-client-error'
+import { isObjectRecord } from '@/lib/object-record'
+
+/** What became of paying for an order. "unknown-outcome" may have been paid. */
+export type OrderPayment =
+  | { ok: true; orderId: string; state: string; message: string }
+  | {
+      ok: false
+      kind: 'invalid' | 'blocked_by_env' | 'access-lost' | 'price-changed' | 'quote-expired' | 'unknown-outcome'
+      /** Missing only when there was none to pay. */
+      orderId?: string
+      message: string
+      /** "return": nothing was begun. "check-order": look at the order before you pay again. */
+      recoveryAction: 'return' | 'check-order'
+    }
+export type OrderPaymentFailure = Extract<OrderPayment, { ok: false }>
+
+/** Nothing was begun, for this reason. */
+export const notPaid = (
+  kind: Exclude<OrderPaymentFailure['kind'], 'unknown-outcome'>,
+  orderId: string,
+  message: string,
+): OrderPaymentFailure => ({ ok: false, kind, orderId, message, recoveryAction: 'return' })
+
+export const unclearPayment = (
+  orderId: string,
+  message = '支付结果暂未确认，请查询订单状态。',
+): OrderPaymentFailure => ({ ok: false, kind: 'unknown-outcome', orderId, message, recoveryAction: 'check-order' })
+
+/** The order is gone for this person; asking again won't help. */
+export const isOrderAccessLost = (error: unknown): boolean =>
+  error instanceof ApiClientError && [401, 403, 404].includes(error.status ?? 0)
+
+const ENDED = ['paid', 'failed', 'cancelled']
+export const hasOrderEnded = ({ state }: Readonly<Record<string, unknown>>): boolean => ENDED.includes(String(state))
+
+/** Only what the server says of this very order decides. */
+export function readOrderPayment(answer: unknown, orderId: string, paidText: string): OrderPayment {
+  const order = isObjectRecord(answer) && isObjectRecord(answer.data) ? answer.data : answer
+  if (!isObjectRecord(order) || order.orderId !== orderId || typeof order.state !== 'string') {
+    return unclearPayment(orderId)
+  }
+  const { state } = order
+  if (state === 'paid') return { ok: true, orderId, state, message: paidText }
+  return hasOrderEnded(order) ? unclearPayment(orderId, '订单未完成，请查询订单状态后再试。') : unclearPayment(orderId)
+}

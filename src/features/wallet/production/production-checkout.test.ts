@@ -1,0 +1,141 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import type { OrderCheckout } from '../payments/order-checkout'
+import { checkoutProductionOrder } from './production-checkout'
+
+const channel = (provider: 'alipay' | 'wechat') => ({
+  ...{ provider, clientAction: `${provider}_app`, paymentEnabled: true, fundsScope: 'real', mode: provider },
+})
+const REAL = {
+  ...{ mode: 'multi', provider: 'multi', clientAction: null, paymentEnabled: true, fundsScope: 'real' },
+  ...{ zeroRealFunds: false, withdrawalEnabled: true, channels: [channel('alipay'), channel('wechat')] },
+}
+const TEST = { mode: 'sandbox', paymentEnabled: true }
+const open = { orderId: 'o', state: 'awaiting_payment' }
+const paid = { orderId: 'o', state: 'paid' }
+const orderInfo = {
+  ...{ appid: 'a', partnerid: 'p', prepayid: 'pay', package: 'Sign=WXPay', noncestr: 'n', timestamp: '1', sign: 's' },
+}
+const inWechat = { type: 'wechat_app', fundsScope: 'real', expiresAt: '2100-01-01T00:00:00Z', orderInfo }
+const inAlipay = { type: 'alipay_app', fundsScope: 'real', orderString: 'signed' }
+const refusal = (status: number, serverCode: string): Error =>
+  new ApiClientError('conflict', 'no', { status, serverCode })
+
+let answers: Record<string, unknown>
+let asked: [name: string, body: unknown][]
+let opened: number
+let system: string
+let onPay: () => void
+
+beforeEach(() => {
+  asked = []
+  opened = 0
+  system = 'Android'
+  onPay = () => undefined
+  answers = { 'provider-capability': REAL, checkout: { ...open, clientAction: inWechat }, reconcile: paid }
+  vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(async (path, options) => {
+    const name = path.split('/').at(-1) ?? ''
+    asked.push([name, options?.body && JSON.parse(String(options.body))])
+    const data = answers[name]
+    if (data instanceof Error) throw data
+    return { data, status: 200, requestId: '1', headers: new Headers() }
+  })
+  window.tavloShell = {
+    ready: Promise.resolve(),
+    modules: {
+      system: { read: () => ({ family: 'app', osName: system }) },
+      wallets: {
+        providers: async () => ['alipay', 'wxpay'],
+        async pay() {
+          opened += 1
+          onPay()
+          return { errCode: 0, resultStatus: '9000' }
+        },
+        setAlipayEnvironment: async (name) => name,
+      },
+    },
+  }
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  delete window.tavloShell
+})
+
+const pay = (request: Partial<OrderCheckout> = {}) =>
+  checkoutProductionOrder({ orderId: ' o ', route: 'wechat', expectedAmountMinor: 900, ...request })
+
+const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
+const cases: [name: string, server: object, request: Partial<OrderCheckout>, told: string, opened: number][] = [
+  ['paid in a wallet', {}, {}, '承制订单已支付。', 1],
+  ['the wallet says so, but not the server', { reconcile: open }, {}, UNCLEAR, 1],
+  ['Alipay', { checkout: { ...open, clientAction: inAlipay } }, { route: 'alipay' }, '承制订单已支付。', 1],
+  ['paid already', { checkout: paid }, {}, '承制订单已支付。', 0],
+  ["another order's answer", { checkout: { ...paid, orderId: 'x' } }, {}, UNCLEAR, 0],
+  ['the wrapped answer of a check', { reconcile: { data: paid } }, {}, '承制订单已支付。', 1],
+  [
+    'parameters that are too old',
+    { checkout: { ...open, clientAction: { ...inWechat, expiresAt: '2020-01-01T00:00:00Z' } } },
+    {},
+    '微信支付参数已过期，请刷新页面后重试。',
+    0,
+  ],
+  [
+    'parameters for other funds',
+    { checkout: { ...open, clientAction: { ...inWechat, fundsScope: 'sandbox' } } },
+    {},
+    '支付信息暂未确认，请查询订单状态。',
+    0,
+  ],
+  ['other funds than shown', {}, { expectedFundsScope: 'sandbox' }, '支付环境已更新，请确认最新提示后再试。', 0],
+  ['test funds', { 'provider-capability': TEST, checkout: open }, { route: 'sandbox' }, '承制订单已支付。', 0],
+  ['no test funds', {}, { route: 'sandbox' }, '当前沙箱暂不可用，未完成支付。', 0],
+  ['a closed wallet', { 'provider-capability': TEST }, {}, '当前暂未开放微信承制支付。', 0],
+  [
+    'a price that changed',
+    { checkout: refusal(409, 'payment_amount_mismatch') },
+    {},
+    '价格已更新，请刷新页面核对后再支付。',
+    0,
+  ],
+  [
+    'money of friends that is gone',
+    { checkout: refusal(409, 'support_quote_expired') },
+    {},
+    '本单使用的赞助已到期，请重新报价。',
+    0,
+  ],
+  ["somebody else's order", { checkout: refusal(404, 'order_not_found') }, {}, '这笔承制订单已不可访问。', 0],
+  ['a lost answer', { checkout: new Error('lost') }, {}, UNCLEAR, 0],
+  ['a lost check', { reconcile: new Error('lost') }, {}, UNCLEAR, 1],
+]
+it.each(cases)('pays for a production: %s', async (_name, server, request, message, times) => {
+  Object.assign(answers, server)
+  expect(await pay(request)).toMatchObject({ message })
+  expect(opened).toBe(times)
+})
+
+it('asks the server also when paying has hidden the page', async () => {
+  let isActive = true
+  onPay = () => (isActive = false)
+  expect(await pay({ isActive: () => isActive })).toMatchObject({ ok: true, state: 'paid' })
+})
+
+it('opens no wallet for somebody who has left', async () => {
+  expect(await pay({ isActive: () => false })).toMatchObject({ message: '页面已离开，请查询订单状态。' })
+  expect([opened, asked.length]).toEqual([0, 1])
+})
+
+it('confirms an order that costs nothing, without asking who takes payments', async () => {
+  answers.checkout = open
+  expect(await pay({ route: 'none', expectedAmountMinor: 0 })).toMatchObject({ ok: true })
+  expect(asked).toEqual([
+    ['checkout', { channel: 'none', expectedAmountMinor: 0 }],
+    ['reconcile', undefined],
+  ])
+})
+
+it('takes wallets on an iPhone, too', async () => {
+  system = 'iOS'
+  expect(await pay()).toMatchObject({ ok: true })
+})

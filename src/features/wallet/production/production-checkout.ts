@@ -1,0 +1,65 @@
+import { ApiClientError } from '@/api/api-client-error'
+import { checkoutOrder, reconcileOrder, type OrderCheckout, type PayableKind } from '../payments/order-checkout'
+import {
+  isOrderAccessLost,
+  notPaid,
+  readOrderPayment,
+  unclearPayment,
+  type OrderPayment,
+  type OrderPaymentFailure,
+} from '../payments/order-payment'
+import { paymentChannelOf, type PaymentProviderCapability, type WalletProvider } from '../payments/payment-capability'
+import { resolvePaymentRoute, type PaymentRoute } from '../payments/payment-route'
+import { isWalletPaymentClient } from '../payments/wallet-hand-off'
+
+const PURPOSE = 'production-service'
+const WALLET_NAMES = { alipay: '支付宝', wechat: '微信' } as const
+
+/** How a production can be paid on this phone now. */
+export function productionPaymentRoute(
+  capability: PaymentProviderCapability,
+  isClientSupported: boolean,
+  method?: WalletProvider,
+): Pick<PaymentRoute, 'route' | 'blockedMessage'> {
+  const { route, blockedMessage } = resolvePaymentRoute(capability, isClientSupported, method)
+  const isOpen = paymentChannelOf(capability, method ?? 'alipay')?.paymentEnabled === true
+  return { route, blockedMessage: blockedMessage && !isOpen ? '当前暂时无法支付，请稍后再试。' : blockedMessage }
+}
+
+const PRICE_CHANGED = '价格已更新，请刷新页面核对后再支付。'
+
+function explain(error: unknown, orderId: string): OrderPaymentFailure {
+  if (isOrderAccessLost(error)) return notPaid('access-lost', orderId, '这笔承制订单已不可访问。')
+  const code = error instanceof ApiClientError ? error.serverCode : undefined
+  return code === 'payment_amount_mismatch' ? notPaid('price-changed', orderId, PRICE_CHANGED) : unclearPayment(orderId)
+}
+
+function explainCheckout(error: unknown, orderId: string): OrderPaymentFailure {
+  const code = error instanceof ApiClientError && !isOrderAccessLost(error) ? error.serverCode : undefined
+  if (code === 'support_quote_changed') {
+    return notPaid('quote-expired', orderId, '赞助抵扣已变更，请取消原单后重新报价。')
+  }
+  if (code === 'support_quote_expired') {
+    return notPaid('quote-expired', orderId, '本单使用的赞助已到期，请重新报价。')
+  }
+  return code === 'support_funds_unconfirmed'
+    ? unclearPayment(orderId, '正在核对亲友赞助的到账顺序，请稍后重试。')
+    : explain(error, orderId)
+}
+
+const production: PayableKind = {
+  path: '/api/v1/production-orders',
+  purpose: PURPOSE,
+  refuseWallet(provider, capability) {
+    const isOpen = paymentChannelOf(capability, provider)?.paymentEnabled === true
+    const canPay = isWalletPaymentClient(PURPOSE) && capability.fundsScope !== null && isOpen
+    return canPay ? null : `当前暂未开放${WALLET_NAMES[provider]}承制支付。`
+  },
+  read: (answer, orderId) => readOrderPayment(answer, orderId, '承制订单已支付。'),
+  explainCheckout,
+  explainReconcile: explain,
+}
+
+export const checkoutProductionOrder = (request: OrderCheckout): Promise<OrderPayment> =>
+  checkoutOrder(production, request)
+export const reconcileProductionOrder = (orderId: string): Promise<OrderPayment> => reconcileOrder(production, orderId)
