@@ -4,10 +4,11 @@ set -e
 cd "$(dirname "$0")"
 static=../../public/static
 
-render() { # name, width, height, target, colours
+render() { # name, width, height, target, colours, pixels for each unit
+  picture="/tmp/$(basename "$1").png"
   chromium --headless --no-sandbox --hide-scrollbars --default-background-color=00000000 \
-    --window-size="$2,$3" --screenshot="/tmp/$1.png" "file://$PWD/$1.svg" 2>/dev/null
-  convert "/tmp/$1.png" +dither -colors "${5:-96}" -strip -define png:compression-level=9 "$static/$4"
+    --force-device-scale-factor="${6:-1}" --window-size="$2,$3" --screenshot="$picture" "file://$PWD/$1.svg" 2>/dev/null
+  convert "$picture" +dither -colors "${5:-96}" -strip -define png:compression-level=9 "$static/$4"
 }
 
 render default-user-avatar 240 240 profile/default-user-avatar.png
@@ -16,5 +17,10 @@ render profile-header 880 480 mine-ui/header.png 256
 render lumo-logo 256 256 lumo-logo.png
 render welcome-coin 240 240 registration-welcome/coin.png
 render empty-seat 400 320 points-center/empty.png
-render empty-story 400 320 mine-ui/empty/story.png 4096 # else its pale edge gets dark specks
-render empty-drama 400 320 mine-ui/empty/drama.png 4096
+# With fewer colours, their pale edges get dark specks.
+render empty-story 400 320 mine-ui/empty/story.png 4096 2
+render empty-drama 400 320 mine-ui/empty/drama.png 4096 2
+for kind in premiere views likes favorites orders; do
+  render "mine/empty-$kind" 400 320 "mine-ui/empty/$kind.png" 4096 2
+done
+render mine/points-mailbox 240 240 mine-ui/points-mailbox-red.webp 4096 1.5
