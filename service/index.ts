@@ -29,6 +29,7 @@ import { devToolRoutes } from './dev-tools'
 import { eventRoutes } from './events'
 import { faultRoutes, strike } from './faults'
 import { legalRoutes, legalToolRoutes } from './legal'
+import { projectCatalogueRoutes } from './library/project-catalogue'
 import { mediaRoutes } from './media'
 import { answerInMood } from './mood'
 import { minorModeRoutes, minorModeTools } from './minor-mode'
@@ -140,6 +141,7 @@ const routeApp = createRouter({
   ...generationRoutes,
   ...castAuthorRoutes,
   ...castInviteeRoutes,
+  ...projectCatalogueRoutes,
   ...peopleRoutes,
   ...messageRoutes,
   ...notificationRoutes,

@@ -59,13 +59,19 @@ export function mediumOf(reference: string, role = 'main'): PromoMediaRef {
   return { ...medium, role }
 }
 
-/** The picture itself, or a small one where there is one. */
-export function answerPicture(reference: string, order?: string | null): Response {
+/** The picture itself, in a "data:" address. */
+export function describePicture(reference: string): ReturnType<typeof describe> {
   const whole = readPicture(reference)
   if (!whole) throw new Refusal(404, 'promo_workbench_media_missing')
+  return describe(whole)
+}
+
+/** The picture itself, or a small one where there is one. */
+export function answerPicture(reference: string, order?: string | null): Response {
+  const whole = describePicture(reference)
   const wanted = order === 'preview' || order === 'thumbnail' ? order : undefined
   const small = wanted && readFile(`${reference.split('.')[0]}${ENDINGS[wanted]}`)
-  return Response.json(small ? describeSmall(reference, small, wanted) : describe(whole))
+  return Response.json(small ? describeSmall(reference, small, wanted) : whole)
 }
 
 function describeSmall(reference: string, bytes: Buffer, order: Order): PromoRendition {
