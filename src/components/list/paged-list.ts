@@ -54,6 +54,8 @@ export interface PagedList<Page extends AnyPage, Why extends AnyFailure = AnyFai
   expire(): void
   /** Changes rows here, and in an answer that is under way: what was removed doesn't come back. */
   edit(change: Edit<Page>): void
+  /** Shows what is known without asking, as if it had just been read. */
+  put(page: Page): void
   /** Drops what runs. The rows stay. */
   stop(): void
   clear(): void
@@ -156,6 +158,14 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     change({ running: null, failed: { load: verdict === 'clear' ? 'first' : kind, why } })
   }
 
+  function put(page: Page): void {
+    clear()
+    shown = { owner: owner(), subject: subject() }
+    firstPage = page
+    isFresh = true
+    change({ items: page.items, nextCursor: page.nextCursor as CursorOf<Page> | null, page })
+  }
+
   async function refresh(): Promise<boolean> {
     const wanted = { owner: owner(), subject: subject() }
     if (wanted.subject !== shown.subject) forgetRows()
@@ -200,5 +210,5 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
   }
 
   onScopeDispose(stop, true)
-  return { state, refresh, loadMore, retry, ensure, expire, edit, stop, clear, sync }
+  return { state, refresh, loadMore, retry, ensure, expire, edit, put, stop, clear, sync }
 }

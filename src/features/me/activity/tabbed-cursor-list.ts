@@ -1,0 +1,65 @@
+import { computed, onScopeDispose, ref } from 'vue'
+import { createListGroup } from '@/components/list/list-group'
+import { readSessionOwner, subscribeSessionChanges } from '@/features/account/session-currency'
+import { createAccountCursorList } from '@/features/consume/content/account-cursor-list'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { createStrictList, pageOf, type StrictListOptions } from './strict-list'
+
+export type TabPhase = 'loading' | 'error' | 'ready'
+
+interface TabbedListOptions<Tab extends string, Item> extends Pick<StrictListOptions<Item>, 'keyOf' | 'merge'> {
+  initialTab: Tab
+  fetch(
+    tab: Tab,
+    ...options: Parameters<StrictListOptions<Item>['fetch']>
+  ): ReturnType<StrictListOptions<Item>['fetch']>
+}
+
+/** One list of the viewer's own for each tab of a page. What was read for somebody else is never shown. */
+export function createTabbedCursorList<Tab extends string, Item>(options: TabbedListOptions<Tab, Item>) {
+  const { initialTab, keyOf, merge, fetch } = options
+  const tab = ref(initialTab) as { value: Tab }
+  const lists = createListGroup((ofTab: Tab) =>
+    createStrictList({ owner: readSessionOwner, keyOf, merge, fetch: (page) => fetch(ofTab, page) }),
+  )
+  const current = () => lists.of(tab.value)
+  const state = computed(() => current().state.value)
+  const isLoaded = computed(() => state.value.page !== null)
+  /** A refresh that fails leaves the rows, and says nothing. */
+  const error = computed(() => {
+    const { failed } = state.value
+    return failed && !(isLoaded.value && failed.load === 'first')
+      ? chineseTextOr(failed.why.message, '加载失败，请重试')
+      : ''
+  })
+
+  const stopListening = subscribeSessionChanges(lists.sync)
+  onScopeDispose(() => {
+    stopListening()
+    lists.stop()
+  })
+
+  return {
+    tab: computed(() => tab.value),
+    items: computed(() => state.value.items),
+    error,
+    phase: computed((): TabPhase => (isLoaded.value ? 'ready' : error.value ? 'error' : 'loading')),
+    canLoadMore: computed(() => state.value.nextCursor !== null && state.value.running === null),
+    loadMore: () => current().loadMore(),
+    retry: () => current().retry(),
+    /** Other tabs are read anew when they are looked at. */
+    async refresh(): Promise<void> {
+      lists.expire()
+      await current().refresh()
+    },
+    select(next: Tab): void {
+      tab.value = next
+      void current().ensure()
+    },
+    /** For everybody's tab, also for what is still being read. */
+    empty(): void {
+      lists.clear()
+      current().put(pageOf(createAccountCursorList<Item>(readSessionOwner())))
+    },
+  }
+}
