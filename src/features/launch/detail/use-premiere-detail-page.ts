@@ -5,9 +5,10 @@ import { hasConsumerSession, navigateToLogin } from '@/features/account/session-
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { buildPublicShareUrl } from '@/lib/share-url'
-import { onShow, openPage, usePage } from '@/platform/page-host'
+import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
-import { claimPremiereEntry } from '../hub/ticket-claim'
+import { onShow, openPage, topPage, usePage } from '@/platform/page-host'
+import { claimPremiereEntry, NO_TICKET, NOT_PREPARED } from '../hub/ticket-claim'
 import { backOrOpenLaunchTarget, launchPageOf, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import type { PremierePublicDetail } from '../tickets/entry-records'
@@ -23,7 +24,7 @@ export function usePremiereDetailPage() {
   const premiereId = parsePremiereQuery(query)?.premiereId
   const detail = shallowRef<PremierePublicDetail | null>(null)
   const presentation = shallowRef<PremiereDramaPresentation | null>(null)
-  const isLoading = shallowRef(false)
+  const isLoading = shallowRef(premiereId !== undefined)
   const hasFailed = shallowRef(false)
   const actionPending = shallowRef(false)
   const runner = createLatestRequestRunner()
@@ -67,37 +68,39 @@ export function usePremiereDetailPage() {
   async function act(): Promise<void> {
     if (actionPending.value) return
     actionPending.value = true
-    const isCurrent = captureSessionCurrency()
+    // Somebody who has gone to another page isn't led away from it; a hidden app still counts.
+    const isHere = whileSame(captureSessionCurrency(), () => topPage()?.id)
     try {
       // What the page shows may be hours old.
       const fresh = await load()
-      if (!isCurrent()) return
-      if (fresh) await follow(fresh, isCurrent)
+      if (!isHere()) return
+      if (fresh) await follow(fresh, isHere)
       else showToast({ text: '暂时无法确认首映安排，请重试' })
     } finally {
       actionPending.value = false
     }
   }
 
-  async function follow(fresh: PremierePublicDetail, isCurrent: () => boolean): Promise<void> {
+  async function follow(fresh: PremierePublicDetail, isHere: () => boolean): Promise<void> {
     const { viewerEntryAction: action, viewerEntryLabel, replayReleaseId } = fresh
-    if (action === 'reserve') return reserve(fresh, isCurrent)
+    if (action === 'reserve') return reserve(fresh, isHere)
     if (action === 'replay') {
       await openPage('/pages/consume/drama-detail', { releaseId: replayReleaseId })
     } else if (action === 'check_in' || action === 'enter') {
-      const entry = await claimPremiereEntry(fresh.premiereId, isCurrent)
-      if (!isCurrent()) return
-      const { premiereId: id, ticketId } = entry ?? {}
-      if (id && ticketId) await openLaunchTarget({ kind: 'conference-lobby', premiereId: id, ticketId })
-      else showToast({ text: '暂无本场有效观礼票' })
+      const entry = await claimPremiereEntry(fresh.premiereId, isHere)
+      if (!isHere()) return
+      if (entry.ok) {
+        const { premiereId: id, ticketId } = entry.data
+        await openLaunchTarget({ kind: 'conference-lobby', premiereId: id, ticketId })
+      } else showToast({ text: entry.kind === 'access' ? NO_TICKET : NOT_PREPARED })
     } else if (action === 'unavailable') showToast({ text: viewerEntryLabel })
   }
 
-  async function reserve(fresh: PremierePublicDetail, isCurrent: () => boolean): Promise<void> {
+  async function reserve(fresh: PremierePublicDetail, isHere: () => boolean): Promise<void> {
     const page = launchPageOf({ kind: 'premiere-drama-detail', premiereId: fresh.premiereId })
     if (!hasConsumerSession()) return void (page && (await navigateToLogin(page, { gate: true })))
     const reservation = await reservePremiere(fresh.premiereId)
-    if (!isCurrent()) return
+    if (!isHere()) return
     if (reservation.ok) await backOrOpenLaunchTarget({ kind: 'conference' })
     else showToast({ text: reservation.kind === 'decode' ? '预约失败，请稍后重试' : reservation.message })
   }
@@ -110,7 +113,8 @@ export function usePremiereDetailPage() {
   }
 
   if (!premiereId) void openLaunchTarget({ kind: 'conference' })
-  onShow(() => void load())
+  // An action has begun with a read of its own, and needs its answer.
+  onShow(() => void (actionPending.value || load()))
 
   return {
     detail,

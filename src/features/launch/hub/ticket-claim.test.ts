@@ -41,7 +41,7 @@ const always = () => true
 
 it('finds a ticket on a later page, and claims its entry', async () => {
   pages = [[ticketOf('snow', 'enter')], [ticketOf('rain', 'check_in')]]
-  expect(await claimPremiereEntry('rain', always, 'screening')).toMatchObject({ ticketId: 'ticket-rain' })
+  expect(await claimPremiereEntry('rain', always, 'screening')).toMatchObject({ data: { ticketId: 'ticket-rain' } })
   expect(asked).toEqual([
     '/api/v1/premiere-hub?limit=20&ticketTab=screening',
     '/api/v1/premiere-hub?limit=20&afterStartsAt=2026-07-25T12%3A00%3A00Z&afterPremiereId=page-1&ticketTab=screening',
@@ -52,23 +52,23 @@ it('finds a ticket on a later page, and claims its entry', async () => {
 it('gives up on a server that leads in circles', async () => {
   pages = [[], [], []]
   isCircular = true
-  expect(await findPremiereTicket('rain', always)).toBeNull()
+  expect(await findPremiereTicket('rain', always)).toMatchObject({ kind: 'access' })
   expect(asked).toHaveLength(2)
 })
 
-it.each<[string, () => void]>([
-  ['the ticket leads nowhere', () => (pages = [[ticketOf('rain', 'detail')]])],
-  ['nobody is signed in', () => getConsumerSession().clearSession()],
-])('asks for no entry when %s', async (_, arrange) => {
+it.each<[string, string, () => void]>([
+  ['the ticket leads nowhere', 'access', () => (pages = [[ticketOf('rain', 'detail')]])],
+  ['nobody is signed in', 'aborted', () => getConsumerSession().clearSession()],
+])('asks for no entry when %s', async (_, kind, arrange) => {
   pages = [[ticketOf('rain', 'enter')]]
   arrange()
-  expect(await claimPremiereEntry('rain', always)).toBeNull()
+  expect(await claimPremiereEntry('rain', always)).toMatchObject({ kind })
   expect(asked.some((path) => path.endsWith('entry'))).toBe(false)
 })
 
 it('gives no entry to somebody else who has signed in meanwhile', async () => {
   pages = [[ticketOf('rain', 'enter')]]
   whileAnswering = () => asked.length === 2 && signInAs('bo')
-  expect(await claimPremiereEntry('rain', always)).toBeNull()
+  expect(await claimPremiereEntry('rain', always)).toMatchObject({ kind: 'aborted' })
   expect(asked).toHaveLength(2)
 })

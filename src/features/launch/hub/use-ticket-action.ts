@@ -15,11 +15,10 @@ import { createPremiereIdCache } from '../tickets/participant-ids'
 import type { LaunchResult } from '../wire-rules'
 import { dropPreloadedTheaterEntry, leaveLobbyHandoff, preloadPremiereTheater } from './entry-handoffs'
 import type { HubTicket } from './premiere-hub-records'
+import { NO_TICKET, NOT_PREPARED } from './ticket-claim'
 
 const LOBBY = '/pages/launch/conference-lobby'
 const ROOM = '/pages/launch/conference-room'
-const NOT_PREPARED = '票券准备失败，请稍后重试'
-const NO_TICKET = '暂无本场有效观礼票'
 
 /** Ends the road of a tap; the text is what people read, and without one nothing is said. */
 class RoadEnd extends Error {}

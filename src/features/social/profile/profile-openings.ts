@@ -80,8 +80,8 @@ async function findPremierePage(premiereId: string, detail: string, isCurrent: C
   const { viewerEntryAction: action } = result.data
   if (action !== 'check_in' && action !== 'enter') return withQuery(ROOM, { premiereId, ...visit })
   const entry = await claimPremiereEntry(premiereId, isCurrent, 'screening')
-  if (entry?.premiereState !== 'live') return detail
-  const { ticketId, entryAction, ticketState } = entry
+  if (!entry.ok || entry.data.premiereState !== 'live') return detail
+  const { ticketId, entryAction, ticketState } = entry.data
   if (entryAction === 'enter' && ticketState === 'seated') return withQuery(ROOM, { premiereId, ticketId, ...visit })
   return launchPageOf({ kind: 'conference-lobby', premiereId, ticketId, fromProfile: true }) ?? detail
 }

@@ -21,7 +21,8 @@ async function readTicket(
   isCurrent: () => boolean,
   signal: AbortSignal,
 ): Promise<LaunchResult<PremiereTicket> | null> {
-  const ticketId = knownId || (await findPremiereTicket(premiereId, isCurrent, 'screening', signal))?.ticketId
+  const found = knownId ? null : await findPremiereTicket(premiereId, isCurrent, 'screening', signal)
+  const ticketId = found?.ok ? found.data.ticketId : knownId
   if (!ticketId || signal.aborted || !isCurrent()) return null
   return fetchPremiereTicketRecord({ premiereId, ticketId, signal })
 }

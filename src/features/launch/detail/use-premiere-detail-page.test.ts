@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
+import { pageNavigator } from '@/platform/page-host/host'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { openHall } from '../../../../tests/support/premiere-hall'
+import { usePremiereDetailPage } from './use-premiere-detail-page'
+
+let opened: string[]
+let topPageId: number
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.parse('2026-12-24T12:00:00Z') })
+  ;[opened, topPageId] = [[], 7]
+  vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
+    opened.push(call.kind === 'back' ? 'back' : (call.url.split('?')[0] ?? ''))
+    return { ok: true }
+  })
+  vi.spyOn(pageNavigator, 'stack').mockImplementation(() => [
+    { id: topPageId, route: '', fullPath: '', options: {}, isTabRoot: false, component: {}, entryNumber: 0 },
+  ])
+})
+afterEach(() => {
+  closePageSetups()
+  messages.hideToast()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const pass = (ms = 1000) => vi.advanceTimersByTimeAsync(ms)
+
+async function openDetail({ hasTicket = true } = {}) {
+  const { evening, network } = await openHall({ inSeconds: 600 })
+  if (!hasTicket) {
+    evening.firstTicketState = 'none'
+    evening.tickets.clear()
+  }
+  const page = openPageSetup(usePremiereDetailPage, { premiereId: evening.premiereId })
+  await pass()
+  return { ...page, network, toast: () => messages.state.toast?.text }
+}
+
+it('reserves a seat and leads back', async () => {
+  const { result } = await openDetail({ hasTicket: false })
+  void result.act()
+  await pass()
+  expect(opened).toEqual(['back'])
+})
+
+it('leads nobody away from the page they have gone to meanwhile', async () => {
+  const { result, toast } = await openDetail({ hasTicket: false })
+  void result.act()
+  await pass(70)
+  topPageId = 8
+  await pass()
+  expect([opened, toast()]).toEqual([[], undefined])
+})
+
+it('goes on with a tap although the app was hidden and shown again', async () => {
+  const { result, hide, show, toast } = await openDetail()
+  void result.act()
+  hide()
+  show()
+  await pass()
+  expect([opened, toast()]).toEqual([['/pages/launch/conference-lobby'], undefined])
+})
+
+it.each([
+  ['premiere-hub', '票券准备失败，请稍后重试'],
+  ['entry', '票券准备失败，请稍后重试'],
+  ['public-detail', '暂时无法确认首映安排，请重试'],
+])('says that it failed, not that there is no ticket, when the call of %s is lost', async (call, words) => {
+  const { result, network, toast } = await openDetail()
+  network.dropsCallOf = call
+  void result.act()
+  await pass()
+  expect([opened, toast()]).toEqual([[], words])
+})
