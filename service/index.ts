@@ -30,6 +30,7 @@ import { eventRoutes } from './events'
 import { faultRoutes, strike } from './faults'
 import { legalRoutes, legalToolRoutes } from './legal'
 import { projectCatalogueRoutes } from './library/project-catalogue'
+import { libraryRoutes, libraryTools } from './library/library-routes'
 import { mediaRoutes } from './media'
 import { answerInMood } from './mood'
 import { minorModeRoutes, minorModeTools } from './minor-mode'
@@ -148,6 +149,7 @@ const routeApp = createRouter({
   ...partyRoutes,
   ...friendRequestRoutes,
   ...codeRoutes,
+  ...libraryRoutes,
 })
 const routeTools = createRouter({
   ...devToolRoutes,
@@ -171,6 +173,7 @@ const routeTools = createRouter({
   ...castTools,
   ...premiereTools,
   ...applicationTools,
+  ...libraryTools,
   ...faultRoutes,
 })
 

@@ -46,6 +46,8 @@ export const BUILD_SETTING_DEFAULTS = {
   LUMO_STITCH_SPIKE: '',
   /** Test services that take their time over the assets of promo videos: origins, parted by commas. */
   LUMO_PROMO_SLOW_ORIGINS: '',
+  /** "false" brings back the first version of the asset library, which can only be looked at. */
+  LUMO_LIBRARY_V2: '',
   /** The build mode that the app's own rules read; it is not Vite's mode, which only names the build. */
   LUMO_BUILD_MODE: 'production',
 } as const satisfies Record<string, string>

@@ -1,0 +1,51 @@
+import { isObjectRecord } from '@/lib/object-record'
+
+/** Its message is shown to people as it is. */
+export class PersonalLibraryError extends Error {
+  override readonly name = 'PersonalLibraryError'
+
+  constructor(
+    message: string,
+    readonly status?: number,
+    readonly code?: 'invalid_cursor',
+  ) {
+    super(message)
+  }
+}
+
+export const libraryDataError = () => new PersonalLibraryError('资产数据暂不可用，请重试')
+export const libraryCursorError = () => new PersonalLibraryError('分页已更新，请重新加载', undefined, 'invalid_cursor')
+export const UNKNOWN_FAILURE = '操作未完成，请重试'
+
+/** After these a write has certainly not been applied. */
+export const DEFINITE_FAILURE_STATUSES: ReadonlySet<number> = new Set([400, 403, 404, 409, 412, 422, 428])
+
+const STATUS_MESSAGES: Readonly<Record<number, string>> = {
+  401: '登录状态已变更，请重新登录',
+  403: '当前无法访问，请重新进入资产库',
+  404: '资产或操作不存在，请刷新列表',
+  409: '资产状态已变化，请刷新后重试',
+  412: '资产已更新，请先核对最新内容',
+  422: '名称或标签不符合要求，请检查后重试',
+  428: '请刷新资产后重试',
+  503: '资产库服务暂不可用，请稍后重试',
+}
+
+const READ_MESSAGES: Readonly<Record<string, string>> = {
+  timeout: '读取超时，请重试',
+  network_error: '网络连接失败，请重试',
+}
+
+/** A write may have been applied although its request has failed, so it is never told to be a mere failure of the network. */
+export function toPersonalLibraryError(error: unknown, isRead: boolean): PersonalLibraryError {
+  if (error instanceof PersonalLibraryError) return error
+  const { status, code, serverCode } = isObjectRecord(error) ? error : {}
+  const known = typeof status === 'number' ? status : undefined
+  if (isRead && [serverCode, code].includes('invalid_cursor')) return libraryCursorError()
+  const reason = isRead && typeof code === 'string' ? READ_MESSAGES[code] : undefined
+  return new PersonalLibraryError(reason ?? STATUS_MESSAGES[known ?? 0] ?? UNKNOWN_FAILURE, known)
+}
+
+/** What to tell people of any failure. */
+export const libraryMessageOf = (error: unknown): string =>
+  error instanceof PersonalLibraryError ? error.message : UNKNOWN_FAILURE
