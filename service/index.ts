@@ -74,9 +74,12 @@ import { uploadRoutes, uploadTools } from './uploads'
 import { watchRewardRoutes, watchRewardTools } from './watch-reward'
 import { financeRoutes, financeTools } from './wallet/finance-routes'
 import { pointsRoutes, pointsTools } from './wallet/points-routes'
+import { productionOrderRoutes } from './wallet/production/production-routes'
 import { promoSupportRoutes } from './wallet/promo-support-routes'
+import { promotionRoutes } from './wallet/promotion/promotion-routes'
 import { rewardRoutes } from './wallet/reward-routes'
 import { storeRoutes, storeTools } from './wallet/store-routes'
+import { withdrawalRoutes } from './wallet/withdrawals/withdrawal-routes'
 import { createWorld, type World } from './world'
 
 export { samplePeople } from './people'
@@ -90,6 +93,9 @@ const routeApp = createRouter({
   ...pointsRoutes,
   ...rewardRoutes,
   ...financeRoutes,
+  ...productionOrderRoutes,
+  ...promotionRoutes,
+  ...withdrawalRoutes,
   ...promoSupportRoutes,
   ...storeRoutes,
   ...mediaRoutes,

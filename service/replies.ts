@@ -9,6 +9,8 @@ export class Refusal extends Error {
     readonly headers: Record<string, string> = {},
     /** What is wrong with which field. */
     readonly fieldErrors?: readonly object[],
+    /** The order that stands in the way. */
+    readonly details?: { orderId: string },
   ) {
     super(message)
   }
@@ -20,5 +22,5 @@ export type Reply<Schema extends v.GenericSchema> = v.InferInput<Schema>
 export const success = <Data>(data: Data, headers: Record<string, string> = {}): Response =>
   Response.json({ data }, { headers })
 
-export const refused = ({ status, code, message, headers, fieldErrors }: Refusal): Response =>
-  Response.json({ error: { code, message, fieldErrors } }, { status, headers })
+export const refused = ({ status, code, message, headers, fieldErrors, details }: Refusal): Response =>
+  Response.json({ error: { code, message, fieldErrors, details } }, { status, headers })

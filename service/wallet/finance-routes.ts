@@ -4,7 +4,11 @@ import { checked } from '../promo/checked'
 import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Handler, type Routes } from '../router'
 import { describeCapability, FUNDINGS, type KeptPointOrder } from './finance'
+import { answerOrders } from './order-list'
 import { clientActionOf, describePayment, payAtProvider } from './payments'
+import { describeProduction } from './production/productions'
+import { describePromotion } from './promotion/promotions'
+import { describeWithdrawal } from './withdrawals/withdrawals'
 import { cancelOrder, checkOut, createOrder, describeOrder, requireOrder, settleOrder } from './point-orders'
 
 type OrderCall = Call & { account: Person; order: KeptPointOrder }
@@ -44,6 +48,10 @@ export const financeRoutes: Routes = {
   'POST /api/v1/point-orders': signedIn(({ world, account, body }) =>
     success(describeOrder(createOrder(world, account.userId, checked(wishSchema, body)))),
   ),
+  'GET /api/v1/point-orders': signedIn(({ world, account, url }) => {
+    const own = world.finance.orders.filter(({ ownerId }) => ownerId === account.userId)
+    return answerOrders(own, url, (order) => describeOrder(settleOrder(world, order)))
+  }),
   [`GET ${ONE}`]: inOrder(({ world, order }) => success(describeOrder(settleOrder(world, order)))),
   [`POST ${ONE}/reconcile`]: inOrder(({ world, order }) => success(describeOrder(settleOrder(world, order, true)))),
   [`POST ${ONE}/checkout`]: inOrder(({ world, order, body }) => {
@@ -75,23 +83,31 @@ const switchesSchema = v.strictObject({
   closedChannels: v.optional(v.array(v.picklist(['alipay', 'wechat']))),
   /** What is sold from now on. */
   packages: v.optional(v.array(v.object({ packageId: id, pointsGranted: count, priceCnyMinor: count }))),
+  /** Every step dearer than the one before. */
+  pricingRevision: v.optional(count),
   /** Lets so much time pass for everything that was ordered. */
   skipSeconds: v.optional(v.pipe(v.number(), v.minValue(0)), 0),
 })
 
 export const financeTools: Routes = {
   'GET /dev/finance': ({ world }) => {
-    const { funding, closedChannels, packages, orders, payments } = world.finance
+    const { funding, closedChannels, packages, orders, payments, productions, promotions, withdrawals } = world.finance
     return success({
       ...{ funding, closedChannels, packages },
       orders: orders.map((order) => ({ ownerId: order.ownerId, ...describeOrder(order) })),
       payments: payments.map(describePayment),
+      productions: productions.map((order) => ({ ownerId: order.ownerId, ...describeProduction(order) })),
+      promotions: promotions.map((order) => ({ ownerId: order.ownerId, ...describePromotion(order) })),
+      withdrawals: withdrawals.map((one) => ({ refusal: one.refusal, ...describeWithdrawal(one) })),
     })
   },
   'POST /dev/finance': ({ world, body }) => {
     const { skipSeconds, ...switches } = checked(switchesSchema, body)
-    const { orders, payments, sponsorships } = Object.assign(world.finance, switches)
-    for (const one of [...orders, ...payments, ...sponsorships]) one.createdAtMs -= skipSeconds * 1000
+    const finance = Object.assign(world.finance, switches)
+    const { orders, payments, sponsorships, productions, promotions, withdrawals } = finance
+    const all = [...orders, ...payments, ...sponsorships, ...productions, ...promotions, ...withdrawals]
+    for (const one of all) one.createdAtMs -= skipSeconds * 1000
+    for (const one of productions) if (one.confirmedAtMs) one.confirmedAtMs -= skipSeconds * 1000
     for (const { outcome } of payments) if (outcome) outcome.atMs -= skipSeconds * 1000
     return success({})
   },

@@ -1,4 +1,8 @@
+import { Refusal } from '../replies'
 import type { Channel, FundsScope, KeptPayment } from './payments'
+import type { KeptProduction } from './production/kept-production'
+import type { KeptPromotion } from './promotion/kept-promotion'
+import type { KeptWithdrawal } from './withdrawals/kept-withdrawal'
 
 /** Who takes payments: both wallets, one of them, the server's own test funds, or nobody. */
 export const FUNDINGS = ['multi', 'alipay', 'wechat', 'alipay_sandbox', 'sandbox', 'none'] as const
@@ -42,6 +46,8 @@ export interface KeptSponsorship {
   createdAtMs: number
   channel: Channel | 'sandbox'
   payment: KeptPayment
+  /** What the author's bill was lowered by. */
+  usedMinor: number
 }
 
 /** What the phone's own store knows of a purchase. */
@@ -61,6 +67,11 @@ export interface Finance {
   orders: KeptPointOrder[]
   payments: KeptPayment[]
   sponsorships: KeptSponsorship[]
+  productions: KeptProduction[]
+  /** Grows when the prices of productions change. */
+  pricingRevision: number
+  promotions: KeptPromotion[]
+  withdrawals: KeptWithdrawal[]
   /** Whom the tokens name that were given for purchases in the phone's own store. */
   storeTokens: Map<string, { ownerId: string; isAttempt: boolean }>
   storeTransactions: StoreTransaction[]
@@ -75,13 +86,23 @@ export const PACKAGES: readonly PointPackage[] = [
   { packageId: 'points-1200', pointsGranted: 1200, priceCnyMinor: 10_800 },
 ]
 
-export const orderNoOf = (kind: 'PT' | 'SP', atMs: number, count: number): string =>
+export const orderNoOf = (kind: 'PT' | 'SP' | 'PD' | 'HP', atMs: number, count: number): string =>
   `${kind}${atMs}${String(count).padStart(5, '0')}`
 
 export const fundsScopeOf = ({ funding }: Finance): FundsScope => (funding.endsWith('sandbox') ? 'sandbox' : 'real')
 
 export const isOpen = ({ funding, closedChannels }: Finance, channel: Channel): boolean =>
   (funding === 'multi' || funding.startsWith(channel)) && !closedChannels.includes(channel)
+
+/** Refuses whoever wants to pay otherwise than is possible now. */
+export function requireChannel(finance: Finance, channel: Channel | 'sandbox', expectedFundsScope?: string): void {
+  if (expectedFundsScope !== undefined && expectedFundsScope !== fundsScopeOf(finance)) {
+    throw new Refusal(409, 'payment_environment_mismatch', '支付环境已切换')
+  }
+  if (channel === 'sandbox' ? finance.funding !== 'sandbox' : !isOpen(finance, channel)) {
+    throw new Refusal(503, 'payment_provider_unavailable', '支付暂不可用')
+  }
+}
 
 /** What may be paid now. */
 export function describeCapability(finance: Finance) {

@@ -8,14 +8,14 @@ export type FundsScope = 'real' | 'sandbox'
 export interface KeptPayment {
   paymentId: string
   ownerId: string
-  payableType: 'point_order' | 'sponsorship'
+  payableType: 'point_order' | 'sponsorship' | 'production_order' | 'promotion_order'
   payableId: string
   /** The phone's own store takes money, too, but not through a wallet. */
   channel: Channel | 'apple'
   fundsScope: FundsScope
   amountMinor: number
   refundedMinor: number
-  state: 'pending' | 'succeeded' | 'failed' | 'cancelled' | 'refunded'
+  state: 'pending' | 'succeeded' | 'failed' | 'cancelled' | 'refunded' | 'chargeback'
   createdAtMs: number
   paidAtMs?: number
   /** What the provider knows. Nobody here has heard of it while the payment is pending. */
@@ -77,7 +77,7 @@ export function clientActionOf({ paymentId, channel, fundsScope, amountMinor }: 
   return { type: 'wechat_app', fundsScope, expiresAt: new Date(Date.now() + ACTION_LIFE_MS).toISOString(), orderInfo }
 }
 
-const isTaken = ({ state }: KeptPayment): boolean => state === 'succeeded' || state === 'refunded'
+const isTaken = ({ state }: KeptPayment): boolean => ['succeeded', 'refunded', 'chargeback'].includes(state)
 
 export function describePayment(payment: KeptPayment) {
   const { ownerId: _ownerId, createdAtMs, paidAtMs, outcome: _outcome, ...record } = payment

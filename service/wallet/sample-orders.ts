@@ -1,7 +1,10 @@
 import { findSamplePerson } from '../people'
 import { orderNoOf, PACKAGES, type Finance, type KeptPointOrder } from './finance'
-import { openPayment, type KeptPayment } from './payments'
+import { sampleProductions } from './production/sample-productions'
+import { samplePromotions } from './promotion/sample-promotions'
+import { samplePayment } from './sample-payments'
 import { packageOf, samplePurchases } from './sample-purchases'
+import { sampleWithdrawals } from './withdrawals/sample-withdrawals'
 
 const DAY_MS = 24 * 3_600_000
 
@@ -19,12 +22,8 @@ function makeOrder(purchase: (typeof samplePurchases)[number], index: number): K
   const createdAtMs = Date.now() - daysAgo * DAY_MS
   const [fundsScope, amountMinor] = ['real' as const, offer.priceCnyMinor]
   const channel = index % 2 === 0 ? 'wechat' : 'alipay'
-  const payment: KeptPayment = {
-    ...openPayment({ ownerId, payableType: 'point_order', payableId: orderId, channel, fundsScope, amountMinor }),
-    ...{ paymentId: `${orderId}-payment`, state: STATES[fate].payment, createdAtMs },
-    ...(['paid', 'refunded'].includes(fate) && { paidAtMs: createdAtMs }),
-    refundedMinor: fate === 'refunded' ? amountMinor : 0,
-  }
+  const payable = { ownerId, payableType: 'point_order', payableId: orderId, channel, fundsScope, amountMinor } as const
+  const payment = samplePayment(payable, createdAtMs, STATES[fate].payment)
   return {
     ...{ orderId, ownerId, offer, fundsScope, createdAtMs, payment, key: orderId, state: STATES[fate].order },
     orderNo: orderNoOf('PT', createdAtMs, index),
@@ -34,9 +33,11 @@ function makeOrder(purchase: (typeof samplePurchases)[number], index: number): K
 
 export function createFinance(): Finance {
   const orders = samplePurchases.map(makeOrder)
-  const payments = orders.flatMap(({ payment }) => payment ?? [])
+  const [productions, promotions] = [sampleProductions(), samplePromotions()]
+  const payments = [...orders, ...productions, ...promotions].flatMap(({ payment }) => payment ?? [])
   return {
     ...{ funding: 'multi', closedChannels: [], packages: PACKAGES, orders, payments, sponsorships: [] },
+    ...{ productions, pricingRevision: 1, promotions, withdrawals: sampleWithdrawals() },
     ...{ wants: new Map(), storeTokens: new Map(), storeTransactions: [] },
   }
 }

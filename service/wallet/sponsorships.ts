@@ -24,9 +24,14 @@ export function settleSponsorship(sponsorship: KeptSponsorship, isAsking = false
 }
 
 const stateOf = ({ payment }: KeptSponsorship) =>
-  ({ pending: 'pending', succeeded: 'paid', refunded: 'refunded', failed: 'failed', cancelled: 'failed' })[
-    payment.state
-  ]
+  ({
+    pending: 'pending',
+    succeeded: 'paid',
+    refunded: 'refunded',
+    failed: 'failed',
+    cancelled: 'failed',
+    chargeback: 'chargeback',
+  })[payment.state]
 
 const ownSponsorships = ({ finance }: World, userId: string): KeptSponsorship[] =>
   finance.sponsorships.filter(({ ownerId }) => ownerId === userId).map((one) => settleSponsorship(one))
@@ -82,7 +87,18 @@ export function sponsor(world: World, userId: string, video: PromoVideo, wish: S
   const createdAtMs = Date.now()
   const orderNo = orderNoOf('SP', createdAtMs, finance.sponsorships.length)
   const { releaseId } = video
-  const order = { orderId, orderNo, ownerId: userId, key, releaseId, storyTitle, createdAtMs, channel, payment }
+  const order = {
+    orderId,
+    orderNo,
+    ownerId: userId,
+    key,
+    releaseId,
+    storyTitle,
+    createdAtMs,
+    channel,
+    payment,
+    usedMinor: 0,
+  }
   if (isTest) payAtProvider(payment, true)
   finance.sponsorships.push(order)
   finance.payments.push(payment)
@@ -97,7 +113,7 @@ export function requireSponsorship(world: World, userId: string, orderId = ''): 
 
 /** With `isPayable` it brings what a wallet needs to pay it now. */
 export function describeSponsorship(sponsorship: KeptSponsorship, isPayable = false) {
-  const { orderId, orderNo, storyTitle, createdAtMs, channel, payment } = sponsorship
+  const { orderId, orderNo, storyTitle, createdAtMs, channel, payment, usedMinor } = sponsorship
   const { amountMinor, refundedMinor, fundsScope, paidAtMs } = payment
   const state = stateOf(sponsorship)
   return {
@@ -106,7 +122,7 @@ export function describeSponsorship(sponsorship: KeptSponsorship, isPayable = fa
     paidAt: paidAtMs === undefined ? null : new Date(paidAtMs).toISOString(),
     refundedAt: null,
     payment: { channel, fundsScope },
-    ...{ usedMinor: 0, refundDueMinor: 0, chargebackMinor: 0 },
+    ...{ usedMinor, refundDueMinor: 0, chargebackMinor: 0 },
     ...(state === 'pending' && { canResume: true, ...(isPayable && { clientAction: clientActionOf(payment) }) }),
   }
 }
