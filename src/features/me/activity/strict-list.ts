@@ -20,6 +20,7 @@ export interface StrictListOptions<Item> {
   merge(list: AccountCursorList<Item>, page: CursorPage<Item>): CodedResult<AccountCursorList<Item>>
   /** What is asked for, where that changes. */
   query?(): string
+  judge?(why: CollectionFailure): 'clear' | undefined
   /** A refresh reads on until it has as many rows as are shown. */
   keepsLength?: boolean
 }
@@ -38,13 +39,15 @@ export const pageOf = <Item>(list: AccountCursorList<Item>, total: number | null
 
 /** A list of the viewer's own that takes no page which contradicts the others. */
 export function createStrictList<Item>(options: StrictListOptions<Item>): StrictList<Item> {
-  const { owner, keyOf, fetch, merge, query, keepsLength = false } = options
+  const { fetch, merge, keepsLength = false, ...others } = options
   const pages: StrictList<Item> = createPagedList<StrictPage<Item>, CollectionFailure, string | undefined>({
-    ...{ owner, keyOf, query },
+    ...others,
     async read({ cursor, signal }) {
       const { items, page: known } = pages.state.value
       const wanted = cursor === null && keepsLength ? items.length : 0
-      let list = (cursor !== null && known?.list) || createAccountCursorList<Item>(owner())
+      // A page may be empty and still name a next one.
+      const least = Math.max(1, wanted)
+      let list = (cursor !== null && known?.list) || createAccountCursorList<Item>(others.owner())
       for (;;) {
         const limit = Math.min(LARGEST_PAGE, Math.max(PAGE_SIZE, wanted - list.items.length))
         const page = await fetch({ cursor: list.cursor, limit })
@@ -52,11 +55,10 @@ export function createStrictList<Item>(options: StrictListOptions<Item>): Strict
         const merged = merge(list, page.data)
         if (!merged.ok) return { ...merged, kind: 'unknown', retryable: true }
         list = merged.data
-        const isWhole = list.cursor === null || list.items.length >= wanted
+        const isWhole = list.cursor === null || list.items.length >= least
         if (isWhole || signal.aborted) return { ok: true, data: pageOf(list, page.data.total) }
       }
     },
-    judge: ({ kind }) => (kind === 'forbidden' ? 'clear' : undefined),
   })
   return pages
 }

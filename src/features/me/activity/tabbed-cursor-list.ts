@@ -20,7 +20,13 @@ export function createTabbedCursorList<Tab extends string, Item>(options: Tabbed
   const { initialTab, keyOf, merge, fetch } = options
   const tab = ref(initialTab) as { value: Tab }
   const lists = createListGroup((ofTab: Tab) =>
-    createStrictList({ owner: readSessionOwner, keyOf, merge, fetch: (page) => fetch(ofTab, page) }),
+    createStrictList({
+      owner: readSessionOwner,
+      keyOf,
+      merge,
+      fetch: (page) => fetch(ofTab, page),
+      judge: ({ kind }) => (kind === 'forbidden' ? 'clear' : undefined),
+    }),
   )
   const current = () => lists.of(tab.value)
   const state = computed(() => current().state.value)
