@@ -36,7 +36,10 @@ function openPanel(props: object = {}) {
     view,
     titles: () => view.findAll('.activity-tile__title').map((title) => title.text()),
     async press(label: string) {
-      await view.findAll('button').find((button) => button.text() === label)?.trigger('click')
+      await view
+        .findAll('button')
+        .find((button) => button.text() === label)
+        ?.trigger('click')
       await settle()
     },
   }
@@ -72,7 +75,10 @@ it('keeps all rows that were read when they can’t be read again, and then asks
   isBroken = true
   await panel.view.setProps({ revision: 1 })
   await settle()
-  expect([panel.titles().length, panel.view.text()]).toEqual([45, expect.stringContaining('浏览记录更新失败，显示上次结果')])
+  expect([panel.titles().length, panel.view.text()]).toEqual([
+    45,
+    expect.stringContaining('浏览记录更新失败，显示上次结果'),
+  ])
 
   isBroken = false
   app.server.calls.length = 0

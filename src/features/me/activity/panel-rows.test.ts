@@ -21,7 +21,9 @@ it('says of each work what was done with it, and nothing of one that is gone', (
     mineActivityItemOf(liked, 'favorites'),
     mineActivityItemOf({ ...watched, resource: gone }, 'views'),
   ]
-  expect(rows.map(({ id, title, subtitle, progress, metricLabel }) => [id, title, subtitle, progress, metricLabel])).toEqual([
+  expect(
+    rows.map(({ id, title, subtitle, progress, metricLabel }) => [id, title, subtitle, progress, metricLabel]),
+  ).toEqual([
     ['h1', '未命名作品', '一把伞', '1 分 15 秒', '浏览过'],
     ['like-1', '未命名作品', '一把伞', '', '已收藏'],
     ['h1', '内容暂不可用', '该内容已不可访问', '', ''],
