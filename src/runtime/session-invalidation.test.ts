@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
-import { getAccountState } from '@/features/account/account-state'
 import { markSigningOut } from '@/features/account/sign-out-flag'
 import { addNavigationInterceptor, relaunchPage, startPageHost } from '@/platform/page-host'
-import { signInAs } from '../../tests/support/account-app'
+import { signInAs, signOut } from '../../tests/support/account-app'
 import { neighbours } from './neighbours'
 import { leadOnFromEndedSessions } from './session-invalidation'
 
@@ -23,7 +22,7 @@ afterEach(() => {
   stopRecording()
   stopLeading()
   delete neighbours.promoUploads
-  getAccountState().logout()
+  signOut()
   seen.length = 0
 })
 

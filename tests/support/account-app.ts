@@ -66,8 +66,7 @@ export function openAccountApp(answers: Answers = {}) {
     close() {
       stopWatching()
       stack.mockRestore()
-      getConsumerSession().clearSession()
-      getAccountState().logout()
+      signOut()
       rememberConsumerLoginIdentity(undefined)
       for (const name of Object.keys(accountConnections)) Reflect.deleteProperty(accountConnections, name)
       delete window.tavloShell
@@ -86,4 +85,10 @@ export function accessTokenOf(userId: string): string {
 
 export function signInAs(userId: string): void {
   getConsumerSession().setSession({ accessToken: accessTokenOf(userId), refreshToken: `refresh-${userId}` })
+}
+
+/** In the app's order: its stores sign in whoever the session still names. */
+export function signOut(): void {
+  getConsumerSession().clearSession()
+  getAccountState().logout()
 }

@@ -99,7 +99,4 @@ export function signIn(name = 'ana'): void {
   getAccountState().login(name)
 }
 
-export function signOut(): void {
-  getConsumerSession().clearSession({ notify: false })
-  getAccountState().logout()
-}
+export { signOut } from './account-app'

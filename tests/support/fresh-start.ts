@@ -6,15 +6,20 @@ if (typeof window !== 'undefined') {
   const { enableAutoUnmount } = await import('@vue/test-utils')
   const { getConsumerSession } = await import('@/api/consumer-auth')
   const { getAccountState } = await import('@/features/account/account-state')
+  const { restoreLoginIdentity } = await import('@/features/account/session-guard')
   const { messages } = await import('@/platform/messages/message-state')
   const { tellFirstPicture } = await import('@/platform/first-picture')
   const { builtPages } = await import('@/lib/routes/built-pages')
   const shared = globalThis as { unmountAll?: () => void }
   if (!shared.unmountAll) enableAutoUnmount((unmountAll) => (shared.unmountAll = unmountAll))
+  let stopRestoring: () => void
 
   beforeAll(() => {
     getConsumerSession().clearSession({ notify: false })
     getAccountState().logout()
+    // Some stores sign in again whoever the session still names, from their first use on. Here it is always so, whether a
+    // file before has used them or not.
+    stopRestoring = getAccountState().subscribe(restoreLoginIdentity)
     messages.hideToast()
     builtPages.has = () => true
     tellFirstPicture()
@@ -22,6 +27,7 @@ if (typeof window !== 'undefined') {
   })
 
   afterAll(() => {
+    stopRestoring()
     vi.useRealTimers()
     // Vue complains of those that a test has closed itself.
     const warn = vi.spyOn(console, 'warn').mockReturnValue()

@@ -1,8 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getAccountState } from '@/features/account/account-state'
-import { getConsumerSession } from '@/api/consumer-auth'
 import { getHomeFeedStore } from './home/feed/home-feed-store'
 import { minorMode } from '@/features/minor-mode/minor-mode-state'
+import { signOut } from '../../../tests/support/account-app'
 import { lastOrder, showFirstPicture } from '../../../tests/support/episode-playback'
 import type { FeedApp, FeedReply } from '../../../tests/support/home-page'
 import { samplePreview, sampleEntry } from '../../../tests/support/home-feed'
@@ -165,8 +164,7 @@ it('starts anew for the next viewer', async () => {
   const page = await open()
   await page.watch(3)
   app.server.latencyMs = 2000
-  getConsumerSession().clearSession()
-  getAccountState().logout()
+  signOut()
   expect(page.player.model.value).toBeNull()
   await pass(5000)
   expect(page.shown()).toBe('雨夜归人 e3 available')

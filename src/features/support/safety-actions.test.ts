@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
+import { signOut } from '../../../tests/support/account-app'
 import { safetyConnections } from './safety-connections'
 import { useSafetyActions, type SafetyTarget } from './use-safety-actions'
 
@@ -37,8 +38,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   messages.setDrawn(false)
-  getConsumerSession().clearSession({ notify: false })
-  getAccountState().logout()
+  signOut()
   delete safetyConnections.fetchReleaseOwner
   delete safetyConnections.fetchParticipants
 })
@@ -66,7 +66,7 @@ it('does nothing for a question that is answered after signing out', async () =>
   const { block } = open({ userId: 'bo' })
   void block()
   await vi.waitFor(() => expect(question()).toBeDefined())
-  getAccountState().logout()
+  signOut()
   question()?.answer('confirmed')
   await nextTick()
   expect(blocks()).toEqual([])

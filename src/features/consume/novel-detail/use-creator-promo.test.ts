@@ -1,12 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { shallowRef } from 'vue'
-import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { creation as creationOf } from '@/features/promo/creations/test-creation'
 import { hideToast } from '@/platform/messages'
 import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
-import { signInAs } from '../../../../tests/support/account-app'
+import { signInAs, signOut } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useCreatorPromo } from './use-creator-promo'
 
@@ -27,8 +26,7 @@ beforeEach(() => {
 afterEach(() => {
   closePageSetups()
   hideToast()
-  getConsumerSession().clearSession({ notify: false })
-  getAccountState().logout()
+  signOut()
 })
 
 async function open() {

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { pageNavigator } from '@/platform/page-host/host'
-import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../tests/support/account-app'
 import { openWorkPicker } from '../open-work-picker'
 import { useWorkPicker } from './use-work-picker'
 
@@ -26,7 +26,7 @@ it('stays open while the session is renewed, and closes when its owner signs out
   picker.apply()
   getConsumerSession().captureSession().commit({ accessToken: 'renewed' })
   expect(picker.isOpen.value).toBe(true)
-  getAccountState().logout()
+  signOut()
   expect(picker.isOpen.value).toBe(false)
 })
 

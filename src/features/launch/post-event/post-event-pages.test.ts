@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
-import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { usePremierePosterPage } from './use-premiere-poster-page'
 import { usePremiereReportPage } from './use-premiere-report-page'
@@ -59,8 +59,7 @@ it('loads the picture once, keeps it while another app is open, and replaces it 
 it('takes the poster away with whoever signs out, and reads it again when asked', async () => {
   const { result: page } = openPageSetup(usePremierePosterPage, { premiereId: 'rain' })
   await vi.advanceTimersByTimeAsync(100)
-  getConsumerSession().clearSession()
-  getAccountState().logout()
+  signOut()
   expect([page.poster.value, page.source.value, page.message.value]).toEqual([null, '', '纪念海报需要重新读取'])
   signIn('chenmo')
   page.retry()

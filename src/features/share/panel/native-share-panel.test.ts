@@ -4,6 +4,7 @@ import { h, type Component } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
+import { signOut } from '../../../../tests/support/account-app'
 import { invalidateFriendListCache } from '../friends/friend-pages'
 import { shareConnections } from '../share-connections'
 import SharePosterSheet from '../poster/SharePosterSheet.vue'
@@ -54,8 +55,7 @@ beforeEach(() => {
 afterEach(() => {
   for (const name of Object.keys(shareConnections) as (keyof typeof shareConnections)[]) delete shareConnections[name]
   invalidateFriendListCache()
-  getConsumerSession().clearSession({ notify: false })
-  getAccountState().logout()
+  signOut()
   delete window.tavloShell
   document.body.replaceChildren()
 })

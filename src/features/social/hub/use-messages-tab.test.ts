@@ -1,8 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
-import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { inboxBadgeCount, refreshInboxBadge, setInboxBadgeVisible } from '../inbox/inbox-badge'
 import { conversationReadBus, inboxAccountKey, notificationReadBus } from '../inbox/read-confirmations'
@@ -93,7 +92,6 @@ it('begins anew for whoever signs in, also while it is hidden', async () => {
   signIn('suye')
   expect([tab.phase.value, tab.hub.value.conversations]).toEqual(['loading', []])
   await expect.poll(() => tab.hub.value.conversations.map((one) => one.conversationId)).toEqual(['suye'])
-  getConsumerSession().clearSession()
-  getAccountState().logout()
+  signOut()
   expect([tab.view.value.scope, tab.hub.value.conversations]).toEqual(['', []])
 })

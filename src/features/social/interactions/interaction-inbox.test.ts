@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
+import { signOut } from '../../../../tests/support/account-app'
 import { openInboxPhone, type InboxPhone } from '../../../../tests/support/inbox-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { knownReads } from '../inbox/known-reads'
@@ -121,7 +121,7 @@ it('asks to sign in when the server no longer answers, and leaves nothing to the
   await vi.waitFor(() => expect(lists.isSignedOut.value).toBe(true))
   expect(rows()).toEqual([])
   await phone.clearFaults()
-  getAccountState().logout()
+  signOut()
   await phone.signIn('linwan')
   await settled()
   expect([lists.isSignedOut.value, reply.target.value, rows().length > 0]).toEqual([false, null, true])

@@ -3,7 +3,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { pendingManuscriptReads } from '@/features/consume/reader/page/manuscript-read'
 import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
-import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
+import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../tests/support/account-app'
 import type { NotificationItem } from '../inbox/inbox-records'
 import { knownReads } from '../inbox/known-reads'
 import { createManuscriptNotificationOpener } from './manuscript-opener'
@@ -109,7 +109,7 @@ it('drops what the reader has not taken when the list is back, or somebody else 
   const [pending] = pendingManuscriptReads.values()
   opener.pageShown()
   expect(pendingManuscriptReads.size).toBe(0)
-  getAccountState().logout()
+  signOut()
   pending?.confirm()
   await settle()
   expect(writes()).toBe(0)

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
-import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
+import { signOut } from '../../../../tests/support/account-app'
 import { openInboxPhone, type InboxPhone } from '../../../../tests/support/inbox-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { markNotificationRead } from '../inbox/inbox-api'
@@ -60,7 +59,7 @@ it.each<[NotificationItem['deepLinkKind'], RegExp]>([
     '该通知入口已经处理',
     '该通知入口已经处理',
   ])
-  getAccountState().logout()
+  signOut()
   await phone.signIn('heqingshan')
   const anew = (await openDetail(id)).result
   await anew.open()
@@ -137,8 +136,7 @@ it('shows nobody what another user was told', async () => {
   const id = find(result.items.value, 'earnings')
   await phone.fault({ does: 'answer-late', path: '/api/v1/notifications', delayMs: 50, times: 1 })
   result.refresh()
-  getConsumerSession().clearSession()
-  getAccountState().logout()
+  signOut()
   expect([result.items.value, result.isSignedOut.value]).toEqual([[], true])
   await phone.signIn('chenmo')
   await vi.waitFor(() => expect(result.loading.value).toBe(false))

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
-import { getAccountState } from '@/features/account/account-state'
+import { signOut } from '../../../../tests/support/account-app'
 import { openInboxPhone, type InboxPhone } from '../../../../tests/support/inbox-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useStrangerMessages } from './use-stranger-messages'
@@ -39,8 +38,7 @@ it('shows nobody an answer that was asked for by somebody else', async () => {
   await phone.fault({ does: 'answer-late', path: '/api/v1/conversations', delayMs: 30 })
   const refreshing = page.refresh(true)
   expect(page.refreshing.value).toBe(true)
-  getConsumerSession().clearSession()
-  getAccountState().logout()
+  signOut()
   await refreshing
   expect([...shown(page), page.refreshing.value]).toEqual([false, 0, '登录状态已变化，请验证登录后重新查看。', false])
   page.verify()

@@ -4,6 +4,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { findSamplePerson } from '../../../../service/people'
+import { signOut } from '../../../../tests/support/account-app'
 import { openBackEnd } from '../../../../tests/support/back-end'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { knownReads } from '../inbox/known-reads'
@@ -67,8 +68,7 @@ beforeEach(async () => {
 })
 afterEach(() => {
   view?.unmount()
-  getConsumerSession().clearSession({ notify: false })
-  getAccountState().logout()
+  signOut()
   vi.useRealTimers()
 })
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
-import { getAccountState } from '@/features/account/account-state'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
+import { signOut } from '../../../../tests/support/account-app'
 import { openBackEnd } from '../../../../tests/support/back-end'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
@@ -19,8 +19,7 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 beforeEach(() => vi.useFakeTimers({ now: Date.parse('2026-12-24T12:00:00Z') }))
 afterEach(() => {
   closePageSetups()
-  getConsumerSession().clearSession({ notify: false })
-  getAccountState().logout()
+  signOut()
   vi.useRealTimers()
 })
 

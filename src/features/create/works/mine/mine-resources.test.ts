@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { createPageCache, type PageCache } from '@/platform/page-cache'
 import { storage } from '@/platform/storage'
-import { openAccountApp, signInAs } from '../../../../../tests/support/account-app'
+import { openAccountApp, signInAs, signOut } from '../../../../../tests/support/account-app'
 import type { MineStoriesPage, MineStoryItem } from '../mine-stories'
 import { notifyWorkListsChanged } from '../work-lists-changed'
 import { createMineResourceCache, type MineResourceCache } from './mine-resource-cache'
@@ -236,8 +235,7 @@ it('belongs to one sign-in, and takes its copies with it', async () => {
   expect(app.sent).toHaveLength(2)
   const copies = () => storage.keys().filter((key) => key.includes('me.mineResource'))
   await vi.waitFor(() => expect(copies()).toHaveLength(1))
-  getConsumerSession().clearSession({ notify: false })
-  getAccountState().logout()
+  signOut()
   await vi.waitFor(() => expect(copies()).toEqual([]))
   expect(getMineResources()).toBeNull()
   app.close()
