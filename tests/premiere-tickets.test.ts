@@ -4,6 +4,11 @@ import { beginEvening } from './support/premiere-room'
 
 const TAB = '/pages/launch/conference'
 
+function isInSight(element: Element): boolean {
+  const { x, y, width, height } = element.getBoundingClientRect()
+  return element.contains(document.elementFromPoint(x + width / 2, y + height - 1))
+}
+
 it('leads from a premiere to its ticket, and keeps the ticket in sight without a network', async () => {
   const app = await openApp({ as: 'linwan', path: TAB })
   const { page, service } = app
@@ -23,12 +28,15 @@ it('leads from a premiere to its ticket, and keeps the ticket in sight without a
 })
 
 it('leads from the ticket over the hall to the seat, and the film begins by itself', async () => {
-  const app = await openApp({ as: 'linwan', path: TAB })
+  const app = await openApp({ as: 'linwan', path: TAB, size: { width: 360, height: 640 } })
   const { page } = app
   const begin = { tickets: 'issued', inSeconds: 600, pace: 0.5, dramaId: 'drama-night-train' }
   const evening = await beginEvening(app, begin)
   await page.reload()
-  await page.getByRole('button', { name: '检票入场' }).tap()
+  const checkIn = page.getByRole('button', { name: '检票入场' })
+  // Nobody has to look for it, on a short phone either.
+  expect(await checkIn.evaluate(isInSight)).toBe(true)
+  await checkIn.tap()
   await page.getByRole('button', { name: '签到进入首映礼放映厅' }).tap()
   await page.getByText('检票成功，即将入场').waitFor()
   await page.getByRole('button', { name: '跳过红毯，进入放映厅' }).tap()

@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, it } from 'vitest'
+import { nextTick } from 'vue'
 import ConferenceHubScreen from './ConferenceHubScreen.vue'
 import { emptyPremiereHubSections, type HubTicket } from './premiere-hub-records'
 
@@ -10,7 +11,7 @@ const ticketOf = (name: string, facts: Partial<HubTicket> = {}): HubTicket => ({
   ...facts,
 })
 
-function open(names: string[], facts: Partial<HubTicket> = {}, more: object = {}) {
+function open(names: string[], facts: Partial<HubTicket> = {}, more: object = {}, attachTo?: Element) {
   const sectionsOf = (shown: string[]) => {
     const items = shown.map((name) => ticketOf(name, facts))
     const publicOnes = ['rain', 'fog', 'fog'].map((premiereId) => ({
@@ -20,7 +21,7 @@ function open(names: string[], facts: Partial<HubTicket> = {}, more: object = {}
     return { ...emptyPremiereHubSections(), tickets, today: { items: publicOnes, hasMore: false } }
   }
   const props = { phase: 'ready' as const, total: names.length, hasMore: false, sections: sectionsOf(names), ...more }
-  const screen = mount(ConferenceHubScreen, { props })
+  const screen = mount(ConferenceHubScreen, { props, attachTo })
   return {
     screen,
     current: () => screen.find('.ticket--current').attributes('aria-label'),
@@ -36,6 +37,14 @@ it('goes round with three tickets, and stops at the ends with two', async () => 
   const two = open(['rain', 'snow'])
   await two.press('ArrowLeft')
   expect(two.current()).toBe('rain')
+})
+
+it('takes the focus along, so that Enter is for the ticket in the middle', async () => {
+  const hub = open(['rain', 'snow', 'sea'], {}, {}, document.body)
+  await hub.press('ArrowRight')
+  await nextTick()
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('snow')
+  hub.screen.unmount()
 })
 
 it('keeps the ticket in view when a reload brings earlier ones', async () => {
