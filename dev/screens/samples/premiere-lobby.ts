@@ -78,7 +78,7 @@ export default {
       hall: { ...hall, ...at('lobby') },
       invitation: { ...hall, ...at('ticket'), active: true, enteredCount: 26 },
       torn: { ...hall, ...at('torn'), active: true },
-      opening: { ...hall, ...at('walking'), openingError: true },
+      opening: { ...hall, ...at('walking'), openingKnown: false, openingError: true },
       seating: { ...hall, ...at('entered'), busy: true },
       refused: { ...hall, ...at('entered', '落座失败，请稍后重试') },
     },

@@ -68,7 +68,7 @@ it('tears no invitation that is still being checked', () => {
 })
 
 it('leads on once it is known whether the premiere has opened, behind the curtain when it has', async () => {
-  const screen = open('walking')
+  const screen = open('walking', { openingKnown: false })
   vi.advanceTimersByTime(5000)
   expect([screen.emitted('walkComplete'), screen.text()]).toEqual([undefined, expect.stringContaining('正在确认')])
   await screen.setProps({ openingKnown: true, started: true })
