@@ -19,7 +19,7 @@ export function useMineStatusBarStyle(
   isDrawerOpen: Ref<boolean>,
   scrollTop: Readonly<Ref<number>>,
   surfaceTop?: Readonly<Ref<number | undefined>>,
-): { markMenuForReturn(): void } {
+): { hasLeftPicture: Readonly<Ref<boolean>>; markMenuForReturn(): void } {
   const threshold = shallowRef(readThreshold())
   const refresh = (): void => void (threshold.value = readThreshold())
   let isMarked = false
@@ -30,11 +30,11 @@ export function useMineStatusBarStyle(
     return { hero: HERO_HEIGHT * Math.min(1, width / DESIGN_WIDTH), statusBar: readStatusBarHeight() }
   }
 
-  const isOverPicture = computed(() => {
+  const hasLeftPicture = computed(() => {
     const { hero, statusBar } = threshold.value
-    return !isDrawerOpen.value && scrollTop.value < Math.max(0, (surfaceTop?.value ?? hero) - statusBar)
+    return scrollTop.value >= Math.max(0, (surfaceTop?.value ?? hero) - statusBar)
   })
-  useNavigationBarAppearance(() => (isOverPicture.value ? OVER_PICTURE : OVER_PAGE))
+  useNavigationBarAppearance(() => (isDrawerOpen.value || hasLeftPicture.value ? OVER_PAGE : OVER_PICTURE))
 
   onScopeDispose(onWindowResize(refresh))
   onShow(() => {
@@ -49,6 +49,7 @@ export function useMineStatusBarStyle(
   })
 
   return {
+    hasLeftPicture,
     markMenuForReturn() {
       isMarked = isDrawerOpen.value
     },
