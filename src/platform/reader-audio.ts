@@ -24,5 +24,6 @@ export function wakeReaderAudio(): void {
   if (!phoneAudio()) elementAudio().wake()
 }
 
-const localPathOf = (path: string): string =>
+/** A file of this phone, as its players and pictures know it. */
+export const localPathOf = (path: string): string =>
   /^(file:|blob:|\/)/.test(path) ? path : nativePathOf(path, nativeFileModule())

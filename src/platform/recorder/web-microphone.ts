@@ -1,7 +1,10 @@
 /** What a browser hears. It asks the user itself. */
 export interface WebMicrophone {
-  /** Fails with "NotAllowedError" when the user doesn't want it. */
-  open(): Promise<WebRecording>
+  /**
+   * Fails with "NotAllowedError" when the user doesn't want it. Records in the first of the given formats that the browser
+   * knows, and fails where it knows none.
+   */
+  open(formats?: readonly string[]): Promise<WebRecording>
 }
 
 export interface WebRecording {
@@ -21,10 +24,11 @@ const PITCHES = 40
 export const webMicrophone = (): WebMicrophone | undefined =>
   typeof MediaRecorder === 'function' ? { open } : undefined
 
-async function open(): Promise<WebRecording> {
+async function open(formats?: readonly string[]): Promise<WebRecording> {
+  // Some phones' browsers know neither of the usual ones. They record in their own way then.
+  const mimeType = (formats ?? TYPES).find((type) => MediaRecorder.isTypeSupported(type))
+  if (formats && !mimeType) throw new Error('no_known_recording_format')
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
-  // Some phones' browsers know neither. They record in their own way then.
-  const mimeType = TYPES.find((type) => MediaRecorder.isTypeSupported(type))
   const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: 48_000 })
   const spectrum = openSpectrum(stream)
   const pieces: Blob[] = []
