@@ -24,3 +24,4 @@ for kind in premiere views likes favorites orders; do
   render "mine/empty-$kind" 400 320 "mine-ui/empty/$kind.png" 4096 2
 done
 render mine/points-mailbox 240 240 mine-ui/points-mailbox-red.webp 4096 1.5
+render library/empty 400 320 asset-library/empty.png 4096 2

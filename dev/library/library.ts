@@ -1,0 +1,15 @@
+import { createApp, h } from 'vue'
+import { restoreConsumerSession } from '@/api/consumer-auth'
+import { MessageLayer } from '@/platform/messages'
+import { AppFrame, finishHostStart, PageStack, startPageHost } from '@/platform/page-host'
+import { whenShellReady } from '@/platform/shell'
+import { closeNativeSplash } from '@/platform/splash'
+import '@/styles/base.css'
+import LibraryPage from './LibraryPage.vue'
+
+await whenShellReady()
+await restoreConsumerSession()
+startPageHost({ pages: () => () => Promise.resolve({ default: LibraryPage }), hooks: {} })
+createApp({ render: () => h(AppFrame, () => [h(PageStack), h(MessageLayer)]) }).mount('#app')
+finishHostStart()
+closeNativeSplash()?.()

@@ -1,0 +1,24 @@
+import { chineseTextOr } from '@/lib/chinese-text'
+import { showToast } from '@/platform/messages'
+import { AssetLibraryPortError, type AssetLibraryErrorCode } from './asset-library-port'
+
+export interface PortFailure {
+  ok: false
+  code: AssetLibraryErrorCode
+  message: string
+}
+type PortOutcome<Data> = { ok: true; data: Data } | PortFailure
+
+/** What became of a call to the library's port, as a record. */
+export const outcomeOf = <Data>(call: Promise<Data>): Promise<PortOutcome<Data>> =>
+  call.then(
+    (data) => ({ ok: true, data }),
+    (error: unknown) => ({
+      ok: false,
+      code: error instanceof AssetLibraryPortError ? error.code : 'invalid',
+      message: chineseTextOr(error instanceof Error && error.message, '操作未完成，请重试'),
+    }),
+  )
+
+/** For what needs no answer. */
+export const tell = (text: string): void => void showToast({ text })

@@ -1,0 +1,79 @@
+import { computed, shallowRef } from 'vue'
+import { createListGroup } from '@/components/list/list-group'
+import { createPagedList, type PagedList } from '@/components/list/paged-list'
+import type { AssetLibraryPage, AssetLibraryPort } from './asset-library-port'
+import { ASSET_KINDS, isGenerating, type AssetKind } from './asset-records'
+import { outcomeOf, tell, type PortFailure } from './port-outcome'
+import { reconcileUnknownGeneration } from './unknown-operations'
+
+/** One list for each kind of asset. What was loaded once is shown at once, and read again. */
+export function useAssetLists(port: AssetLibraryPort) {
+  const kind = shallowRef<AssetKind>(port.preview ? 'character' : 'prop')
+  /** As the newest answer has them, whatever it was asked for. */
+  const counts = shallowRef<AssetLibraryPage['counts'] | null>(null)
+
+  async function readPage(ofKind: AssetKind, cursor: string | null) {
+    const outcome = await outcomeOf(port.list({ kind: ofKind, cursor }))
+    if (!outcome.ok) return outcome
+    const items = outcome.data.items.map((asset) => reconcileUnknownGeneration(port, asset))
+    return { ok: true, data: { ...outcome.data, items } } as const
+  }
+
+  /** Reads on until there are as many as before: nobody loses their place because something was drawn. */
+  async function readAgain(ofKind: AssetKind, shown: number, signal: AbortSignal) {
+    const items = new Map<string, AssetLibraryPage['items'][number]>()
+    let cursor: string | null = null
+    for (;;) {
+      const outcome = await readPage(ofKind, cursor)
+      if (!outcome.ok) return outcome
+      for (const asset of outcome.data.items) items.set(asset.assetId, asset)
+      cursor = outcome.data.nextCursor
+      if (cursor === null || items.size >= shown || signal.aborted) {
+        return { ok: true, data: { ...outcome.data, items: [...items.values()] } } as const
+      }
+    }
+  }
+
+  const lists = createListGroup((ofKind: AssetKind) => {
+    const list: PagedList<AssetLibraryPage, PortFailure> = createPagedList<AssetLibraryPage, PortFailure>({
+      keyOf: ({ assetId }) => assetId,
+      read: ({ cursor, signal }) =>
+        cursor === null ? readAgain(ofKind, list.state.value.items.length, signal) : readPage(ofKind, cursor),
+      judge: ({ code }) => (code === 'forbidden' ? 'clear' : undefined),
+    })
+    return list
+  })
+  const list = computed(() => lists.of(kind.value))
+
+  async function follow(load: Promise<boolean>): Promise<void> {
+    const asked = list.value
+    const hasWorked = await load
+    const { page, failed } = asked.state.value
+    if (hasWorked && page) counts.value = page.counts
+    if (failed?.why.code === 'forbidden') dropAll(asked)
+    else if (failed?.load === 'more') tell(failed.why.message)
+  }
+
+  /** Nothing that was read may be shown any more. What a list has to say of it stays. */
+  function dropAll(except?: typeof list.value): void {
+    counts.value = null
+    for (const { id } of ASSET_KINDS) if (lists.of(id) !== except) lists.of(id).clear()
+  }
+
+  return {
+    kind: computed(() => kind.value),
+    counts: computed(() => counts.value),
+    state: computed(() => list.value.state.value),
+    isDrawing: () => list.value.state.value.items.some(isGenerating),
+    reload: () => follow(list.value.refresh()),
+    /** For scrolling, too: a page that has failed is asked for again by a tap alone. */
+    loadMore: () => follow(list.value.loadMore()),
+    retry: () => follow(list.value.retry()),
+    stop: lists.stop,
+    dropAll: () => dropAll(),
+    select(next: AssetKind): void {
+      lists.stop()
+      kind.value = next
+    },
+  }
+}
