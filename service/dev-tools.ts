@@ -1,4 +1,4 @@
-import { findSamplePerson, samplePeople } from './people'
+import { findSamplePerson, signInPeople } from './people'
 import { Refusal, success } from './replies'
 import type { Routes } from './router'
 import { openSession } from './sessions'
@@ -10,7 +10,7 @@ export const devToolRoutes: Routes = {
 
   'GET /dev/sign-in': ({ world, url }) => {
     const person = findSamplePerson(url.searchParams.get('as') ?? '')
-    if (!person) throw new Refusal(404, 'not_found', `Try ${samplePeople.map((one) => one.signInName).join(', ')}`)
+    if (!person) throw new Refusal(404, 'not_found', `Try ${signInPeople.map((one) => one.signInName).join(', ')}`)
     return success({ refreshToken: openSession(world, person.userId).refreshToken })
   },
 

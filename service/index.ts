@@ -82,7 +82,7 @@ import { storeRoutes, storeTools } from './wallet/store-routes'
 import { withdrawalRoutes } from './wallet/withdrawals/withdrawal-routes'
 import { createWorld, type World } from './world'
 
-export { samplePeople } from './people'
+export { signInPeople } from './people'
 
 const routeApp = createRouter({
   ...authRoutes,

@@ -1,5 +1,6 @@
 import { cutRange } from '../dev/media-range'
 import { everybody } from './audience'
+import { strangers } from './people'
 import { neighbourhood } from './social/neighbourhood'
 import { findVideo, type Video } from './catalogue/videos'
 import { cutPiece, joinPieces, piecesOf, readHead } from './films/cut'
@@ -48,8 +49,8 @@ function writePlaylist({ mediaId, shots }: Video, quality: Quality, { url }: Cal
 
 export const mediaRoutes: Routes = {
   'GET /media/portraits/:name.svg': ({ params }) => {
-    const person = [...everybody, ...neighbourhood].find(({ signInName }) => signInName === params.name)
-    return answerFile(person && drawPortrait(person.look), 'image/svg+xml')
+    const person = [...everybody, ...neighbourhood, ...strangers].find(({ signInName }) => signInName === params.name)
+    return answerFile(person?.look ? drawPortrait(person.look) : undefined, 'image/svg+xml')
   },
   'GET /media/stills/:name.jpg': ({ params }) => answerFile(readStill(params.name ?? ''), 'image/jpeg'),
 

@@ -22,7 +22,8 @@ export interface Person {
 export interface SamplePerson extends Person {
   /** What `?as=` calls them. */
   signInName: string
-  look: PortraitLook
+  /** Null for somebody without a picture. */
+  look: PortraitLook | null
 }
 
 /** Ids, numbers and phones never change, so that links and stored sign-ins outlive a restart. */
@@ -244,5 +245,54 @@ export const samplePeople: readonly SamplePerson[] = [
   },
 ]
 
+/** Two whom the others don't know. One has made something in every state, the other nothing at all. */
+export const strangers: readonly SamplePerson[] = [
+  {
+    signInName: 'sangyu',
+    userId: '6f1d2c3e-8a41-4b7c-9d20-5e1f0a7b3f01',
+    publicUserId: '284615307',
+    name: '桑榆',
+    phone: '13800050001',
+    isCreator: true,
+    hasPassword: true,
+    bio: '在县文化馆管了三十年钥匙，听来的故事比钥匙还多。\n写得快，改得慢。',
+    gender: 'female',
+    birthday: '1968-10-23',
+    region: '江西省/景德镇市',
+    regionCodes: ['360000', '360200'],
+    education: [{ stage: 'university', schoolName: '昌江师范学院' }],
+    tags: ['乡土', '手艺人', '群像'],
+    stats: { followingCount: 64, followerCount: 12850, likeCount: 93400, releaseCount: 9 },
+    look: {
+      hair: 'bun',
+      clothes: 'openJacket',
+      face: 'smile',
+      colors: ['b9b9b9', '0b3286'],
+      sky: ['ffe5c4', 'd97757'],
+    },
+  },
+  {
+    signInName: 'chujian',
+    userId: '6f1d2c3e-8a41-4b7c-9d20-5e1f0a7b3f02',
+    publicUserId: '397206148',
+    name: '初见',
+    phone: '13800050002',
+    isCreator: false,
+    hasPassword: false,
+    bio: '',
+    gender: 'unspecified',
+    birthday: '2000-01-01',
+    region: '',
+    regionCodes: [],
+    education: [],
+    tags: [],
+    stats: { followingCount: 0, followerCount: 0, likeCount: 0, releaseCount: 0 },
+    look: null,
+  },
+]
+
+/** Whom one can sign in as. */
+export const signInPeople: readonly SamplePerson[] = [...samplePeople, ...strangers]
+
 export const findSamplePerson = (name: string): SamplePerson | undefined =>
-  samplePeople.find((person) => person.signInName === name.toLowerCase() || person.name === name)
+  signInPeople.find((person) => person.signInName === name.toLowerCase() || person.name === name)

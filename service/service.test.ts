@@ -8,7 +8,8 @@ import { minorModeReplySchema } from '@/features/minor-mode/minor-mode-decode'
 import { decode } from '@/lib/decode'
 import type { FaultOrder } from './fault-orders'
 import { openBackEnd } from '../tests/support/back-end'
-import { answer, samplePeople } from './index'
+import { answer } from './index'
+import { samplePeople } from './people'
 
 it('gives every sample person complete replies and a portrait', async () => {
   const { ask, signInAs, send } = openBackEnd()

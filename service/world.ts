@@ -6,7 +6,7 @@ import { everybody } from './audience'
 import type { PromoVideo, Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
 import type { Fault, Mood } from './fault-orders'
-import { findSamplePerson, type Person } from './people'
+import { findSamplePerson, strangers, type Person } from './people'
 import type { Thread } from './social/messages/kept-thread'
 import type { Notice } from './social/notifications/kept-notice'
 import type { KeptParty } from './social/watch/kept-party'
@@ -241,13 +241,14 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
       authorship('r1/c1', 'xiaoman'),
     ]),
     accounts: new Map(
-      [...everybody, ...neighbourhood].map(({ look: _look, signInName, ...person }) => [
+      [...everybody, ...neighbourhood, ...strangers].map(({ look, signInName, ...person }) => [
         person.userId,
         {
           ...person,
-          ...(!hasTrait(person.userId, 'no-picture') && {
-            avatarUrl: `https://media.tavlo.test/portraits/${signInName}.svg`,
-          }),
+          ...(look &&
+            !hasTrait(person.userId, 'no-picture') && {
+              avatarUrl: `https://media.tavlo.test/portraits/${signInName}.svg`,
+            }),
         },
       ]),
     ),

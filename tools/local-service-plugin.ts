@@ -28,7 +28,7 @@ export function localService({ isPhone }: { isPhone: boolean }): Plugin {
       server.middlewares.use(answerWith(load))
       acceptSockets(server.httpServer, load)
       server.middlewares.use(openAppOnPagePaths)
-      server.printUrls = () => void load().then(({ samplePeople }) => printInstructions(server, isPhone, samplePeople))
+      server.printUrls = () => void load().then(({ signInPeople }) => printInstructions(server, isPhone, signInPeople))
     },
 
     configurePreviewServer({ config, middlewares, httpServer }) {
@@ -73,7 +73,7 @@ const poseAsPhone = (html: string): string =>
 const startWithMedia = (html: string): string =>
   html.replace(APP_SCRIPT, '<script type="module" src="/dev/web-start.js?app=$1"></script>')
 
-function printInstructions(server: ViteDevServer, isPhone: boolean, people: ServiceModule['samplePeople']): void {
+function printInstructions(server: ViteDevServer, isPhone: boolean, people: ServiceModule['signInPeople']): void {
   const origin = server.resolvedUrls?.local[0]?.replace(/\/$/, '')
   const names = people.map(({ signInName, name }) => `${signInName} (${name})`)
   const lines = isPhone

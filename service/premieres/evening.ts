@@ -49,6 +49,8 @@ export interface Proof {
 export interface Gathering {
   threshold: number
   deadlineAtMs: number
+  /** Its author has changed their mind. */
+  isCalledOff?: true
 }
 
 /** What its author has asked for. */
@@ -199,6 +201,7 @@ export function placeAt(evening: Evening, nowMs: number) {
   const rows = rowsOf(evening)
   const endsAtMs = rows.at(-1)?.endMs ?? evening.startsAtMs
   const { gathering } = evening
+  if (gathering?.isCalledOff) return { state: 'cancelled' as const, row: undefined, endsAtMs, nextChangeMs: null }
   if (gathering && supporterCountOf(evening) < gathering.threshold) {
     const isOpen = nowMs < gathering.deadlineAtMs
     const state: PremiereState = isOpen ? 'booking' : 'cancelled'

@@ -1,4 +1,4 @@
-import { sampleTeller } from '../creation/stories/sample-manuscripts'
+import { sampleTeller, sampleTellers } from '../creation/stories/sample-manuscripts'
 import { needsOf } from './casting'
 import { libraryOf, versionOf } from './library'
 import { newProduction, openReviews } from './new-production'
@@ -84,12 +84,13 @@ const STATES: Record<string, State> = {
 
 /** They are spread over all stories, so that some have two. */
 export function addSampleProductions(promos: PromoWorld, ownerId: string, sources: readonly Source[]): void {
-  if (ownerId !== sampleTeller()) return
+  if (!sampleTellers().includes(ownerId)) return
+  const owner = ownerId === sampleTeller() ? 'sample' : 'many'
   for (const [index, [name, bring]] of Object.entries(STATES).entries()) {
     const source = sources[index % sources.length]
     if (!source) return
     const createdAt = new Date(Date.now() - (index + 1) * DAY_MS).toISOString()
-    const names = { id: `promo-sample-${name}`, operationKey: `sample-${name}` }
+    const names = { id: `promo-${owner}-${name}`, operationKey: `${owner}-${name}` }
     const production = newProduction(promos, { ownerId, ...source, ...names, createdAt })
     bring(production, promos)
     promos.productions.push(production)

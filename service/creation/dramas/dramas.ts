@@ -1,4 +1,4 @@
-import { finishedDramas } from '../../catalogue/finished-dramas'
+import { finishedDramas, type DramaStage } from '../../catalogue/finished-dramas'
 import { dramas } from '../../catalogue/dramas'
 import type { Work } from '../../catalogue/work'
 import { ownerIdOf } from '../../catalogue/works'
@@ -19,10 +19,10 @@ export function dramaWorldOf(creation: CreationWorld): DramaWorld {
   return (holder.dramas ??= { byOwner: new Map(), leaseMs: 5 * 60_000 })
 }
 
-/** All dramas of somebody as they stand by now: those that others see, and for 贺青山 one in every other state. */
+/** All dramas of somebody as they stand by now: those in the catalogue, and for some people one at every stage. */
 export function dramasOf(creation: CreationWorld, ownerId: string): FinishedDrama[] {
   const { byOwner } = dramaWorldOf(creation)
-  const known = byOwner.get(ownerId) ?? [...unpublishedDramas(ownerId), ...publishedDramas(ownerId)]
+  const known = byOwner.get(ownerId) ?? [...dramasInHand(ownerId), ...publishedDramas(ownerId)]
   byOwner.set(ownerId, known)
   return known.map((drama) => settleDrama(drama))
 }
@@ -65,29 +65,35 @@ function publish(drama: FinishedDrama, publishedAt: string): FinishedDrama {
 const ONCE = '2026-10-10T12:00:00.000Z'
 const NEVER = Number.MAX_SAFE_INTEGER
 
-function unpublishedDramas(ownerId: string): FinishedDrama[] {
-  const { draft, reviewing, rejected, approved, scheduled, delisted, removed, early } = finishedDramas
-  if (ownerIdOf(draft) !== ownerId) return []
-  const make = (work: typeof draft, facts?: Partial<FinishedDrama>) => newFinishedDrama(work, ownerId, facts)
-  const handedIn = (drama: FinishedDrama, state: 'queued' | 'rejected', reason: string | null = null) => {
-    const submissionId = `${drama.assetId}-submission`
-    drama.candidate = { submissionId, version: versionOf(drama, 1), state, reason, decidedAtMs: NEVER }
-    return drama
-  }
-  const accepted = (drama: FinishedDrama) => Object.assign(drama, { approved: versionOf(drama, 1) })
-  const takenDown = (drama: FinishedDrama, delisting: FinishedDrama['delisting']) =>
-    Object.assign(publish(drama, ONCE), { isOnline: false, delisting, suppressionRevision: 1 })
-  return [
-    make(draft),
-    handedIn(make(reviewing), 'queued'),
-    handedIn(make(rejected), 'rejected', '第 3 集出现了真实的电话号码，请处理后重新提交'),
-    accepted(make(approved)),
-    accepted(make(scheduled, { publishAtMs: nextEveningMs() })),
-    takenDown(make(delisted), { kind: 'author', reason: null }),
-    takenDown(make(removed), { kind: 'platform', reason: '收到版权方的通知，核实期间暂停展示' }),
-    accepted(make(early, { isEarly: true })),
-  ]
+const handedIn = (drama: FinishedDrama, state: 'queued' | 'rejected', reason: string | null = null) => {
+  const submissionId = `${drama.assetId}-submission`
+  drama.candidate = { submissionId, version: versionOf(drama, 1), state, reason, decidedAtMs: NEVER }
+  return drama
 }
+const accepted = (drama: FinishedDrama) => Object.assign(drama, { approved: versionOf(drama, 1) })
+const takenDown = (drama: FinishedDrama, delisting: FinishedDrama['delisting']) =>
+  Object.assign(publish(drama, ONCE), { isOnline: false, delisting, suppressionRevision: 1 })
+const publishedFor = (drama: FinishedDrama, releasePreset: FinishedDrama['releasePreset']) =>
+  publish(Object.assign(drama, { releasePreset }), ONCE)
+
+const BRING: Record<DramaStage, (drama: FinishedDrama) => FinishedDrama> = {
+  draft: (drama) => drama,
+  reviewing: (drama) => handedIn(drama, 'queued'),
+  rejected: (drama) => handedIn(drama, 'rejected', '第 3 集出现了真实的电话号码，请处理后重新提交'),
+  approved: accepted,
+  scheduled: (drama) => accepted(Object.assign(drama, { publishAtMs: nextEveningMs() })),
+  published: (drama) => publishedFor(drama, 'public'),
+  friends: (drama) => publishedFor(drama, 'friends'),
+  private: (drama) => publishedFor(drama, 'private'),
+  delisted: (drama) => takenDown(drama, { kind: 'author', reason: null }),
+  removed: (drama) => takenDown(drama, { kind: 'platform', reason: '收到版权方的通知，核实期间暂停展示' }),
+  early: (drama) => accepted(Object.assign(drama, { isEarly: true })),
+}
+
+const dramasInHand = (ownerId: string): FinishedDrama[] =>
+  finishedDramas
+    .filter(({ drama }) => ownerIdOf(drama) === ownerId)
+    .map(({ stage, drama }) => BRING[stage](newFinishedDrama(drama, ownerId)))
 
 function nextEveningMs(): number {
   const evening = new Date()

@@ -2,6 +2,7 @@ import { stillAddress } from '../../catalogue/cards'
 import { findSamplePerson } from '../../people'
 import { novels } from '../../novels/novels'
 import { writeChapters } from './asset-contents'
+import { manyManuscripts, prolificTeller } from './many-manuscripts'
 import { newManuscript, type Manuscript } from './manuscript'
 import { summaryOf, titleOf, type Telling } from './telling'
 
@@ -125,9 +126,13 @@ const EVERY_STATE: readonly (Pick<Telling, 'who' | 'where' | 'when' | 'thing'> &
 
 export const sampleTeller = (): string => findSamplePerson('heqingshan')?.userId ?? ''
 
+/** Who had written something before anybody looked. */
+export const sampleTellers = (): string[] => [sampleTeller(), prolificTeller()]
+
 /** What 何青山 had written before anybody looked: a story in each state, and one that came from elsewhere. */
 export function sampleManuscripts(ownerId: string): Manuscript[] {
-  if (sampleTeller() !== ownerId) return []
+  if (ownerId === prolificTeller()) return manyManuscripts()
+  if (ownerId !== sampleTeller()) return []
   return [...EVERY_STATE.map(tell), add(GRANDMA_LETTER, 2400)]
 
   function add(facts: Partial<Manuscript>, hoursAgo: number): Manuscript {

@@ -1,5 +1,5 @@
 import type { Story } from '../../catalogue/work'
-import { sampleTeller } from './sample-manuscripts'
+import { sampleTellers } from './sample-manuscripts'
 import type { World } from '../../world'
 import { creationOf } from '../creation-world'
 import { addSampleChats } from '../sample-chats'
@@ -10,7 +10,7 @@ import { storiesOf } from './story-world'
 /** A story that its teller has published, as readers have it. */
 export function findToldStory(world: World, releaseId: string): Story | undefined {
   const creation = creationOf(world, addSampleChats)
-  const tellers = new Set(storiesOf(creation).manuscripts.map(({ ownerId }) => ownerId)).add(sampleTeller())
+  const tellers = new Set([...storiesOf(creation).manuscripts.map(({ ownerId }) => ownerId), ...sampleTellers()])
   const told = [...tellers].flatMap((ownerId) => manuscriptsOf(creation, ownerId))
   const manuscript = told.find(({ release }) => release?.isOnline && release.releaseId === releaseId)
   if (!manuscript) return undefined

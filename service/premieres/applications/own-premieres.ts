@@ -11,11 +11,12 @@ import { eveningAt } from './slots'
 const HOUR_MS = 3_600_000
 
 /** What somebody's earlier premieres have come to, for one drama after the other. */
-const SAMPLES = [
+const SAMPLES: { day: number; deadlineHours: number; supporters: number; isCalledOff?: true }[] = [
   { day: 3, deadlineHours: 24, supporters: 48 },
   { day: 2, deadlineHours: 24, supporters: 63 },
   { day: 1, deadlineHours: 48, supporters: 21 },
   { day: -8, deadlineHours: 24, supporters: 72 },
+  { day: 5, deadlineHours: 24, supporters: 9, isCalledOff: true },
 ]
 
 const APPLICATION = {
@@ -37,7 +38,11 @@ function addSamples(world: World, ownerId: string): void {
     const evening = beginEvening(world, {
       ...{ premiereId: `premiere-${drama.releaseId}`, drama, startsAtMs, kind: 'items', speechKind: 'short', pace: 1 },
       ...{ firstTicketState: 'none', application: { ...APPLICATION, appliedAtMs: startsAtMs - 96 * HOUR_MS } },
-      gathering: { threshold: 60, deadlineAtMs: startsAtMs - sample.deadlineHours * HOUR_MS },
+      gathering: {
+        threshold: 60,
+        deadlineAtMs: startsAtMs - sample.deadlineHours * HOUR_MS,
+        ...(sample.isCalledOff && { isCalledOff: true as const }),
+      },
     })
     for (let guest = 1; guest <= sample.supporters; guest += 1)
       issueTicket(evening, `guest-${guest}`, 'issued', 'assist')
@@ -80,7 +85,7 @@ export function describeBooking(evening: Evening) {
   return {
     ...{ premiereId, dramaId: dramaAssetIdOf(drama), releaseId: drama.releaseId, dramaTitle: title, state },
     ...{ slotLabel: startsAt, deadlineAt, assistCount, ruleSnapshot: { assistThreshold: threshold } },
-    cancelReason: state === 'cancelled' ? 'assist_threshold_unmet' : null,
+    cancelReason: state === 'cancelled' ? (gathering?.isCalledOff ? 'author' : 'assist_threshold_unmet') : null,
     reservationCount: tickets.size - assistCount,
     ...{ applicantId: ownerId, startsAt, deadline: deadlineAt, threshold, slotId: application?.slotId ?? '' },
     ...{ revision: 1 + tickets.size, locked: assistCount >= threshold },

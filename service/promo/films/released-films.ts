@@ -2,7 +2,7 @@ import { promoVideos } from '../../catalogue/promo-videos'
 import type { PromoVideo } from '../../catalogue/work'
 import { creationOf } from '../../creation/creation-world'
 import { addSampleChats } from '../../creation/sample-chats'
-import { sampleTeller } from '../../creation/stories/sample-manuscripts'
+import { sampleTellers } from '../../creation/stories/sample-manuscripts'
 import type { World } from '../../world'
 import { promosIn } from '../promo-world'
 import { filmsOf, storyIdOf } from './films'
@@ -10,7 +10,7 @@ import { filmsOf, storyIdOf } from './films'
 /** A promo video that its maker has published, as everybody sees it. */
 export function findReleasedFilm(world: World, releaseId: string): PromoVideo | undefined {
   const creation = creationOf(world, addSampleChats)
-  for (const ownerId of new Set(promosIn(creation).films.keys()).add(sampleTeller())) {
+  for (const ownerId of new Set([...promosIn(creation).films.keys(), ...sampleTellers()])) {
     const account = world.accounts.get(ownerId)
     const film = account && filmsOf({ creation, account }).find((one) => one.releaseId === releaseId)
     const sample = promoVideos.find((video) => `${video.releaseId}-preview` === film?.playableId)
