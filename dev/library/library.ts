@@ -9,7 +9,11 @@ import LibraryPage from './LibraryPage.vue'
 
 await whenShellReady()
 await restoreConsumerSession()
-startPageHost({ pages: () => () => Promise.resolve({ default: LibraryPage }), hooks: {} })
+startPageHost({
+  pages: () => () => Promise.resolve({ default: LibraryPage }),
+  hooks: {},
+  entryPage: 'pages/me/my-assets',
+})
 createApp({ render: () => h(AppFrame, () => [h(PageStack), h(MessageLayer)]) }).mount('#app')
 finishHostStart()
 closeNativeSplash()?.()

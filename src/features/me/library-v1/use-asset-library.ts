@@ -17,7 +17,7 @@ export function useAssetLibrary(port: AssetLibraryPort, leave: () => void) {
   const lists = useAssetLists(port)
   const detail = useAssetDetail(room, { dropAll: lists.dropAll, onRemoved: backToList })
   const voice = useAssetVoice(room, { asset: () => detail.asset.value, onSaved: detail.show })
-  const creation = useAssetCreation(room, { picker, onStarted: backToList, onUnknown: showUnknown })
+  const creation = useAssetCreation(room, { picker, onStarted: showNewest, onUnknown: showUnknown })
   let lookAgain: ReturnType<typeof setTimeout> | undefined
 
   /** As long as something in view is being drawn, its page looks how far it is. */
@@ -44,6 +44,11 @@ export function useAssetLibrary(port: AssetLibraryPort, leave: () => void) {
     room.enter('list')
     detail.close()
     void follow(lists.reload())
+  }
+
+  function showNewest(): void {
+    lists.places.delete(lists.kind.value)
+    backToList()
   }
 
   function showUnknown(asset: AssetLibraryRecord): void {

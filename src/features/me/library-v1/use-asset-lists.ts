@@ -11,6 +11,8 @@ export function useAssetLists(port: AssetLibraryPort) {
   const kind = shallowRef<AssetKind>(port.preview ? 'character' : 'prop')
   /** As the newest answer has them, whatever it was asked for. */
   const counts = shallowRef<AssetLibraryPage['counts'] | null>(null)
+  /** Where each list was left. Whoever draws it keeps this up to date. */
+  const places = new Map<AssetKind, number>()
 
   async function readPage(ofKind: AssetKind, cursor: string | null) {
     const outcome = await outcomeOf(port.list({ kind: ofKind, cursor }))
@@ -61,6 +63,7 @@ export function useAssetLists(port: AssetLibraryPort) {
   }
 
   return {
+    places,
     kind: computed(() => kind.value),
     counts: computed(() => counts.value),
     state: computed(() => list.value.state.value),
