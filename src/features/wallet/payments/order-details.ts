@@ -1,3 +1,8 @@
+export interface FactRow {
+  label: string
+  value: string
+}
+
 /** The number that people tell the support: what was bought, and 18 digits. */
 export const validOrderNo = (value: unknown): string | null =>
   typeof value === 'string' && /^(?:HP|PD|PT|GF|SP)\d{18}$/.test(value) ? value : null
@@ -15,7 +20,7 @@ const ORDER_NO = '订单号'
 export const HIDDEN_ORDER_ROW_LABELS: readonly string[] = [ORDER_NO, '关联版本', '支付单号', 'Provider 回执']
 
 /** The rows that people may see. An order's number has to be one. */
-export const filterOrderDetailRows = <Row extends { label: string; value: string }>(rows: readonly Row[]): Row[] =>
+export const filterOrderDetailRows = <Row extends FactRow>(rows: readonly Row[]): Row[] =>
   rows.filter(({ label, value }) => {
     if (displayableReference(value) === null) return false
     return label === ORDER_NO ? validOrderNo(value) !== null : !HIDDEN_ORDER_ROW_LABELS.includes(label)

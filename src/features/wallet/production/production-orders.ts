@@ -1,15 +1,10 @@
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
+import type { FactRow } from '../payments/order-details'
 import { isOrderAccessLost } from '../payments/order-payment'
 import type { ProductionSubmission } from './production-submissions'
-import {
-  isAmount,
-  isProductionOrderCancelled,
-  productionPendingAmount,
-  productionPriceRows,
-  type FactRow,
-} from './production-terms'
+import { isAmount, isProductionOrderCancelled, productionPendingAmount, productionPriceRows } from './production-terms'
 
 const ORDERS = '/api/v1/production-orders'
 const pathOf = (orderId: string): string => `${ORDERS}/${encodeURIComponent(orderId)}`

@@ -1,5 +1,6 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { formatYuan } from '../payments/money-texts'
+import type { FactRow } from '../payments/order-details'
 
 type Wire = Readonly<Record<string, unknown>>
 
@@ -35,11 +36,6 @@ export const isProductionOrderState = (value: unknown): value is ProductionOrder
 /** In fen. */
 export const isAmount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
 export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0
-
-export interface FactRow {
-  label: string
-  value: string
-}
 
 interface Price {
   unitPrice: number
