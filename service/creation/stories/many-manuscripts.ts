@@ -7,8 +7,8 @@ import { summaryOf, titleOf, type Telling } from './telling'
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
 
-const PEOPLE = ['补锅匠', '摆渡人', '放映员', '接生婆', '守林人', '卖糖的瞎子', '镇上唯一的理发师', '弹棉花的哑巴']
-const THINGS = ['铜锁', '旧账本', '半面镜子', '红头绳', '手电筒', '没上过弦的钟']
+const PEOPLE = ['补锅匠', '摆渡人', '放映员', '接生婆', '守林人', '卖糖老人', '剃头师傅', '弹花匠']
+const THINGS = ['铜锁', '旧账本', '半面镜子', '红头绳', '手电筒', '座钟']
 const PLACES = ['老码头', '供销社', '戏台背后', '半山的茶亭', '火车站天桥']
 const TIMES = ['涨大水那年', '通电的前一晚', '外婆出嫁那天', '最后一场露天电影']
 const COVERS = ['kitchen-cover-2', 'lake-cover-2', 'forest-cover-1', 'lighthouse-cover-1', 'snow-cover-2', null]
