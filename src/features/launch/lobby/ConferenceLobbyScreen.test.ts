@@ -61,6 +61,13 @@ it.each([
   ).toBe(words)
 })
 
+it('leaves an invitation open that is read while its ticket changes', async () => {
+  const screen = open('checking', { ticket: { ...ticket, state: 'issued' } })
+  const letter = screen.get('.invitation').element
+  await screen.setProps({ ...at('ticket'), ticket: { ...ticket, revision: 2 } })
+  expect(screen.get('.invitation').element).toBe(letter)
+})
+
 it('tears no invitation that is still being checked', () => {
   const screen = open('ticket', { ticket: { ...ticket, state: 'issued' } })
   vi.advanceTimersByTime(10_000)
