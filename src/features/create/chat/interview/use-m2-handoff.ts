@@ -48,6 +48,7 @@ export function useM2Handoff(context: () => HandoffContext | null) {
   let deadline = 0
   let mayReadAgain = false
   let pending: { body: string; clientRequestId: string } | null = null
+  let reading = Promise.resolve()
 
   function forgetCommand(): void {
     confirmationPending.value = false
@@ -77,8 +78,13 @@ export function useM2Handoff(context: () => HandoffContext | null) {
     timedOut.value = false
   }
 
-  async function refresh(restartsClock = true): Promise<void> {
-    if (busy.value || checking.value) return
+  /** Whoever asks while it is being read waits for that. */
+  function refresh(restartsClock = true): Promise<void> {
+    if (!busy.value && !checking.value) reading = read(restartsClock)
+    return reading
+  }
+
+  async function read(restartsClock: boolean): Promise<void> {
     const run = runs.begin()
     if (!run) return
     if (restartsClock) resetDeadline()

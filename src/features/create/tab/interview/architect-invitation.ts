@@ -25,9 +25,17 @@ export function createInvitation(chat: Chat, handoff: M2HandoffRoom, composer: C
     { flush: 'sync' },
   )
 
-  return ({ added }: TextTurn): SendOptions => {
+  /** The curator may be done, and the page hasn't heard it yet. */
+  const isUnsure = (): boolean =>
+    chat.activePreset.value === 'story-curator' &&
+    !handoff.unsupported.value &&
+    (handoff.readFailed.value || handoff.state.value?.status !== 'completed')
+
+  return async ({ added }: TextTurn): Promise<SendOptions> => {
+    if (added) return {}
     const kept = meant?.chatId === chat.currentChatId.value ? meant.invitationId : undefined
-    const architectInvitationId = added ? undefined : (kept ?? offered.value)
+    if (!kept && isUnsure()) await handoff.refresh(false)
+    const architectInvitationId = kept ?? offered.value
     return architectInvitationId ? { architectInvitationId } : {}
   }
 }

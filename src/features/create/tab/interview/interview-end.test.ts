@@ -15,13 +15,13 @@ interface Phone {
   end: InterviewEnd
 }
 
-/** Opens the page in a new interview. */
-async function openInterview(): Promise<Phone> {
+async function openPage(): Promise<Phone> {
   const phone = page.run((): Phone => {
     const visit = createVisit()
     const room: ConversationRoom = createConversationRoom(visit, { rowSources: [(rows) => end.addRows(rows)] })
     const turns: TextTurns = createTextTurns(visit, room, {
       takers: [(turn) => end.taker(turn)],
+      prepare: (turn) => end.invitationFor(turn),
       isInputHeld: () => end.isHolding(),
     })
     const end: InterviewEnd = createInterviewEnd(visit, room, { composer: turns.composer, isTalking: () => false })
@@ -29,6 +29,11 @@ async function openInterview(): Promise<Phone> {
     return { room, turns, end }
   })!
   await phone.room.restore()
+  return phone
+}
+
+async function beginInterview(): Promise<Phone> {
+  const phone = await openPage()
   await phone.room.switchChat()
   await vi.waitFor(() => expect(phone.turns.sendLocked.value).toBe(false))
   return phone
@@ -55,7 +60,7 @@ afterEach(() => {
 })
 
 it('takes an answer out of the composer once the server has heard it, also when nobody said so', async () => {
-  const phone = await openInterview()
+  const phone = await beginInterview()
   await breakNext({ does: 'drop-answer' })
   expect(await answer(phone, '结束采访')).toBe(false)
   await vi.waitFor(() => expect(phone.turns.composer.draft.value).toBe(''))
@@ -67,10 +72,23 @@ it('takes an answer out of the composer once the server has heard it, also when 
 })
 
 it('keeps an answer that was refused', async () => {
-  const phone = await openInterview()
+  const phone = await beginInterview()
   await breakNext({ does: 'refuse', status: 409 })
   expect(await answer(phone, '结束采访')).toBe(false)
   expect(phone.turns.composer.draft.value).toBe('结束采访')
   expect(await answer(phone, '结束采访')).toBe(true)
   expect(phone.turns.composer.draft.value).toBe('')
+})
+
+it('follows the curator also when the page has not heard yet that they are done', async () => {
+  const { room } = await beginInterview()
+  const handoff = `/api/v1/creation/chats/${room.conversation.currentChatId.value}/m2`
+  await teller.call(handoff, { action: 'finish_and_organize', clientRequestId: 'done' })
+  page.stop()
+  page = effectScope()
+  await teller.call('/dev/faults', { path: handoff, method: 'GET', times: 1, does: 'drop-request' })
+  const phone = await openPage()
+  await vi.waitFor(() => expect(phone.turns.sendLocked.value).toBe(false))
+  await answer(phone, '开始吧')
+  await vi.waitFor(() => expect(lastWords(phone)[1]).toMatch(/^好，《.+》交给我/), 5000)
 })
