@@ -143,6 +143,7 @@ export default {
         ...full,
         profile: {
           ...profile,
+          coverUrl: `${MEDIA_ORIGIN}/stills/snow-cover-1.jpg`,
           defaultNickname: LONG_NAME,
           gender: 'male',
           region: '新疆维吾尔自治区/伊犁哈萨克自治州',
