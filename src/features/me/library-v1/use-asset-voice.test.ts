@@ -56,6 +56,22 @@ it('stops by itself after 10 s, and keeps the voice once it was saved', async ()
   expect([voice.audioUrl.value, [...posed.temporary]]).toEqual(['_doc/1.m4a', ['_doc/1.m4a']])
 })
 
+it('plays the saved voice when somebody comes back to it', async () => {
+  const play = vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue()
+  const library = await speak(1000)
+  library.voice.stopRecording()
+  await pass()
+  await Promise.all([library.voice.save(), pass()])
+  library.back()
+  await pass()
+  const [character] = library.lists.state.value.items
+  if (character) library.open(character)
+  await pass()
+  library.voice.player.toggle()
+  expect(play).toHaveBeenCalledOnce()
+  play.mockRestore()
+})
+
 it('prepares a take once, however often saving fails', async () => {
   const prepareMedia = vi.fn(port.prepareMedia)
   const { saveVoice } = port

@@ -141,12 +141,12 @@ export function useAssetVoice(room: LibraryRoom, { asset, onSaved }: VoiceOption
   function reset(): void {
     rest()
     choose(null)
-    player.close()
   }
 
   watch(() => asset()?.assetId, reset, { flush: 'sync' })
   onScopeDispose(() => {
     reset()
+    player.close()
     recorder.dispose()
   })
 
