@@ -8,6 +8,9 @@ const withGroups = (whole: number): string => String(whole).replace(/\B(?=(\d{3}
 export const formatYuanOrNull = (fen: unknown): string | null =>
   isFen(fen) ? `¥${withGroups(Math.floor(fen / 100))}.${String(fen % 100).padStart(2, '0')}` : null
 export const formatYuan = (fen: unknown): string => formatYuanOrNull(fen) ?? '—'
+/** Also what was taken back: "¥-12.30" */
+export const formatSignedYuan = (fen: number): string =>
+  fen < 0 ? formatYuan(-fen).replace('¥', '¥-') : formatYuan(fen)
 /** "¥10", "¥10.5", "¥10.05" */
 export const formatYuanShort = (fen: unknown): string => formatYuan(fen).replace(/\.00$|(?<=\.\d)0$/, '')
 

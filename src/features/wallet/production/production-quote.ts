@@ -6,10 +6,12 @@ import { isAmount, isCount, isPriceExplained, productionUnitLabel, type Producti
 
 const amount = v.custom<number>(isAmount)
 const filled = v.pipe(v.string(), v.nonEmpty())
+// It may be missing, too.
+const anything = v.optional(v.unknown())
 
 const offerSchema = v.object({
   quoteToken: v.pipe(v.string(), v.regex(/^[\da-f]{64}$/)),
-  ...{ packageId: filled, title: filled, sku: v.unknown(), description: v.fallback(v.string(), '') },
+  ...{ packageId: filled, title: filled, sku: anything, description: v.fallback(v.string(), '') },
   ...{ unitPriceCnyMinor: amount, originalPriceCnyMinor: amount, priceCnyMinor: amount },
   ...{ wantCount: amount, wantDeductionMinor: amount },
   ...{ sponsorCount: amount, sponsorTotalMinor: amount, sponsorDeductionMinor: amount },
@@ -18,8 +20,8 @@ const offerSchema = v.object({
 const quoteSchema = v.object({
   sourceVersionId: v.string(),
   pricingRevision: amount,
-  ...{ edition: v.unknown(), unit: v.unknown(), fundsScope: v.unknown(), pendingOrderId: v.unknown() },
-  ...{ quantity: v.unknown(), recommendedQuantity: v.unknown(), minimumQuantity: v.unknown() },
+  ...{ edition: anything, unit: anything, fundsScope: anything, pendingOrderId: anything },
+  ...{ quantity: anything, recommendedQuantity: anything, minimumQuantity: anything },
   items: readableEntries(offerSchema),
 })
 
