@@ -13,6 +13,7 @@ import { connectAiConsent } from './connect-ai-consent'
 import { connectConsume } from './connect-consume'
 import { connectInbox } from './connect-inbox'
 import { connectLegal } from './connect-legal'
+import { connectMineTab } from './connect-mine-tab'
 import { connectNextDayRecommendation } from './connect-next-day-recommendation'
 import { connectPromoUploads } from './connect-promo-uploads'
 import { connectReferrals } from './connect-referrals'
@@ -39,6 +40,7 @@ export function connectFeatures(): void {
   connectConsume()
   connectInbox()
   connectLegal()
+  connectMineTab()
   connectNextDayRecommendation()
   connectPromoUploads()
   connectReferrals()

@@ -154,4 +154,9 @@ export default {
       failed: { profile: nobody, profileError: '请重试一次。', novelWorksState: 'error' },
     },
   }),
+  MineGuestScreen: sampleOf(() => import('@/features/me/guest/MineGuestScreen.vue'), {
+    route: 'pages/me/mine-guest',
+    shell: { tab: 'me', insetTop: 'immersive' },
+    states: { guest: { initialWorksTab: 'premieres' } },
+  }),
 }

@@ -26,11 +26,6 @@ export default {
     shell: { insetTop: 'immersive' },
     states: { guest: { tab: 'message', subtitle: '登录后查看消息与会话' } },
   }),
-  MineEmptyScreen: sampleOf(() => import('@/features/me/home/MineEmptyScreen.vue'), {
-    route: 'pages/me/mine-home',
-    shell: { tab: 'me', insetTop: 'immersive' },
-    states: { empty: {} },
-  }),
   MessagesHubScreen: sampleOf(() => import('@/features/social/hub/MessagesHubScreen.vue'), {
     route: 'pages/social/messages',
     shell: { tab: 'message', bodyMode: 'overlay' },

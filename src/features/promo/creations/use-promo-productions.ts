@@ -17,10 +17,12 @@ interface ProductionsOptions extends Pick<PromoCreationsOptions, 'loadAssets'> {
   wanted(): 'active' | 'all' | 'none'
   /** Only productions of one story. */
   workId?: string
+  /** The page that the wizard leads back to. */
+  origin?: 'create' | 'mine'
 }
 
 /** Somebody's productions of promo videos, for a page that lists them. Call it in a setup. */
-export function usePromoProductions({ wanted, workId, loadAssets }: ProductionsOptions) {
+export function usePromoProductions({ wanted, workId, loadAssets, origin }: ProductionsOptions) {
   const notify = (text: string): void => void showToast({ text })
 
   function readSession() {
@@ -53,7 +55,7 @@ export function usePromoProductions({ wanted, workId, loadAssets }: ProductionsO
   }
 
   function resume(production: PromoProductionRow): void {
-    const route = promoCreationRoute(production)
+    const route = promoCreationRoute(production, origin)
     if (route) void openPage(route)
   }
 

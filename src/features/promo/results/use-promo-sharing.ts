@@ -22,15 +22,19 @@ export function usePromoSharing() {
     card,
     isOpen,
     pendingId: readonly(pendingId),
-    async share(releaseId: string): Promise<void> {
+    /** `showInstead` is for a video that isn't public, or not yet. */
+    async share(releaseId: string, showInstead?: () => void): Promise<void> {
       if (pendingId.value === releaseId) return
       pendingId.value = releaseId
       const { current, value: release } = await requests.run(() => fetchReleaseConsumption(releaseId))
       if (!current) return
       pendingId.value = ''
       const found = release.ok ? release.data.card : undefined
-      if (found?.releaseId !== releaseId || !isPublic(found))
-        return void showToast({ text: '分享信息暂不可用，请重试' })
+      if (found?.releaseId !== releaseId || !isPublic(found)) {
+        if (found && showInstead) showInstead()
+        else showToast({ text: '分享信息暂不可用，请重试' })
+        return
+      }
       card.value = found
       isOpen.value = true
     },
