@@ -92,6 +92,7 @@ export default {
   }),
   PremiereWorkPickerScreen: sampleOf(() => import('@/features/launch/hub/PremiereWorkPickerScreen.vue'), {
     route: 'pages/launch/conference',
+    shell: { bodyMode: 'overlay', insetTop: 'immersive' },
     states: {
       ready: {
         phase: 'ready',
