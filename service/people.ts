@@ -245,7 +245,7 @@ export const samplePeople: readonly SamplePerson[] = [
   },
 ]
 
-/** Two whom the others don't know. One has made something in every state, the other nothing at all. */
+/** Two whom the sample people don't know. One has made something in every state, the other nothing at all. */
 export const strangers: readonly SamplePerson[] = [
   {
     signInName: 'sangyu',

@@ -1,5 +1,5 @@
 import { everybody } from '../audience'
-import { samplePeople, type Person } from '../people'
+import { samplePeople, strangers, type Person } from '../people'
 import { neighbourhood } from './neighbourhood'
 
 /** Somebody asks somebody to become friends. */
@@ -53,6 +53,10 @@ export function sampleRelations() {
     const newcomers = [...neighbourhood.slice(12), ...audience.slice(23)]
     newcomers.forEach((one, place) => ask(one, person, 'pending', 60 - 2 * place))
   })
+  // One of the strangers has readers all the same.
+  const [teller] = strangers
+  if (teller) neighbourhood.slice(20).forEach((fan) => follows.add(`${fan.userId} ${teller.userId}`))
+
   // They are at the top of each other's lists.
   samplePeople.forEach((person, index) => {
     for (const distance of [1, 3]) {

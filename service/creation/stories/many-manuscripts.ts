@@ -41,7 +41,10 @@ export const prolificTeller = (): string => findSamplePerson('sangyu')?.userId ?
 /** More stories than any list shows at once. The oldest one that is online has lost its chapters. */
 export const manyManuscripts = (): Manuscript[] =>
   Array.from({ length: NUMBER }, (_, index) => {
-    const [who, thing] = [pick(PEOPLE, index), pick(THINGS, index + Math.floor(index / PEOPLE.length))]
+    const [who, thing] = [
+      pick(PEOPLE, index),
+      pick(THINGS, (index % PEOPLE.length) + Math.floor(index / PEOPLE.length)),
+    ]
     const quotes = [`${who}从来不说这件事`, `${thing}后来传到了我手上`]
     const telling: Telling = { who, thing, quotes, where: pick(PLACES, index), when: pick(TIMES, index) }
     const [state, cover] = [pick(STATES, index), pick(COVERS, index)]
