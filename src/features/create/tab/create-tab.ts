@@ -83,7 +83,7 @@ export function useCreateTab() {
     },
     onEnd: (turn, isSent) => story.subjects.noteEnd(turn, isSent),
     isInputHeld: () => testScenarioState.active || interview.isHolding(),
-    isSendingHeld: () => voice.isHolding() || conversation.foregroundPreparing.value,
+    isSendingHeld: () => voice.isHolding() || interview.isBeingRead() || conversation.foregroundPreparing.value,
     confirmRendered: (chatId, deliveryId) => deliveries.confirmRendered(chatId, deliveryId),
   })
   const { composer } = turns

@@ -23,6 +23,7 @@ async function openPage(): Promise<Phone> {
       takers: [(turn) => end.taker(turn)],
       prepare: (turn) => end.invitationFor(turn),
       isInputHeld: () => end.isHolding(),
+      isSendingHeld: () => end.isBeingRead(),
     })
     const end: InterviewEnd = createInterviewEnd(visit, room, { composer: turns.composer, isTalking: () => false })
     visit.activity.show()
@@ -91,4 +92,17 @@ it('follows the curator also when the page has not heard yet that they are done'
   await vi.waitFor(() => expect(phone.turns.sendLocked.value).toBe(false))
   await answer(phone, '开始吧')
   await vi.waitFor(() => expect(lastWords(phone)[1]).toMatch(/^好，《.+》交给我/), 5000)
+})
+
+it('lets somebody write while the page asks how far the interview is', async () => {
+  const { room } = await beginInterview()
+  const handoff = `/api/v1/creation/chats/${room.conversation.currentChatId.value}/m2`
+  page.stop()
+  page = effectScope()
+  await teller.call('/dev/faults', { path: handoff, method: 'GET', times: 1, does: 'answer-late', delayMs: 200 })
+  const { end, turns } = await openPage()
+  await vi.waitFor(() => expect(end.isBeingRead()).toBe(true))
+  turns.updateDraft('外婆的伞')
+  expect([turns.composer.draft.value, turns.sendLocked.value]).toEqual(['外婆的伞', true])
+  await vi.waitFor(() => expect(turns.sendLocked.value).toBe(false))
 })

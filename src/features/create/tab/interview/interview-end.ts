@@ -125,9 +125,10 @@ export function createInterviewEnd(visit: Visit, room: ConversationRoom, { compo
   return {
     label,
     view,
-    /** Nothing can be said while the server works on what was told, or hasn't said yet how far it is. */
-    isHolding: (): boolean =>
-      label.value !== '' || (handoff.checking.value && !handoff.state.value && !handoff.readFailed.value),
+    /** Nothing can be said while the server works on what was told. */
+    isHolding: (): boolean => label.value !== '',
+    /** The server hasn't said yet how far the interview is, and so what a text will mean. One can write meanwhile. */
+    isBeingRead: (): boolean => handoff.checking.value && !handoff.state.value && !handoff.readFailed.value,
     /** What the text answers, if it is no word to the interviewer. */
     taker(turn: TextTurn): Promise<boolean> | undefined {
       const { value: state } = handoff.state
