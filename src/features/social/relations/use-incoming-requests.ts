@@ -3,7 +3,7 @@ import { showScopedToast } from '@/components/toast/scoped-toast'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { invalidateFriendListCache } from '@/features/share/friends/friend-pages'
-import { usePage } from '@/platform/page-host'
+import { openPage, usePage } from '@/platform/page-host'
 import { listIncomingFriendRequests, type FriendRequestItem } from './friend-request-lists'
 import { acceptFriendRequest, rejectFriendRequest } from './friend-requests'
 import {
@@ -90,16 +90,16 @@ export function useIncomingRequests({ samples, failedText }: { samples: readonly
       return result.ok ? null : rejectRelationAction(action, result)
     })
 
-  return {
-    ...{ isAdmitted, text, load, asking: answers.asking },
-    view: computed(() => {
-      const view = requests.view.value
-      return {
-        ...view,
-        items: shownSamples.value ?? view.items,
-        statusMessage: answers.notice.value || view.statusMessage,
-      }
-    }),
+  const view = computed(() => {
+    const shown = requests.view.value
+    return {
+      ...shown,
+      items: shownSamples.value ?? shown.items,
+      statusMessage: answers.notice.value || shown.statusMessage,
+    }
+  })
+  const ways = {
+    profile: ({ userId }: ShownRequest) => openPage('/pages/consume/user-profile', { userId }),
     async accept(request: ShownRequest): Promise<void> {
       const { userId, name, requestId } = request
       if (isSample) answers.say(userId, 'visualSeed 仅展示 Candidate 壳，不接受好友申请')
@@ -111,5 +111,16 @@ export function useIncomingRequests({ samples, failedText }: { samples: readonly
     },
     /** Only a sample offers it. */
     follow: ({ userId }: ShownRequest) => answers.say(userId, 'visualSeed 仅展示 Candidate 壳，不发起回关'),
+    'update:query': (typed: string) => void (text.value = typed),
+    search: () => load(),
+    retry: () => load(),
+    loadMore: () => load(true),
+  }
+
+  return {
+    ...{ isAdmitted, text, load, asking: answers.asking, view },
+    ...{ accept: ways.accept, reject: ways.reject, follow: ways.follow },
+    /** What can be done on any page that shows them. */
+    ways,
   }
 }

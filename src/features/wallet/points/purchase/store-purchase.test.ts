@@ -37,8 +37,8 @@ async function openPurchase(query: Record<string, string> = {}) {
     await pass(50)
   }
   const says = () => {
-    const { ctaLabel, note } = describeStorePurchase(page.result.offers)
-    return [ctaLabel, note]
+    const { ctaLabel, paymentNote } = describeStorePurchase(page.result.offers)
+    return [ctaLabel, paymentNote]
   }
   return { ...page, ...page.result, press, says }
 }

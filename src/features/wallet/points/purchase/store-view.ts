@@ -25,6 +25,6 @@ export function describeStorePurchase({ status, error, catalog, attempt, isUnrea
     submitDisabled: status === 'loading' || (!retryAvailable && Boolean(retry?.refusal)),
     errorMessage: error,
     /** Below the button. */
-    note: (attempt && !attempt.transactionId ? UNNAMED : unsettled) ?? fundsNote,
+    paymentNote: (attempt && !attempt.transactionId ? UNNAMED : unsettled) ?? fundsNote,
   }
 }
