@@ -2,6 +2,7 @@ import type { accountReplySchema, profileReplySchema } from '@/features/account/
 import type { ProfileSearchPage } from '@/features/consume/content/profile-search'
 import { describeCard } from './catalogue/cards'
 import { ownerIdOf, works } from './catalogue/works'
+import { mayVisit } from './own-account/privacy'
 import { countRelations, isBlocked, relationshipOf } from './relationships'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Routes } from './router'
@@ -44,12 +45,17 @@ export const accountRoutes: Routes = {
     const account = world.accounts.get(params.userId ?? '')
     const isHidden = account && world.blocks.has(`${account.userId} ${viewerId}`)
     if (!account || isHidden) throw new Refusal(404, 'not_found')
-    const { name, phone: _phone, hasPassword: _hasPassword, ...profile } = account
+    if (!mayVisit(world, viewerId, account.userId)) throw new Refusal(403, 'profile_private', '对方的主页不公开')
+    const isOwn = viewerId === account.userId
+    const { name, phone: _phone, hasPassword: _hasPassword, birthday, education, regionCodes, ...profile } = account
     const releases = works
       .filter((work) => ownerIdOf(work) === account.userId)
       .map((work) => ({ publicContentCard: describeCard(world, work), publishedAt: work.publishedAt }))
     const stats = { ...account.stats, ...countRelations(world, account.userId) }
-    const reply: Reply<typeof profileReplySchema> = { ...profile, stats, displayName: name }
+    const reply: Reply<typeof profileReplySchema> = {
+      ...{ ...profile, stats, displayName: name },
+      ...(isOwn && { education, regionCodes, ...(birthday && { birthday }) }),
+    }
     const viewerRelationship = viewerId && relationshipOf(world, viewerId, account.userId)
     return success({ ...reply, releases, ...(viewerRelationship && { viewerRelationship }) })
   },

@@ -4,7 +4,15 @@ import { describeChallenge, sendCode, useCode } from './challenges'
 import type { authReplySchema, passwordResetReceiptSchema } from '@/features/account/sign-in-decode'
 import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Call, type Routes } from './router'
-import { endSessionsOf, findRefreshable, findSession, openSession, refreshSession, type Tokens } from './sessions'
+import {
+  endSessionsOf,
+  findRefreshable,
+  hasLeft,
+  findSession,
+  openSession,
+  refreshSession,
+  type Tokens,
+} from './sessions'
 import type { Person } from './people'
 import type { World } from './world'
 
@@ -19,7 +27,9 @@ export const authRoutes: Routes = {
   'POST /api/v1/auth/login/code': ({ world, body }) => {
     const phone = readPhone(body)
     checkCode(world, body, phone, 'login')
-    const account = findByPhone(world, phone) ?? createAccount(world, phone)
+    const known = findByPhone(world, phone)
+    if (known && hasLeft(world, known.userId)) throw new Refusal(403, 'account_closing', '账号正在注销')
+    const account = known ?? createAccount(world, phone)
     const subject = {
       userId: account.userId,
       isCreator: account.isCreator,
@@ -27,7 +37,7 @@ export const authRoutes: Routes = {
       defaultAvatarUrl: account.avatarUrl ?? null,
     }
     if (body.aiConsent) recordAiConsent(world, account.userId, body.aiConsent)
-    const { session, headers } = handOver(body, openSession(world, account.userId))
+    const { session, headers } = handOver(body, openSession(world, account.userId, deviceOf(body)))
     return success<Reply<typeof authReplySchema>>(
       { session, subject, registrationWelcomePending: world.welcomeRewards.get(account.userId) === 0 },
       headers,
@@ -60,6 +70,11 @@ export const authRoutes: Routes = {
     resetPassword(world, body, 'password_change', account),
   ),
 }
+
+const deviceOf = ({ deviceLabel, platform }: Call['body']) => ({
+  label: typeof deviceLabel === 'string' ? deviceLabel : null,
+  platform: typeof platform === 'string' ? platform : null,
+})
 
 /** On the web the refresh token travels in a cookie that no script can read. */
 function handOver(

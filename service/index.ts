@@ -36,6 +36,7 @@ import { answerInMood } from './mood'
 import { minorModeRoutes, minorModeTools } from './minor-mode'
 import { chapterRoutes } from './novels/chapters'
 import { listeningRoutes } from './novels/listening'
+import { ownAccountRoutes, ownAccountTools } from './own-account/own-account-routes'
 import { playbackAnalyticsRoutes, playbackAnalyticsTools } from './playback-analytics'
 import { audienceRoutes } from './premieres/audience-routes'
 import { applicationRoutes, applicationTools } from './premieres/applications/application-routes'
@@ -88,6 +89,7 @@ const routeApp = createRouter({
   ...authRoutes,
   ...aiConsentRoutes,
   ...accountRoutes,
+  ...ownAccountRoutes,
   ...legalRoutes,
   ...minorModeRoutes,
   ...pointsRoutes,
@@ -159,6 +161,7 @@ const routeApp = createRouter({
 })
 const routeTools = createRouter({
   ...devToolRoutes,
+  ...ownAccountTools,
   ...legalToolRoutes,
   ...minorModeTools,
   ...uploadTools,

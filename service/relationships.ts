@@ -55,7 +55,7 @@ export function settleRequest(world: World, request: FriendRequest, state: Frien
 
 /** Ends whatever there was between the two. */
 export function blockPerson(world: World, one: string, other: string): void {
-  world.blocks.add(`${one} ${other}`)
+  world.blocks.set(`${one} ${other}`, Date.now())
   for (const pair of [`${one} ${other}`, `${other} ${one}`]) {
     world.follows.delete(pair)
     world.friends.delete(pair)

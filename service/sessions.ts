@@ -11,8 +11,9 @@ export interface Tokens {
 
 const REFRESH_TOKEN_MS = 30 * 24 * 3_600_000
 
-export function openSession(world: World, userId: string): Tokens {
-  const session: Session = { id: randomUUID(), userId, refreshToken: newRefreshToken(), accessTokens: new Map() }
+export function openSession(world: World, userId: string, device?: Session['device']): Tokens {
+  const tokens = { refreshToken: newRefreshToken(), accessTokens: new Map<string, number>() }
+  const session: Session = { id: randomUUID(), userId, ...tokens, device, lastSeenAtMs: Date.now() }
   world.sessions.set(session.id, session)
   world.signedInOnce.add(userId)
   return grantTokens(world, session)
@@ -21,6 +22,8 @@ export function openSession(world: World, userId: string): Tokens {
 export function refreshSession(world: World, refreshToken: string): Tokens {
   const session = findRefreshable(world, refreshToken)
   if (!session) throw new Refusal(401, 'invalid_refresh_token', '登录已失效')
+  // Whoever is leaving gets no access any more.
+  if (hasLeft(world, session.userId)) throw new Refusal(401, 'invalid_refresh_token', '账号正在注销')
   session.previousRefreshToken = refreshToken
   session.refreshToken = newRefreshToken()
   return grantTokens(world, session)
@@ -29,7 +32,9 @@ export function refreshSession(world: World, refreshToken: string): Tokens {
 export function findSession(world: World, request: Request): Session | undefined {
   const token = request.headers.get('authorization')?.replace(/^Bearer /, '')
   if (!token) return undefined
-  return [...world.sessions.values()].find((session) => (session.accessTokens.get(token) ?? 0) > Date.now())
+  const found = [...world.sessions.values()].find((session) => (session.accessTokens.get(token) ?? 0) > Date.now())
+  if (found) found.lastSeenAtMs = Date.now()
+  return found
 }
 
 export const findRefreshable = (world: World, refreshToken: string | undefined): Session | undefined =>
@@ -42,6 +47,11 @@ export function endSessionsOf(world: World, userId: string): number {
   const sessions = [...world.sessions.values()].filter((session) => session.userId === userId)
   for (const { id } of sessions) world.sessions.delete(id)
   return sessions.length
+}
+
+export const hasLeft = ({ settings }: World, userId: string): boolean => {
+  const state = settings.get(userId)?.closure?.state
+  return state !== undefined && state !== 'cancelled'
 }
 
 const newRefreshToken = (): string => randomBytes(32).toString('base64url')

@@ -116,5 +116,5 @@ export const supportRoutes: Routes = {
 
 export const supportTools: Routes = {
   /** Who has blocked whom. */
-  'GET /dev/blocks': ({ world }) => success([...world.blocks].map((pair) => pair.split(' '))),
+  'GET /dev/blocks': ({ world }) => success([...world.blocks.keys()].map((pair) => pair.split(' '))),
 }

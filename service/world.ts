@@ -3,6 +3,8 @@ import type { DanmakuItem, DanmakuPreference } from '@/features/consume/danmaku/
 import type { SupportTicketDetail } from '@/features/support/support-records'
 import type { WatchInterval, WatchRewardReport } from '@/features/wallet/watch-reward/watch-reward-records'
 import { everybody } from './audience'
+import type { AccountSettings } from './own-account/account-settings'
+import type { AnnouncedUpdate } from './own-account/announced-update'
 import type { PromoVideo, Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
 import type { Fault, Mood } from './fault-orders'
@@ -23,6 +25,9 @@ export interface Session {
   /** Its reply may have been lost, so the token before stays good until the new one has been used. */
   previousRefreshToken?: string
   accessTokens: Map<string, number>
+  /** How its owner recognises the phone. */
+  device?: { label: string | null; platform: string | null }
+  lastSeenAtMs: number
 }
 
 export interface Challenge {
@@ -134,10 +139,16 @@ export interface KeptComment {
 
 /** Everything that the local back end remembers. */
 export interface World {
+  /** What people have decided about their accounts. */
+  settings: Map<string, AccountSettings>
+  /** A new version of the app that was announced. */
+  appUpdate?: AnnouncedUpdate
+  /** Avatars and covers that were uploaded. */
+  profilePictures: Map<string, Blob>
   /** By their numbers, from 1. */
   tickets: KeptTicket[]
-  /** Who has blocked whom: "ID ID". */
-  blocks: Set<string>
+  /** Who has blocked whom, "ID ID", and when. */
+  blocks: Map<string, number>
   /** Who follows whom: "ID ID". */
   follows: Set<string>
   /** Who knows whom: "ID ID", and the other way round. */
@@ -217,7 +228,7 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
   const { follows, friends, requests } = sampleRelations()
   return {
     tickets: [],
-    blocks: new Set(),
+    blocks: new Map(),
     follows,
     friends,
     friendRequests: requests,
@@ -253,6 +264,8 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
       ]),
     ),
     sessions: new Map(),
+    settings: new Map(),
+    profilePictures: new Map(),
     challenges: new Map(),
     faults: [],
     accessTokenSeconds: 15 * 60,

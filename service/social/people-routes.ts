@@ -1,3 +1,4 @@
+import { showsList } from '../own-account/privacy'
 import type { Person } from '../people'
 import { areFriends, isBlocked, isFollowing, relatedTo, type RelationTab } from '../relationships'
 import { Refusal, success } from '../replies'
@@ -70,7 +71,8 @@ export const peopleRoutes: Routes = {
     if (!owner || isBlocked(world, viewerId, owner.userId)) throw new Refusal(404, 'profile_not_found', '用户不存在')
     const [tab, text] = [url.searchParams.get('tab'), url.searchParams.get('query') ?? '']
     if (tab !== 'following' && tab !== 'fans') throw new Refusal(400, 'validation_error')
-    if (hasTrait(owner.userId, 'hides-lists') && viewerId !== owner.userId) {
+    const isShown = !hasTrait(owner.userId, 'hides-lists') && showsList(world, owner.userId, tab)
+    if (!isShown && viewerId !== owner.userId) {
       throw new Refusal(403, 'relationship_list_private', '对方的列表不公开')
     }
     const { items, ...page } = cutPage(

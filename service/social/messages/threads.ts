@@ -1,4 +1,5 @@
 import type { ThreadMessage } from '@/features/social/inbox/inbox-records'
+import { mayWriteTo } from '../../own-account/privacy'
 import { areFriends, isBlocked, isFollowing } from '../../relationships'
 import { Refusal } from '../../replies'
 import type { World } from '../../world'
@@ -61,7 +62,8 @@ export function countUnread({ messages, readThrough }: Thread, userId: string): 
 }
 
 export function requireOpenDoor(world: World, senderId: string, otherId: string): void {
-  if (isBlocked(world, senderId, otherId) || hasTrait(otherId, 'takes-no-messages')) {
+  const isOpen = !hasTrait(otherId, 'takes-no-messages') && mayWriteTo(world, senderId, otherId)
+  if (isBlocked(world, senderId, otherId) || !isOpen) {
     throw new Refusal(403, 'dm_forbidden', '对方暂不接收私信')
   }
 }

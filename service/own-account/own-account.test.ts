@@ -1,0 +1,92 @@
+// @vitest-environment node
+import { expect, it } from 'vitest'
+import { openBackEnd } from '../../tests/support/back-end'
+import { findSamplePerson } from '../people'
+
+type Answer = Record<string, unknown>
+const idOf = (name: string): string => findSamplePerson(name)?.userId ?? ''
+
+async function openOwner(name = 'linwan', service = openBackEnd()) {
+  const { accessToken, refreshToken } = await service.signInAs(name)
+  const headers = { Authorization: `Bearer ${accessToken}` }
+  const ask = (method: string, path: string, body?: object) =>
+    service.ask(method, `/api/v1/${path}`, body, headers) as Promise<Answer>
+  async function readCode(purpose: string): Promise<unknown> {
+    const codes = (await service.ask('GET', '/dev/sms-codes')) as Answer[]
+    return codes.find((one) => one.purpose === purpose)?.code
+  }
+  return { service, ask, readCode, refreshToken }
+}
+
+it('changes a number that its owner has proved twice, and signs out all other phones', async () => {
+  const { service, ask, readCode } = await openOwner()
+  const other = await openOwner('linwan', service)
+  const { challengeId } = await ask('POST', 'auth/phone-change/current-challenge')
+  const code = await readCode('phone_change_current')
+  const proof = await ask('POST', `auth/phone-change/current-challenge/${String(challengeId)}/verify`, { code })
+  const sent = { purpose: 'phone_change', phoneE164: '+8613900001234', clientRequestId: 'one' }
+  const { challengeId: newPhoneChallengeId } = await ask('POST', 'auth/challenges', sent)
+  const change = (newCode: unknown, newPhoneE164 = '+8613900001234') =>
+    ask('POST', 'auth/phone-change', { ...proof, newPhoneE164, newPhoneChallengeId, newCode })
+  expect(await change('000000x')).toBe('invalid_code')
+  expect(await change(await readCode('phone_change'), '+8613800010002')).toBe('phone_taken')
+  expect(await change(await readCode('phone_change'))).toMatchObject({ changed: true, newPhoneMasked: '139****1234' })
+  expect(await other.ask('GET', 'auth/me')).toBe('unauthorized')
+  expect(await ask('GET', 'auth/me')).toMatchObject({ phoneMasked: '139****1234' })
+})
+
+it('closes an account in a week, and lets only its owner call it off', async () => {
+  const { service, ask, readCode, refreshToken } = await openOwner()
+  expect(await ask('GET', 'account-closure')).toBe('closure_not_found')
+  const { challengeId } = await ask('POST', 'account-closure/challenge')
+  const wish = { challengeId, code: await readCode('account_closure'), reason: null }
+  const { closureId } = await ask('POST', 'account-closure', wish)
+  expect(await ask('GET', 'auth/me')).toBe('unauthorized')
+  const recover = (method: string, path: string, body?: object) =>
+    service.ask(method, `/api/v1/${path}`, body, { 'x-account-closure-recovery': refreshToken ?? '' })
+  expect(await recover('GET', 'account-closure')).toMatchObject({ closureId, state: 'cooling_off' })
+  expect(await service.ask('POST', '/api/v1/auth/refresh', { refreshToken })).toBe('invalid_refresh_token')
+  expect(await recover('POST', 'account-closure/cancel', { recoveryChallenge: 'recovery:x' })).toBe(
+    'recovery_challenge_failed',
+  )
+  const cancelled = await recover('POST', 'account-closure/cancel', {
+    recoveryChallenge: `recovery:${String(closureId)}`,
+  })
+  expect(cancelled).toMatchObject({ state: 'cancelled' })
+  expect(await service.ask('POST', '/api/v1/auth/refresh', { refreshToken })).toHaveProperty('accessToken')
+})
+
+it('keeps what people have decided about who sees and reaches them', async () => {
+  const { service, ask } = await openOwner()
+  const visitor = await openOwner('xiaoman', service)
+  const { revision, updatedAt: _updatedAt, ...choices } = await ask('GET', 'privacy/preferences')
+  const hide = { ...choices, profileVisibility: 'private', dmPermission: 'off', expectedRevision: revision }
+  expect(await visitor.ask('GET', `profiles/${idOf('linwan')}`)).not.toHaveProperty('birthday')
+  expect(await ask('PUT', 'privacy/preferences', hide)).toMatchObject({ profileVisibility: 'private' })
+  expect(await ask('PUT', 'privacy/preferences', hide)).toBe('privacy_preferences_revision_conflict')
+  expect(await visitor.ask('GET', `profiles/${idOf('linwan')}`)).toBe('profile_private')
+  expect(await ask('GET', `profiles/${idOf('linwan')}`)).toHaveProperty('birthday')
+})
+
+it('lists whom somebody has blocked, page by page', async () => {
+  const { ask } = await openOwner()
+  for (const name of ['xiaoman', 'chenmo', 'tangli']) await ask('PUT', `privacy/blacklist/${idOf(name)}`)
+  const page = await ask('GET', 'privacy/blacklist?page=1&pageSize=2')
+  expect(page).toMatchObject({
+    total: 3,
+    hasMore: true,
+    items: [{ userId: idOf('tangli') }, { userId: idOf('chenmo') }],
+  })
+  await ask('DELETE', `privacy/blacklist/${idOf('tangli')}`)
+  expect(await ask('GET', 'privacy/blacklist?page=1&pageSize=2')).toMatchObject({ total: 2, hasMore: false })
+})
+
+it('knows the phones that somebody is signed in on', async () => {
+  const { service, ask } = await openOwner()
+  const other = await openOwner('linwan', service)
+  const devices = (await ask('GET', 'auth/sessions')) as unknown as Answer[]
+  const [another] = devices.filter(({ current }) => !current)
+  expect(devices).toHaveLength(2)
+  await ask('DELETE', `auth/sessions/${String(another?.sessionId)}`)
+  expect(await other.ask('GET', 'auth/me')).toBe('unauthorized')
+})

@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto'
+import * as v from 'valibot'
+import { MEDIA_ORIGIN } from '../../dev/media-places'
+import type { Person } from '../people'
+import { checked } from '../promo/checked'
+import { Refusal, success } from '../replies'
+import { signedIn, type Call, type Handler, type Routes } from '../router'
+
+const short = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
+const editSchema = v.object({
+  displayName: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(20)),
+  bio: short(200),
+  details: v.object({
+    gender: v.picklist(['', 'female', 'male', 'unspecified']),
+    birthday: v.nullable(v.pipe(v.string(), v.isoDate())),
+    region: short(64),
+    regionCodes: v.array(v.pipe(v.string(), v.regex(/^\d{6}$/))),
+    education: v.pipe(
+      v.array(
+        v.object({ stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']), schoolName: short(40) }),
+      ),
+      v.maxLength(10),
+    ),
+    tags: v.pipe(v.array(short(20)), v.maxLength(10)),
+  }),
+})
+
+const LARGEST = { avatar: 5 * 1024 ** 2, cover: 10 * 1024 ** 2 }
+const KINDS = new Map([
+  ['image/jpeg', 'jpg'],
+  ['image/png', 'png'],
+  ['image/webp', 'webp'],
+])
+
+const asOwner = (handler: Handler<Call & { account: Person }>): Handler =>
+  signedIn((call) => {
+    if (call.params.userId !== call.account.userId) throw new Refusal(403, 'forbidden', '只能修改自己的资料')
+    return handler(call)
+  })
+
+export function describeOwnProfile({ phone: _phone, hasPassword: _hasPassword, name, birthday, ...profile }: Person) {
+  return { ...profile, displayName: name, ...(birthday && { birthday }) }
+}
+
+export const profileEditRoutes: Routes = {
+  'PUT /api/v1/profiles/:userId': asOwner(({ account, body }) => {
+    const { displayName: name, bio, details } = checked(editSchema, body)
+    const { gender, birthday, ...rest } = details
+    Object.assign(account, { name, bio, ...rest, gender: gender || 'unspecified', birthday: birthday ?? '' })
+    return success(describeOwnProfile(account))
+  }),
+  'POST /api/v1/profiles/:userId/media/:kind': asOwner(async ({ world, account, params, request }) => {
+    const kind = params.kind === 'cover' ? 'cover' : 'avatar'
+    const file = (await request.formData()).get('file')
+    if (!(file instanceof Blob)) throw new Refusal(400, 'invalid_image', '没有收到图片')
+    if (file.size > LARGEST[kind]) throw new Refusal(413, 'payload_too_large', '图片过大')
+    const ending = KINDS.get(file.type)
+    if (!ending) throw new Refusal(415, 'unsupported_media_type', '图片格式不支持')
+    const mediaId = randomUUID()
+    world.profilePictures.set(mediaId, file)
+    const url = `${MEDIA_ORIGIN}/profile-pictures/${mediaId}.${ending}`
+    Object.assign(account, kind === 'avatar' ? { avatarUrl: url } : { coverUrl: url, coverMediaId: mediaId })
+    return success(describeOwnProfile(account))
+  }),
+  'GET /media/profile-pictures/:file': ({ world, params }) => {
+    const picture = world.profilePictures.get(params.file?.replace(/\.\w+$/, '') ?? '')
+    if (!picture) throw new Refusal(404, 'not_found')
+    return new Response(picture, { headers: { 'Access-Control-Allow-Origin': '*', 'Content-Type': picture.type } })
+  },
+}
