@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs'
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
+import { defineComponent, h } from 'vue'
 import { ROOT_TABS, type RootTabId } from '@/lib/routes/root-tabs'
-import { startPageHost, switchTab } from '@/platform/page-host'
+import { addNavigationInterceptor, startPageHost, switchTab } from '@/platform/page-host'
+import { providePage } from '@/platform/page-host/use-page'
 import AppTabShell from './AppTabShell.vue'
 import { tabBarConnections } from './tab-bar-connections'
 
@@ -57,4 +59,21 @@ it('marks the tapped tab while its page is loaded, and the old one again when th
   expect(marked()).toEqual(['首映礼'])
   for (const fail of loads) fail()
   await vi.waitFor(() => expect(marked()).toEqual(['首页']))
+})
+
+it('leads to the own page of a tab from others that belong to it', async () => {
+  const opened: string[] = []
+  const stop = addNavigationInterceptor((call) => {
+    if (call.kind === 'switchTab') opened.push(call.url)
+    return 'refuse'
+  })
+  for (const route of ['pages/me/mine-guest', 'pages/me/mine-home']) {
+    const Page = defineComponent(() => {
+      providePage({ id: 1, route, fullPath: route, options: {} })
+      return () => h(AppTabShell, { active: 'me' })
+    })
+    await mount(Page).get('[data-tab-id=me]').trigger('click')
+  }
+  stop()
+  expect(opened).toEqual(['/pages/me/mine-home'])
 })
