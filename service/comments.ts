@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { commentItemSchema, commentsPageSchema } from '@/features/consume/comments/comment-records'
-import type { ownCommentsSchema } from '@/features/consume/comments/comment-sender'
-import { describeCard } from './catalogue/cards'
-import { findWork, works } from './catalogue/works'
+import type { CursorPage } from '@/features/consume/content/cursor-page'
+import type { MyCommentEntry } from '@/features/me/activity/my-comments'
+import { describeResource, isListed } from './activity/resource'
+import { works } from './catalogue/works'
 import { commentsOf, isPlain } from './kept-comments'
 import { findSamplePerson } from './people'
 import { areFriends } from './relationships'
@@ -127,31 +128,21 @@ function keepComment(world: World, authorId: string, order: unknown): KeptCommen
   return comment
 }
 
-function describeOwn(world: World, comment: KeptComment) {
-  const { commentId, releaseId, kind, rating, createdAt, parentId, state, body } = comment
-  const work = findWork(world, releaseId)
-  const { title, subtitle, coverUrl, contentKind } = work ? describeCard(world, work) : {}
-  const category = parentId ? 'reply' : kind === 'basic' ? 'comment' : 'review'
+type OwnComment = Omit<MyCommentEntry, 'authorLabel'> & Pick<KeptComment, 'rating'>
+
+function describeOwn(world: World, comment: KeptComment): OwnComment {
+  const { commentId, releaseId, kind, rating, createdAt, parentId = null, state, body } = comment
   return {
-    commentId,
-    releaseId,
-    kind,
-    rating,
-    createdAt,
-    parentId,
-    state,
-    category,
+    ...{ commentId, releaseId, kind, rating, createdAt, parentId, state },
+    category: parentId ? 'reply' : kind === 'basic' ? 'comment' : 'review',
     body: state === 'visible' ? body : null,
-    resource: {
-      releaseId,
-      title,
-      subtitle,
-      coverUrl,
-      availability: work ? 'available' : 'unavailable',
-      contentKind: contentKind === 'novel' ? contentKind : 'drama',
-    },
+    resource: describeResource(world, releaseId),
   }
 }
+
+/** Replies are comments, too. Whoever asks for no category wants to find a comment again, wherever it was made. */
+const isWanted = (world: World, { category, releaseId }: OwnComment, wanted: string | null): boolean =>
+  !wanted || (isListed(world, releaseId) && (category === 'review') === (wanted === 'review'))
 
 export const commentRoutes: Routes = {
   'GET /api/v1/comments': answerList,
@@ -174,10 +165,10 @@ export const commentRoutes: Routes = {
       .flat()
       .filter(({ authorId }) => authorId === account.userId)
       .map((comment) => describeOwn(world, comment))
-      .filter(({ category }) => !wanted || category === wanted)
+      .filter((own) => isWanted(world, own, wanted))
       .sort((one, other) => other.createdAt.localeCompare(one.createdAt))
     const page = { ...cutPage(mine, url), total: mine.length }
-    return success<Reply<typeof ownCommentsSchema>>(page)
+    return success<CursorPage<OwnComment>>(page)
   }),
 }
 

@@ -1,4 +1,6 @@
 import { accountRoutes } from './account'
+import { collectionRoutes } from './activity/collection-routes'
+import { historyRoutes } from './activity/history-routes'
 import { adRoutes, adTools } from './ads'
 import { aiConsentRoutes } from './ai-consent'
 import { appVersionRoutes } from './app-versions'
@@ -8,7 +10,6 @@ import { castInviteeRoutes, castTools } from './cast/invitee-routes'
 import { feedRoutes } from './catalogue/feed'
 import { releaseRoutes } from './catalogue/releases'
 import { wishRoutes } from './catalogue/wishes'
-import { collectionRoutes } from './collections'
 import { commentRoutes, commentTools } from './comments'
 import { consumptionRoutes } from './consumption'
 import { chatRoutes, storyTalkRoutes } from './creation/chats'
@@ -131,6 +132,7 @@ const routeApp = createRouter({
   ...voiceRecognitionRoutes,
   ...consumptionRoutes,
   ...collectionRoutes,
+  ...historyRoutes,
   ...adRoutes,
   ...liveShareRoutes,
   ...eveningRoutes,

@@ -1,3 +1,4 @@
+import { unseenComments } from './activity/sample-activity'
 import { makeComments } from './comment-samples'
 import type { KeptComment, World } from './world'
 
@@ -5,7 +6,7 @@ import type { KeptComment, World } from './world'
 export function commentsOf(world: World, releaseId: string): KeptComment[] {
   const known = world.comments.get(releaseId)
   if (known) return known
-  const comments = makeComments(releaseId, world.authors.get(releaseId))
+  const comments = [...makeComments(releaseId, world.authors.get(releaseId)), ...unseenComments(releaseId)]
   for (const { commentId, authorId } of comments) world.authors.set(`${releaseId}/${commentId}`, authorId)
   world.comments.set(releaseId, comments)
   return comments

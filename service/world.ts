@@ -2,6 +2,7 @@ import type { AnalyticsSnapshot } from '@/features/consume/playback/analytics/an
 import type { DanmakuItem, DanmakuPreference } from '@/features/consume/danmaku/danmaku-records'
 import type { SupportTicketDetail } from '@/features/support/support-records'
 import type { WatchInterval, WatchRewardReport } from '@/features/wallet/watch-reward/watch-reward-records'
+import { sampleMarks, sampleProgress } from './activity/sample-activity'
 import { everybody } from './audience'
 import type { AccountSettings } from './own-account/account-settings'
 import type { AnnouncedUpdate } from './own-account/announced-update'
@@ -134,7 +135,7 @@ export interface KeptComment {
   parentId?: string
   rootId?: string
   createdAt: string
-  state: 'visible' | 'hidden'
+  state: 'visible' | 'hidden' | 'deleted'
 }
 
 /** Everything that the local back end remembers. */
@@ -206,6 +207,11 @@ export interface World {
   watchGrants: Map<string, GrantedVideo>
   watchedIntervals: WatchedInterval[]
   readingProgress: Map<string, ReadingProgress>
+  /** Who has cleared what they watched and read until then, and what they were told for each request. */
+  clearedHistories: Map<
+    string,
+    { upToRevision: number; receipts: Map<string, { receiptId: string; deletedCount: number }> }
+  >
   /** A chapter that can't be read is mended after a while. */
   readsOfBrokenChapter: number
   /** What was watched or read for long enough: a release by the id of its event. */
@@ -242,8 +248,8 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     notices: new Map(),
     toldOfWorks: new Map(),
     beganAtMs: Date.now(),
-    likes: new Set(),
-    favorites: new Set(),
+    likes: sampleMarks(2),
+    favorites: sampleMarks(3),
     wishes: new Set(),
     shares: new Set(),
     authors: new Map([
@@ -281,7 +287,8 @@ export function createWorld(announce: (text: string) => void = () => {}): World 
     playbackSessions: new Map(),
     watchGrants: new Map(),
     watchedIntervals: [],
-    readingProgress: new Map(),
+    readingProgress: sampleProgress(),
+    clearedHistories: new Map(),
     readsOfBrokenChapter: 0,
     qualifiedViews: new Map(),
     adImpressions: new Set(),

@@ -1,6 +1,7 @@
 import type { Shot } from '../films/cut'
 import type { FilmName } from '../films/films'
 import { dramas } from './dramas'
+import { earlierDramas } from './earlier-dramas'
 import { finishedDramaList } from './finished-dramas'
 import { promoVideos } from './promo-videos'
 import type { Drama, PromoVideo } from './work'
@@ -53,5 +54,7 @@ export const premiereFilmOf = (drama: Drama): Video => ({
 
 export const findVideo = (mediaId: string): Video | undefined =>
   [...dramas, ...promoVideos].map(previewOf).find((preview) => preview.mediaId === mediaId) ??
-  [...dramas, ...finishedDramaList].flatMap(episodesOf).find((episode) => episode.mediaId === mediaId) ??
+  [...dramas, ...finishedDramaList, ...earlierDramas]
+    .flatMap(episodesOf)
+    .find((episode) => episode.mediaId === mediaId) ??
   [...dramas, ...finishedDramaList].map(premiereFilmOf).find((film) => film.mediaId === mediaId)

@@ -1,6 +1,7 @@
 import { findSamplePerson } from '../people'
 import { Refusal } from '../replies'
 import { dramas } from './dramas'
+import { earlierDramas } from './earlier-dramas'
 import { finishedDramaList } from './finished-dramas'
 import { promoVideos } from './promo-videos'
 import { privateStory, stories } from './stories'
@@ -14,7 +15,7 @@ interface Publishing {
 }
 
 export const findWork = (world: Publishing, releaseId: string): Work | undefined =>
-  [...works, privateStory, ...finishedDramaList].find((work) => work.releaseId === releaseId) ??
+  [...works, privateStory, ...finishedDramaList, ...earlierDramas].find((work) => work.releaseId === releaseId) ??
   world.findPublished(releaseId)
 
 export function requireWork(world: Publishing, releaseId = ''): Work {
