@@ -7,7 +7,9 @@ import { createStrictList, pageOf, type StrictListOptions } from './strict-list'
 
 export type TabPhase = 'loading' | 'error' | 'ready'
 
-interface TabbedListOptions<Tab extends string, Item> extends Pick<StrictListOptions<Item>, 'keyOf' | 'merge'> {
+type SharedOptions<Item> = Pick<StrictListOptions<Item>, 'keyOf' | 'merge' | 'keepsLength'>
+
+interface TabbedListOptions<Tab extends string, Item> extends SharedOptions<Item> {
   initialTab: Tab
   fetch(
     tab: Tab,
@@ -17,13 +19,12 @@ interface TabbedListOptions<Tab extends string, Item> extends Pick<StrictListOpt
 
 /** One list of the viewer's own for each tab of a page. What was read for somebody else is never shown. */
 export function createTabbedCursorList<Tab extends string, Item>(options: TabbedListOptions<Tab, Item>) {
-  const { initialTab, keyOf, merge, fetch } = options
+  const { initialTab, fetch, ...shared } = options
   const tab = ref(initialTab) as { value: Tab }
   const lists = createListGroup((ofTab: Tab) =>
     createStrictList({
+      ...shared,
       owner: readSessionOwner,
-      keyOf,
-      merge,
       fetch: (page) => fetch(ofTab, page),
       judge: ({ kind }) => (kind === 'forbidden' ? 'clear' : undefined),
     }),
@@ -50,19 +51,21 @@ export function createTabbedCursorList<Tab extends string, Item>(options: Tabbed
     items: computed(() => state.value.items),
     error,
     phase: computed((): TabPhase => (isLoaded.value ? 'ready' : error.value ? 'error' : 'loading')),
-    canLoadMore: computed(() => state.value.nextCursor !== null && state.value.running === null),
+    total: computed(() => state.value.page?.total ?? null),
+    canLoadMore: computed(() => state.value.nextCursor !== null && state.value.running !== 'more'),
+    isLoadingMore: computed(() => state.value.running === 'more'),
     loadMore: () => current().loadMore(),
     retry: () => current().retry(),
-    /** Other tabs are read anew when they are looked at. */
-    async refresh(): Promise<void> {
+    /** Other tabs are read anew when they are looked at, unless they are named. */
+    async refresh(...tabs: Tab[]): Promise<void> {
       lists.expire()
-      await current().refresh()
+      await Promise.all([tab.value, ...tabs].map((one) => lists.of(one).refresh()))
     },
     select(next: Tab): void {
       tab.value = next
       void current().ensure()
     },
-    /** For everybody's tab, also for what is still being read. */
+    /** Nothing is left in any tab, whatever is still being read. */
     empty(): void {
       lists.clear()
       current().put(pageOf(createAccountCursorList<Item>(readSessionOwner())))
