@@ -18,7 +18,11 @@ const gone: ActivityCard = {
   ...{ id: 'gone', releaseId: 'gone', title: '内容暂不可用', subtitle: '该内容已不可访问' },
   ...{ kind: null, available: false, coverUrl: null, coverMediaId: null },
 }
-const works = [work('w1', LONG_TITLE, '视频 · 已收藏', 'drama'), work('w2', '第七把钥匙', '故事 · 已收藏', 'novel'), gone]
+const works = [
+  work('w1', LONG_TITLE, '视频 · 已收藏', 'drama'),
+  work('w2', '第七把钥匙', '故事 · 已收藏', 'novel'),
+  gone,
+]
 const authors = [{ id: 'a1', name: '林晚', subtitle: '写雨，也写伞' }]
 
 const rows = [
@@ -33,8 +37,20 @@ const days = [
 const history = { tab: 'all', days, noticeMessage: '' } as const
 
 const said: CommentCard = {
-  ...{ id: 'c1', releaseId: 'w1', resourceKind: 'drama', available: true, context: '剧评', actionLabel: '查看剧评详情' },
-  ...{ body: '最后那个回头，我等了整整一个冬天。', workTitle: LONG_TITLE, dateLabel: '2026-12-20 04:05', target: 'reviews' },
+  ...{
+    id: 'c1',
+    releaseId: 'w1',
+    resourceKind: 'drama',
+    available: true,
+    context: '剧评',
+    actionLabel: '查看剧评详情',
+  },
+  ...{
+    body: '最后那个回头，我等了整整一个冬天。',
+    workTitle: LONG_TITLE,
+    dateLabel: '2026-12-20 04:05',
+    target: 'reviews',
+  },
 }
 const hidden: CommentCard = {
   ...{ ...said, id: 'c2', resourceKind: null, available: false, context: '我的回复', target: 'player' },
