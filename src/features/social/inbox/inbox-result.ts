@@ -14,7 +14,21 @@ export const inboxFailure = (kind: InboxFailure['kind'], message: string, retrya
   ...{ ok: false, kind, message, retryable },
 })
 
-const MEANINGS = new Map<string, readonly [InboxFailure['kind'], string]>([
+type Meaning = readonly [InboxFailure['kind'], string]
+
+/** Tells errors as failures, by the server's codes. Whatever it didn't refuse plainly may have happened. */
+export const createErrorMap =
+  (meanings: ReadonlyMap<string, Meaning>, invalidText: string) =>
+  (error: unknown, fallback: string): InboxFailure => {
+    const { serverCode, code } = isObjectRecord(error) ? error : {}
+    const names = [serverCode, code].filter((name) => typeof name === 'string')
+    const known = names.find(Boolean)?.toLowerCase() ?? ''
+    const meaning = meanings.get(known)
+    if (meaning) return inboxFailure(...meaning)
+    return known.startsWith('invalid_') ? inboxFailure('invalid', invalidText) : inboxFailure('unknown', fallback, true)
+  }
+
+const MEANINGS = new Map<string, Meaning>([
   ['dm_forbidden', ['forbidden', '对方的隐私设置暂不允许你发送私信']],
   ['not_conversation_member', ['forbidden', '你无权访问该会话']],
   ['permission_denied', ['forbidden', '你无权访问该会话']],
@@ -26,15 +40,4 @@ const MEANINGS = new Map<string, readonly [InboxFailure['kind'], string]>([
     (code) => [code, ['not-found', '共看房间或邀请已失效']] as const,
   ),
 ])
-
-/** Whatever the server didn't refuse plainly may have happened. */
-export function mapInboxError(error: unknown, fallback: string): InboxFailure {
-  const { serverCode, code } = isObjectRecord(error) ? error : {}
-  const names = [serverCode, code].filter((name) => typeof name === 'string')
-  const known = names.find(Boolean)?.toLowerCase() ?? ''
-  const meaning = MEANINGS.get(known)
-  if (meaning) return inboxFailure(...meaning)
-  return known.startsWith('invalid_')
-    ? inboxFailure('invalid', '消息请求不合法')
-    : inboxFailure('unknown', fallback, true)
-}
+export const mapInboxError = createErrorMap(MEANINGS, '消息请求不合法')

@@ -1,10 +1,9 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { ask, checked, post } from '../inbox/ask-server'
 import { idText } from '../inbox/inbox-records'
-import { inboxFailure, type InboxFailure, type InboxResult } from '../inbox/inbox-result'
+import { createErrorMap, inboxFailure, type InboxFailure, type InboxResult } from '../inbox/inbox-result'
 import {
   decodeCommandAnswer,
   decodeWatchParty,
@@ -27,17 +26,7 @@ const MEANINGS = new Map<string, readonly [InboxFailure['kind'], string]>([
     (code) => [code, ['invalid', '共看命令不满足当前房间状态']] as const,
   ),
 ])
-
-function mapWatchPartyError(error: unknown, fallback: string): InboxFailure {
-  const { serverCode, code } = isObjectRecord(error) ? error : {}
-  const names = [serverCode, code].filter((name) => typeof name === 'string')
-  const known = names.find(Boolean)?.toLowerCase() ?? ''
-  const meaning = MEANINGS.get(known)
-  if (meaning) return inboxFailure(...meaning)
-  return known.startsWith('invalid_')
-    ? inboxFailure('invalid', '共看命令不满足当前房间状态')
-    : inboxFailure('unknown', fallback, true)
-}
+const mapWatchPartyError = createErrorMap(MEANINGS, '共看命令不满足当前房间状态')
 
 const refused = (message: string): InboxFailure => inboxFailure('invalid', message)
 
