@@ -90,7 +90,7 @@ export default {
       failed: { phase: 'error' },
     },
   }),
-  PremiereWorkPickerScreen: sampleOf(() => import('@/features/launch/hub/PremiereWorkPickerScreen.vue'), {
+  PremiereWorkPicker: sampleOf(() => import('@/features/launch/hub/PremiereWorkPicker.vue'), {
     route: 'pages/launch/conference',
     shell: { bodyMode: 'overlay', insetTop: 'immersive' },
     states: {
