@@ -43,6 +43,12 @@ export const LIMITS = {
   heldChatRatio: 1.2,
   /** From a tap on the messages tab after a restart to its rows, with answers three seconds late against none. */
   heldMessagesRatio: 1.2,
+  /** From a tap on the me tab after a restart to its first card, with answers three seconds late against none. */
+  heldMineRatio: 1.2,
+  /** Script of 200 scroll events among two hundred stories, against twenty. */
+  mineScrollRatio: 1.3,
+  /** The first layout of two hundred stories, against one that lays out also those that nobody sees. */
+  mineLayoutRatio: 0.3,
   /** Changes on a thread's page while it asks for new messages and there are none. */
   quietPollChanges: 0,
   /** From a tap on a person who was found to their name and works: they were read ahead. */

@@ -9,6 +9,7 @@ import { LIMITS } from './limits'
 import { measureHeadphones, measureWayToLobby } from './lobby'
 import { measureMemory } from './memory'
 import { measureMessagesTab, measureQuietPolls } from './messages'
+import { measureMineLayout, measureMineScrolling, measureMineTab } from './mine'
 import { measureOpening } from './opening'
 import { measureEveningHeap, measureLateEvents, measureLateGuest, measureLivelyFilm } from './premiere'
 import { measureProfile } from './profile'
@@ -196,6 +197,24 @@ export const ROWS: Record<string, Row> = {
     limit: LIMITS.quietPollChanges,
     seconds: 90,
     measure: async ({ app, feedBrowser }) => measureQuietPolls(await feedBrowser(), app),
+  },
+  'me-tab': {
+    says: 'opening my works after a restart, answers 3 s late / in time',
+    limit: LIMITS.heldMineRatio,
+    seconds: 180,
+    measure: async ({ app, feedBrowser }) => measureMineTab(await feedBrowser(), app),
+  },
+  'me-scrolling': {
+    says: 'script of 200 scroll events among 200 stories / among 20',
+    limit: LIMITS.mineScrollRatio,
+    seconds: 120,
+    measure: ({ app, feedBrowser }) => measureMineScrolling(feedBrowser, app),
+  },
+  'me-layout': {
+    says: 'first layout of 200 stories / with all that nobody sees',
+    limit: LIMITS.mineLayoutRatio,
+    seconds: 60,
+    measure: async ({ app, feedBrowser }) => measureMineLayout(await feedBrowser(), app),
   },
   profile: {
     says: 'opening a profile from a search, answers 3 s late / in time',

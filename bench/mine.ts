@@ -1,0 +1,122 @@
+import type { BrowserContext, CDPSession, Page } from 'playwright-core'
+import { compareHeldAnswers } from './held-answers'
+import { median } from './median'
+
+const ROUNDS = 7
+
+/** Gives how long it takes from a tap on the tab to a card that can be read. */
+const OPEN_TAB = `(async () => {
+  const isSeen = (element) => element?.checkVisibility({ visibilityProperty: true })
+  const tab = [...document.querySelectorAll('[data-tab-id="me"]')].find(isSeen)
+  const startedAt = performance.now()
+  tab.click()
+  while (![...document.querySelectorAll('.work-row .mine-card')].some(isSeen)) await new Promise(requestAnimationFrame)
+  return performance.now() - startedAt
+})()`
+
+/** How many times as long one's works take after a restart when every answer of the server comes three seconds late. */
+export async function measureMineTab(context: BrowserContext, app: string): Promise<number> {
+  const page = await context.newPage()
+  const start = (query: string): Promise<unknown> =>
+    page.goto(`${app}/?${query}#/pages/launch/conference`).then(() => page.waitForLoadState('networkidle'))
+  await start('as=sangyu')
+  await page.evaluate(OPEN_TAB)
+  await page.waitForLoadState('networkidle')
+  const ratio = await compareHeldAnswers(page, OPEN_TAB, (round) => start(`round=${round}`))
+  await page.close()
+  return ratio
+}
+
+/** Repeats somebody's stories until there are so many. */
+const lengthenStories = (count: number): string => `{
+  const send = window.fetch
+  window.fetch = async (...request) => {
+    const reply = await send(...request)
+    if (!String(request[0]).includes('/api/v1/creator/mine-stories')) return reply
+    const { data } = await reply.json()
+    const items = Array.from({ length: ${count} }, (_, place) => {
+      const story = data.items[place % data.items.length]
+      return { ...story, assetId: story.assetId + '-' + place }
+    })
+    return Response.json({ data: { ...data, items, nextCursor: null } })
+  }
+}`
+
+async function openStories(context: BrowserContext, app: string, count: number): Promise<Page> {
+  const page = await context.newPage()
+  await page.addInitScript(lengthenStories(count))
+  await page.goto(`${app}/?as=sangyu#/pages/me/mine-home`)
+  await page.waitForFunction(`document.querySelectorAll('.work-row').length === ${count}`)
+  await page.waitForLoadState('networkidle')
+  return page
+}
+
+/** How long the page has done certain things, in seconds of the processor's time, which other programs don't lengthen. */
+async function watchWork(page: Page, ...names: string[]): Promise<() => Promise<number>> {
+  const devTools: CDPSession = await page.context().newCDPSession(page)
+  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
+  return async () => {
+    const { metrics } = await devTools.send('Performance.getMetrics')
+    return metrics.reduce((sum, { name, value }) => sum + (names.includes(name) ? value : 0), 0)
+  }
+}
+
+/** Two hundred steps up and down the first screens of the list. */
+const SCROLL = `(async () => {
+  const scroller = document.querySelector('.work-row').closest('.lumo-scroll-body')
+  for (let step = 0; step < 200; step += 1) {
+    scroller.scrollTop = 200 + ((step * 60) % 2000)
+    await new Promise(requestAnimationFrame)
+  }
+})()`
+
+async function measureScrollScript(context: BrowserContext, app: string, count: number): Promise<number> {
+  const page = await openStories(context, app, count)
+  const readSeconds = await watchWork(page, 'ScriptDuration')
+  // By then all covers have been found.
+  await page.evaluate(SCROLL)
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const before = await readSeconds()
+    await page.evaluate(SCROLL)
+    times.push((await readSeconds()) - before)
+  }
+  await page.close()
+  return median(times)
+}
+
+/** How long the script of 200 scroll events takes among two hundred stories, against twenty. */
+export async function measureMineScrolling(open: () => Promise<BrowserContext>, app: string): Promise<number> {
+  // A storage of its own: the app shows the works that it had last.
+  const few = await measureScrollScript(await open(), app, 20)
+  return (await measureScrollScript(await open(), app, 200)) / few
+}
+
+/** Puts the same cards on the page once more, until they have been painted. */
+const DRAW_AGAIN = `(async () => {
+  const list = document.querySelector('.work-row').parentElement
+  const copy = list.cloneNode(true)
+  list.replaceWith(copy)
+  for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame)
+  copy.replaceWith(list)
+})()`
+
+/** How long the first layout of two hundred stories takes, against a list that lays out also what nobody sees. */
+export async function measureMineLayout(context: BrowserContext, app: string): Promise<number> {
+  const page = await openStories(context, app, 200)
+  const readSeconds = await watchWork(page, 'LayoutDuration', 'RecalcStyleDuration')
+  const measure = async (): Promise<number> => {
+    const times: number[] = []
+    for (let round = 0; round < ROUNDS; round += 1) {
+      const before = await readSeconds()
+      await page.evaluate(DRAW_AGAIN)
+      times.push((await readSeconds()) - before)
+    }
+    return median(times)
+  }
+  const asItIs = await measure()
+  await page.addStyleTag({ content: '.work-row { content-visibility: visible !important }' })
+  const whole = await measure()
+  await page.close()
+  return asItIs / whole
+}
