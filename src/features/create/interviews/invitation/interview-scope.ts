@@ -1,6 +1,6 @@
 import { getConsumerSession } from '@/api/consumer-auth'
-import { captureConsumerScope, consumerServiceContext } from '@/api/service-runtime'
-import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { consumerServiceContext } from '@/api/service-runtime'
+import { captureOwnerScope } from '@/features/account/owner-scope'
 
 /** Who answers, and to which service. */
 export interface InterviewScope {
@@ -11,24 +11,9 @@ export interface InterviewScope {
   current(): boolean
 }
 
-const readUserId = (): string | undefined => getConsumerLoginIdentity()?.userId
-
 export function captureInterviewScope(): InterviewScope {
-  const lease = getConsumerSession().captureSession()
-  const userId = readUserId()
-  const service = captureConsumerScope()
-  return {
-    ownerScope: userId ?? 'anonymous',
-    serviceScope: JSON.stringify([service.origin || 'same-origin', service.lane]),
-    current() {
-      try {
-        return lease.isCurrent() && readUserId() === userId && captureConsumerScope() === service
-      } catch {
-        // The app is on its way to another service.
-        return false
-      }
-    },
-  }
+  const { userId, serviceScope, current } = captureOwnerScope()
+  return { ownerScope: userId ?? 'anonymous', serviceScope, current }
 }
 
 /** Tells of everything after which a captured scope may have ended. */

@@ -1,0 +1,82 @@
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { isObjectRecord } from '@/lib/object-record'
+import type { PendingWithdrawal } from './pending-withdrawal'
+import type { WithdrawalIdentity } from './withdrawal-identity'
+import { decodeWithdrawalRecord, type WithdrawalRecord } from './withdrawal-record'
+
+export const WITHDRAWAL_PENDING_MESSAGE = '申请结果待核验，请查询原申请。核验完成前不会创建另一笔申请。'
+
+/** `pending` is what was sent. Whoever has told how it ended forgets it: `forgetWithdrawal`. */
+export type WithdrawalOutcome =
+  | { kind: 'confirmed'; record: WithdrawalRecord; pending: PendingWithdrawal }
+  | { kind: 'failed'; message: string; pending?: PendingWithdrawal }
+  /** It may have worked, so nothing else can be asked for. */
+  | { kind: 'unknown'; message: string }
+
+export const failed = (message: string) => ({ kind: 'failed', message }) as const
+export const unknown = (message = WITHDRAWAL_PENDING_MESSAGE) => ({ kind: 'unknown', message }) as const
+
+/** A request that was refused for another reason stays open. */
+const REJECTIONS: ReadonlyMap<unknown, string> = new Map([
+  ['insufficient_available', '可提现余额已变化，请重新核对余额和金额后申请'],
+  ['invalid_amount', '提现金额不符合要求，请修改后重新申请'],
+  ['invalid_destination', '提现方式无效，请重新选择'],
+  ['invalid_owner', '申请账号无效，请重新登录后申请'],
+  ['risk_rejected', '本次提现未通过审核，请核对账号信息后再申请'],
+  ['validation_error', '提现信息不完整或格式不正确，请修改后重新申请'],
+])
+
+/** Null when the answer is about another request. */
+const answerTo = (data: unknown, { requestId, fundsScope }: PendingWithdrawal) =>
+  isObjectRecord(data) && data.clientRequestId === requestId && data.fundsScope === fundsScope ? data : null
+
+/** Null unless it is what was asked for. */
+function matchRecord(value: unknown, { ownerId, amountCents, method }: PendingWithdrawal): WithdrawalRecord | null {
+  const wire = isObjectRecord(value) ? value : {}
+  const isSame = wire.ownerId === ownerId && wire.amountMinor === amountCents && wire.destinationType === method
+  return isSame ? decodeWithdrawalRecord(wire) : null
+}
+
+/** Looks up what became of a request, and sends nothing. */
+export async function checkWithdrawalRequest(
+  identity: WithdrawalIdentity,
+  pending: PendingWithdrawal,
+): Promise<WithdrawalOutcome> {
+  try {
+    const { data } = await getConsumerApiClient().request(
+      `/api/v1/withdrawals/requests/${encodeURIComponent(pending.requestId)}?funds_scope=${pending.fundsScope}`,
+      { headers: { 'Cache-Control': 'no-cache, no-store', Pragma: 'no-cache' } },
+    )
+    const answer = identity.current() ? answerTo(data, pending) : null
+    const record = answer?.status === 'confirmed' ? matchRecord(answer.withdrawal, pending) : null
+    const message = answer?.status === 'rejected' ? REJECTIONS.get(answer.errorCode) : undefined
+    if (record) return { kind: 'confirmed', record, pending }
+    if (message) return { ...failed(message), pending }
+  } catch {
+    // The next look may tell.
+  }
+  return unknown()
+}
+
+/** The same request is the same withdrawal, however often it is sent. */
+export async function postWithdrawal(
+  identity: WithdrawalIdentity,
+  pending: PendingWithdrawal,
+): Promise<WithdrawalOutcome> {
+  const body = {
+    ...{ clientRequestId: pending.requestId, expectedFundsScope: pending.fundsScope },
+    ...{ amountMinor: pending.amountCents, destinationType: pending.method },
+    // Nobody types an account: the money goes to the one that belongs to the user.
+    destinationToken: 'consumer-bound-internal-intent',
+  }
+  try {
+    const { data } = await getConsumerApiClient().request('/api/v1/withdrawals', {
+      ...{ method: 'POST', body: JSON.stringify(body) },
+    })
+    const record = identity.current() && answerTo(data, pending) ? matchRecord(data, pending) : null
+    if (record) return { kind: 'confirmed', record, pending }
+  } catch {
+    // Why it was refused is told by the look at the request.
+  }
+  return identity.current() ? checkWithdrawalRequest(identity, pending) : unknown()
+}

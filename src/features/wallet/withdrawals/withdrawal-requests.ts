@@ -1,0 +1,78 @@
+import { randomBase36 } from '@/platform/random'
+import { LEAST_WITHDRAWAL, pendingWithdrawalJournal, type PendingWithdrawal } from './pending-withdrawal'
+import { readRequestFunds } from './withdrawal-calls'
+import { captureWithdrawalIdentity, type WithdrawalIdentity } from './withdrawal-identity'
+import { checkWithdrawalRequest, failed, postWithdrawal, unknown, type WithdrawalOutcome } from './withdrawal-outcome'
+import type { WithdrawalMethod } from './withdrawal-record'
+
+/** The open request of whoever is signed in. Fails when it can't be read. */
+export async function readPendingWithdrawal(): Promise<PendingWithdrawal | null> {
+  const identity = captureWithdrawalIdentity()
+  return identity && pendingWithdrawalJournal.read(identity)
+}
+
+/** For whoever has told how a request ended, and nobody before. */
+export async function forgetWithdrawal(pending: PendingWithdrawal): Promise<void> {
+  // What the phone doesn't let go of is looked up and told once more.
+  await pendingWithdrawalJournal.clear(pending).catch(() => undefined)
+}
+
+/** Those who send or look up a request just now, on whatever page. */
+const busy = new Set<string>()
+
+/** One call at a time for each person: nobody knows yet how the one that runs will end. */
+async function inTurn<Outcome>(key: string, work: () => Promise<Outcome>) {
+  if (busy.has(key)) return unknown()
+  busy.add(key)
+  try {
+    return await work()
+  } finally {
+    busy.delete(key)
+  }
+}
+
+async function sendNew(
+  identity: WithdrawalIdentity,
+  amountCents: number,
+  method: WithdrawalMethod,
+): Promise<WithdrawalOutcome> {
+  const { ownerId, serviceScope } = identity
+  if (await pendingWithdrawalJournal.read(identity)) return unknown()
+  const fundsScope = await readRequestFunds()
+  if (!fundsScope || !identity.current()) return failed('暂时无法确认申请能力，请重新读取后再试')
+  const requestId = `wd-${Date.now().toString(36)}-${randomBase36(11)}-${randomBase36(11)}`
+  const pending = { version: 1, ownerId, serviceScope, requestId, fundsScope, amountCents, method } as const
+  await pendingWithdrawalJournal.write(pending)
+  if (identity.current()) return postWithdrawal(identity, pending)
+  await pendingWithdrawalJournal.clear(pending)
+  return failed('登录状态已更新，请重新确认')
+}
+
+/** Asks for money once. While an earlier request is open, nothing is sent. Never fails. */
+export async function submitWithdrawal(amountCents: number, method: WithdrawalMethod): Promise<WithdrawalOutcome> {
+  if (!Number.isSafeInteger(amountCents) || amountCents < LEAST_WITHDRAWAL) return failed('提现金额至少为 1 元')
+  const identity = captureWithdrawalIdentity()
+  if (!identity) return failed('请先登录后再申请提现')
+  return inTurn(identity.guardKey, () =>
+    sendNew(identity, amountCents, method).catch(() => failed('无法保存或读取申请恢复信息，本次未提交，请稍后重试')),
+  )
+}
+
+async function resolve(identity: WithdrawalIdentity, retry: boolean): Promise<WithdrawalOutcome | null> {
+  const pending = await pendingWithdrawalJournal.read(identity)
+  if (!pending) return null
+  const outcome = await checkWithdrawalRequest(identity, pending)
+  return outcome.kind === 'unknown' && retry && identity.current() ? postWithdrawal(identity, pending) : outcome
+}
+
+/**
+ * What became of the open request; null when there is none. With `retry` it is sent again as it was, unless its end is known.
+ * Never fails.
+ */
+export async function resolvePendingWithdrawal(retry: boolean): Promise<WithdrawalOutcome | null> {
+  const identity = captureWithdrawalIdentity()
+  if (!identity) return null
+  return inTurn(identity.guardKey, () =>
+    resolve(identity, retry).catch(() => unknown('暂时无法核验原申请，请稍后重试')),
+  )
+}
