@@ -10,8 +10,9 @@ import type { KeptComment, ReadingProgress } from '../world'
 const VIEWER = findSamplePerson('heqingshan')?.userId ?? ''
 const MINUTE_MS = 60_000
 
+const delisted = finishedDramas.filter(({ stage }) => stage === 'delisted').map(({ drama }) => drama.releaseId)
 /** Works that were there once. */
-const GONE = ['gone-1', 'gone-2', 'gone-3', 'gone-4', finishedDramas.delisted.releaseId, privateStory.releaseId]
+const GONE = ['gone-1', 'gone-2', 'gone-3', 'gone-4', ...delisted, privateStory.releaseId]
 const watched = new Map([...dramas, ...earlierDramas].map(({ releaseId, episodeCount }) => [releaseId, episodeCount]))
 const read = new Map(stories.map(({ releaseId, chapterCount }) => [releaseId, chapterCount]))
 
