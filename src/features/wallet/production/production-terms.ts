@@ -5,11 +5,11 @@ import type { FactRow } from '../payments/order-details'
 type Wire = Readonly<Record<string, unknown>>
 
 export type ProductionEdition = 'family' | 'reader'
-const EDITIONS = {
+export const PRODUCTION_EDITIONS = {
   family: { label: '家庭版', unit: 'minutes', unitLabel: '分钟' },
   reader: { label: '读者版', unit: 'episodes', unitLabel: '集' },
 } as const
-const editionOf = (value: unknown) => (value === 'family' || value === 'reader' ? EDITIONS[value] : null)
+const editionOf = (value: unknown) => (value === 'family' || value === 'reader' ? PRODUCTION_EDITIONS[value] : null)
 
 /** Null for a pair that nobody sells. */
 export function productionUnitLabel(edition: unknown, unit: unknown): string | null {
