@@ -1,0 +1,87 @@
+import * as v from 'valibot'
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
+import { apiBaseUrl } from '@/api/service-runtime'
+import { guardedUploadFile } from '@/api/uploads/guarded-transfer'
+import { accountFailure, type AccountResult } from '@/features/account/account-result'
+import { decodeConsumerProfile, type ConsumerProfile } from '@/features/account/consumer-profile'
+import type { ProfileEducation, ProfileGender } from '@/features/account/profile-decode'
+import { hasConsumerSession } from '@/features/account/session-guard'
+import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
+import { imageErrorMessage } from '@/features/images/image-purposes'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { isObjectRecord } from '@/lib/object-record'
+
+export interface ProfileChanges {
+  displayName: string
+  bio: string
+  details: {
+    gender: ProfileGender
+    birthday: string | null
+    region: string
+    regionCodes: string[]
+    education: ProfileEducation[]
+    tags: string[]
+  }
+}
+
+const signedOut = () => accountFailure('missing_token', '请先登录')
+const failed = (message: string) => accountFailure('network', message)
+const isSaved = (value: unknown): boolean => v.is(v.object({ userId: v.pipe(v.string(), v.nonEmpty()) }), value)
+
+export async function updateConsumerProfile(
+  userId: string,
+  changes: ProfileChanges,
+): Promise<AccountResult<ConsumerProfile>> {
+  if (!hasConsumerSession()) return signedOut()
+  if (!userId.trim()) return failed('未获取到当前用户')
+  const { displayName, bio, details } = changes
+  try {
+    const { data } = await getConsumerApiClient().request(`/api/v1/profiles/${encodeURIComponent(userId)}`, {
+      method: 'PUT',
+      body: JSON.stringify({ displayName, bio, details }),
+    })
+    if (!isSaved(data)) return failed('资料保存结果无效')
+    notifyWorkListsChanged('profile')
+    return { ok: true, data: decodeConsumerProfile(data, { defaultNickname: displayName }) }
+  } catch (error) {
+    const message = error instanceof ApiClientError ? error.message : ''
+    return failed(chineseTextOr(message, '资料保存失败，请稍后重试'))
+  }
+}
+
+const parse = (text: string): Record<string, unknown> => {
+  const value: unknown = JSON.parse(text || '{}')
+  return isObjectRecord(value) ? value : {}
+}
+
+/** Stores the picture at once; nothing else of the profile has to be saved for it. */
+export async function uploadConsumerProfileMedia(
+  userId: string,
+  kind: 'avatar' | 'cover',
+  filePath: string,
+): Promise<AccountResult<ConsumerProfile>> {
+  const token = getConsumerSession().getAccessToken()
+  if (!token) return signedOut()
+  if (!userId.trim() || !filePath.trim()) return failed('未选择有效图片')
+  const url = `${apiBaseUrl().replace(/\/$/, '')}/api/v1/profiles/${encodeURIComponent(userId)}/media/${kind}`
+  let answer: Awaited<ReturnType<typeof guardedUploadFile>>
+  try {
+    answer = await guardedUploadFile({ url, filePath, name: 'file', headers: { Authorization: `Bearer ${token}` } })
+  } catch {
+    return failed('图片上传失败，请检查网络')
+  }
+  let reply: Record<string, unknown>
+  try {
+    reply = parse(answer.body)
+  } catch {
+    return failed('图片上传结果无效')
+  }
+  if (answer.status >= 200 && answer.status < 300 && isSaved(reply.data)) {
+    notifyWorkListsChanged('profile')
+    return { ok: true, data: decodeConsumerProfile(reply.data) }
+  }
+  const { code = '', message } = isObjectRecord(reply.error) ? reply.error : {}
+  const fallback = chineseTextOr(message, '图片上传失败，请稍后重试')
+  return failed(imageErrorMessage(`profile-${kind}`, String(code), fallback))
+}
