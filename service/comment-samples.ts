@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { everybody } from './audience'
 import { createDeck, createRandom } from './chance'
-import type { KeptComment } from './world'
+import type { KeptComment } from './kept-activity'
 
 const AUTHOR = '作者：'
 

@@ -12,7 +12,8 @@ import { Refusal, success, type Reply } from './replies'
 import { signedIn, type Call, type Routes } from './router'
 import { findSession } from './sessions'
 import { notifyOfWork } from './social/notifications/notices'
-import type { KeptComment, World } from './world'
+import type { KeptComment } from './kept-activity'
+import type { World } from './world'
 
 const nameOf = (world: World, userId?: string): string => world.accounts.get(userId ?? '')?.name ?? '已注销用户'
 

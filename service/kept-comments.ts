@@ -1,6 +1,7 @@
 import { unseenComments } from './activity/sample-activity'
 import { makeComments } from './comment-samples'
-import type { KeptComment, World } from './world'
+import type { KeptComment } from './kept-activity'
+import type { World } from './world'
 
 /** Any release has comments, whether or not anybody knows it otherwise. */
 export function commentsOf(world: World, releaseId: string): KeptComment[] {

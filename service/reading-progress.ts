@@ -2,7 +2,8 @@ import * as v from 'valibot'
 import { progressBodySchema } from '@/features/consume/player/progress-body'
 import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
-import type { ReadingProgress, World } from './world'
+import type { ReadingProgress } from './kept-activity'
+import type { World } from './world'
 
 /** Where somebody stopped in a drama or a story. */
 export const findProgress = ({ readingProgress }: World, userId: string, releaseId: string) =>

@@ -9,6 +9,7 @@ import type { AnnouncedUpdate } from './own-account/announced-update'
 import type { PromoVideo, Story } from './catalogue/work'
 import { ownerIdOf, works } from './catalogue/works'
 import type { Fault, Mood } from './fault-orders'
+import type { KeptComment, ReadingProgress } from './kept-activity'
 import { findSamplePerson, strangers, type Person } from './people'
 import type { Thread } from './social/messages/kept-thread'
 import type { Notice } from './social/notifications/kept-notice'
@@ -102,18 +103,6 @@ export interface WatchedInterval extends Omit<WatchRewardReport, 'grant' | 'inte
   interval: WatchInterval
 }
 
-/** How far somebody has come in an episode or a chapter. */
-export interface ReadingProgress {
-  userId: string
-  releaseId: string
-  componentId: string
-  lastPosition: number
-  updatedAt: string
-  clientSequence: number
-  /** Grows with every report. */
-  revision: number
-}
-
 /** The danmaku of one video. */
 export interface DanmakuTimeline {
   items: DanmakuItem[]
@@ -121,21 +110,6 @@ export interface DanmakuTimeline {
   sent: Map<string, DanmakuItem>
   /** Open streams, which want to know of the next one. */
   listeners: Set<() => void>
-}
-
-/** Something that was said of a release. */
-export interface KeptComment {
-  commentId: string
-  releaseId: string
-  authorId: string
-  kind: 'basic' | 'drama_review'
-  body: string
-  rating: number | null
-  /** For a reply: what it answers, and what its thread began with. */
-  parentId?: string
-  rootId?: string
-  createdAt: string
-  state: 'visible' | 'hidden' | 'deleted'
 }
 
 /** Everything that the local back end remembers. */

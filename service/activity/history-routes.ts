@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { HistoryEntry, HistoryPage } from '@/features/me/activity/history'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
-import type { ReadingProgress, World } from '../world'
+import type { ReadingProgress } from '../kept-activity'
+import type { World } from '../world'
 import { describeResource, isListed } from './resource'
 
 /** Each work stands there once, where it was last watched or read, the latest first. */

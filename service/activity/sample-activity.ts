@@ -4,7 +4,7 @@ import { finishedDramas } from '../catalogue/finished-dramas'
 import { privateStory, stories } from '../catalogue/stories'
 import { createDeck, createRandom } from '../chance'
 import { findSamplePerson } from '../people'
-import type { KeptComment, ReadingProgress } from '../world'
+import type { KeptComment, ReadingProgress } from '../kept-activity'
 
 /** Somebody who watches a lot, and talks about it. */
 const VIEWER = findSamplePerson('heqingshan')?.userId ?? ''
