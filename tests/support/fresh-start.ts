@@ -8,6 +8,8 @@ if (typeof window !== 'undefined') {
   const { getAccountState } = await import('@/features/account/account-state')
   const { restoreLoginIdentity } = await import('@/features/account/session-guard')
   const { messages } = await import('@/platform/messages/message-state')
+  const { emitAppVisibility, isAppVisible } = await import('@/platform/app-visibility')
+  const { setPermissionForeground } = await import('@/platform/permissions')
   const { tellFirstPicture } = await import('@/platform/first-picture')
   const { builtPages } = await import('@/lib/routes/built-pages')
   const shared = globalThis as { unmountAll?: () => void }
@@ -23,6 +25,8 @@ if (typeof window !== 'undefined') {
     messages.hideToast()
     builtPages.has = () => true
     tellFirstPicture()
+    setPermissionForeground(true)
+    if (!isAppVisible()) emitAppVisibility('visible')
     window.localStorage.clear()
   })
 
