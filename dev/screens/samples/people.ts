@@ -17,6 +17,16 @@ const person = {
   ...{ followingCount: 128, followerCount: 36420, likeCount: 518300, relationshipKnown: true, profileLinks: true },
 }
 
+const preview = {
+  ...{ profile: null, loading: false, message: '' },
+  premieres: { items: [], loading: false, error: '', hasMore: false, nextCursor: null },
+}
+const { relationshipKnown: _known, profileLinks: _links, gender: _gender, ...shown } = person
+const ownProfile = {
+  ...shown,
+  ...{ userId: 'u1', avatarUrl: null, coverUrl: null, favoriteCount: 1200, releaseCount: 8, viewerRelationship: null },
+}
+
 export default {
   UserProfileScreen: sampleOf(() => import('@/features/social/profile/UserProfileScreen.vue'), {
     route: 'pages/consume/user-profile',
@@ -28,6 +38,15 @@ export default {
       empty: { displayName: LONG_NAME, cards: [], relationshipLocked: true },
       failed: { ...person, worksState: 'error' },
       draft: { ...person, draftPreview: true, statsPending: true, worksState: 'loading' },
+    },
+  }),
+  SelfProfilePreviewScreen: sampleOf(() => import('@/features/me/preview/SelfProfilePreviewScreen.vue'), {
+    route: 'pages/me/self-profile-preview',
+    shell: { bodyMode: 'overlay', insetTop: 'immersive' },
+    states: {
+      ready: { ...preview, profile: ownProfile },
+      loading: { ...preview, loading: true },
+      hidden: { ...preview, message: '该主页当前对公开访客不可见' },
     },
   }),
 }
