@@ -55,6 +55,13 @@ it.each([
   await vi.waitFor(() => expect(seen()).toContain(text), 5000)
 })
 
+it('begins with the list of the address also when the app finds out only later who is signed in', async () => {
+  signOut()
+  await openTab('?tab=promos')
+  await phone.signIn('sangyu')
+  await vi.waitFor(() => expect(seen()).toContain('分享好友'), 5000)
+})
+
 it('asks only for what is being made when somebody is soon back', async () => {
   const tab = await openTab()
   await vi.waitFor(() => expect(seen()).toContain('开始阅读'), 5000)

@@ -44,7 +44,7 @@ export function useMineWorks() {
   const isVisible = shallowRef(false)
   const savedScrollTop = shallowRef(0)
   const guestTab = shallowRef<WorksTab>('novels')
-  /** Counts also for somebody who signs in only now. */
+  /** It waits for whoever is signed in: when the app starts, that is found out later. */
   let askedTab: WorksTab | undefined
   let stopHearing: (() => void) | undefined
 
@@ -62,7 +62,7 @@ export function useMineWorks() {
 
   function visit(): void {
     const tab = askedTab ?? cache.value?.tab ?? guestTab.value
-    askedTab = undefined
+    if (cache.value) askedTab = undefined
     select(tab)
     cache.value?.show()
     triggerRef(cache)
