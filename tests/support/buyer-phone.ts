@@ -8,8 +8,15 @@ import type { FaultOrder } from '../../service/fault-orders'
 import { findSamplePerson } from '../../service/people'
 import { openCreationPhone } from './creation-phone'
 
+interface BookedOrder {
+  orderId: string
+  ownerId: string
+  state: string
+}
 export interface Books {
-  orders: { orderId: string; ownerId: string; state: string }[]
+  /** Of points. */
+  orders: BookedOrder[]
+  productions: BookedOrder[]
   payments: { paymentId: string; payableId: string; state: string; captured: boolean }[]
 }
 
@@ -31,10 +38,12 @@ export async function openBuyerPhone(as = 'chenmo') {
     fail: (fault: FaultOrder) => phone.call('/dev/faults', fault),
     /** What the server holds of its first owner, whatever the app knows of it. */
     async readBooks(): Promise<Books> {
-      const { orders, payments } = (await phone.call('/dev/finance')) as unknown as Books
-      const own = orders.filter(({ ownerId }) => ownerId === findSamplePerson(as)?.userId)
-      const isOwn = ({ payableId }: { payableId: string }) => own.some(({ orderId }) => orderId === payableId)
-      return { orders: own, payments: payments.filter(isOwn) }
+      const books = (await phone.call('/dev/finance')) as unknown as Books
+      const isOwn = ({ ownerId }: BookedOrder): boolean => ownerId === findSamplePerson(as)?.userId
+      const [orders, productions] = [books.orders.filter(isOwn), books.productions.filter(isOwn)]
+      const ids = [...orders, ...productions].map(({ orderId }) => orderId)
+      const payments = books.payments.filter(({ payableId }) => ids.includes(payableId))
+      return { orders, productions, payments }
     },
     readPoints: async () => Number((await phone.call('/api/v1/points/balance')).availableMinor),
     close(): void {

@@ -94,7 +94,9 @@ export function quoteStory(world: World, ownerId: string, story: ProducedStory) 
   })
   const answer = {
     ...{ sourceVersionId: story.versionId, pricingRevision, edition, unit, quantity, recommendedQuantity },
-    ...{ minimumQuantity: LEAST, fundsScope: fundsScopeOf(world.finance) },
+    minimumQuantity: LEAST,
+    // As the capability tells it: nobody knows which funds are in use while none are taken.
+    fundsScope: world.finance.funding === 'none' ? null : fundsScopeOf(world.finance),
     pendingOrderId: findPendingProduction(world, story)?.orderId ?? null,
     items: items.map(({ item }) => item),
   }

@@ -1,0 +1,185 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
+import { pageNavigator } from '@/platform/page-host/host'
+import { storage } from '@/platform/storage'
+import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
+import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import type { Pose } from '../../../../../dev/posed-phone/pose'
+import type { FaultOrder } from '../../../../../service/fault-orders'
+import { useProductionPurchase } from './use-production-purchase'
+
+const VERSION = 'told-sewing-machine-v1'
+const ORDERS = '/api/v1/production-orders'
+
+let phone: Awaited<ReturnType<typeof openBuyerPhone>>
+let opened: string[]
+beforeEach(async () => {
+  vi.useFakeTimers()
+  phone = await openBuyerPhone('heqingshan')
+  await phone.call('/dev/finance', { funding: 'multi' })
+  opened = []
+  vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
+    if (call.kind !== 'back') opened.push(call.url)
+    return { ok: true }
+  })
+})
+afterEach(async () => {
+  closePageSetups()
+  await pass(100_000)
+  phone.close()
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+async function openPurchase(query: Record<string, string> = { sourceVersionId: VERSION }) {
+  const page = openPageSetup(useProductionPurchase, query)
+  page.followApp()
+  await pass(100)
+  const { view, ways } = page.result
+  return {
+    ...page,
+    ways,
+    view: () => view.value,
+    async buy(): Promise<void> {
+      void ways.submit()
+      await pass(10_000)
+    },
+  }
+}
+const readStates = async () => (await phone.readBooks()).productions.map(({ state }) => state)
+const countPaid = async () => (await phone.readBooks()).payments.filter(({ captured }) => captured).length
+const notes = () => storage.keys().filter((key) => key.startsWith('lumo.production.submissions'))
+const lost = (path: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({ path, does, times: 1 })
+
+it('leads whoever has paid to their order by itself, and forgets what was written down', async () => {
+  const page = await openPurchase()
+  expect(page.view()).toMatchObject({ selectedVersionId: VERSION, canPay: true, errorMessage: '', loading: false })
+  await page.buy()
+  const [{ orderId = '' } = {}] = (await phone.readBooks()).productions
+  expect([opened, await countPaid(), notes()]).toEqual([[`/pages/me/pro-production-success?orderId=${orderId}`], 1, []])
+})
+
+it.each<[string, Partial<Pose>, FaultOrder | undefined]>([
+  ['the wallet was left without paying', { wallet: 'cancels' }, undefined],
+  ['the answer to the order is lost', {}, lost(ORDERS, 'drop-answer')],
+  ['the order is lost', {}, lost(ORDERS, 'drop-request')],
+  ['the checkout is lost', {}, lost(`${ORDERS}/*/checkout`, 'drop-request')],
+  ['the answer to the checkout is lost', {}, lost(`${ORDERS}/*/checkout`, 'drop-answer')],
+  ['the wallet never answers', { walletAnswer: 'never' }, undefined],
+  ['the check of the payment is lost', {}, lost(`${ORDERS}/*/reconcile`, 'drop-request')],
+])('never makes a second order when %s, also after a restart', async (_name, pose, fault) => {
+  Object.assign(phone.pose, pose)
+  if (fault) await phone.fail(fault)
+  await (await openPurchase()).buy()
+  closePageSetups()
+  if (opened.length === 0) {
+    const page = await openPurchase()
+    await page.buy()
+    await page.ways.inspectOrder()
+  }
+  expect([(await readStates()).length, (await countPaid()) <= 1]).toEqual([1, true])
+  expect(opened.at(-1)).toMatch(/production-order-detail\?id=|pro-production-success\?orderId=/)
+})
+
+it('pays the same order again on the same page', async () => {
+  phone.pose.wallet = 'cancels'
+  const page = await openPurchase()
+  await page.buy()
+  expect(page.view()).toMatchObject({
+    errorMessage: '支付结果暂未确认，请查询订单状态。',
+    canPay: true,
+    selectionLocked: true,
+  })
+  phone.pose.wallet = 'pays'
+  await page.buy()
+  expect([await readStates(), opened.at(-1)]).toEqual([['paid'], expect.stringContaining('pro-production-success')])
+})
+
+it('stands on an order that waits already, and sells nothing beside it', async () => {
+  phone.pose.wallet = 'cancels'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  storage.remove(notes()[0] ?? '')
+  const page = await openPurchase()
+  expect(page.view()).toMatchObject({
+    ...{ pendingOrder: true, canPay: false },
+    errorMessage: '这部故事已有待处理的承制订单，请继续处理原订单。',
+  })
+})
+
+it('sends the same wish again when no order has come of it', async () => {
+  await phone.fail(lost(ORDERS, 'drop-request'))
+  const page = await openPurchase()
+  await page.buy()
+  expect(page.view()).toMatchObject({ message: '尚未查到原单，可核对报价后重试。', canPay: true })
+  await page.buy()
+  const keys = phone.sent.filter(({ path }) => path === ORDERS).map(({ body }) => body.idempotencyKey)
+  expect([keys.length, new Set(keys).size, await readStates()]).toEqual([2, 1, ['paid']])
+})
+
+it.each([
+  ['the price', { pricingRevision: 2 }, '报价已更新，请核对后再下单。'],
+  ['the funds', { funding: 'sandbox' }, '支付环境已更新，请确认最新报价后再试。'],
+])('lets its buyer look again when %s changed before the press', async (_name, change, text) => {
+  const page = await openPurchase()
+  await phone.call('/dev/finance', change)
+  await page.buy()
+  expect([page.view().message, page.view().errorMessage]).toContain(text)
+  expect([await readStates(), page.view().canPay]).toEqual([[], true])
+  await page.buy()
+  expect(await readStates()).toEqual(['paid'])
+})
+
+it('cancels an order whose friends have taken their money back, and prices it anew', async () => {
+  await phone.fail({
+    path: `${ORDERS}/*/checkout`,
+    does: 'refuse',
+    status: 409,
+    code: 'support_quote_expired',
+    times: 1,
+  })
+  const page = await openPurchase()
+  await page.buy()
+  expect(page.view()).toMatchObject({
+    errorMessage: '本单使用的赞助已到期，请重新报价。',
+    quoteExpired: true,
+    canPay: false,
+  })
+  messages.setDrawn(true)
+  const renewing = page.ways.renewQuote()
+  const [question] = messages.state.modals
+  question?.answer('confirmed')
+  await renewing
+  messages.setDrawn(false)
+  expect([question?.title, await readStates()]).toEqual(['取消承制订单', ['cancelled']])
+  expect(page.view()).toMatchObject({ errorMessage: '', quoteExpired: false, canPay: true, orderId: '' })
+})
+
+it('shows an earlier order while nobody knows which funds are in use', async () => {
+  phone.pose.wallet = 'cancels'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  await phone.call('/dev/finance', { funding: 'none' })
+  const page = await openPurchase()
+  expect(page.view()).toMatchObject({ errorMessage: '支付环境暂不可用，可以查看原订单。', canPay: false })
+  const [{ orderId = '' } = {}] = page.view().readOnlyOrders
+  await page.ways.inspectReadOnlyOrder(orderId)
+  expect(opened.at(-1)).toBe(`/pages/me/production-order-detail?id=${orderId}&viewOnly=1`)
+})
+
+it('keeps what was shown when its buyer comes back without a network', async () => {
+  const page = await openPurchase()
+  page.hide()
+  await phone.fail({ path: '/api/*', does: 'drop-request' })
+  page.show()
+  await pass(1000)
+  expect(page.view()).toMatchObject({ selectedVersionId: VERSION, errorMessage: '', loading: false, canPay: true })
+})
+
+it('begins anew for somebody else', async () => {
+  const page = await openPurchase()
+  await phone.signInAs('xiaoman')
+  await pass(1000)
+  expect(page.view()).toMatchObject({ sources: [], quote: null, selectedVersionId: '' })
+})
