@@ -1,0 +1,153 @@
+import * as v from 'valibot'
+import { decodeOrNull } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
+import { formatPaymentTime, formatPointCount, formatYuan, formatYuanShort } from '../payments/money-texts'
+import { validOrderNo } from '../payments/order-details'
+import { decodePointOrder, type PointOrder } from '../payments/point-order'
+import { pointOrderStatusLabel } from '../payments/point-order-status'
+import { isProductionOrderState, PRODUCTION_STATE_LABELS } from '../production/production-terms'
+import { normalizeHotPromoLifecycle, type HotPromoLifecycle } from './hot-promo-lifecycle'
+import { hotPromoStatusBadge, type BadgeTone } from './hot-promo-texts'
+
+export const ORDER_LIST_KINDS = ['hot-promo', 'production', 'points'] as const
+export type OrderKind = (typeof ORDER_LIST_KINDS)[number]
+
+interface OrderRow {
+  id: string
+  /** What people tell the support. */
+  orderNo: string | null
+  title: string
+  amountLabel: string
+  createdAt: string
+}
+export interface ProductionOrderItem extends OrderRow {
+  kind: 'production'
+  /** The server's state, or what a page says in its place. */
+  status: string
+  storyTitle: string | null
+}
+export interface HotPromoOrderItem extends OrderRow {
+  kind: 'hot-promo'
+  status: string
+  lifecycle: HotPromoLifecycle
+}
+export interface PointOrderItem extends OrderRow {
+  kind: 'points'
+  /** As people read it. */
+  status: string
+}
+export type OrderListItem = ProductionOrderItem | HotPromoOrderItem | PointOrderItem
+
+const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
+/** What can't be read isn't there. */
+export const textOrNull = v.fallback(v.nullable(filled), null)
+const anything = v.optional(v.unknown())
+const snapshot = v.fallback(v.record(v.string(), v.unknown()), {})
+const head = { orderId: filled, state: filled, orderNo: anything, createdAt: anything, packageSnapshot: snapshot }
+
+const storySchema = v.object({
+  ...{ sourceVersionId: textOrNull, title: textOrNull, releaseId: textOrNull, availability: textOrNull },
+})
+export const productionOrderSchema = v.object({
+  ...head,
+  sourceVersionId: textOrNull,
+  story: v.fallback(v.nullable(storySchema), null),
+})
+export const promotionOrderSchema = v.object(head)
+
+export const formatOrderTime = (instant: unknown): string => formatPaymentTime(instant) ?? '时间未知'
+
+export interface StoryLink {
+  title: string
+  /** Null while nobody can read it. */
+  url: string | null
+}
+
+/** The story that is filmed, unless it has a newer version than the one that was ordered. */
+export function productionStoryLink(
+  order: Pick<v.InferOutput<typeof productionOrderSchema>, 'sourceVersionId' | 'story'>,
+): StoryLink | null {
+  const { sourceVersionId, story } = order
+  if (!story?.title || !sourceVersionId || story.sourceVersionId !== sourceVersionId) return null
+  const { title, releaseId, availability } = story
+  const isReadable = availability === 'available' && releaseId !== null
+  return { title, url: isReadable ? `/pages/consume/novel-detail?releaseId=${encodeURIComponent(releaseId)}` : null }
+}
+
+export function toProductionOrderItem(record: unknown): ProductionOrderItem | null {
+  const order = decodeOrNull(productionOrderSchema, record)
+  if (!order) return null
+  const { title, priceCnyMinor } = order.packageSnapshot
+  return {
+    ...{ id: order.orderId, kind: 'production', status: order.state, orderNo: validOrderNo(order.orderNo) },
+    title: decodeOrNull(filled, title) ?? '专业承制订单',
+    storyTitle: productionStoryLink(order)?.title ?? null,
+    amountLabel: formatYuan(priceCnyMinor),
+    createdAt: formatOrderTime(order.createdAt),
+  }
+}
+
+function promotionAmount({ priceCnyMinor, pointsCost }: Readonly<Record<string, unknown>>): string {
+  if (Number.isSafeInteger(priceCnyMinor) && Number(priceCnyMinor) > 0) return formatYuan(priceCnyMinor)
+  return Number.isSafeInteger(pointsCost) ? `${formatPointCount(pointsCost)} 积分` : '—'
+}
+
+export function toHotPromoOrderItem(record: unknown): HotPromoOrderItem | null {
+  const order = decodeOrNull(promotionOrderSchema, record)
+  if (!order || !isObjectRecord(record)) return null
+  return {
+    ...{ id: order.orderId, kind: 'hot-promo', status: order.state, orderNo: validOrderNo(order.orderNo) },
+    title: '上热门助推',
+    lifecycle: normalizeHotPromoLifecycle(record),
+    amountLabel: promotionAmount(order.packageSnapshot),
+    createdAt: formatOrderTime(order.createdAt),
+  }
+}
+
+function pointsAmount({ amountMinor, appleTransaction }: PointOrder): string {
+  if (amountMinor !== null) return formatYuanShort(amountMinor)
+  const { price = null, currency = null } = appleTransaction ?? {}
+  const isPrice = Number.isSafeInteger(price) && /^[A-Z]{3}$/.test(currency ?? '')
+  return isPrice ? `${currency} ${(Number(price) / 1000).toFixed(2)}` : '-'
+}
+
+export function toPointOrderItem(record: unknown): PointOrderItem | null {
+  const order = decodePointOrder(record)
+  const { createdAt, orderNo } = isObjectRecord(record) ? record : {}
+  if (!order.ok || decodeOrNull(filled, createdAt) === null) return null
+  return {
+    ...{ id: order.data.orderId, kind: 'points', title: '购买积分', orderNo: validOrderNo(orderNo) },
+    status: pointOrderStatusLabel(order.data),
+    amountLabel: pointsAmount(order.data),
+    createdAt: formatOrderTime(createdAt),
+  }
+}
+
+/** What the page of one production says in place of the order's state. */
+export const PRODUCTION_STATUSES = {
+  disputed: '支付争议待核验',
+  underReview: '支付状态待核验',
+  unconfirmed: '待确认',
+  confirmed: '已确认',
+} as const
+const TOLD: readonly string[] = [...Object.values(PRODUCTION_STATUSES), ...Object.values(PRODUCTION_STATE_LABELS)]
+
+export function orderStatusLabel(item: OrderListItem): string {
+  if (item.kind === 'hot-promo') return hotPromoStatusBadge(item.lifecycle).label
+  const { kind, status } = item
+  if (kind === 'points' || TOLD.includes(status)) return status
+  return isProductionOrderState(status) ? PRODUCTION_STATE_LABELS[status] : '状态确认中'
+}
+
+const SUCCESS = ['已付款', '已支付', '已交付', '已接单', '已确认']
+const PENDING = [
+  ...['待付款', '待支付', '待确认', '制作中', '推广处理中', '处理中', '退款处理中'],
+  ...[PRODUCTION_STATUSES.disputed, PRODUCTION_STATUSES.underReview],
+]
+
+export function orderStatusTone(item: OrderListItem): BadgeTone | 'pending' {
+  if (item.kind === 'hot-promo') return hotPromoStatusBadge(item.lifecycle).tone
+  const label = orderStatusLabel(item)
+  if (SUCCESS.includes(label)) return 'success'
+  return PENDING.includes(label) ? 'pending' : 'neutral'
+}

@@ -1,0 +1,60 @@
+import * as v from 'valibot'
+import { ApiClientError } from '@/api/api-client-error'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { decodeOrNull } from '@/lib/decode'
+import { withQuery } from '@/lib/query'
+import { isOrderAccessLost } from '../payments/order-payment'
+import {
+  toHotPromoOrderItem,
+  toPointOrderItem,
+  toProductionOrderItem,
+  type OrderKind,
+  type OrderListItem,
+} from './order-item'
+
+const LISTS: Readonly<Record<OrderKind, { path: string; toItem(record: unknown): OrderListItem | null }>> = {
+  'hot-promo': { path: '/api/v1/promotion-orders', toItem: toHotPromoOrderItem },
+  production: { path: '/api/v1/production-orders', toItem: toProductionOrderItem },
+  points: { path: '/api/v1/point-orders', toItem: toPointOrderItem },
+}
+const PAGE_SIZE = 20
+
+const pageSchema = v.object({
+  items: v.array(v.unknown()),
+  nextCursor: v.nullish(v.pipe(v.string(), v.regex(/^[\w-]{1,512}$/)), null),
+})
+
+export interface OrderPage {
+  items: readonly OrderListItem[]
+  nextCursor: string | null
+}
+export interface OrderPageFailure {
+  ok: false
+  /** "unavailable": this person may not read them. "invalid-cursor": the list has to be read from its top. */
+  reason: 'unavailable' | 'invalid-cursor' | 'request-failed'
+}
+const failed = (reason: OrderPageFailure['reason']): OrderPageFailure => ({ ok: false, reason })
+
+/** A page that lacks one order would say that it was never placed. So it is whole, or there is none. */
+function decodeOrderPage(data: unknown, toItem: (record: unknown) => OrderListItem | null): OrderPage | null {
+  const page = decodeOrNull(pageSchema, data)
+  const items = page?.items.flatMap((record) => toItem(record) ?? [])
+  return page && items?.length === page.items.length ? { items, nextCursor: page.nextCursor } : null
+}
+
+/** The newest orders of a kind, or those after `cursor`. Never fails. */
+export async function fetchOrders(
+  kind: OrderKind,
+  cursor: string | null = null,
+): Promise<{ ok: true; data: OrderPage } | OrderPageFailure> {
+  const { path, toItem } = LISTS[kind]
+  try {
+    const { data } = await getConsumerApiClient().request(withQuery(path, { limit: PAGE_SIZE, cursor }))
+    const page = decodeOrderPage(data, toItem)
+    return page ? { ok: true, data: page } : failed('request-failed')
+  } catch (error) {
+    if (isOrderAccessLost(error)) return failed('unavailable')
+    const isRefused = cursor !== null && error instanceof ApiClientError && error.status === 422
+    return failed(isRefused ? 'invalid-cursor' : 'request-failed')
+  }
+}
