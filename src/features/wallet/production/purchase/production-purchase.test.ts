@@ -56,7 +56,7 @@ it('leads whoever has paid to their order by itself, and forgets what was writte
   const page = await openPurchase()
   expect(page.view()).toMatchObject({ selectedVersionId: VERSION, canPay: true, errorMessage: '', loading: false })
   await page.buy()
-  const [{ orderId = '' } = {}] = (await phone.readBooks()).productions
+  const orderId = (await phone.readBooks()).productions[0]?.orderId ?? ''
   expect([opened, await countPaid(), notes()]).toEqual([[`/pages/me/pro-production-success?orderId=${orderId}`], 1, []])
 })
 
@@ -163,7 +163,7 @@ it('shows an earlier order while nobody knows which funds are in use', async () 
   await phone.call('/dev/finance', { funding: 'none' })
   const page = await openPurchase()
   expect(page.view()).toMatchObject({ errorMessage: '支付环境暂不可用，可以查看原订单。', canPay: false })
-  const [{ orderId = '' } = {}] = page.view().readOnlyOrders
+  const orderId = page.view().readOnlyOrders[0]?.orderId ?? ''
   await page.ways.inspectReadOnlyOrder(orderId)
   expect(opened.at(-1)).toBe(`/pages/me/production-order-detail?id=${orderId}&viewOnly=1`)
 })
