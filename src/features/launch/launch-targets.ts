@@ -2,7 +2,7 @@ import { withQuery } from '@/lib/query'
 import { goBackOr, openPage, redirectPage, switchTab, type NavigationOutcome } from '@/platform/page-host'
 import { goBackInBrowser } from '@/platform/page-host/browser-back'
 import { showToast } from '@/platform/messages'
-import { safeIdOrNull } from './live/live-command-values'
+import { safeIdOrNull } from '@/lib/safe-id'
 
 type LobbyVisit = { premiereId: string; ticketId: string; fromProfile?: true }
 

@@ -3,7 +3,7 @@ import { isStrictInstant } from '@/lib/date-time'
 import { decodeOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { Result } from '@/lib/result'
-import { exactStringOrNull, safeIdOrNull } from './live/live-command-values'
+import { exactStringOrNull, safeIdOrNull } from '@/lib/safe-id'
 
 export const PREMIERE_STATES = ['booking', 'scheduled', 'live', 'ended', 'cancelled'] as const
 export type PremiereState = (typeof PREMIERE_STATES)[number]

@@ -1,20 +1,3 @@
-const MAX_ID_LENGTH = 160
-
-export function exactStringOrNull(value: unknown): string | null {
-  return typeof value === 'string' && value !== '' && value === value.trim() ? value : null
-}
-
-/** An id that means the same inside and outside of an address. */
-export function safeIdOrNull(value: unknown): string | null {
-  const id = exactStringOrNull(value)
-  if (!id || id.length > MAX_ID_LENGTH) return null
-  try {
-    return decodeURIComponent(id) === id ? id : null
-  } catch {
-    return null
-  }
-}
-
 /** Kept over retries, so that the server counts a flower once. */
 export function createLiveCommandClientId(premiereId: string, kind: string): string {
   const tail = Math.random().toString(36).slice(2, 10)

@@ -1,6 +1,6 @@
 import { computed, type ShallowRef } from 'vue'
 import type { LiveComposition, PremierePageQuery } from './live-controller-types'
-import { exactStringOrNull } from './live-command-values'
+import { exactStringOrNull } from '@/lib/safe-id'
 import type { createLiveOutlook } from './live-outlook'
 import { isStitchedProgram, type LiveRole, type LiveSessionState } from './live-session'
 import { mediaKindOf, mediaMessageOf } from './live-values'

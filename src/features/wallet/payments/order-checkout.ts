@@ -2,7 +2,14 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { isObjectRecord } from '@/lib/object-record'
 import { handOffOrder } from './order-hand-off'
-import { hasOrderEnded, notPaid, unclearPayment, type OrderPayment, type OrderPaymentFailure } from './order-payment'
+import {
+  hasOrderEnded,
+  notPaid,
+  orderInAnswer,
+  unclearPayment,
+  type OrderPayment,
+  type OrderPaymentFailure,
+} from './order-payment'
 import type { PaymentProviderCapability, WalletProvider } from './payment-capability'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
@@ -63,10 +70,12 @@ export async function checkoutOrder(kind: PayableKind, request: OrderCheckout): 
 
   let answer: Readonly<Record<string, unknown>>
   try {
-    const data = await post(kind, orderId, 'checkout', {
-      ...{ channel: route, expectedFundsScope: capability?.fundsScope ?? undefined },
-      expectedAmountMinor: request.expectedAmountMinor,
-    })
+    const data = orderInAnswer(
+      await post(kind, orderId, 'checkout', {
+        ...{ channel: route, expectedFundsScope: capability?.fundsScope ?? undefined },
+        expectedAmountMinor: request.expectedAmountMinor,
+      }),
+    )
     answer = isObjectRecord(data) ? data : {}
   } catch (error) {
     return kind.explainCheckout(error, orderId)

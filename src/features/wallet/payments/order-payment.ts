@@ -34,9 +34,13 @@ export const isOrderAccessLost = (error: unknown): boolean =>
 const ENDED = ['paid', 'failed', 'cancelled']
 export const hasOrderEnded = ({ state }: Readonly<Record<string, unknown>>): boolean => ENDED.includes(String(state))
 
+/** An answer is the order itself, or holds it. */
+export const orderInAnswer = (answer: unknown): unknown =>
+  isObjectRecord(answer) && isObjectRecord(answer.data) ? answer.data : answer
+
 /** Only what the server says of this very order decides. */
 export function readOrderPayment(answer: unknown, orderId: string, paidText: string): OrderPayment {
-  const order = isObjectRecord(answer) && isObjectRecord(answer.data) ? answer.data : answer
+  const order = orderInAnswer(answer)
   if (!isObjectRecord(order) || order.orderId !== orderId || typeof order.state !== 'string') {
     return unclearPayment(orderId)
   }

@@ -41,3 +41,14 @@ export function resolvePaymentRoute(
   const blockedMessage = isEnabled ? '当前客户端暂不支持此支付方式。' : '暂时无法支付，请稍后再试。'
   return { route: 'blocked', ctaLabel: '暂不可支付', blockedMessage }
 }
+
+/** The same for an order of a service, which says otherwise that nothing can be paid. */
+export function resolveOrderRoute(
+  capability: PaymentProviderCapability,
+  isClientSupported: boolean,
+  method?: WalletProvider,
+): Pick<PaymentRoute, 'route' | 'blockedMessage'> {
+  const { route, blockedMessage } = resolvePaymentRoute(capability, isClientSupported, method)
+  const isOpen = paymentChannelOf(capability, method ?? 'alipay')?.paymentEnabled === true
+  return { route, blockedMessage: blockedMessage && !isOpen ? '当前暂时无法支付，请稍后再试。' : blockedMessage }
+}

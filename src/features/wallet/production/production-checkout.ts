@@ -8,23 +8,15 @@ import {
   type OrderPayment,
   type OrderPaymentFailure,
 } from '../payments/order-payment'
-import { paymentChannelOf, type PaymentProviderCapability, type WalletProvider } from '../payments/payment-capability'
-import { resolvePaymentRoute, type PaymentRoute } from '../payments/payment-route'
+import { paymentChannelOf } from '../payments/payment-capability'
+import { resolveOrderRoute } from '../payments/payment-route'
 import { isWalletPaymentClient } from '../payments/wallet-hand-off'
 
 const PURPOSE = 'production-service'
 const WALLET_NAMES = { alipay: '支付宝', wechat: '微信' } as const
 
 /** How a production can be paid on this phone now. */
-export function productionPaymentRoute(
-  capability: PaymentProviderCapability,
-  isClientSupported: boolean,
-  method?: WalletProvider,
-): Pick<PaymentRoute, 'route' | 'blockedMessage'> {
-  const { route, blockedMessage } = resolvePaymentRoute(capability, isClientSupported, method)
-  const isOpen = paymentChannelOf(capability, method ?? 'alipay')?.paymentEnabled === true
-  return { route, blockedMessage: blockedMessage && !isOpen ? '当前暂时无法支付，请稍后再试。' : blockedMessage }
-}
+export const productionPaymentRoute = resolveOrderRoute
 
 const PRICE_CHANGED = '价格已更新，请刷新页面核对后再支付。'
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { safeIdOrNull } from './live-command-values'
+import { safeIdOrNull } from './safe-id'
 
 it.each([
   ['premiere-1', 'premiere-1'],
