@@ -1,0 +1,40 @@
+import { computed } from 'vue'
+import { withQuery } from '@/lib/query'
+import { goBackOr, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { useOrderPage, type OrderReply } from '../../orders/use-order-page'
+import { fetchPaymentCapability } from '../../payments/payment-route'
+import { fetchPaymentStatus } from '../../payments/payment-status'
+import { readProductionOrderStatus } from '../production-orders'
+import { describeProductionOutcome, type ProductionOutcome } from './outcome-view'
+
+async function readOutcome(orderId: string): Promise<OrderReply<ProductionOutcome>> {
+  const order = await readProductionOrderStatus(orderId)
+  if (!order) return { ok: false, isGone: false }
+  const { paymentId } = order
+  if (!paymentId) return { ok: true, data: { order, payment: null, fundsScope: null } }
+  const [{ fundsScope }, payment] = await Promise.all([fetchPaymentCapability(), fetchPaymentStatus(paymentId)])
+  return { ok: true, data: { order, payment, fundsScope } }
+}
+
+/** Tells whoever has bought a production how their order stands, and leads to it. */
+export function useProductionOutcome() {
+  const { orderId = '' } = usePage().options
+  const { isAllowed, order, message } = useOrderPage({
+    read: () => readOutcome(orderId),
+    // The view has words of its own.
+    texts: { gone: 'unreadable', failed: 'unreadable' },
+  })
+  const view = computed(() => describeProductionOutcome(orderId, order.value))
+
+  return {
+    isAllowed,
+    isLoaded: computed(() => order.value !== null || message.value !== ''),
+    view,
+    back: () => goBackOr(() => redirectPage('/pages/create/work-progress')),
+    /** Nobody comes back to "not paid yet" from the page where it was paid. */
+    openOrder() {
+      const url = orderId ? withQuery('/pages/me/production-order-detail', { id: orderId }) : '/pages/me/my-orders'
+      return view.value.kind === 'pending-action' ? redirectPage(url) : openPage(url)
+    },
+  }
+}
