@@ -48,6 +48,12 @@ export interface KeptSponsorship {
   payment: KeptPayment
   /** What the author's bill was lowered by. */
   usedMinor: number
+  /** Only samples get further than paying. */
+  fate?: {
+    state?: 'unknown' | 'refund_review' | 'refunding'
+    refundDueMinor?: number
+    chargebackMinor?: number
+  }
 }
 
 /** What the phone's own store knows of a purchase. */

@@ -4,6 +4,7 @@ import { sampleProductions } from './production/sample-productions'
 import { samplePromotions } from './promotion/sample-promotions'
 import { samplePayment } from './sample-payments'
 import { packageOf, samplePurchases } from './sample-purchases'
+import { sampleSponsorships } from './sample-sponsorships'
 import { sampleWithdrawals } from './withdrawals/sample-withdrawals'
 
 const DAY_MS = 24 * 3_600_000
@@ -33,10 +34,10 @@ function makeOrder(purchase: (typeof samplePurchases)[number], index: number): K
 
 export function createFinance(): Finance {
   const orders = samplePurchases.map(makeOrder)
-  const [productions, promotions] = [sampleProductions(), samplePromotions()]
-  const payments = [...orders, ...productions, ...promotions].flatMap(({ payment }) => payment ?? [])
+  const [productions, promotions, sponsorships] = [sampleProductions(), samplePromotions(), sampleSponsorships()]
+  const payments = [...orders, ...productions, ...promotions, ...sponsorships].flatMap(({ payment }) => payment ?? [])
   return {
-    ...{ funding: 'multi', closedChannels: [], packages: PACKAGES, orders, payments, sponsorships: [] },
+    ...{ funding: 'multi', closedChannels: [], packages: PACKAGES, orders, payments, sponsorships },
     ...{ productions, pricingRevision: 1, promotions, withdrawals: sampleWithdrawals() },
     ...{ wants: new Map(), storeTokens: new Map(), storeTransactions: [] },
   }

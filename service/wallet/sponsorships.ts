@@ -9,6 +9,7 @@ import { CLOSED_VIDEOS } from './promo-wants'
 
 const AMOUNTS_MINOR = [600, 1800, 6600, 16_800]
 const PAYABLE_MS = 15 * 60_000
+const REFUND_TAKES_MS = 74 * 3_600_000
 
 const REASONS = new Map([
   ['promo-whale', 'full'],
@@ -23,15 +24,16 @@ export function settleSponsorship(sponsorship: KeptSponsorship, isAsking = false
   return sponsorship
 }
 
-const stateOf = ({ payment }: KeptSponsorship) =>
-  ({
+const stateOf = ({ payment, fate }: KeptSponsorship) =>
+  fate?.state ??
+  {
     pending: 'pending',
     succeeded: 'paid',
     refunded: 'refunded',
     failed: 'failed',
     cancelled: 'failed',
     chargeback: 'chargeback',
-  })[payment.state]
+  }[payment.state]
 
 const ownSponsorships = ({ finance }: World, userId: string): KeptSponsorship[] =>
   finance.sponsorships.filter(({ ownerId }) => ownerId === userId).map((one) => settleSponsorship(one))
@@ -113,16 +115,16 @@ export function requireSponsorship(world: World, userId: string, orderId = ''): 
 
 /** With `isPayable` it brings what a wallet needs to pay it now. */
 export function describeSponsorship(sponsorship: KeptSponsorship, isPayable = false) {
-  const { orderId, orderNo, storyTitle, createdAtMs, channel, payment, usedMinor } = sponsorship
+  const { orderId, orderNo, storyTitle, createdAtMs, channel, payment, usedMinor, fate } = sponsorship
   const { amountMinor, refundedMinor, fundsScope, paidAtMs } = payment
   const state = stateOf(sponsorship)
   return {
     ...{ orderId, orderNo, storyTitle, amountMinor, state, refundedMinor, channel },
     createdAt: new Date(createdAtMs).toISOString(),
     paidAt: paidAtMs === undefined ? null : new Date(paidAtMs).toISOString(),
-    refundedAt: null,
+    refundedAt: refundedMinor > 0 && paidAtMs !== undefined ? new Date(paidAtMs + REFUND_TAKES_MS).toISOString() : null,
     payment: { channel, fundsScope },
-    ...{ usedMinor, refundDueMinor: 0, chargebackMinor: 0 },
+    ...{ usedMinor, refundDueMinor: fate?.refundDueMinor ?? 0, chargebackMinor: fate?.chargebackMinor ?? 0 },
     ...(state === 'pending' && { canResume: true, ...(isPayable && { clientAction: clientActionOf(payment) }) }),
   }
 }

@@ -13,12 +13,22 @@ interface BookedOrder {
   ownerId: string
   state: string
 }
+interface BookedPayment {
+  paymentId: string
+  payableType: string
+  payableId: string
+  state: string
+  captured: boolean
+}
 export interface Books {
   /** Of points. */
   orders: BookedOrder[]
   productions: BookedOrder[]
-  payments: { paymentId: string; payableId: string; state: string; captured: boolean }[]
+  payments: BookedPayment[]
 }
+
+/** Samples have names for ids. */
+const isSample = ({ payableId }: BookedPayment): boolean => !/^[\da-f]{8}-/.test(payableId)
 
 /** A phone with wallets, in the hands of somebody who buys. It has a local back end of its own. Close it. */
 export async function openBuyerPhone(as = 'chenmo') {
@@ -44,6 +54,11 @@ export async function openBuyerPhone(as = 'chenmo') {
       const ids = [...orders, ...productions].map(({ orderId }) => orderId)
       const payments = books.payments.filter(({ payableId }) => ids.includes(payableId))
       return { orders, productions, payments }
+    },
+    /** Everybody's payments for one kind of order, without those of the samples. */
+    async readPaymentsFor(payableType: 'sponsorship' | 'promotion_order'): Promise<BookedPayment[]> {
+      const { payments } = (await phone.call('/dev/finance')) as unknown as Books
+      return payments.filter((payment) => payment.payableType === payableType && !isSample(payment))
     },
     readPoints: async () => Number((await phone.call('/api/v1/points/balance')).availableMinor),
     close(): void {

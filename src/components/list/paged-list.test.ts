@@ -144,13 +144,16 @@ it.each([
   expect([reads.at(-1)?.cursor, list.ids()]).toEqual([null, anew])
 })
 
-it('keeps the rows below a first page that has not changed', async () => {
+it('keeps the rows below a first page that still ends where it did', async () => {
   const list = await openRead(page('ab', 2, 1), { joins: (before, now) => before.revision === now.revision })
   void list.loadMore()
   await answerLast(page('cd', 3))
   void list.refresh()
   await answerLast(page('ab', 2, 1))
   expect([list.ids(), list.state.value.nextCursor]).toEqual(['abcd', 3])
+  void list.refresh()
+  await answerLast(page('xa', 2, 1))
+  expect([list.ids(), list.state.value.nextCursor]).toEqual(['xacd', 3])
   void list.refresh()
   await answerLast(page('xa', 2, 2))
   expect([list.ids(), list.state.value.nextCursor]).toEqual(['xa', 2])

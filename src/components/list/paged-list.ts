@@ -138,8 +138,11 @@ export function createPagedList<Page extends AnyPage, Why extends AnyFailure, Qu
     const { items: known, nextCursor: knownCursor } = state.value
     const added = edits.reduce<readonly ItemOf<Page>[]>((items, edit) => edit(items), page.items)
     const isJoined = kind === 'first' && firstPage !== null && options.joins?.(firstPage, page) === true
+    // What has left the first page isn't one of the rows below it.
+    const above = new Set(isJoined ? [...(firstPage?.items ?? []), ...added].map(options.keyOf) : [])
+    const below = isJoined ? known.filter((item) => !above.has(options.keyOf(item))) : []
     const rows = new Map<string, ItemOf<Page>>()
-    for (const item of kind === 'more' || isJoined ? [...known, ...added] : added) rows.set(options.keyOf(item), item)
+    for (const item of [...(kind === 'more' ? known : []), ...added, ...below]) rows.set(options.keyOf(item), item)
     if (kind === 'first') {
       firstPage = page
       isFresh = !isOld

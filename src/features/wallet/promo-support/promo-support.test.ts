@@ -68,10 +68,7 @@ const toast = () => messages.state.toast?.text
 const fail = (kind: string, does: 'drop-answer' | 'drop-request', method = 'POST') =>
   phone.fail({ path: `/api/v1/promo-support/*/${kind}`, method, does, times: 1 })
 
-async function readPayments(): Promise<object[]> {
-  const { payments } = await phone.call('/dev/finance')
-  return (payments as { payableType: string }[]).filter(({ payableType }) => payableType === 'sponsorship')
-}
+const readPayments = () => phone.readPaymentsFor('sponsorship')
 
 it('counts a wish for each tap, and says so until people have had enough of it', async () => {
   await tap('want')

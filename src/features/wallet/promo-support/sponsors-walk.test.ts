@@ -10,7 +10,6 @@ const card = { contentKind: 'promo_video', releaseId: VIDEO } as PublicContentCa
 const CALLS = ['/api/v1/promo-support/*/sponsorship', '/api/v1/promo-sponsorships/*/reconcile']
 
 type Phone = Awaited<ReturnType<typeof openBuyerPhone>>
-type Payment = { paymentId: string; payableType: string; captured: boolean }
 
 let page: EffectScope | undefined
 let phone: Phone | undefined
@@ -38,10 +37,7 @@ function start(): PromoSupport {
   return support
 }
 
-async function readPayments({ call }: Phone): Promise<Payment[]> {
-  const { payments } = await call('/dev/finance')
-  return (payments as Payment[]).filter(({ payableType }) => payableType === 'sponsorship')
-}
+const readPayments = (buyer: Phone) => buyer.readPaymentsFor('sponsorship')
 
 /** What the sheet offers most clearly. */
 function goOn({ panel, error, stage, sponsorOrder, ...support }: PromoSupport, chance: Chance): unknown {

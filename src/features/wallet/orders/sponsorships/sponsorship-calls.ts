@@ -1,0 +1,28 @@
+import * as v from 'valibot'
+import { decode } from '@/lib/decode'
+import { withQuery } from '@/lib/query'
+import { promoSupportRequest } from '../../promo-support/promo-support-calls'
+import { sponsorshipOrderSchema, type SponsorshipOrder } from '../../promo-support/sponsorship-order'
+
+const ORDERS = '/api/v1/promo-sponsorships'
+const PAGE_SIZE = 20
+
+const pageSchema = v.object({
+  items: v.array(sponsorshipOrderSchema),
+  nextCursor: v.fallback(v.nullish(v.pipe(v.string(), v.nonEmpty()), null), null),
+})
+export type SponsorshipPage = Readonly<v.InferOutput<typeof pageSchema>>
+
+/** What somebody has given for stories. Both calls throw as the request does. */
+export async function fetchSponsorshipPage(before: string | null): Promise<SponsorshipPage> {
+  const page = decode(pageSchema, await promoSupportRequest(withQuery(ORDERS, { limit: PAGE_SIZE, before }), 'GET'))
+  // A list that goes on where it began would never end.
+  return before !== null && page.nextCursor === before ? { ...page, nextCursor: null } : page
+}
+
+export async function fetchSponsorshipOrder(orderId: string): Promise<SponsorshipOrder> {
+  const reply = await promoSupportRequest(`${ORDERS}/${encodeURIComponent(orderId)}`, 'GET')
+  const order = decode(sponsorshipOrderSchema, reply)
+  if (order.orderId !== orderId) throw new Error('sponsorship_order_mismatch')
+  return order
+}
