@@ -4,7 +4,7 @@ import type { ReadingProgressSync } from '../progress/use-reading-progress'
 import { chapterLacksBody } from '../reader-chapters'
 import { resolveReaderSession, withSessionTheme, type ReaderResourceState } from '../reader-session'
 import { storyIdOf, type ReaderSource } from '../reader-source'
-import { readReaderBookmark, readerStorage } from '../reader-storage'
+import { readReaderBookmark, readerStorage, type ReaderBookmark } from '../reader-storage'
 import { selectOpeningChapter, type ChapterSelection } from '../select-opening-chapter'
 import type { ReaderPrefs } from '../reader-prefs'
 import { readerChapterCache, type ReaderChapterList } from './chapter-list-cache'
@@ -18,10 +18,16 @@ export interface StoryLoad {
   requestedChapterId: string
   /** Where in the requested chapter to go on. */
   resumeRatio?: number
+  /** Where the reader stopped, as the page before knew it. It helps out when neither server nor phone can say. */
+  lastChapterId?: string
 }
 
 /** A story is shown without the server's place when that takes longer. */
 const PLACE_PATIENCE_MS = 1000
+
+const bookmarkOf = ({ source, lastChapterId }: StoryLoad): ReaderBookmark | null =>
+  readReaderBookmark(readerStorage, source) ??
+  (lastChapterId ? { chapterId: lastChapterId, ratio: 0, updatedAt: 0 } : null)
 
 interface Neighbours {
   core: ReaderCore
@@ -49,7 +55,7 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
     story.loadError = ''
     const asked = source.kind === 'release' ? progress.hydrate(source.releaseId) : Promise.resolve(null)
     showCachedCopy(load)
-    const wantedId = requestedChapterId || readReaderBookmark(readerStorage, source)?.chapterId
+    const wantedId = requestedChapterId || bookmarkOf(load)?.chapterId
     const result = await chapters.askForList(source, wantedId)
     if (!moment.isCurrent()) return loadAnew(load, moment)
     chapters.resetWhenDenied(source, result)
@@ -85,9 +91,10 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
     if (list) showEarly(load, list)
   }
 
-  function showEarly({ source, requestedChapterId, resumeRatio }: StoryLoad, list: ReaderChapterList): void {
+  function showEarly(load: StoryLoad, list: ReaderChapterList): void {
+    const { source, requestedChapterId, resumeRatio } = load
     if (story.paragraphs.length > 0) return
-    const bookmark = readReaderBookmark(readerStorage, source)
+    const bookmark = bookmarkOf(load)
     const selection = selectOpeningChapter({ requestedChapterId, chapters: list.chapters, restored: null, bookmark })
     if (!selection.chapter || chapterLacksBody(selection.chapter)) return
     story.chapters = list.chapters
@@ -104,7 +111,7 @@ export function createStoryLoading({ core, chapters, progress, theme, loadEngage
     moment: ReaderMoment,
   ): Promise<void> {
     const { source, requestedChapterId } = load
-    const bookmark = readReaderBookmark(readerStorage, source)
+    const bookmark = bookmarkOf(load)
     const selection = selectOpeningChapter({ requestedChapterId, chapters: list.chapters, restored, bookmark })
     const complete = await completeChapter(source, list, selection, moment)
     if (!complete || !moment.isUndisturbed()) return

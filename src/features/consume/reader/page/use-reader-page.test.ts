@@ -129,6 +129,21 @@ it('does not wait for a place that comes late, and still goes there', async () =
   expect([seen(), story.ratio]).toEqual(['c c一 c二', 0.5])
 })
 
+it.each([
+  ['c', 'c c一 c二'],
+  // Old records know only the chapter's number.
+  ['novel', 'a a一 a二'],
+])(
+  'opens the chapter that a list of what was read names when the place itself is lost: %s',
+  async (component, text) => {
+    app.signIn('ana')
+    app.server.answers['GET /api/v1/reading-progress'] = () => ({ status: 503, error: 'busy' })
+    const { seen } = open({ releaseId: 's', componentId: component })
+    await pass()
+    expect(seen()).toBe(text)
+  },
+)
+
 it('lets go of a chapter that was being opened when somebody signs in', async () => {
   missing = ['d']
   const { story, chapters, seen } = open()

@@ -17,6 +17,7 @@ import {
   usePage,
 } from '@/platform/page-host'
 import { useReaderListening } from '../listening/use-reader-listening'
+import { WHOLE_STORY } from '../progress/fetch-reading-progress'
 import { useReadingProgress } from '../progress/use-reading-progress'
 import { chapterNeighbours } from '../reader-chapters'
 import type { ReaderPrefs } from '../reader-prefs'
@@ -98,13 +99,14 @@ export function useReaderPage() {
     story.openPending = true
     const ratio = Number(query.readerRatio || Number.NaN)
     const resumeRatio = chapterId && Number.isFinite(ratio) ? clampRatio(ratio) : undefined
-    void loading.loadStory({ source, requestedChapterId: chapterId, resumeRatio }).then(forgetWishes)
+    const lastChapterId = query.componentId === WHOLE_STORY ? undefined : query.componentId
+    void loading.loadStory({ source, requestedChapterId: chapterId, resumeRatio, lastChapterId }).then(forgetWishes)
   })
 
   /** The chapter that was asked for is open. From now on a restart goes on where the reader stopped. */
   function forgetWishes(): void {
-    const { chapter, readerRatio, directory, ...query } = page.options
-    const hasWishes = [chapter, readerRatio, directory].some((wish) => wish !== undefined)
+    const { chapter, componentId, readerRatio, directory, ...query } = page.options
+    const hasWishes = [chapter, componentId, readerRatio, directory].some((wish) => wish !== undefined)
     if (hasWishes && story.currentChapterId && topPage() === page) replacePageQuery(query)
   }
 

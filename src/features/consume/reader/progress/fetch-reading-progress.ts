@@ -38,8 +38,8 @@ const answerSchema = v.object({
   }),
 })
 
-/** Says "novel" where its position is the number of a chapter. */
-const WHOLE_STORY = 'novel'
+/** Stands in place of a chapter's id where a position is the number of a chapter. */
+export const WHOLE_STORY = 'novel'
 
 export async function fetchReadingProgress(releaseId: string): Promise<FetchProgressResult> {
   const id = releaseId.trim()
