@@ -1,6 +1,6 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { defineComponent, h, nextTick, ref } from 'vue'
+import { defineComponent, h, nextTick, ref, type Ref } from 'vue'
 import { goBack, openPage, PageStack, relaunchPage, startPageHost } from '@/platform/page-host'
 import { useMineStatusBarStyle } from './use-mine-status-bar-style'
 
@@ -9,11 +9,14 @@ const scrollTop = ref(0)
 const surfaceTop = ref<number>()
 const hasScreen = ref(true)
 let markMenu: () => void
+let ground: Readonly<Ref<string>>
 let signs = ''
 let stack: VueWrapper
 
 const Screen = defineComponent(() => {
-  markMenu = useMineStatusBarStyle(isDrawerOpen, scrollTop, surfaceTop).markMenuForReturn
+  const { markMenuForReturn, clockGround } = useMineStatusBarStyle(isDrawerOpen, scrollTop, surfaceTop)
+  markMenu = markMenuForReturn
+  ground = clockGround
   return () => h('div')
 })
 const Me = defineComponent(() => () => (hasScreen.value ? h(Screen) : h('p')))
@@ -55,6 +58,15 @@ it('keeps the signs readable over the picture, the works below it, and the drawe
   expect(await after(() => (scrollTop.value = 253))).toBe('dark')
   expect(await after(() => (scrollTop.value = 0))).toBe('light')
   expect(await after(() => (isDrawerOpen.value = true))).toBe('dark')
+})
+
+it('lays something below the clock as soon as words could pass there', () => {
+  surfaceTop.value = 300
+  const groundAt = (offset: number): string => {
+    scrollTop.value = offset
+    return ground.value
+  }
+  expect([0, 1, 252, 253].map(groundAt)).toEqual(['none', 'picture', 'picture', 'page'])
 })
 
 it('colours the signs for a screen that comes after its page', async () => {

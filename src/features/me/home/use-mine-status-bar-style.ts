@@ -8,6 +8,9 @@ import { onWindowResize, readWindowInfo } from '@/platform/system-info'
 const HERO_HEIGHT = 334
 const DESIGN_WIDTH = 440
 
+/** What the clock needs below it: nothing, as long as the picture is where it was. */
+export type ClockGround = 'none' | 'picture' | 'page'
+
 const OVER_PICTURE = { foreground: 'light', backgroundColor: '#ff7357' } as const
 const OVER_PAGE = { foreground: 'dark', backgroundColor: '#f7f7f7' } as const
 
@@ -19,7 +22,7 @@ export function useMineStatusBarStyle(
   isDrawerOpen: Ref<boolean>,
   scrollTop: Readonly<Ref<number>>,
   surfaceTop?: Readonly<Ref<number | undefined>>,
-): { hasLeftPicture: Readonly<Ref<boolean>>; markMenuForReturn(): void } {
+): { clockGround: Readonly<Ref<ClockGround>>; markMenuForReturn(): void } {
   const threshold = shallowRef(readThreshold())
   const refresh = (): void => void (threshold.value = readThreshold())
   let isMarked = false
@@ -30,11 +33,12 @@ export function useMineStatusBarStyle(
     return { hero: HERO_HEIGHT * Math.min(1, width / DESIGN_WIDTH), statusBar: readStatusBarHeight() }
   }
 
-  const hasLeftPicture = computed(() => {
+  const clockGround = computed<ClockGround>(() => {
     const { hero, statusBar } = threshold.value
-    return scrollTop.value >= Math.max(0, (surfaceTop?.value ?? hero) - statusBar)
+    if (scrollTop.value >= Math.max(0, (surfaceTop?.value ?? hero) - statusBar)) return 'page'
+    return scrollTop.value > 0 ? 'picture' : 'none'
   })
-  useNavigationBarAppearance(() => (isDrawerOpen.value || hasLeftPicture.value ? OVER_PAGE : OVER_PICTURE))
+  useNavigationBarAppearance(() => (isDrawerOpen.value || clockGround.value === 'page' ? OVER_PAGE : OVER_PICTURE))
 
   onScopeDispose(onWindowResize(refresh))
   onShow(() => {
@@ -49,7 +53,7 @@ export function useMineStatusBarStyle(
   })
 
   return {
-    hasLeftPicture,
+    clockGround,
     markMenuForReturn() {
       isMarked = isDrawerOpen.value
     },
