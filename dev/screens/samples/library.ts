@@ -23,6 +23,7 @@ const catalog = {
     tabs,
     kind: 'prop' as const,
     withArchived: false,
+    start: 0,
     phase: 'ready' as const,
     end: 'more' as const,
     message: '',

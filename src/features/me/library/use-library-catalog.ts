@@ -4,7 +4,7 @@ import { createPagedList } from '@/components/list/paged-list'
 import type { PersonalLibraryClient } from './library-client'
 import { libraryCursorError } from './library-error'
 import { libraryFailureOf, readFurther, type LibraryFailure } from './library-failure'
-import { LIBRARY_ASSET_KINDS, type LibraryAsset, type LibraryAssetKind } from './library-records'
+import { LIBRARY_ASSET_KINDS, type LibraryAsset, type LibraryAssetKind, type LibraryAssetPage } from './library-records'
 import { useLibraryCounts } from './use-library-counts'
 
 const SLOW_MS = 1500
@@ -15,6 +15,8 @@ interface CatalogPage {
   catalogRevision: string | null
   /** Which counts it belongs to. */
   countEpoch: number
+  /** As long as this is still the newest start, somebody may have scrolled down since. */
+  start: number
 }
 type CatalogTab = `${LibraryAssetKind} ${'all' | 'in-use'}`
 
@@ -32,6 +34,8 @@ export function useLibraryCatalog(client: PersonalLibraryClient, isActive: () =>
   const canWrite = shallowRef(false)
   const hasThumbnails = shallowRef(false)
   const isSlow = shallowRef(false)
+  /** Grows whenever a list is looked at from its top. */
+  const start = shallowRef(0)
   const counts = useLibraryCounts(client)
   let context: Promise<void> | null = null
 
@@ -54,14 +58,30 @@ export function useLibraryCatalog(client: PersonalLibraryClient, isActive: () =>
     const [ownKind, scope] = tab.split(' ') as [LibraryAssetKind, string]
     const archived = scope === 'all'
 
+    const ask = (cursor: string | null, signal: AbortSignal) => client.list(ownKind, cursor, archived, signal)
+
+    /** Reads on until there are as many as before: whoever has changed something far down stays there. */
+    async function readAgain(signal: AbortSignal): Promise<LibraryAssetPage> {
+      const { items: shown, page: before } = list.state.value
+      let page = await ask(null, signal)
+      const isInPlace = before?.start === start.value && before.catalogRevision !== page.catalogRevision
+      const wanted = isInPlace ? shown.length : 0
+      while (page.next && page.items.length < wanted) {
+        const more = await ask(page.next, signal).catch(() => null)
+        if (!more || more.catalogRevision !== page.catalogRevision || more.next === page.next) break
+        page = { ...more, items: [...page.items, ...more.items] }
+      }
+      return page
+    }
+
     async function readPage(cursor: string | null, signal: AbortSignal): Promise<CatalogPage> {
       await readContext()
-      const { items, next, catalogRevision } = await client.list(ownKind, cursor, archived, signal)
+      const { items, next, catalogRevision } = await (cursor === null ? readAgain(signal) : ask(cursor, signal))
       const isOfRows = catalogRevision === list.state.value.page?.catalogRevision && next !== cursor
       if (cursor !== null && !isOfRows) throw libraryCursorError()
       // An answer that comes too late tells nothing of the counts either.
       const countEpoch = signal.aborted ? -1 : counts.follow(archived, catalogRevision)
-      return { items, nextCursor: next || null, catalogRevision, countEpoch }
+      return { items, nextCursor: next || null, catalogRevision, countEpoch, start: start.value }
     }
 
     const list = createPagedList<CatalogPage, LibraryFailure>({
@@ -124,22 +144,25 @@ export function useLibraryCatalog(client: PersonalLibraryClient, isActive: () =>
   })
 
   return {
-    ...{ kind, withArchived, canWrite, hasThumbnails, phase, end, isSlow, load, stop },
+    ...{ kind, withArchived, canWrite, hasThumbnails, phase, end, isSlow, start, load, stop },
     rows: computed(() => state.value.items),
     message: computed(() => state.value.failed?.why.message ?? ''),
     tabs: computed(() => LIBRARY_ASSET_KINDS.map(({ id, label }) => ({ id, label, count: countOf(id) }))),
     hasCountsFailed: computed(() => counts.read(withArchived.value).hasFailed),
-    isCounting: counts.isLoading,
+    /** The list is read first: it tells which counts belong to it. */
+    isCounting: computed(() => counts.isLoading.value || state.value.running !== null),
 
     selectKind(next: LibraryAssetKind): void {
       if (next === kind.value) return
       list.value.stop()
       kind.value = next
+      start.value += 1
       void load()
     },
     switchArchived(): void {
       stop()
       withArchived.value = !withArchived.value
+      start.value += 1
       counts.reset(withArchived.value)
       void load()
     },
@@ -153,8 +176,10 @@ export function useLibraryCatalog(client: PersonalLibraryClient, isActive: () =>
       const { reply, hasFailed } = counts.read(withArchived.value)
       if (!reply && !hasFailed) void load()
     },
-    reloadAfterWrite(): void {
+    /** What is new stands at the top. */
+    reloadAfterWrite(isNew: boolean): void {
       stop()
+      if (isNew) start.value += 1
       counts.reset(false)
       counts.reset(true)
       void load()

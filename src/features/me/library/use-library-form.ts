@@ -87,15 +87,22 @@ export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCa
     } catch (error) {
       return tellWriteFailure(error)
     }
+    const isNew = isOpen.value && !asset.value
     terms.stop()
     isOpen.value = false
-    catalog.reloadAfterWrite()
+    catalog.reloadAfterWrite(isNew)
+  }
+
+  /** What is being read for the form isn't wanted any more. */
+  function stopOpening(): void {
+    visit += 1
+    openingId.value = null
   }
 
   const agrees = async (question: typeof ARCHIVE_QUESTION): Promise<boolean> =>
     (await showModal(question)) === 'confirmed' && isActive()
 
-  onScopeDispose(() => void (visit += 1))
+  onScopeDispose(stopOpening)
   return {
     ...{ isOpen, asset, name, tagIds, isConflicted, deed, openingId, hasPending, isRecoveryBlocked, terms },
     ...{ isReadOnly, canWrite, canSave },
@@ -113,11 +120,12 @@ export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCa
         isOpen.value = true
         terms.ensure()
       } catch (error) {
-        tell(error)
+        if (isSameVisit()) tell(error)
       } finally {
-        openingId.value = null
+        if (isSameVisit()) openingId.value = null
       }
     },
+    stopOpening,
     toggleTag(id: string): void {
       const chosen = tagIds.value
       tagIds.value = chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id]
@@ -160,7 +168,7 @@ export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCa
       catalog.complete()
     },
     pause(): void {
-      visit += 1
+      stopOpening()
       terms.stop()
     },
     resume(): void {

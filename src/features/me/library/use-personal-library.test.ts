@@ -88,6 +88,26 @@ it('begins a list anew that has changed since its last page, and says nothing of
   expect([library.catalog.rows.value.length, library.catalog.end.value]).toEqual([113, null])
 })
 
+it('leaves whoever has changed something far down where they were', async () => {
+  const library = await openProps()
+  await library.catalog.load({ more: true })
+  await library.catalog.load({ more: true })
+  await rename(library, '最后一把红伞', 112)
+  await vi.waitFor(() => expect(library.catalog.rows.value.at(-1)?.display_name).toBe('最后一把红伞'))
+  expect(library.catalog.rows.value).toHaveLength(113)
+})
+
+it('leads back to the list as long as an asset is being read, and opens nothing when it comes after all', async () => {
+  const library = await openProps()
+  const [late, other] = library.catalog.rows.value
+  await phone.fail({ path: `/assets/${late?.id}`, does: 'answer-late', delayMs: 50, times: 1 })
+  const reading = library.form.open(late ?? null)
+  library.back()
+  await library.form.open(other ?? null)
+  await reading
+  expect(library.form.asset.value?.id).toBe(other?.id)
+})
+
 it('reads on when somebody comes back who left while it was reading', async () => {
   const library = await openProps()
   library.catalog.selectKind('scene')

@@ -25,10 +25,11 @@ export function usePersonalLibrary(ownerId: string, leave: () => void) {
     catalog,
     form,
     thumbnails,
-    /** One step: out of the form, then out of the library. Whatever is being sent or read is waited for. */
+    /** One step: out of the form, then out of the library. Whatever is being sent is waited for. */
     back(): void {
-      if (form.deed.value || form.openingId.value !== null) return
-      if (form.isOpen.value) form.close()
+      if (form.deed.value) return
+      if (form.openingId.value !== null) form.stopOpening()
+      else if (form.isOpen.value) form.close()
       else leave()
     },
     pause(): void {
