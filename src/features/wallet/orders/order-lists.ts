@@ -42,11 +42,10 @@ function decodeOrderPage(data: unknown, toItem: (record: unknown) => OrderListIt
   return page && items?.length === page.items.length ? { items, nextCursor: page.nextCursor } : null
 }
 
+type OrderPageReply = { ok: true; data: OrderPage } | OrderPageFailure
+
 /** The newest orders of a kind, or those after `cursor`. Never fails. */
-export async function fetchOrders(
-  kind: OrderKind,
-  cursor: string | null = null,
-): Promise<{ ok: true; data: OrderPage } | OrderPageFailure> {
+export async function fetchOrders(kind: OrderKind, cursor: string | null = null): Promise<OrderPageReply> {
   const { path, toItem } = LISTS[kind]
   try {
     const { data } = await getConsumerApiClient().request(withQuery(path, { limit: PAGE_SIZE, cursor }))
@@ -57,4 +56,18 @@ export async function fetchOrders(
     const isRefused = cursor !== null && error instanceof ApiClientError && error.status === 422
     return failed(isRefused ? 'invalid-cursor' : 'request-failed')
   }
+}
+
+/** At least `count` of the newest orders in one page, if there are so many. */
+export async function fetchNewestOrders(
+  kind: OrderKind,
+  count: number,
+  cursor: string | null = null,
+): Promise<OrderPageReply> {
+  const page = await fetchOrders(kind, cursor)
+  const missing = count - PAGE_SIZE
+  if (!page.ok || page.data.nextCursor === null || missing <= 0) return page
+  const rest = await fetchNewestOrders(kind, missing, page.data.nextCursor)
+  if (!rest.ok) return rest.reason === 'unavailable' ? rest : failed('request-failed')
+  return { ok: true, data: { ...rest.data, items: [...page.data.items, ...rest.data.items] } }
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { describeHotPromoOrder } from './hot-promo-facts'
 import { loadOrderDetail } from './order-detail'
 import { orderStatusLabel, orderStatusTone } from './order-item'
 import { fetchOrders } from './order-lists'
@@ -178,6 +179,32 @@ it('asks for what an order lacks, and takes no other payment for its own', async
       promotion: { workTitle: '雨停之前', tierLabel: '标准助推', exposure: 300 },
     },
   })
+})
+
+it.each<[name: string, order: object, amount: string, method: string, summary: string]>([
+  ['points', { paymentKind: 'points', paidPoints: 1200 }, '1,200 积分', '积分扣付', '标准助推 · 预计曝光 300'],
+  ['money', { payment: paymentOf('promotion_order') }, '¥300.00', '微信支付', '标准助推 · 预计曝光 300'],
+  ['nobody knows what', { payment: paymentOf('x') }, '-', '-', '标准助推 · 预计曝光 300'],
+  [
+    'money, for a plain tier',
+    { packageSnapshot: { priceCnyMinor: 3000, exposureCommitment: 1500 } },
+    '¥30.00',
+    '-',
+    '预计曝光 1,500',
+  ],
+  [
+    'money, for nobody knows how many',
+    { packageSnapshot: { priceCnyMinor: 3000 }, tierLabel: null },
+    '¥30.00',
+    '-',
+    '- · 预计曝光 -',
+  ],
+])('says what a promotion was paid with: %s', async (_name, order, amount, method, summary) => {
+  answers = { '/promotion-orders/o': { ...promotion, tierLabel: '', ...order } }
+  const reply = await loadOrderDetail('hot-promo', 'o')
+  const view = reply.ok ? describeHotPromoOrder(reply.data) : null
+  const valueOf = (label: string) => view?.rows.find((row) => row.label === label)?.value
+  expect([valueOf('支付金额'), valueOf('支付方式'), view?.summary]).toEqual([amount, method, summary])
 })
 
 it('shows an order whose title and payment can’t be asked for', async () => {

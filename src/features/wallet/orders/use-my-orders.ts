@@ -1,0 +1,84 @@
+import { computed, shallowRef } from 'vue'
+import { createListGroup } from '@/components/list/list-group'
+import { createPagedList, type PagedList } from '@/components/list/paged-list'
+import { usePageVisit } from '@/features/account/page-visit'
+import { readSessionOwner } from '@/features/account/session-currency'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { withQuery } from '@/lib/query'
+import { onHide, onShow, usePage } from '@/platform/page-host'
+import { ORDER_LIST_KINDS, type OrderKind } from './order-item'
+import { fetchNewestOrders, fetchOrders, type OrderPage, type OrderPageFailure } from './order-lists'
+
+export const ORDER_TABS = [
+  { id: 'points', label: '积分订单' },
+  { id: 'hot-promo', label: '上热门' },
+  { id: 'production', label: '承制订单' },
+  { id: 'sponsor', label: '我赞助' },
+] as const
+export type OrderTab = (typeof ORDER_TABS)[number]['id']
+
+function tabFromQuery(name: string | undefined): OrderTab {
+  return ORDER_TABS.find(({ id }) => id === name)?.id ?? 'hot-promo'
+}
+
+/** All that somebody has bought, but for what they gave to others: that has a list of its own. */
+export function useMyOrders() {
+  const page = usePage()
+  const isAllowed = shallowRef(false)
+  const isShown = shallowRef(false)
+  /** Counts them. */
+  const visits = shallowRef(0)
+  const tab = shallowRef(tabFromQuery(page.options.tab))
+
+  const lists = createListGroup((kind: OrderKind) => {
+    const list: PagedList<OrderPage, OrderPageFailure> = createPagedList({
+      owner: readSessionOwner,
+      keyOf: ({ id }) => id,
+      // Whoever comes back from an order far down finds it in its place, as it is now.
+      read: ({ cursor }) =>
+        cursor === null ? fetchNewestOrders(kind, list.state.value.items.length) : fetchOrders(kind, cursor),
+      judge: ({ reason }) => (reason === 'unavailable' ? 'clear' : reason === 'invalid-cursor' ? 'restart' : undefined),
+    })
+    return list
+  })
+  const listOf = (one: OrderTab) => lists.of(one === 'sponsor' ? 'hot-promo' : one)
+  const list = computed(() => listOf(tab.value).state.value)
+
+  function read(): void {
+    if (!isShown.value || !isAllowed.value || tab.value === 'sponsor') return
+    for (const kind of ORDER_LIST_KINDS) void lists.of(kind).refresh()
+  }
+
+  /** Somebody else is signed in now, or nobody. */
+  usePageVisit(() => {
+    lists.sync()
+    isAllowed.value = readSessionOwner() !== ''
+    read()
+  })
+  onShow(() => {
+    isShown.value = true
+    visits.value += 1
+    isAllowed.value = requireConsumerSession(withQuery('/pages/me/my-orders', { tab: tab.value }))
+    read()
+  })
+  onHide(() => {
+    isShown.value = false
+    lists.stop()
+  })
+
+  return {
+    ...{ isAllowed, isShown, visits, tab, list },
+    selectTab(next: OrderTab): void {
+      const hasNoOrders = tab.value === 'sponsor'
+      tab.value = next
+      if (hasNoOrders) read()
+    },
+    loadMore: () => void listOf(tab.value).loadMore(),
+    /** Does again what failed. */
+    retry(): void {
+      const { failed, nextCursor } = list.value
+      if (failed?.load === 'more' && nextCursor !== null) void listOf(tab.value).retry()
+      else read()
+    },
+  }
+}
