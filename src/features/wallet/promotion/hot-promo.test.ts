@@ -1,0 +1,197 @@
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { getPageCache } from '@/platform/page-cache'
+import { pageNavigator } from '@/platform/page-host/host'
+import type { Pose } from '../../../../dev/posed-phone/pose'
+import type { FaultOrder } from '../../../../service/fault-orders'
+import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { writePromotionNote } from './promotion-note'
+import { useHotPromo } from './use-hot-promo'
+
+const WORK = 'drama-umbrella'
+const ORDERS = '/api/v1/promotion-orders'
+
+let phone: Awaited<ReturnType<typeof openBuyerPhone>>
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+beforeEach(async () => {
+  vi.useFakeTimers()
+  phone = await openBuyerPhone('linwan')
+  await phone.call('/dev/finance', { funding: 'alipay_sandbox' })
+})
+afterEach(async () => {
+  closePageSetups()
+  await pass(100_000)
+  phone.close()
+  vi.useRealTimers()
+})
+
+async function openHotPromo(releaseId = WORK) {
+  const page = openPageSetup(useHotPromo, { releaseId })
+  page.followApp()
+  await pass(50)
+  const pay = async (): Promise<void> => {
+    void page.result.pay()
+    await pass(95_000)
+  }
+  return { ...page, ...page.result, pay }
+}
+
+interface KeptPromotion {
+  orderId: string
+  state: string
+  releaseId: string
+}
+/** What was ordered since the test began. */
+async function readOrders(): Promise<KeptPromotion[]> {
+  const { promotions } = await phone.call('/dev/finance')
+  return (promotions as KeptPromotion[]).filter(({ orderId }) => !orderId.startsWith('promotion-'))
+}
+const states = async () => (await readOrders()).map(({ state }) => state)
+const payments = async () => (await phone.readPaymentsFor('promotion_order')).map(({ captured }) => captured)
+const keys = () => phone.sent.filter(({ path, body }) => path === ORDERS && body.idempotencyKey)
+const ledTo = (): string => phone.opened.at(-1) ?? ''
+
+const lost = (path: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({ path, does, times: 1 })
+
+it('promotes the work that it was opened for, and leads to the order', async () => {
+  const page = await openHotPromo()
+  expect([page.offers.releaseId, page.offers.packageId, page.offers.method]).toEqual([WORK, 'promotion-300', 'alipay'])
+  expect([page.canPay.value, page.errorMessage.value, page.message.value]).toEqual([true, '', ''])
+  expect(page.paymentNote.value).toBe('当前为沙箱测试，不会扣真实资金。')
+  await page.pay()
+  expect([await states(), await payments()]).toEqual([['paid'], [true]])
+  expect(ledTo()).toContain(`hot-promo-order-detail?id=${page.attempt.orderId}`)
+  expect(page.isLocked.value).toBe(false)
+})
+
+const TROUBLES: [string, Partial<Pose>, FaultOrder | undefined][] = [
+  ['the order is lost', {}, lost(ORDERS, 'drop-request')],
+  ['the answer to the order is lost', {}, lost(ORDERS, 'drop-answer')],
+  ['the checkout is lost', {}, lost(`${ORDERS}/*/checkout`, 'drop-request')],
+  ['the answer to the checkout is lost', {}, lost(`${ORDERS}/*/checkout`, 'drop-answer')],
+  ['the check of the payment is lost', {}, lost(`${ORDERS}/*/reconcile`, 'drop-request')],
+  ['the answer to the check is lost', {}, lost(`${ORDERS}/*/reconcile`, 'drop-answer')],
+  ['the wallet never answers', { walletAnswer: 'never' }, undefined],
+  ['the wallet answers before its buyer is back', { walletAnswer: 'before' }, undefined],
+  ['the wallet is left', { wallet: 'leaves' }, undefined],
+]
+describe.each([
+  ['on the same page', false],
+  ['after a restart', true],
+])('pressed again %s', (_where, isRestarted) => {
+  it.each(TROUBLES)('makes one order and takes one payment when %s', async (_name, pose, fault) => {
+    Object.assign(phone.pose, pose)
+    if (fault) await phone.fail(fault)
+    const first = await openHotPromo()
+    await first.pay()
+    if (isRestarted) closePageSetups()
+    phone.pose.wallet = 'pays'
+    await (isRestarted ? await openHotPromo() : first).pay()
+    expect([await states(), (await payments()).filter(Boolean)]).toEqual([['paid'], [true]])
+    expect(ledTo()).toContain(`hot-promo-order-detail?id=${(await readOrders())[0]?.orderId}`)
+    expect(new Set(keys().map(({ body }) => body.idempotencyKey)).size).toBe(1)
+  })
+})
+
+const refusal = (path: string, status: number, code?: string): FaultOrder => ({
+  ...{ path, method: 'POST', does: 'refuse', status, code, times: 1 },
+})
+
+it('sells the same again once its buyer has seen how the first order ended', async () => {
+  const navigation = vi.spyOn(pageNavigator, 'run').mockResolvedValue({ ok: true })
+  onTestFinished(() => navigation.mockRestore())
+  await (await openHotPromo()).pay()
+  closePageSetups()
+  await (await openHotPromo()).pay()
+  expect([await states(), (await payments()).filter(Boolean)]).toEqual([
+    ['paid', 'paid'],
+    [true, true],
+  ])
+})
+
+it('makes a new order in place of one that was cancelled', async () => {
+  writePromotionNote(['promotion-cancelled', `${WORK}:promotion-300`, 'promotion-cancelled'])
+  await (await openHotPromo()).pay()
+  expect(await states()).toEqual(['paid'])
+})
+
+it('lets its buyer choose anew after a plain refusal, but not while an order may be there', async () => {
+  const page = await openHotPromo()
+  await phone.fail(refusal(ORDERS, 422, 'promotion_release_invalid'))
+  await page.pay()
+  expect([page.errorMessage.value, page.isLocked.value]).toEqual(['助推订单创建失败，未展示曝光成功。', false])
+  page.select('promotion-1000')
+  expect([page.offers.packageId, page.errorMessage.value]).toEqual(['promotion-1000', ''])
+  await phone.fail(lost(ORDERS, 'drop-answer'))
+  await page.pay()
+  page.select('promotion-300')
+  expect([page.offers.packageId, page.isLocked.value]).toEqual(['promotion-1000', true])
+  await page.pay()
+  page.select('promotion-300')
+  await page.pay()
+  const paid = (await readOrders()).map(({ orderId }) => orderId)
+  expect([new Set(paid).size, await states()]).toEqual([2, ['paid', 'paid']])
+})
+
+it('finds a work that has gone online since the list was kept', async () => {
+  await openHotPromo()
+  closePageSetups()
+  const cache = getPageCache()
+  const read = cache.read.bind(cache)
+  const older = vi.spyOn(cache, 'read').mockImplementation(async (...where) => {
+    const kept = await read(...where)
+    const works = kept?.data as { publishedReleaseId: string | null }[] | undefined
+    return kept && works ? { ...kept, data: works.filter((work) => work.publishedReleaseId !== WORK) } : null
+  })
+  onTestFinished(() => older.mockRestore())
+  expect((await openHotPromo()).offers.releaseId).toBe(WORK)
+})
+
+it.each([
+  ['real money', 'multi', '当前暂未开放真实上热门支付。'],
+  ['no payments at all', 'none', '当前暂时无法支付，请稍后再试。'],
+])('sells nothing for %s', async (_name, funding, message) => {
+  await phone.call('/dev/finance', { funding })
+  const page = await openHotPromo()
+  expect([page.canPay.value, page.errorMessage.value]).toEqual([false, message])
+})
+
+it('pays with what its buyer was told, and at the price that they saw', async () => {
+  const page = await openHotPromo()
+  await phone.call('/dev/finance', { funding: 'multi' })
+  await page.pay()
+  expect(page.errorMessage.value).toBe('支付环境已更新，请确认最新提示后再试。')
+  await phone.call('/dev/finance', { funding: 'sandbox' })
+  await page.pay()
+  await phone.fail(refusal(`${ORDERS}/*/checkout`, 409, 'payment_amount_mismatch'))
+  await page.pay()
+  expect([page.errorMessage.value, page.canPay.value, page.isLocked.value]).toEqual([
+    ...['价格已更新，请刷新页面核对后再支付。', false, true],
+  ])
+  page.load()
+  await pass(50)
+  await page.pay()
+  expect((await states()).filter((state) => state === 'paid')).toHaveLength(1)
+})
+
+it('shows and pays nothing of one person to another', async () => {
+  phone.pose.wallet = 'leaves'
+  const page = await openHotPromo()
+  await page.pay()
+  expect(page.attempt.orderId).not.toBe('')
+  await phone.signInAs('heqingshan')
+  await pass(50)
+  expect([page.attempt.orderId, page.offers.releaseId, page.errorMessage.value]).toEqual(['', '', ''])
+  expect(page.offers.works.some(({ releaseId }) => releaseId === WORK)).toBe(false)
+})
+
+it('reads again what it could not read, and takes nothing of an address that means something else', async () => {
+  await phone.fail({ path: '/api/v1/promotion-packages', does: 'drop-request', times: 1 })
+  const page = await openHotPromo('drama%2Dumbrella')
+  expect([page.errorMessage.value, page.canRetry.value]).toEqual(['当前暂时无法支付，请稍后再试。', true])
+  page.hide()
+  page.show()
+  await pass(50)
+  expect([page.offers.packages.length, page.offers.releaseId]).toEqual([3, ''])
+  expect(page.message.value).toBe('请选择一部已发布的视频。')
+})

@@ -1,0 +1,109 @@
+import { computed, shallowReactive } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { loadMyDramas } from '@/features/create/publishing/dramas/my-works'
+import type { WorkItem } from '@/features/create/works/work-item'
+import { UNAVAILABLE_PAYMENT_CAPABILITY, type WalletProvider } from '../payments/payment-capability'
+import {
+  listPaymentMethods,
+  paymentMethodOptionsFor,
+  readPaymentMethod,
+  savePaymentMethod,
+  type PaymentMethodOption,
+} from '../payments/payment-methods'
+import { fetchPaymentCapability } from '../payments/payment-route'
+import { isWalletPaymentClient } from '../payments/wallet-hand-off'
+import { hotPromoPaymentRoute } from './promotion-checkout'
+import { listPromotionPackages, type PromotionPackage } from './promotion-orders'
+
+export interface HotPromoWorkOption {
+  releaseId: string
+  title: string
+}
+
+/** Before anything is known, no wallet is refused. */
+const ALL_METHODS = paymentMethodOptionsFor(
+  { ...UNAVAILABLE_PAYMENT_CAPABILITY, mode: 'sandbox', paymentEnabled: true },
+  true,
+)
+const newState = () => ({
+  status: 'loading' as 'loading' | 'ready' | 'failed',
+  packages: [] as readonly PromotionPackage[],
+  packageId: '',
+  /** The server takes orders at all. */
+  isOpen: false,
+  works: [] as readonly HotPromoWorkOption[],
+  releaseId: '',
+  capability: UNAVAILABLE_PAYMENT_CAPABILITY,
+  methods: ALL_METHODS as readonly PaymentMethodOption[],
+  method: readPaymentMethod() ?? ('alipay' as WalletProvider),
+})
+
+const CLOSED = { disabled: true, disabledReason: '上热门真实支付暂未开放。' } as const
+
+/** Which works can be promoted, by which packages, how they can be paid, and what somebody has chosen of it all. */
+export function createPromotionOffers(requestedReleaseId: string | null) {
+  const state = shallowReactive(newState())
+  const hasWork = (releaseId: string | null): releaseId is string =>
+    state.works.some((work) => work.releaseId === releaseId)
+
+  /** Comes again when the list was older than the work. */
+  function takeWorks(dramas: readonly WorkItem[]): void {
+    if (state.status === 'failed') return
+    state.works = dramas.flatMap(({ publishedReleaseId, title }) =>
+      publishedReleaseId ? [{ releaseId: publishedReleaseId, title }] : [],
+    )
+    if (!state.releaseId && hasWork(requestedReleaseId)) state.releaseId = requestedReleaseId
+  }
+
+  async function readMethods(capability: typeof state.capability, isOpen: boolean): Promise<PaymentMethodOption[]> {
+    const methods = await listPaymentMethods(capability, isWalletPaymentClient())
+    return isOpen ? methods : methods.map((method) => ({ ...method, ...CLOSED }))
+  }
+
+  async function load(): Promise<void> {
+    const isCurrent = captureSessionCurrency()
+    const { releaseId } = state
+    Object.assign(state, newState(), { releaseId })
+    try {
+      const [capability, { packages, paymentEnabled: isOpen }] = await Promise.all([
+        fetchPaymentCapability(),
+        listPromotionPackages(),
+        loadMyDramas({ paint: (dramas) => void (dramas.ok && isCurrent() && takeWorks(dramas.data)) }),
+      ])
+      const methods = await readMethods(capability, isOpen)
+      if (!isCurrent()) return
+      const packageId = packages[0]?.id ?? ''
+      Object.assign(state, { status: 'ready', capability, packages, packageId, isOpen, methods })
+      // Who has always paid by the other wallet shouldn't read that nothing can be paid.
+      const isUsable = methods.some(({ id, disabled }) => id === state.method && !disabled)
+      if (!isUsable) state.method = methods.find(({ disabled }) => !disabled)?.id ?? state.method
+    } catch {
+      if (isCurrent()) Object.assign(state, newState(), { status: 'failed' })
+    }
+  }
+
+  return {
+    state: state as Readonly<typeof state>,
+    load,
+    pack: computed(() => state.packages.find(({ id }) => id === state.packageId)),
+    work: computed(() => state.works.find(({ releaseId }) => releaseId === state.releaseId)),
+    option: computed(() => state.methods.find(({ id }) => id === state.method)),
+    route: computed(() => hotPromoPaymentRoute(state.capability, isWalletPaymentClient(), state.method)),
+    /** Right before a payment. False when other money moves than the buyer was told. */
+    async renewCapability(isCurrent: () => boolean): Promise<boolean> {
+      const seen = state.capability.fundsScope
+      const capability = await fetchPaymentCapability()
+      if (isCurrent()) state.capability = capability
+      return capability.fundsScope === seen
+    },
+    forget: (): void => void Object.assign(state, newState()),
+    select: (packageId: string): void => void (state.packageId = packageId),
+    selectRelease: (releaseId: string): void => void (state.releaseId = releaseId),
+    selectMethod(method: WalletProvider): void {
+      if (!state.methods.some(({ id, disabled }) => id === method && !disabled)) return
+      state.method = method
+      savePaymentMethod(method)
+    },
+    hasWork,
+  }
+}

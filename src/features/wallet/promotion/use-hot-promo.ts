@@ -1,0 +1,144 @@
+import { computed, shallowReactive, shallowRef } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
+import { captureSessionCurrency, readSessionOwner } from '@/features/account/session-currency'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { withQuery } from '@/lib/query'
+import { safeIdOrNull } from '@/lib/safe-id'
+import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
+import type { WalletProvider } from '../payments/payment-capability'
+import { promoteWork, type PromotionEnd } from './promote-work'
+import { clearPromotionNote } from './promotion-note'
+import { createPromotionOffers } from './promotion-offers'
+
+const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
+const newAttempt = () => ({
+  error: '',
+  isPaying: false,
+  /** An order may have been made: the same wish has to go on. */
+  isUnknown: false,
+  isPriceChanged: false,
+  /** The order of the chosen work and package, once it is known. */
+  orderId: '',
+  /** It is paid, which its own page has still to tell. */
+  isPaid: false,
+})
+
+/** Somebody buys more viewers for one of their works. */
+export function useHotPromo() {
+  const requestedId = safeIdOrNull(usePage().options.releaseId)
+  const isAllowed = shallowRef(false)
+  const offers = createPromotionOffers(requestedId)
+  const { state, pack, work, option, route } = offers
+  const attempt = shallowReactive(newAttempt())
+  let isShown = false
+  let isInUse = true
+
+  const isLocked = computed(
+    () => attempt.isPaying || attempt.isUnknown || (attempt.orderId !== '' && attempt.error !== ''),
+  )
+
+  function load(): void {
+    Object.assign(attempt, newAttempt())
+    void offers.load()
+  }
+
+  async function buy(isActive: () => boolean): Promise<PromotionEnd | null> {
+    const refused = (message: string) => ({ kind: 'refused', orderId: attempt.orderId, message }) as const
+    const { fundsScope } = state.capability
+    const isSame = await offers.renewCapability(isActive)
+    if (!isActive() || !pack.value) return null
+    if (!isSame) return refused('支付环境已更新，请确认最新提示后再试。')
+    const { route: way, blockedMessage } = route.value
+    if (way === 'blocked') return refused(blockedMessage ?? '当前暂时无法支付。')
+    const { orderId } = attempt
+    return promoteWork({ releaseId: state.releaseId, pack: pack.value, route: way, fundsScope, orderId, isActive })
+  }
+
+  async function pay(): Promise<void> {
+    if (attempt.isPaying || attempt.isPriceChanged || !state.isOpen || !pack.value || !work.value) return
+    if (option.value?.disabled) {
+      attempt.error = option.value.disabledReason ?? '当前支付方式不可用，请主动选择其他可用方式。'
+      return
+    }
+    const isSameBuyer = captureSessionCurrency()
+    const isActive = (): boolean => isInUse && isSameBuyer()
+    Object.assign(attempt, { isPaying: true, error: '' })
+    const { orderId } = attempt
+    const end = await buy(isActive).catch(() => ({ kind: 'refused', orderId, message: UNCLEAR }) as const)
+    if (!isActive() || !end) return
+    const isPaid = end.kind === 'paid'
+    Object.assign(attempt, {
+      ...{ isPaying: false, isPaid, orderId: end.orderId, error: isPaid ? '' : end.message },
+      ...{ isUnknown: end.kind === 'unknown', isPriceChanged: end.kind === 'price-changed' },
+    })
+    await tellPaid()
+  }
+
+  const inspectOrder = () => openPage('/pages/me/hot-promo-order-detail', { id: attempt.orderId })
+
+  /** Whoever is still in the wallet sees the order when they are back. */
+  async function tellPaid(): Promise<void> {
+    if (!attempt.isPaid || !isShown) return
+    const { orderId } = attempt
+    if (!(await inspectOrder()).ok) return
+    attempt.isPaid = false
+    clearPromotionNote(orderId)
+  }
+
+  function choose(change: () => void): void {
+    change()
+    Object.assign(attempt, newAttempt())
+  }
+
+  /** Somebody else is signed in now, or nobody. */
+  usePageVisit(() => {
+    offers.forget()
+    isAllowed.value = readSessionOwner() !== ''
+    if (isAllowed.value) load()
+  })
+  onShow(() => {
+    const isFirst = !isAllowed.value
+    isShown = true
+    isAllowed.value = requireConsumerSession(withQuery('/pages/biz/hot-promo', { releaseId: requestedId }))
+    if (!isAllowed.value) return
+    if (isFirst || state.status === 'failed') load()
+    else void tellPaid()
+  })
+  onHide(() => void (isShown = false))
+  onUnload(() => void (isInUse = false))
+
+  return {
+    ...{ isAllowed, offers: state, attempt: attempt as Readonly<typeof attempt>, isLocked, load, pay },
+    canPay: computed(() => {
+      const isReady = state.isOpen && !attempt.isPriceChanged && route.value.route !== 'blocked'
+      return isReady && !option.value?.disabled && pack.value !== undefined && work.value !== undefined
+    }),
+    paymentNote: computed(() =>
+      route.value.route === 'sandbox' || state.capability.fundsScope === 'sandbox'
+        ? '当前为沙箱测试，不会扣真实资金。'
+        : '',
+    ),
+    errorMessage: computed(() => {
+      if (state.status === 'loading') return ''
+      const { blockedMessage } = route.value
+      return attempt.error || blockedMessage || (state.isOpen ? '' : '上热门服务暂未开放，请稍后再试。')
+    }),
+    /** Read again, the page may offer more, or the new price. */
+    canRetry: computed(() => state.status === 'failed' || attempt.isPriceChanged),
+    message: computed(() => {
+      if (state.status === 'loading' || work.value) return ''
+      return state.works.length > 0 ? '请选择一部已发布的视频。' : '请先发布一部视频，再为作品购买助推。'
+    }),
+    inspectOrder: (): void => void (attempt.orderId && inspectOrder()),
+    select(packageId: string): void {
+      if (!isLocked.value && packageId !== state.packageId) choose(() => offers.select(packageId))
+    },
+    selectRelease(releaseId: string): void {
+      const isNew = releaseId !== state.releaseId && offers.hasWork(releaseId)
+      if (!isLocked.value && isNew) choose(() => offers.selectRelease(releaseId))
+    },
+    selectMethod(method: WalletProvider): void {
+      if (!isLocked.value) offers.selectMethod(method)
+    },
+  }
+}
