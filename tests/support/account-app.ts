@@ -34,22 +34,7 @@ export function openAccountApp(answers: Answers = {}) {
     const body = error ? { error: { code: error, message: error } } : { data }
     return new Response(JSON.stringify(body), { status, headers })
   })
-  window.tavloShell = {
-    ready: Promise.resolve(),
-    modules: {
-      'lumo-secure-session': {
-        read: async () => phone.token,
-        write: async (text: string) => {
-          if (!phone.canStore) throw new Error('locked')
-          phone.token = text
-        },
-        delete: async () => void (phone.token = undefined),
-        readSandbox: async () => undefined,
-        writeSandbox: async () => undefined,
-        deleteSandbox: async () => undefined,
-      },
-    },
-  }
+  poseSecureStore(phone)
   // All test files share one page host, and others leave pages open. Here none is: every call is refused.
   const stack = vi.spyOn(pageNavigator, 'stack').mockReturnValue([])
   const stopWatching = addNavigationInterceptor((call: NavigationCall) => {
@@ -71,6 +56,26 @@ export function openAccountApp(answers: Answers = {}) {
       for (const name of Object.keys(accountConnections)) Reflect.deleteProperty(accountConnections, name)
       delete window.tavloShell
       window.localStorage.clear()
+    },
+  }
+}
+
+/** Keeps the token of whoever is signed in. */
+export function poseSecureStore(phone: { token?: string; canStore: boolean }): void {
+  window.tavloShell = {
+    ready: Promise.resolve(),
+    modules: {
+      'lumo-secure-session': {
+        read: async () => phone.token,
+        write: async (text: string) => {
+          if (!phone.canStore) throw new Error('locked')
+          phone.token = text
+        },
+        delete: async () => void (phone.token = undefined),
+        readSandbox: async () => undefined,
+        writeSandbox: async () => undefined,
+        deleteSandbox: async () => undefined,
+      },
     },
   }
 }

@@ -36,6 +36,7 @@ export function openPageSetup<Result>(setup: () => Result, options: Record<strin
   const show = (): void => pageEvents.emit('show', page)
   const hide = (): void => pageEvents.emit('hide', page)
   return {
+    record: page,
     result,
     show,
     hide,

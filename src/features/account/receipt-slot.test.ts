@@ -15,7 +15,7 @@ afterEach(() => {
 
 const open = () => {
   const slot = createReceiptSlot<string>({ prefix: 'soup-', readOwner: () => owner })
-  return { slot, key: slot.issue('done') ?? '' }
+  return { slot, key: slot.issue('done') }
 }
 
 it('shows a receipt once, to whoever has its key', () => {
@@ -30,7 +30,7 @@ it('shows a receipt once, to whoever has its key', () => {
 it('keeps it for two minutes', () => {
   const { slot, key } = open()
   vi.advanceTimersByTime(119_999)
-  const second = slot.issue('done again') ?? ''
+  const second = slot.issue('done again')
   expect(slot.take(key)).toBeNull()
   vi.advanceTimersByTime(120_000)
   expect(slot.take(second)).toBeNull()
@@ -44,12 +44,12 @@ it('shows it to nobody else, and to nobody after a sign-out', () => {
   signOut()
   expect(slot.take(key)).toBeNull()
   owner = ''
-  expect(slot.issue('done')).toBeNull()
+  expect(slot.issue('done')).toBe('')
 })
 
 it('needs no owner where somebody is signed out by what they have done', () => {
   const slot = createReceiptSlot<string>({ prefix: 'soup-' })
-  const key = slot.issue('done') ?? ''
+  const key = slot.issue('done')
   signOut()
   expect(slot.take(key)).toBe('done')
 })

@@ -4,8 +4,8 @@ import { randomBase36 } from '@/platform/random'
 const LIFETIME_MS = 120_000
 
 export interface ReceiptSlot<Receipt> {
-  /** Gives the key for the address of the page that shows the receipt; null when nobody is there to own it. */
-  issue(receipt: Receipt): string | null
+  /** Gives the key for the address of the page that shows the receipt; "" when nobody is there to own it. */
+  issue(receipt: Receipt): string
   /** Hands the receipt out once. Null for another key, another owner, or after two minutes. */
   take(key: string): Receipt | null
   clear(): void
@@ -37,7 +37,7 @@ export function createReceiptSlot<Receipt>({ prefix, readOwner }: ReceiptSlotOpt
     clear,
     issue(receipt) {
       const owner = readOwner?.()
-      if (owner === '') return null
+      if (owner === '') return ''
       if (readOwner) endWithSession()
       const key = `${prefix}${Date.now().toString(36)}-${randomBase36(10)}`
       held = { key, receipt, owner, endsAtMs: Date.now() + LIFETIME_MS }

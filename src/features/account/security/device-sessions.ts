@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isStrictInstant } from '@/lib/date-time'
 import { decode } from '@/lib/decode'
@@ -62,7 +63,9 @@ export async function revokeDeviceSession(sessionId: string): Promise<AccountRes
   try {
     await getConsumerApiClient().request(`${SESSIONS}/${encodeURIComponent(sessionId)}`, { method: 'DELETE' })
     return { ok: true, data: undefined }
-  } catch {
+  } catch (error) {
+    // It is gone: the answer to an earlier try was lost, or another phone has signed it out.
+    if (error instanceof ApiClientError && error.status === 404) return { ok: true, data: undefined }
     return accountFailure('network', '网络异常，请稍后重试')
   }
 }

@@ -1,3 +1,5 @@
+import { inputEventValue } from '@/lib/input-event'
+
 const PHONE_DIGITS = 11
 const CODE_DIGITS = 6
 
@@ -14,4 +16,12 @@ export function readTypedCode(text: string): string {
   if (text.length <= CODE_DIGITS) return text
   const code = /(?:^|\D)(\d{6})(?!\d)/.exec(text)?.[1]
   return code ?? text.replace(/\D/g, '').slice(0, CODE_DIGITS)
+}
+
+/** What somebody typed, as `read` understands it. A limit of the field's own would cut what is pasted before it is understood. */
+export function takeTyped(event: Event, read: (text: string) => string): string {
+  const typed = inputEventValue(event)
+  const text = read(typed)
+  if (text !== typed && event.target instanceof HTMLInputElement) event.target.value = text
+  return text
 }

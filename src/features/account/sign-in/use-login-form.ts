@@ -1,27 +1,18 @@
 import { reactive, toRefs } from 'vue'
 import { aiConsentAcceptance } from '../ai-consent/ai-consent-acceptance'
 import { readSentSmsCode } from '../sms-challenge'
-import { smsCooldownRemainingFor } from './sms-countdown'
-import { useSmsChallenge } from './use-sms-challenge'
+import { usePhoneChallenge } from './use-phone-challenge'
 
 /** What the user has typed and what is told about it. Nothing here is lost by a failure. */
 export function useLoginForm(isIos: boolean) {
-  const { form: codeForm, countdown, syncCountdown, clearError, showFailure, noteCodeSent } = useSmsChallenge()
+  const { form: phoneForm, countdown, setPhone, clearError, showFailure, noteCodeSent } = usePhoneChallenge()
   const form = reactive({
-    ...toRefs(codeForm),
-    phone: '',
+    ...toRefs(phoneForm),
     agreed: false,
     /** On iOS the AI statement is read before the form, and again whenever the box is checked anew. */
     consentStage: isIos ? ('initial' as 'initial' | 'review' | undefined) : undefined,
     consent: undefined as typeof aiConsentAcceptance | undefined,
   })
-
-  function setPhone(phone: string): void {
-    form.phone = phone
-    clearError()
-    const left = smsCooldownRemainingFor(phone)
-    if (left > 0) syncCountdown(left)
-  }
 
   // Whoever has stepped back goes on where they were: the code is in the message that has come meanwhile.
   const sent = readSentSmsCode('login')

@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
+import { signOut } from '../../../../tests/support/account-app'
+import { openOwnPhone, type OwnPhone } from '../../../../tests/support/own-phone'
+import { getAccountState } from '../account-state'
+import { accountSecuritySnapshot } from './account-security-snapshot'
+import { passwordResetReceipts } from './receipts'
+import { useAccountSecurity } from './use-account-security'
+import { useDeviceSessions } from './use-device-sessions'
+import { useNewPassword } from './use-new-password'
+import { usePasswordChange } from './use-password-change'
+import { usePasswordRecovery } from './use-password-recovery'
+
+const OWN = '13800010001'
+const ME = '/api/v1/auth/me'
+const SESSIONS = '/api/v1/auth/sessions'
+
+let phone: OwnPhone
+/** Each test begins when the codes of the one before may be asked for again. */
+let startMs = Date.parse('2026-12-24T12:00:00Z')
+beforeEach(async () => {
+  vi.useFakeTimers({ now: (startMs += 3_600_000) })
+  phone = await openOwnPhone()
+})
+afterEach(() => {
+  phone.close()
+  vi.useRealTimers()
+})
+
+it('keeps what it knows of the account when that can no longer be read', async () => {
+  await phone.fail({ path: ME, does: 'drop-request' })
+  const { result: page, show } = phone.open(useAccountSecurity)
+  await vi.waitFor(() => expect(page.state.loading).toBe(false))
+  expect(page.state).toMatchObject({ profileLoaded: false, error: '部分账号安全信息暂无法读取，请重试' })
+  expect(page.state.deviceCount).toBeGreaterThan(0)
+  await phone.clearFaults()
+  await page.read()
+  expect(page.state).toMatchObject({ maskedPhone: '138****0001', passwordState: 'configured', error: '' })
+  await phone.fail({ path: '/api/*', does: 'drop-request' })
+  show()
+  expect(page.state.loading).toBe(false)
+  await page.read()
+  expect(page.state).toMatchObject({ maskedPhone: '138****0001', error: '' })
+})
+
+it('shows nothing of one account to the next, also when it was read before', async () => {
+  const { result: page } = phone.open(useAccountSecurity)
+  const reading = page.read()
+  await phone.signInAs('chenmo')
+  await reading
+  expect(page.state).toMatchObject({ maskedPhone: '', deviceCount: null, loading: true })
+  expect(accountSecuritySnapshot.read()).toBeNull()
+})
+
+it('signs another device out, also when the first answer was lost', async () => {
+  const other = await phone.signInElsewhere('linwan')
+  const { result: page } = phone.open(useDeviceSessions)
+  await vi.waitFor(() => expect(page.state.loading).toBe(false))
+  const [stranger] = page.state.devices.filter(({ current }) => !current)
+  await phone.fail({ path: `${SESSIONS}/*`, does: 'drop-answer' })
+  await page.revoke(stranger?.sessionId ?? '')
+  expect(messages.state.toast?.text).toBe('网络异常，请稍后重试')
+  expect(page.state.devices).toContainEqual(stranger)
+  await phone.clearFaults()
+  await page.revoke(stranger?.sessionId ?? '')
+  expect(page.state.devices).not.toContainEqual(stranger)
+  expect(await phone.refresh(other.refreshToken)).toBe('invalid_refresh_token')
+})
+
+it('signs one device out at a time, and reads none of them meanwhile', async () => {
+  await phone.signInElsewhere('linwan')
+  await phone.signInElsewhere('linwan')
+  const { result: page, show } = phone.open(useDeviceSessions)
+  await vi.waitFor(() => expect(page.state.loading).toBe(false))
+  const [first, second] = page.state.devices.filter(({ current }) => !current)
+  phone.sent.splice(0)
+  const revoking = page.revoke(first?.sessionId ?? '')
+  show()
+  await page.revoke(second?.sessionId ?? '')
+  await revoking
+  expect(phone.sent).toEqual([`DELETE ${SESSIONS}/${first?.sessionId}`])
+})
+
+it('keeps the wait for the next code and what was typed while somebody looks for the message', async () => {
+  const { result: page, show, hide } = phone.open(usePasswordChange)
+  await vi.waitFor(() => expect(page.facts.maskedPhone).toBe('138****0001'))
+  await page.sendCode()
+  page.form.password = 'rain2026'
+  hide()
+  vi.setSystemTime(Date.now() + 20_000)
+  show()
+  expect(page.countdown.value).toBe(40)
+  expect(page.form.password).toBe('rain2026')
+})
+
+it('signs out everywhere with a new password, and says so once', async () => {
+  const { result: page } = phone.open(usePasswordChange)
+  await vi.waitFor(() => expect(page.facts.maskedPhone).toBe('138****0001'))
+  await page.submit()
+  expect(page.form).toMatchObject({ errorField: 'form', error: '请先获取短信验证码' })
+  await page.sendCode()
+  Object.assign(page.form, { code: await phone.readCode(OWN), password: 'rain2026', confirmPassword: 'rain2026' })
+  await page.submit()
+  const receiptKey =
+    /^redirect \/pages\/me\/password-success\?receiptKey=(.+)$/.exec(phone.opened.at(-1) ?? '')?.[1] ?? ''
+  expect(passwordResetReceipts.take(receiptKey)).toMatchObject({ reset: true })
+  expect(passwordResetReceipts.take(receiptKey)).toBeNull()
+  expect(getAccountState().getMode()).toBe('expired')
+})
+
+it('finds a forgotten password with a code that no address shows', async () => {
+  signOut()
+  const { result: first } = phone.open(usePasswordRecovery)
+  Object.assign(first.form, { phone: OWN, code: '123456' })
+  await first.submit()
+  expect(first.form).toMatchObject({ errorField: 'code', error: '验证码不对，请核对或重新获取' })
+  await first.sendCode()
+  const code = await phone.readCode(OWN)
+  first.form.code = code
+  await first.submit()
+  const address = phone.opened.at(-1) ?? ''
+  expect(address).toMatch(/^navigate \/pages\/auth\/forgot-set\?token=\w+$/)
+  expect(address).not.toContain(code)
+
+  const { result: second } = phone.open(useNewPassword, { token: address.split('=')[1] ?? '' })
+  Object.assign(second.form, { password: 'rain2026', confirmPassword: 'rain2026' })
+  await second.submit()
+  expect(phone.opened.at(-1)).toContain('redirect /pages/me/password-success?receiptKey=password-reset-')
+})
+
+it('sends whoever has no such code back to the beginning', async () => {
+  const { result: page } = phone.open(useNewPassword)
+  Object.assign(page.form, { password: 'rain2026', confirmPassword: 'rain2026' })
+  await page.submit()
+  expect(page.form).toMatchObject({ errorField: 'form', error: '验证已失效，请重新找回密码' })
+})

@@ -1,0 +1,38 @@
+import { reactive } from 'vue'
+import { fetchConsumerProfile } from '../fetch-consumer-profile'
+import { usePageVisit } from '../page-visit'
+import { useSignedInPage } from '../use-signed-in-page'
+import { accountSecuritySnapshot, securityFactsOf, type PasswordState } from './account-security-snapshot'
+import { listDeviceSessions } from './device-sessions'
+
+const OPEN = {
+  maskedPhone: '',
+  passwordState: 'unavailable' as PasswordState,
+  profileLoaded: false,
+  deviceCount: null as number | null,
+  loading: true,
+  error: '',
+}
+
+/** Phone, password and devices at a glance. What was read once stays, also when it can't be read again. */
+export function useAccountSecurity() {
+  const state = reactive({ ...OPEN })
+  const visit = usePageVisit(() => void Object.assign(state, OPEN))
+  const isAllowed = useSignedInPage(() => void read())
+
+  async function read(): Promise<void> {
+    const isCurrent = visit.begin()
+    state.loading = !state.profileLoaded && state.deviceCount === null
+    state.error = ''
+    const [profile, devices] = await Promise.all([fetchConsumerProfile(), listDeviceSessions()])
+    if (!isCurrent()) return
+    state.loading = false
+    if (profile.ok) {
+      Object.assign(state, securityFactsOf(profile.data), { profileLoaded: true })
+      accountSecuritySnapshot.write(securityFactsOf(profile.data))
+    }
+    if (devices.ok) state.deviceCount = devices.data.length
+    if (!state.profileLoaded || state.deviceCount === null) state.error = '部分账号安全信息暂无法读取，请重试'
+  }
+  return { state, isAllowed, read }
+}

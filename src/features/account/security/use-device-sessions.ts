@@ -1,0 +1,57 @@
+import { reactive } from 'vue'
+import { showToast } from '@/platform/messages'
+import { getAccountState } from '../account-state'
+import { accountFailure, type AccountFailure } from '../account-result'
+import { usePageVisit } from '../page-visit'
+import { captureSessionCurrency } from '../session-currency'
+import { useSignedInPage } from '../use-signed-in-page'
+import { listDeviceSessions, revokeDeviceSession, type DeviceSession } from './device-sessions'
+
+const OPEN = { devices: [] as DeviceSession[], loading: true, error: '', revokingIds: [] as string[] }
+
+export function useDeviceSessions() {
+  const state = reactive({ ...OPEN })
+  let isLoaded = false
+  const visit = usePageVisit(() => {
+    isLoaded = false
+    Object.assign(state, OPEN)
+  })
+  const isAllowed = useSignedInPage(() => void read())
+
+  async function read(): Promise<void> {
+    // The answer might still hold the device that is just being signed out.
+    if (state.revokingIds.length > 0) return
+    const isCurrent = visit.begin()
+    Object.assign(state, { loading: !isLoaded, error: '' })
+    const result = await listDeviceSessions()
+    if (!isCurrent()) return
+    state.loading = false
+    if (result.ok) state.devices = result.data
+    else if (!isLoaded) state.error = result.message
+    isLoaded ||= result.ok
+  }
+
+  async function revoke(sessionId: string): Promise<void> {
+    if (state.revokingIds.length > 0 || !state.devices.some((device) => device.sessionId === sessionId)) return
+    const isSameSession = captureSessionCurrency()
+    const isSameVisit = visit.capture()
+    state.revokingIds = [sessionId]
+    const result = refuseStranger(sessionId) ?? (await revokeDeviceSession(sessionId))
+    if (!isSameSession()) return
+    state.revokingIds = []
+    if (result.ok) state.devices = state.devices.filter((device) => device.sessionId !== sessionId)
+    if (isSameVisit()) showToast({ text: result.ok ? '已撤销' : result.message })
+  }
+  return { state, isAllowed, read, revoke }
+}
+
+/** What this phone knows of its own sign-ins needs no question to the service. */
+function refuseStranger(sessionId: string): AccountFailure | undefined {
+  const account = getAccountState()
+  const check = account.revokeDeviceForAccount(account.getAccountId() ?? '', sessionId)
+  if (check.ok || check.reasonCode === 'missing') return undefined
+  return accountFailure(
+    'form_failure',
+    check.reasonCode === 'current' ? '不能撤销当前设备' : '无法操作其他账号的设备会话',
+  )
+}

@@ -1,0 +1,28 @@
+import { reactive, toRefs } from 'vue'
+import { goBackOr, onBackRequest, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { resetPassword } from '../password-reset'
+import { findResetToken } from '../reset-token'
+import { useSmsChallenge } from '../sign-in/use-sms-challenge'
+import { usePasswordReceipt } from './use-password-receipt'
+
+/** Sets the password of somebody who had forgotten it. The code that was typed on the page before goes with it. */
+export function useNewPassword() {
+  const token = findResetToken(usePage().options.token)
+  const showReceipt = usePasswordReceipt()
+  const { form: codeForm, submit, showFailure } = useSmsChallenge()
+  const form = reactive({ ...toRefs(codeForm), password: '', confirmPassword: '' })
+  onBackRequest(() => form.isSubmitting)
+
+  async function reset(): Promise<void> {
+    const result = await resetPassword(token, form.password, form.confirmPassword)
+    if (result.ok) await showReceipt(result.data)
+    else showFailure(result)
+  }
+
+  return {
+    form,
+    submit: () => submit(reset),
+    back: () => form.isSubmitting || goBackOr(() => openPage('/pages/auth/forgot')),
+    signIn: () => redirectPage('/pages/auth/login'),
+  }
+}

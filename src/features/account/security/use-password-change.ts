@@ -1,0 +1,44 @@
+import { reactive, toRefs } from 'vue'
+import { goBackOr, onBackRequest, openPage } from '@/platform/page-host'
+import {
+  getCurrentPasswordResetCooldownRemaining,
+  resetCurrentPassword,
+  sendCurrentPasswordResetCode,
+} from '../password-reset'
+import { useSmsChallenge } from '../sign-in/use-sms-challenge'
+import { useSignedInPage } from '../use-signed-in-page'
+import { usePasswordReceipt } from './use-password-receipt'
+import { useSecurityFacts } from './use-security-facts'
+
+/** A new password for whoever is signed in, who proves with a code that the phone is theirs. */
+export function usePasswordChange() {
+  const { form: codeForm, countdown, syncCountdown, sendCode, submit, showFailure, forget } = useSmsChallenge()
+  const form = reactive({ ...toRefs(codeForm), password: '', confirmPassword: '' })
+  const { facts, read } = useSecurityFacts(() => {
+    forget()
+    Object.assign(form, { password: '', confirmPassword: '' })
+  })
+  const showReceipt = usePasswordReceipt()
+  onBackRequest(() => form.isSubmitting)
+  const isAllowed = useSignedInPage(() => {
+    syncCountdown(getCurrentPasswordResetCooldownRemaining())
+    void read()
+  })
+
+  async function change(): Promise<void> {
+    const result = await resetCurrentPassword(form.challengeId, form.code, form.password, form.confirmPassword)
+    if (result.ok) await showReceipt(result.data)
+    else showFailure(result)
+  }
+
+  return {
+    form,
+    countdown,
+    facts,
+    isAllowed,
+    retry: () => read({ isForced: true }),
+    sendCode: () => sendCode(sendCurrentPasswordResetCode),
+    submit: () => submit(change),
+    back: () => form.isSubmitting || goBackOr(() => openPage('/pages/me/account-security')),
+  }
+}

@@ -1,0 +1,29 @@
+import { goBackOr, openPage, topPage, usePage } from '@/platform/page-host'
+import { verifyResetCode } from '../password-reset'
+import { holdResetToken } from '../reset-token'
+import { requestSmsCode } from '../sign-in/sms-countdown'
+import { usePhoneChallenge } from '../sign-in/use-phone-challenge'
+
+const LOGIN = '/pages/auth/login'
+
+/** Whoever has forgotten the password names their phone and the code that was sent to it. Nobody checks it before the end. */
+export function usePasswordRecovery() {
+  const page = usePage()
+  const { form, countdown, setPhone, sendCode, submit, showFailure } = usePhoneChallenge()
+
+  async function goOn(): Promise<void> {
+    const result = await verifyResetCode(form.phone, form.code, form.challengeId)
+    if (!result.ok) return showFailure(result)
+    if (page === topPage()) await openPage('/pages/auth/forgot-set', { token: holdResetToken(result.data.resetToken) })
+  }
+
+  return {
+    form,
+    countdown,
+    setPhone,
+    sendCode: () => sendCode(() => requestSmsCode(form.phone, 'reset')),
+    submit: () => submit(goOn),
+    back: () => goBackOr(() => openPage(LOGIN)),
+    signIn: () => openPage(LOGIN),
+  }
+}

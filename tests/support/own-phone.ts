@@ -1,0 +1,79 @@
+import { vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { rememberConsumerLoginIdentity } from '@/features/account/login-identity'
+import { restoreLoginIdentity } from '@/features/account/session-guard'
+import { addNavigationInterceptor } from '@/platform/page-host'
+import { pageNavigator } from '@/platform/page-host/host'
+import type { OpenPage } from '@/platform/page-host/page-types'
+import type { FaultOrder } from '../../service/fault-orders'
+import { poseSecureStore, signOut } from './account-app'
+import { openBackEnd } from './back-end'
+import { closePageSetups, openPageSetup } from './page-setup'
+
+/**
+ * The phone of one of the sample people, at a back end of its own: for the setups of pages, and whatever they call. Nothing is
+ * drawn, and no page is really opened. Close it after each test.
+ */
+export async function openOwnPhone(name = 'linwan') {
+  const backEnd = openBackEnd()
+  const opened: string[] = []
+  const sent: string[] = []
+  const stack: OpenPage[] = []
+
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    const { pathname, search } = new URL(address)
+    sent.push(`${init.method ?? 'GET'} ${pathname}`)
+    const body = init.body ? (JSON.parse(init.body as string) as object) : undefined
+    const headers = Object.fromEntries(new Headers(init.headers))
+    const reply = await backEnd.send(init.method ?? 'GET', `${pathname}${search}`, body, headers)
+    if (reply.type === 'error') throw new TypeError('The connection broke')
+    return reply
+  })
+  poseSecureStore({ canStore: true })
+  vi.spyOn(pageNavigator, 'stack').mockReturnValue(stack)
+  const stopWatching = addNavigationInterceptor((call) => {
+    opened.push(call.kind === 'back' ? 'back' : `${call.kind} ${call.url}`)
+    return 'refuse'
+  })
+
+  async function signInAs(person: string): Promise<void> {
+    const { accessToken = '', refreshToken = '' } = await backEnd.signInAs(person)
+    getConsumerSession().setSession({ accessToken, refreshToken })
+    restoreLoginIdentity()
+  }
+  await signInAs(name)
+
+  return {
+    ...backEnd,
+    signInAs,
+    /** Somebody signs in on another phone. */
+    signInElsewhere: backEnd.signInAs,
+    /** Where the app wanted to go. */
+    opened,
+    /** As in "GET /api/v1/auth/me". */
+    sent,
+    fail: (fault: FaultOrder) => backEnd.ask('POST', '/dev/faults', fault),
+    clearFaults: () => backEnd.ask('DELETE', '/dev/faults'),
+    async readCode(phone: string): Promise<string> {
+      const codes = (await backEnd.ask('GET', '/dev/sms-codes')) as { phone: string; code: string }[]
+      return codes.find((one) => one.phone === phone)?.code ?? ''
+    },
+    /** Opens a page on top of the others. */
+    open<Result>(setup: () => Result, options?: Record<string, string>) {
+      const view = openPageSetup(setup, options)
+      stack.push(Object.assign(view.record, { isTabRoot: false, component: {}, entryNumber: 0 }))
+      return view
+    },
+    close(): void {
+      closePageSetups()
+      stopWatching()
+      signOut()
+      rememberConsumerLoginIdentity(undefined)
+      delete window.tavloShell
+      vi.restoreAllMocks()
+      vi.unstubAllGlobals()
+    },
+  }
+}
+
+export type OwnPhone = Awaited<ReturnType<typeof openOwnPhone>>
