@@ -34,8 +34,9 @@ function openShop(phone: BuyerPhone, chance: Chance) {
     if (state !== 'awaiting_payment' && state !== 'cancelled' && state !== undefined) told.add(shownOrder)
   }
 
-  vi.spyOn(pageNavigator, 'run').mockImplementation(async ({ url }: { url?: string }) => {
-    shownOrder = /(?:orderId|[?&]id)=([^&]+)/.exec(url ?? '')?.[1] ?? ''
+  vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
+    const url = call.kind === 'back' ? '' : call.url
+    shownOrder = /(?:orderId|[?&]id)=([^&]+)/.exec(url)?.[1] ?? ''
     if (shownOrder) page.hide()
     return { ok: true }
   })
@@ -107,6 +108,7 @@ async function buyAtRandom(seed: number) {
     const { paymentId } = chance.pick(open) ?? {}
     if (paymentId) await phone.call('/dev/payments', { paymentId, isPaid: true })
   }
+  const restart = async (): Promise<void> => shop.restart()
   /** Nobody waits for what it leads to. */
   async function press(): Promise<void> {
     void chance.pick(shop.presses())?.()
@@ -119,7 +121,7 @@ async function buyAtRandom(seed: number) {
     const path =
       chance.pick(['/api/v1/production-*', '/api/v1/production-*', '/api/v1/creator/*', '/api/v1/finance/*']) ?? ''
     if (chance.isIn(0.35)) await phone.fail({ path, does, times: 1 })
-    const deed = chance.isIn(0.7) ? press : chance.pick([leave, lendPhone, payLater, shop.restart, shop.restart])
+    const deed = chance.isIn(0.7) ? press : chance.pick([leave, lendPhone, payLater, restart, restart])
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
