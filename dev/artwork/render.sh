@@ -25,3 +25,8 @@ for kind in premiere views likes favorites orders; do
 done
 render mine/points-mailbox 240 240 mine-ui/points-mailbox-red.webp 4096 1.5
 render library/empty 400 320 asset-library/empty.png 4096 2
+render mine-services/earnings-cash 160 120 mine-services/earnings-cash.png 256 2
+render mine-services/slot 176 28 mine-services/slot.png 256 2
+for kind in cash failed; do
+  render "mine-services/withdraw-$kind" 160 140 "mine-services/withdraw-$kind.png" 256 2
+done

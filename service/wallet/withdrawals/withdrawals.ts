@@ -6,7 +6,7 @@ import type { KeptWithdrawal, WithdrawalWish } from './kept-withdrawal'
 
 const TAKES_MS = 20_000
 /** More than this at once is looked at, and refused. */
-const RISKY_MINOR = 200_000
+const RISKY_MINOR = 150_000
 
 export const ownWithdrawals = ({ finance }: World, ownerId: string): KeptWithdrawal[] =>
   finance.withdrawals.filter((one) => one.ownerId === ownerId).sort((one, other) => other.createdAtMs - one.createdAtMs)

@@ -61,8 +61,8 @@ it('opens the earnings only for creators', async () => {
     accountConnections.fetchConsumerProfile = async () => ({ ok: true, data: decodeConsumerProfile({ isCreator }) })
   }
   answerWith(true)
-  expect(await requireCreatorSession(route)).toBe(true)
+  expect(await requireCreatorSession(route)).toBe('creator')
   answerWith(false)
-  expect(await requireCreatorSession(route)).toBe(false)
+  expect(await requireCreatorSession(route)).toBe('away')
   expect(app.opened).toEqual(['relaunch /pages/me/mine-home'])
 })

@@ -62,12 +62,22 @@ export async function navigateRequiringSession(route: string): Promise<void> {
   else await navigateToLogin(route, { gate: true })
 }
 
+/** "away": they are led to a page that is for them. "unread": nobody knows who they are, as without a network. */
+export type CreatorAdmission = 'creator' | 'away' | 'unread'
+
 /** The earnings pages are for creators; everybody else is led to the me tab. */
-export async function requireCreatorSession(route: string): Promise<boolean> {
-  if (!requireConsumerSession(route)) return false
+export async function requireCreatorSession(route: string): Promise<CreatorAdmission> {
+  if (!requireConsumerSession(route)) return 'away'
   const profile = await accountConnections.fetchConsumerProfile?.()
-  if (profile?.ok) return profile.data.isCreator || leaveFor(ME_TAB)
-  if (profile?.kind === 'missing_token') requireConsumerSession(route)
-  else showToast({ text: profile?.message || '暂时无法确认身份' })
-  return false
+  if (profile?.ok) {
+    if (profile.data.isCreator) return 'creator'
+    leaveFor(ME_TAB)
+    return 'away'
+  }
+  if (profile?.kind === 'missing_token') {
+    requireConsumerSession(route)
+    return 'away'
+  }
+  showToast({ text: profile?.message || '暂时无法确认身份' })
+  return 'unread'
 }

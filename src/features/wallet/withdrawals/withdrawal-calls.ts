@@ -83,6 +83,20 @@ export async function fetchWithdrawalSnapshot(includeEarnings = true): Promise<W
   }
 }
 
+export interface WithdrawalBook {
+  snapshot: WithdrawalSnapshot
+  capability: WithdrawalCapability
+}
+
+/** What a creator has and has asked for, and whether they can ask for more. Fails as the snapshot does. */
+export async function fetchWithdrawalBook(includeEarnings: boolean): Promise<WithdrawalBook> {
+  const [snapshot, capability] = await Promise.all([
+    fetchWithdrawalSnapshot(includeEarnings),
+    readWithdrawalCapability(),
+  ])
+  return { snapshot, capability }
+}
+
 /** Null when it can't be had. */
 export async function fetchWithdrawal(withdrawalId: string): Promise<WithdrawalRecord | null> {
   if (!withdrawalId.trim()) return null
@@ -92,4 +106,20 @@ export async function fetchWithdrawal(withdrawalId: string): Promise<WithdrawalR
   } catch {
     return null
   }
+}
+
+export interface OneWithdrawal {
+  /** Null when none was asked for. */
+  record: WithdrawalRecord | null
+  capability: WithdrawalCapability
+}
+
+/** Fails when the withdrawal can't be had. */
+export async function fetchOneWithdrawal(withdrawalId: string): Promise<OneWithdrawal> {
+  const [record, capability] = await Promise.all([
+    withdrawalId ? fetchWithdrawal(withdrawalId) : null,
+    readWithdrawalCapability(),
+  ])
+  if (withdrawalId && !record) throw new Error('withdrawal unavailable')
+  return { record, capability }
 }

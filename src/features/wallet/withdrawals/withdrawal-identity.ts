@@ -4,7 +4,6 @@ import { captureOwnerScope } from '@/features/account/owner-scope'
 export interface WithdrawalIdentity {
   readonly ownerId: string
   readonly serviceScope: string
-  readonly guardKey: string
   /** False once somebody has signed in or out, or the app talks to another service. */
   current(): boolean
 }
@@ -13,7 +12,7 @@ export interface WithdrawalIdentity {
 export function captureWithdrawalIdentity(): WithdrawalIdentity | null {
   try {
     const { userId: ownerId, serviceScope, current } = captureOwnerScope()
-    return ownerId ? { ownerId, serviceScope, current, guardKey: JSON.stringify([ownerId, serviceScope]) } : null
+    return ownerId ? { ownerId, serviceScope, current } : null
   } catch {
     return null
   }

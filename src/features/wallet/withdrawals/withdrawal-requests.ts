@@ -1,3 +1,4 @@
+import { createSerialQueue } from '@/api/serial-queue'
 import { randomBase36 } from '@/platform/random'
 import { LEAST_WITHDRAWAL, pendingWithdrawalJournal, type PendingWithdrawal } from './pending-withdrawal'
 import { readRequestFunds } from './withdrawal-calls'
@@ -17,18 +18,15 @@ export async function forgetWithdrawal(pending: PendingWithdrawal): Promise<void
   await pendingWithdrawalJournal.clear(pending).catch(() => undefined)
 }
 
-/** Those who send or look up a request just now, on whatever page. */
-const busy = new Set<string>()
+type Queue = ReturnType<typeof createSerialQueue>
+const queues = new Map<string, Queue>()
 
-/** One call at a time for each person: nobody knows yet how the one that runs will end. */
-async function inTurn<Outcome>(key: string, work: () => Promise<Outcome>) {
-  if (busy.has(key)) return unknown()
-  busy.add(key)
-  try {
-    return await work()
-  } finally {
-    busy.delete(key)
-  }
+/** One call after another for each person, on whatever page it was begun. */
+function inTurn<Outcome>(identity: WithdrawalIdentity, work: () => Promise<Outcome>): Promise<Outcome> {
+  const key = JSON.stringify([identity.ownerId, identity.serviceScope])
+  const queue = queues.get(key) ?? createSerialQueue()
+  queues.set(key, queue)
+  return queue(work)
 }
 
 async function sendNew(
@@ -53,7 +51,7 @@ export async function submitWithdrawal(amountCents: number, method: WithdrawalMe
   if (!Number.isSafeInteger(amountCents) || amountCents < LEAST_WITHDRAWAL) return failed('提现金额至少为 1 元')
   const identity = captureWithdrawalIdentity()
   if (!identity) return failed('请先登录后再申请提现')
-  return inTurn(identity.guardKey, () =>
+  return inTurn(identity, () =>
     sendNew(identity, amountCents, method).catch(() => failed('无法保存或读取申请恢复信息，本次未提交，请稍后重试')),
   )
 }
@@ -61,6 +59,8 @@ export async function submitWithdrawal(amountCents: number, method: WithdrawalMe
 async function resolve(identity: WithdrawalIdentity, retry: boolean): Promise<WithdrawalOutcome | null> {
   const pending = await pendingWithdrawalJournal.read(identity)
   if (!pending) return null
+  // Somebody else's word can't ask for it.
+  if (!identity.current()) return unknown()
   const outcome = await checkWithdrawalRequest(identity, pending)
   return outcome.kind === 'unknown' && retry && identity.current() ? postWithdrawal(identity, pending) : outcome
 }
@@ -72,7 +72,5 @@ async function resolve(identity: WithdrawalIdentity, retry: boolean): Promise<Wi
 export async function resolvePendingWithdrawal(retry: boolean): Promise<WithdrawalOutcome | null> {
   const identity = captureWithdrawalIdentity()
   if (!identity) return null
-  return inTurn(identity.guardKey, () =>
-    resolve(identity, retry).catch(() => unknown('暂时无法核验原申请，请稍后重试')),
-  )
+  return inTurn(identity, () => resolve(identity, retry).catch(() => unknown('暂时无法核验原申请，请稍后重试')))
 }

@@ -1,0 +1,134 @@
+import { computed, shallowRef, watch } from 'vue'
+import { usePageVisit } from '@/features/account/page-visit'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { onHide, onShow, onUnload } from '@/platform/page-host'
+import { LEAST_WITHDRAWAL } from './pending-withdrawal'
+import { useWithdrawalPageLoad } from './use-withdrawal-page-load'
+import { fetchWithdrawalBook, UNREAD_CAPABILITY } from './withdrawal-calls'
+import { WITHDRAWAL_PENDING_MESSAGE, type WithdrawalOutcome } from './withdrawal-outcome'
+import type { WithdrawalMethod, WithdrawalRecord } from './withdrawal-record'
+import {
+  forgetWithdrawal,
+  readPendingWithdrawal,
+  resolvePendingWithdrawal,
+  submitWithdrawal,
+} from './withdrawal-requests'
+
+/**
+ * Asks for earned money. As long as nobody has been told how the last request ended, that one is all the page is about.
+ * `showRecord` opens what came of it, and tells whether that worked.
+ */
+export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) => Promise<boolean>) {
+  const { isReady, data, error, isLoading, reload } = useWithdrawalPageLoad(() => fetchWithdrawalBook(false))
+  const amountCents = shallowRef(0)
+  const method = shallowRef<WithdrawalMethod>('wechat')
+  const message = shallowRef('')
+  /** A request is sent or looked up. */
+  const isBusy = shallowRef(false)
+  /** One was sent, and its end isn't known. */
+  const hasOpenRequest = shallowRef(false)
+  const isChecking = shallowRef(true)
+  const visit = usePageVisit(startAnew)
+  let isShown = false
+
+  const snapshot = computed(() => data.value?.snapshot ?? null)
+  const capability = computed(() => data.value?.capability ?? UNREAD_CAPABILITY)
+  const isLocked = computed(() => {
+    const isWaiting = isLoading.value || isChecking.value || isBusy.value || hasOpenRequest.value
+    return isWaiting || !snapshot.value || capability.value.readiness !== 'ready'
+  })
+  const canSubmit = computed(() => {
+    const available = snapshot.value?.availableAmountCents ?? 0
+    return !isLocked.value && amountCents.value >= LEAST_WITHDRAWAL && amountCents.value <= available
+  })
+
+  async function tellConfirmed(record: WithdrawalRecord): Promise<boolean> {
+    if (await showRecord(record)) return true
+    hasOpenRequest.value = true
+    message.value = WITHDRAWAL_PENDING_MESSAGE
+    return false
+  }
+
+  /** The phone's note of a request goes only once its owner has read how it ended. */
+  async function tell(outcome: WithdrawalOutcome | null): Promise<void> {
+    hasOpenRequest.value = outcome?.kind === 'unknown'
+    message.value = outcome && 'message' in outcome ? outcome.message : ''
+    if (!outcome || outcome.kind === 'unknown') return
+    const isTold = outcome.kind === 'failed' || (await tellConfirmed(outcome.record))
+    if (isTold && outcome.pending) await forgetWithdrawal(outcome.pending)
+    // What they have may be less by now.
+    if (outcome.kind === 'failed') void reload({ isForced: true })
+  }
+
+  /** What becomes known while the page is hidden is looked up again, and told, when it is shown. */
+  async function run(ask: () => Promise<WithdrawalOutcome | null>): Promise<void> {
+    if (isBusy.value || !isShown) return
+    const isSamePerson = captureSessionCurrency()
+    isBusy.value = true
+    const outcome = await ask()
+    if (isSamePerson() && isShown) await tell(outcome)
+    if (isSamePerson()) isBusy.value = false
+  }
+
+  async function lookForOpenRequest(): Promise<void> {
+    if (!isShown || !isReady.value || isBusy.value) return
+    const isCurrent = visit.begin()
+    isChecking.value = true
+    amountCents.value = 0
+    try {
+      const pending = await readPendingWithdrawal()
+      if (!isCurrent()) return
+      hasOpenRequest.value = pending !== null
+      message.value = pending ? WITHDRAWAL_PENDING_MESSAGE : ''
+      if (pending) void run(() => resolvePendingWithdrawal(false))
+    } catch {
+      if (!isCurrent()) return
+      hasOpenRequest.value = true
+      message.value = '暂时无法读取原申请，请稍后核验'
+    }
+    isChecking.value = false
+  }
+
+  /** Somebody else is signed in now, or nobody. */
+  function startAnew(): void {
+    isBusy.value = false
+    hasOpenRequest.value = false
+    message.value = ''
+    void lookForOpenRequest()
+  }
+  function leave(): void {
+    isShown = false
+  }
+  onShow(() => {
+    isShown = true
+    void lookForOpenRequest()
+  })
+  onHide(leave)
+  onUnload(leave)
+  watch(isReady, lookForOpenRequest)
+
+  return {
+    ...{
+      isReady,
+      snapshot,
+      capability,
+      error,
+      amountCents,
+      method,
+      message,
+      isBusy,
+      hasOpenRequest,
+      isLocked,
+      canSubmit,
+    },
+    reload,
+    submit(): void {
+      if (!canSubmit.value) return
+      message.value = ''
+      void run(() => submitWithdrawal(amountCents.value, method.value))
+    },
+    /** Sends nothing. */
+    check: () => void run(() => resolvePendingWithdrawal(false)),
+    sendAgain: () => void run(() => resolvePendingWithdrawal(true)),
+  }
+}
