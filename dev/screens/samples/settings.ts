@@ -3,13 +3,14 @@ import type { NotificationSwitches } from '@/features/settings/notifications/not
 import { sampleOf } from '../screen-sample'
 
 const items = NOTIFICATION_KINDS.map((kind, index) => ({ kind, subscribed: index % 3 !== 1 }))
-const switches: NotificationSwitches = { items, masterEnabled: true, status: 'ready', message: '', saving: null }
+const data = { items, enabled: true }
+const switches: NotificationSwitches = { data, status: 'ready', message: '', saving: null }
 const states = {
   full: { switches },
-  off: { switches: { ...switches, masterEnabled: false } },
+  off: { switches: { ...switches, data: { items, enabled: false } } },
   saving: { switches: { ...switches, status: 'saving', saving: 'interaction' } as const },
-  loading: { switches: { ...switches, items: null, status: 'loading' } as const },
-  failed: { switches: { ...switches, items: null, status: 'error', message: '通知偏好读取失败，请稍后重试' } as const },
+  loading: { switches: { ...switches, data: null, status: 'loading' } as const },
+  failed: { switches: { ...switches, data: null, status: 'error', message: '通知偏好读取失败，请稍后重试' } as const },
   unsure: { switches: { ...switches, status: 'error', message: '保存结果暂未确认，请重新读取后再操作。' } as const },
 }
 

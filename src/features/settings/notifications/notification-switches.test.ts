@@ -9,7 +9,7 @@ beforeEach(async () => {
 afterEach(() => phone.close())
 
 const isOn = (kind: string) =>
-  useNotificationSwitches().switches.value.items?.find((one) => one.kind === kind)?.subscribed
+  useNotificationSwitches().switches.value.data?.items.find((one) => one.kind === kind)?.subscribed
 const lose = (does: string) =>
   phone.call('/dev/faults', { path: '/api/v1/notifications/preferences', method: 'PUT', does })
 
@@ -19,7 +19,7 @@ it('switches what the server has confirmed', async () => {
   await save('system', false)
   expect([isOn('system'), isOn('interaction'), switches.value.status]).toEqual([false, true, 'ready'])
   await saveMaster(false)
-  expect(switches.value.masterEnabled).toBe(false)
+  expect(switches.value.data?.enabled).toBe(false)
 })
 
 it('locks all switches after a lost answer, until they are read again', async () => {
@@ -40,7 +40,7 @@ it('keeps the switches when reading them again fails', async () => {
   await load()
   await phone.call('/dev/faults', { path: '/api/v1/notifications/preferences', does: 'refuse', status: 503 })
   await load(true)
-  expect([switches.value.status, switches.value.items?.length]).toEqual(['ready', 5])
+  expect([switches.value.status, switches.value.data?.items.length]).toEqual(['ready', 5])
 })
 
 it("shows nobody somebody else's switches", async () => {
@@ -48,7 +48,7 @@ it("shows nobody somebody else's switches", async () => {
   const reading = load()
   await phone.signInAs('xiaoman')
   await reading
-  expect(useNotificationSwitches().switches.value.items).toBeNull()
+  expect(useNotificationSwitches().switches.value.data).toBeNull()
   await load()
-  expect(switches.value.items).toHaveLength(5)
+  expect(switches.value.data?.items).toHaveLength(5)
 })
