@@ -29,9 +29,9 @@ export async function openCreationPhone(road: 'buttons' | 'talk' | 'interview' =
   const authorization = () => ({ Authorization: `Bearer ${getConsumerSession().getAccessToken()}` })
 
   /** Asks the back end past the page. */
-  async function call(path: string, body?: object): Promise<Answer> {
+  async function call(path: string, body?: object, method = 'POST'): Promise<Answer> {
     const posted = { ...authorization(), 'Content-Type': 'application/json' }
-    const order = body ? { headers: posted, method: 'POST', body: JSON.stringify(body) } : { headers: authorization() }
+    const order = body ? { headers: posted, method, body: JSON.stringify(body) } : { headers: authorization() }
     const reply = (await (await carry(`http://localhost${path}`, order)).json()) as { data?: object }
     return { ...reply.data }
   }

@@ -1,0 +1,60 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { everybody } from '../../../../service/audience'
+import { neighbourhood } from '../../../../service/social/neighbourhood'
+import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { MessageLayer } from '@/platform/messages'
+import { authorizationScopeLabel, formatAuthorizationTime } from './authorization-texts'
+import { fetchPrivacyPreferences, savePrivacyPreferences } from './privacy-calls'
+import type { PrivacyPreferences } from './privacy-preferences'
+import { usePrivacyBlacklist } from './use-privacy-blacklist'
+
+let phone: CreationPhone
+beforeEach(async () => {
+  phone = await openCreationPhone()
+})
+afterEach(() => {
+  closePageSetups()
+  phone.close()
+})
+
+const blocked = [...everybody.slice(3), ...neighbourhood].slice(0, 60).map(({ userId }) => userId)
+
+it('shows everybody who is blocked, also after some were let back', async () => {
+  for (const userId of blocked) await phone.call(`/api/v1/privacy/blacklist/${userId}`, {}, 'PUT')
+  const questions = mount(MessageLayer)
+  const { result } = openPageSetup(usePrivacyBlacklist)
+  await vi.waitFor(() => expect(result.list.value.items).toHaveLength(50))
+  for (let count = 0; count < 3; count += 1) {
+    const [first] = result.list.value.items
+    const removing = first && result.remove(first)
+    await vi.waitFor(() => expect(questions.text()).toContain('确定要解除'))
+    await questions
+      .findAll('button')
+      .find((button) => button.text() === '解除')
+      ?.trigger('click')
+    await removing
+  }
+  expect([result.list.value.items.length, result.total.value]).toEqual([47, 57])
+  await vi.waitFor(() => {
+    if (result.more.value === 'more') result.loadMore()
+    expect(result.more.value).toBeNull()
+  })
+  expect(result.list.value.items).toHaveLength(57)
+  questions.unmount()
+})
+
+it('overwrites nothing that another phone has changed', async () => {
+  const seen = (await fetchPrivacyPreferences()) as { ok: true; data: PrivacyPreferences }
+  expect(await savePrivacyPreferences(seen.data, { dmPermission: 'off' })).toMatchObject({ ok: true })
+  expect(await savePrivacyPreferences(seen.data, { profileVisibility: 'private' })).toMatchObject({ isConflict: true })
+  expect(await fetchPrivacyPreferences()).toMatchObject({
+    data: { dmPermission: 'off', profileVisibility: 'everyone' },
+  })
+})
+
+it('says what was allowed, in words', () => {
+  expect(authorizationScopeLabel('promo_preview,promo_publish,voice')).toBe('宣发预览、宣发发布、voice')
+  expect([authorizationScopeLabel(''), formatAuthorizationTime(null)]).toEqual(['未记录', '未记录'])
+})
