@@ -1,3 +1,5 @@
+import { safeIdOrNull } from '@/lib/safe-id'
+
 export interface FactRow {
   label: string
   value: string
@@ -8,8 +10,7 @@ export const validOrderNo = (value: unknown): string | null =>
   typeof value === 'string' && /^(?:HP|PD|PT|GF|SP)\d{18}$/.test(value) ? value : null
 
 /** The order that an address names; '' when it names none. */
-export const orderIdFromQuery = (id = ''): string =>
-  id === id.trim() && id.length <= 160 && !id.includes('%') ? id : ''
+export const orderIdFromQuery = (id?: string): string => safeIdOrNull(id) ?? ''
 
 const UUID = /[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}/i
 const DIGEST = /\b(?=\d*[a-f])(?:[\da-f]{64}|[\da-f]{40}|[\da-f]{32})\b/i

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { getPageCache } from '@/platform/page-cache'
-import { pageNavigator } from '@/platform/page-host/host'
 import type { Pose } from '../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { useHotPromoOrder } from '../orders/use-hot-promo-order'
 import { writePromotionNote } from './promotion-note'
 import { useHotPromo } from './use-hot-promo'
 
@@ -97,16 +97,21 @@ const refusal = (path: string, status: number, code?: string): FaultOrder => ({
   ...{ path, method: 'POST', does: 'refuse', status, code, times: 1 },
 })
 
-it('sells the same again once its buyer has seen how the first order ended', async () => {
-  const navigation = vi.spyOn(pageNavigator, 'run').mockResolvedValue({ ok: true })
-  onTestFinished(() => navigation.mockRestore())
+it('sells the same again only once its buyer has seen how the first order ended', async () => {
   await (await openHotPromo()).pay()
-  closePageSetups()
+  const [paid] = await readOrders()
+  const look = async (): Promise<void> => {
+    openPageSetup(useHotPromoOrder, { id: paid?.orderId ?? '' })
+    await pass(50)
+    closePageSetups()
+  }
+  await phone.fail({ path: `${ORDERS}/*`, method: 'GET', does: 'drop-request', times: 1 })
+  await look()
   await (await openHotPromo()).pay()
-  expect([await states(), (await payments()).filter(Boolean)]).toEqual([
-    ['paid', 'paid'],
-    [true, true],
-  ])
+  expect(await states()).toEqual(['paid'])
+  await look()
+  await (await openHotPromo()).pay()
+  expect([await states(), (await payments()).filter(Boolean).length]).toEqual([['paid', 'paid'], 2])
 })
 
 it('makes a new order in place of one that was cancelled', async () => {

@@ -2,7 +2,7 @@ import { randomBase36 } from '@/platform/random'
 import type { WalletProvider } from '../payments/payment-capability'
 import type { FundsScope } from '../payments/payment-record'
 import { checkoutPromotionOrder } from './promotion-checkout'
-import { clearPromotionNote, readPromotionNote, writePromotionNote } from './promotion-note'
+import { clearPromotionNote, isPromotionOver, readPromotionNote, writePromotionNote } from './promotion-note'
 import { createPromotionOrder, type PromotionOrderCreation, type PromotionPackage } from './promotion-orders'
 
 export interface PromotionWish {
@@ -24,8 +24,6 @@ export type PromotionEnd =
   /** An order may be there. The same wish finds it. */
   | { kind: 'unknown'; orderId: string; message: string }
 
-const OVER: readonly unknown[] = ['cancelled', 'failed', 'refunded']
-
 let attempts = 0
 const newKey = (): string => `promo-app-${Date.now()}-${(attempts += 1)}-${randomBase36(8)}`
 
@@ -44,7 +42,7 @@ async function makeOrder(wish: PromotionWish, isAnew = false): Promise<Promotion
   // Somebody else may hold the phone by now, and has a note of their own.
   if (!isActive()) return made
   if (made.orderId) writePromotionNote([key, offer, made.orderId])
-  if (made.ok || (made.kind !== 'invalid' && !OVER.includes(made.state))) return made
+  if (made.ok || (made.kind !== 'invalid' && !isPromotionOver(made.state))) return made
   clearPromotionNote(made.orderId ?? knownId)
   return known ? makeOrder(wish, true) : made
 }

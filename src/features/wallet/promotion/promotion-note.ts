@@ -13,5 +13,13 @@ export function readPromotionNote(offer: string): OrderNote | null {
   }
 }
 export const writePromotionNote = notes.write
-/** Whoever shows how an order ended calls this, and nobody before. */
 export const clearPromotionNote = notes.clear
+
+const OVER: readonly unknown[] = ['cancelled', 'failed', 'refunded']
+/** Nothing can be paid for it any more, and nothing was. */
+export const isPromotionOver = (state: unknown): boolean => OVER.includes(state)
+
+/** To be called by whoever shows an order, and by nobody before. */
+export function notePromotionShown(orderId: string, state: string): void {
+  if (state === 'paid' || isPromotionOver(state)) notes.clear(orderId)
+}

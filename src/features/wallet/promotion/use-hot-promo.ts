@@ -7,7 +7,6 @@ import { safeIdOrNull } from '@/lib/safe-id'
 import { onHide, onShow, onUnload, openPage, usePage } from '@/platform/page-host'
 import type { WalletProvider } from '../payments/payment-capability'
 import { promoteWork, type PromotionEnd } from './promote-work'
-import { clearPromotionNote } from './promotion-note'
 import { createPromotionOffers } from './promotion-offers'
 
 const UNCLEAR = '支付结果暂未确认，请查询订单状态。'
@@ -79,10 +78,7 @@ export function useHotPromo() {
   /** Whoever is still in the wallet sees the order when they are back. */
   async function tellPaid(): Promise<void> {
     if (!attempt.isPaid || !isShown) return
-    const { orderId } = attempt
-    if (!(await inspectOrder()).ok) return
-    attempt.isPaid = false
-    clearPromotionNote(orderId)
+    if ((await inspectOrder()).ok) attempt.isPaid = false
   }
 
   function choose(change: () => void): void {

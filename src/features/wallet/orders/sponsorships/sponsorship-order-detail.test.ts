@@ -1,0 +1,114 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
+import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import SponsorshipOrderDetailScreen from './SponsorshipOrderDetailScreen.vue'
+import { useSponsorshipOrder } from './use-sponsorship-order'
+
+let phone: Awaited<ReturnType<typeof openBuyerPhone>>
+const pass = (ms = 50) => vi.advanceTimersByTimeAsync(ms)
+beforeEach(async () => {
+  vi.useFakeTimers()
+  phone = await openBuyerPhone('linwan')
+})
+afterEach(async () => {
+  closePageSetups()
+  await pass(100_000)
+  phone.close()
+  vi.useRealTimers()
+})
+
+async function openOrder(id: string) {
+  const page = openPageSetup(useSponsorshipOrder, { id })
+  page.followApp()
+  await pass()
+  return { ...page, ...page.result }
+}
+
+const OPEN_RULE = '若视频发布满 72 小时，作者仍未支付承制订单，尚未抵用的赞助金将原路退回。'
+it.each<[order: string, status: string, amount: string, rule: string, buttons: string[]]>([
+  ['pending', '支付结果确认中', '¥18.00', OPEN_RULE, ['查询支付结果', '继续付款']],
+  ['unknown', '支付结果确认中', '¥6.00', OPEN_RULE, ['查询支付结果']],
+  ['paid', '已赞助', '¥66.00', OPEN_RULE, []],
+  ['failed', '支付失败', '¥18.00', OPEN_RULE, []],
+  ['review', '待人工处理退款', '¥6.00', OPEN_RULE, ['查询退款进度']],
+  ['refunding', '赞助金退款中', '¥66.00', OPEN_RULE, ['查询退款进度']],
+  ['refunded', '已退款', '¥168.00', '赞助金已原路退回。', []],
+  ['disputed', '已冲正', '¥18.00', '已冲正，尚有款项待退。', ['查询退款进度']],
+  ['charged-back', '已冲正', '¥6.00', '支付争议冲正已入账。', []],
+])('tells of a sponsorship how it stands, and what can be done: %s', async (name, status, amount, rule, buttons) => {
+  const { order, canResume } = await openOrder(`sponsorship-${name}`)
+  const screen = mount(SponsorshipOrderDetailScreen, { props: { item: order.value, canResume: canResume.value } })
+  const [text, offered] = [screen.text(), screen.findAll('.action-bar button').map((button) => button.text())]
+  screen.unmount()
+  expect(text).toContain(`${status}${amount}赞助金额`)
+  expect(text).toContain(`不可提现。${rule}`)
+  expect(offered).toEqual(buttons)
+})
+
+const paid = async () => (await phone.call('/api/v1/promo-sponsorships/sponsorship-pending')).state
+const RECONCILE = '/api/v1/promo-sponsorships/*/reconcile'
+
+it.each([
+  ['answers', {}],
+  ['answers before the sponsor is back', { walletAnswer: 'before' as const }],
+  ['never answers', { walletAnswer: 'never' as const }],
+])('shows what was paid in a wallet that covers the page and %s', async (_name, pose) => {
+  Object.assign(phone.pose, pose)
+  const { resume, order, isUpdating, canResume } = await openOrder('sponsorship-pending')
+  resume()
+  await pass(95_000)
+  expect([order.value?.state, isUpdating.value, canResume.value]).toEqual(['paid', false, false])
+})
+
+it.each([
+  ['before a wallet is open', 0],
+  ['after it was', 100],
+])('keeps the order when the server can’t be asked %s, and pays it once', async (_name, delayMs) => {
+  const { resume, check, order, actionMessage } = await openOrder('sponsorship-pending')
+  const lose = () => phone.fail({ path: RECONCILE, does: 'drop-request', times: 1 })
+  if (delayMs === 0) await lose()
+  resume()
+  await pass(delayMs)
+  if (delayMs > 0) await lose()
+  await pass(95_000)
+  expect([order.value?.state, actionMessage.value]).toEqual(['pending', '暂时无法确认订单状态，请稍后查询。'])
+  resume()
+  await pass(95_000)
+  check()
+  await pass()
+  expect([order.value?.state, await paid()]).toEqual(['paid', 'paid'])
+})
+
+it('says why an order can’t be shown', async () => {
+  const nameless = await openOrder('an_order')
+  expect([nameless.message.value, nameless.order.value]).toEqual(['找不到这笔赞助订单。', null])
+  await phone.fail({ path: '/api/v1/promo-sponsorships/*', does: 'refuse', status: 503, times: 1 })
+  const { message, load, check, order } = await openOrder('sponsorship-refunding')
+  expect(message.value).toBe('暂时无法读取这笔赞助订单，请重试。')
+  load()
+  await pass()
+  expect([message.value, order.value?.state]).toEqual(['', 'refunding'])
+  await phone.fail({ path: RECONCILE, does: 'refuse', status: 404, times: 1 })
+  check()
+  await pass()
+  expect([message.value, order.value]).toEqual(['这笔赞助订单已不可访问。', null])
+})
+
+it('opens no wallet that was closed meanwhile', async () => {
+  const { resume, order, actionMessage } = await openOrder('sponsorship-pending')
+  await phone.call('/dev/finance', { closedChannels: ['wechat'] })
+  resume()
+  await pass()
+  expect([order.value?.state, actionMessage.value]).toEqual(['pending', '当前设备或支付方式暂不可继续付款。'])
+})
+
+it('shows nothing of one person to another, also when a wallet was open', async () => {
+  phone.pose.walletAnswer = 'never'
+  const { resume, order, message, isUpdating } = await openOrder('sponsorship-pending')
+  resume()
+  await pass(10)
+  await phone.signInAs('xiaoman')
+  await pass(95_000)
+  expect([order.value, message.value, isUpdating.value]).toEqual([null, '这笔赞助订单已不可访问。', false])
+})

@@ -1,0 +1,121 @@
+import { computed, shallowRef } from 'vue'
+import { captureSessionCurrency } from '@/features/account/session-currency'
+import { onHide, usePage } from '@/platform/page-host'
+import { isOrderAccessLost } from '../../payments/order-payment'
+import type { PaymentProviderCapability } from '../../payments/payment-capability'
+import { listPaymentMethods, type PaymentMethodOption } from '../../payments/payment-methods'
+import { fetchPaymentCapability } from '../../payments/payment-route'
+import { isPaymentOpen } from '../../payments/payment-wait'
+import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
+import { reconcileSponsorshipOrder } from '../../promo-support/promo-support-calls'
+import type { SponsorshipOrder } from '../../promo-support/sponsorship-order'
+import { canResumeSponsorshipPayment, resumeSponsorshipPayment } from '../../promo-support/sponsorship-payment'
+import { useOrderPage } from '../use-order-page'
+import { fetchSponsorshipOrder } from './sponsorship-calls'
+
+const PURPOSE = 'production-service'
+
+interface PaymentMeans {
+  capability: PaymentProviderCapability
+  methods: readonly PaymentMethodOption[]
+}
+interface ShownSponsorship {
+  order: SponsorshipOrder
+  /** How it can be paid now, where that may still be done. */
+  means: PaymentMeans | null
+}
+
+async function readMeans(): Promise<PaymentMeans | null> {
+  if (!isWalletPaymentClient(PURPOSE)) return null
+  const capability = await fetchPaymentCapability(PURPOSE)
+  return { capability, methods: await listPaymentMethods(capability, true) }
+}
+
+const withMeans = async (order: SponsorshipOrder): Promise<ShownSponsorship> => ({
+  order,
+  means: order.state === 'pending' && order.canResume === true ? await readMeans() : null,
+})
+
+const canPay = ({ order, means }: ShownSponsorship): boolean =>
+  means !== null && canResumeSponsorshipPayment(order, means.capability, means.methods)
+
+/** A sponsorship that its sponsor looks at, asks after, and goes on paying. */
+export function useSponsorshipOrder() {
+  const { id = '' } = usePage().options
+  const orderId = /^[A-Za-z\d-]{1,160}$/.test(id) ? id : ''
+  const isUpdating = shallowRef(false)
+  const actionMessage = shallowRef('')
+  let update = Promise.resolve()
+
+  const gone = orderId ? '这笔赞助订单已不可访问。' : '找不到这笔赞助订单。'
+  const page = useOrderPage<ShownSponsorship>({
+    async read() {
+      if (!orderId) return { ok: false, isGone: true }
+      // What is being asked is newer than what could be read beside it.
+      if (isUpdating.value) await update
+      try {
+        return { ok: true, data: await withMeans(await fetchSponsorshipOrder(orderId)) }
+      } catch (error) {
+        return { ok: false, isGone: isOrderAccessLost(error) }
+      }
+    },
+    texts: { gone, failed: '暂时无法读取这笔赞助订单，请重试。' },
+    changed(shown) {
+      actionMessage.value = ''
+      if (!shown) isUpdating.value = false
+    },
+  })
+  const { order: shown, message, isReading, captureVisit } = page
+
+  /** Opens the wallet with new parameters, and then has the server ask what became of it. Null: it can't be paid here now. */
+  async function resume(before: ShownSponsorship, isCurrent: () => boolean): Promise<SponsorshipOrder | null> {
+    const isSameSponsor = captureSessionCurrency()
+    const means = await readMeans()
+    if (!isCurrent()) return before.order
+    shown.value = { ...before, means }
+    if (!means || !canPay(shown.value)) return null
+    const payable = await reconcileSponsorshipOrder(orderId, true)
+    const wasOpened = isCurrent() && (await resumeSponsorshipPayment(payable, means.capability, isCurrent))
+    return wasOpened && isSameSponsor() ? reconcileSponsorshipOrder(orderId) : payable
+  }
+
+  async function ask(before: ShownSponsorship, isResuming: boolean): Promise<void> {
+    const isCurrent = captureVisit()
+    try {
+      const reply = isResuming ? await resume(before, isCurrent) : await reconcileSponsorshipOrder(orderId)
+      const next = reply && (await withMeans({ ...before.order, ...reply }))
+      if (!isCurrent()) return
+      if (next) shown.value = next
+      else actionMessage.value = '当前设备或支付方式暂不可继续付款。'
+    } catch (error) {
+      if (!isCurrent()) return
+      if (isOrderAccessLost(error)) {
+        shown.value = null
+        message.value = gone
+      } else actionMessage.value = '暂时无法确认订单状态，请稍后查询。'
+    }
+    isUpdating.value = false
+  }
+
+  function press(isResuming: boolean): void {
+    const before = shown.value
+    if (!before || isReading.value || isUpdating.value || (isResuming && !canPay(before))) return
+    isUpdating.value = true
+    actionMessage.value = ''
+    update = ask(before, isResuming)
+  }
+
+  // What was asked for is dropped then, unless a wallet covers the page.
+  onHide(() => {
+    if (!isPaymentOpen()) isUpdating.value = false
+  })
+
+  return {
+    ...{ isAllowed: page.isAllowed, message, isReading, isUpdating, actionMessage },
+    order: computed(() => shown.value?.order ?? null),
+    canResume: computed(() => shown.value !== null && canPay(shown.value)),
+    load: (): void => void page.load(),
+    check: (): void => press(false),
+    resume: (): void => press(true),
+  }
+}
