@@ -84,12 +84,14 @@ const REASONS = new Map([
 ])
 
 function noticeOf(payment: PaymentRecordView | null, lastReason: string | null): string | null {
-  const simulated = payment?.fundsScope === 'sandbox' ? '本次为模拟支付，未扣真实资金' : ''
-  if (isDisputed(payment)) return simulated ? `${simulated}；支付争议待核验。` : '支付争议待核验，请联系客服处理。'
-  if (isUnderReview(payment)) {
-    return simulated ? `${simulated}；支付状态待核验。` : '支付状态待核验，请稍后查看或联系客服。'
+  const isSimulated = payment?.fundsScope === 'sandbox'
+  if (isDisputed(payment)) {
+    return isSimulated ? '本次为模拟支付，未扣真实资金；支付争议待核验。' : '支付争议待核验，请联系客服处理。'
   }
-  return REASONS.get(lastReason ?? '') ?? (simulated ? `${simulated}。` : null)
+  if (isUnderReview(payment)) {
+    return isSimulated ? '本次为模拟支付，未扣真实资金；支付状态待核验。' : '支付状态待核验，请稍后查看或联系客服。'
+  }
+  return REASONS.get(lastReason ?? '') ?? (isSimulated ? '本次为模拟支付，未扣真实资金。' : null)
 }
 
 function rowsOf(item: ProductionOrderItem, payment: PaymentRecordView | null, refundedMinor: unknown): FactRow[] {
