@@ -74,7 +74,7 @@ function posePhone(): void {
       startMediaWorker(),
       canKeepFiles ? removeTemporaryFiles() : undefined,
       canKeepFiles ? loadRecordings() : undefined,
-      query.has('as') ? signInAs(query.get('as') ?? '', secureStore) : undefined,
+      query.has('as') ? signInAs(query.get('as') ?? '', secureStore, pose.system) : undefined,
     ]),
     modules: {
       system: { read: () => describeSystem(pose) },

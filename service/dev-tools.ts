@@ -1,7 +1,7 @@
+import { openSampleSession } from './own-account/sample-devices'
 import { findSamplePerson, signInPeople } from './people'
 import { Refusal, success } from './replies'
 import type { Routes } from './router'
-import { openSession } from './sessions'
 
 /** Switches for developers and tests. Only this computer can reach them. */
 export const devToolRoutes: Routes = {
@@ -11,7 +11,7 @@ export const devToolRoutes: Routes = {
   'GET /dev/sign-in': ({ world, url }) => {
     const person = findSamplePerson(url.searchParams.get('as') ?? '')
     if (!person) throw new Refusal(404, 'not_found', `Try ${signInPeople.map((one) => one.signInName).join(', ')}`)
-    return success({ refreshToken: openSession(world, person.userId).refreshToken })
+    return success({ refreshToken: openSampleSession(world, person.userId, url.searchParams.get('phone') ?? '') })
   },
 
   /** Access tokens given from now on live this long; those given before end at once. */

@@ -11,9 +11,14 @@ export interface Tokens {
 
 const REFRESH_TOKEN_MS = 30 * 24 * 3_600_000
 
-export function openSession(world: World, userId: string, device?: Session['device']): Tokens {
+export function openSession(
+  world: World,
+  userId: string,
+  device?: Session['device'],
+  lastSeenAtMs = Date.now(),
+): Tokens {
   const tokens = { refreshToken: newRefreshToken(), accessTokens: new Map<string, number>() }
-  const session: Session = { id: randomUUID(), userId, ...tokens, device, lastSeenAtMs: Date.now() }
+  const session: Session = { id: randomUUID(), userId, ...tokens, device, lastSeenAtMs }
   world.sessions.set(session.id, session)
   world.signedInOnce.add(userId)
   return grantTokens(world, session)

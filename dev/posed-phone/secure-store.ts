@@ -93,10 +93,10 @@ export function poseSecureSession(store: SecureStore, pose: Pose): SecureSession
 }
 
 /** `?as=NAME` starts signed in as one of the local back end's people, and `?as=` signed out. */
-export async function signInAs(name: string, store: SecureStore): Promise<void> {
+export async function signInAs(name: string, store: SecureStore, phone: string): Promise<void> {
   await store.delete('session')
   if (!name) return
-  const response = await fetch(`/dev/sign-in?as=${encodeURIComponent(name)}`)
+  const response = await fetch(`/dev/sign-in?as=${encodeURIComponent(name)}&phone=${phone}`)
   const reply: { data?: { refreshToken: string }; error?: { message: string } } = await response.json()
   if (!reply.data) return console.warn(`Nobody here is called "${name}". ${reply.error?.message ?? ''}`)
   const { refreshToken } = reply.data

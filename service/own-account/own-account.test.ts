@@ -85,8 +85,8 @@ it('knows the phones that somebody is signed in on', async () => {
   const { service, ask } = await openOwner()
   const other = await openOwner('linwan', service)
   const devices = (await ask('GET', 'auth/sessions')) as unknown as Answer[]
-  const [another] = devices.filter(({ current }) => !current)
-  expect(devices).toHaveLength(2)
+  const another = devices.filter(({ current }) => !current).at(-1)
+  expect(devices).toHaveLength(4)
   await ask('DELETE', `auth/sessions/${String(another?.sessionId)}`)
   expect(await other.ask('GET', 'auth/me')).toBe('unauthorized')
 })

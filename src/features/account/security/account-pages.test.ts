@@ -56,7 +56,7 @@ it('signs another device out, also when the first answer was lost', async () => 
   const other = await phone.signInElsewhere('linwan')
   const { result: page } = phone.open(useDeviceSessions)
   await vi.waitFor(() => expect(page.state.loading).toBe(false))
-  const [stranger] = page.state.devices.filter(({ current }) => !current)
+  const stranger = page.state.devices.filter(({ current }) => !current).at(-1)
   await phone.fail({ path: `${SESSIONS}/*`, does: 'drop-answer' })
   await page.revoke(stranger?.sessionId ?? '')
   expect(messages.state.toast?.text).toBe('网络异常，请稍后重试')
