@@ -23,4 +23,12 @@ export default {
     () => import('@/features/settings/notifications/SettingsFollowNotifyScreen.vue'),
     { route: 'pages/me/settings-follow-notify', states },
   ),
+  SettingsTeenModeScreen: sampleOf(() => import('@/features/minor-mode/settings/SettingsTeenModeScreen.vue'), {
+    route: 'pages/me/settings-teen-mode',
+    states: { full: { isOn: true }, off: { isOn: false }, loading: { isOn: null, busy: true }, failed: { isOn: null } },
+  }),
+  SettingsTeenEnableScreen: sampleOf(() => import('@/features/minor-mode/settings/SettingsTeenEnableScreen.vue'), {
+    route: 'pages/me/settings-teen-enable',
+    states: { full: {}, disabling: { disabling: true } },
+  }),
 }

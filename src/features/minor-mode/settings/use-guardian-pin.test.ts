@@ -1,0 +1,36 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { nextTick } from 'vue'
+import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
+import { refreshMinorModeStatus } from '../minor-mode-status'
+import { useGuardianPin } from './use-guardian-pin'
+
+let phone: CreationPhone
+let done: number
+beforeEach(async () => {
+  phone = await openCreationPhone()
+  done = 0
+})
+afterEach(() => phone.close())
+
+async function type(isDisabling: boolean, pin: string, confirmation = '') {
+  await refreshMinorModeStatus()
+  const form = useGuardianPin(isDisabling, () => (done += 1))
+  Object.assign(form.pin, { value: pin })
+  Object.assign(form.confirmation, { value: confirmation })
+  await nextTick()
+  await form.submit()
+  return { error: form.error.value, pin: form.pin.value, isOn: form.isOn.value }
+}
+
+it('begins the mode with a new PIN, and ends it with the same one', async () => {
+  expect(await type(false, '1a2b3c4d5', '1234')).toMatchObject({ error: '', isOn: true })
+  expect(await type(true, '4321')).toMatchObject({ error: '监护密码不正确，请重新输入', pin: '4321' })
+  expect([await type(true, '1234'), done]).toMatchObject([{ error: '' }, 2])
+})
+
+it.each([
+  ['123', '123', '请输入 4 位数字密码'],
+  ['1234', '1235', '两次输入的监护密码不一致'],
+])('sends nothing that is not whole: %s, %s', async (pin, confirmation, error) => {
+  expect([await type(false, pin, confirmation), done]).toMatchObject([{ error }, 0])
+})
