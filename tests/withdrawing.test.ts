@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { openApp } from './support/app'
+
+it('refuses money, pays out less of it, and tells so after a lost answer and a restart', async () => {
+  const { page, service } = await openApp({ as: 'linwan', path: '/pages/me/earnings-center' })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).last().tap()
+  await press('申请提现')
+  await page.getByRole('radio', { name: /全部提现/ }).tap()
+  await press('提交申请')
+  await page.getByText('本次提现未通过审核，请核对账号信息后再申请').waitFor()
+
+  await service.fail({ path: '/api/v1/withdrawals', method: 'POST', does: 'drop-answer' })
+  await service.fail({ path: '/api/v1/withdrawals/requests/*', does: 'drop-request' })
+  await page.getByRole('radio', { name: /^¥100 / }).tap()
+  await press('提交申请')
+  await page.getByRole('button', { name: '查询原申请', disabled: false }).waitFor()
+  await service.clearFaults()
+  await page.reload()
+  await expect.poll(() => page.url()).toContain('withdraw-record-detail?id=')
+  await page.getByText('¥100.00').waitFor()
+  const { withdrawals } = (await service.call('GET', '/dev/finance')) as { withdrawals: { amountMinor: number }[] }
+  expect(withdrawals.filter(({ amountMinor }) => amountMinor === 10_000)).toHaveLength(1)
+})
