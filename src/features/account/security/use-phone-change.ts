@@ -23,6 +23,7 @@ import { changePhoneNumber, sendNewPhoneCode } from './phone-change'
 import { phoneChangeReceipts } from './receipts'
 
 const VERIFY = '/pages/me/change-phone-verify'
+const EXPIRED = '当前手机号验证已失效，请重新验证。'
 
 type Change = AccountResult<{ maskedPhone: string; userId: string }>
 
@@ -33,8 +34,9 @@ export function usePhoneChange() {
   const page = usePage()
 
   useSignedInPage(() => {
+    if (form.isSubmitting) return
     if (readCurrentPhoneProof()) isReady.value = true
-    else void verifyAgain()
+    else void verifyAgain(isReady.value ? EXPIRED : '')
   })
   onUnload(clearCurrentPhoneProof)
   // Whoever has asked for a new number waits to hear whether they have it.
@@ -49,7 +51,7 @@ export function usePhoneChange() {
 
   async function change(): Promise<void> {
     const currentPhoneProof = readCurrentPhoneProof()
-    if (!currentPhoneProof) return verifyAgain('当前手机号验证已失效，请重新验证。')
+    if (!currentPhoneProof) return verifyAgain(EXPIRED)
     const { phone, code, challengeId } = form
     const result = await askWhenUnsure(
       phone,
