@@ -188,6 +188,22 @@ it('shows and pays nothing of one person to another', async () => {
   await pass(50)
   expect([page.attempt.orderId, page.offers.releaseId, page.errorMessage.value]).toEqual(['', '', ''])
   expect(page.offers.works.some(({ releaseId }) => releaseId === WORK)).toBe(false)
+  await phone.signInAs('linwan')
+  await pass(50)
+  page.selectRelease(WORK)
+  phone.pose.wallet = 'pays'
+  await page.pay()
+  expect([await states(), await payments()]).toEqual([['paid'], [true]])
+})
+
+it('tells nobody of an order that somebody else has begun to pay', async () => {
+  phone.pose.walletAnswer = 'never'
+  const page = await openHotPromo()
+  void page.pay()
+  await pass(10)
+  await phone.signInAs('heqingshan')
+  await pass(95_000)
+  expect([ledTo(), page.attempt.isPaying, page.errorMessage.value]).toEqual(['', false, ''])
 })
 
 it('reads again what it could not read, and takes nothing of an address that means something else', async () => {
