@@ -1,5 +1,6 @@
 import { vi } from 'vitest'
 import { notifyPaymentForeground } from '@/features/wallet/payments/payment-wait'
+import type { WalletModule } from '@/platform/shell'
 import { poseAppStore } from '../../dev/posed-phone/app-store'
 import { poseFromQuery, type Pose } from '../../dev/posed-phone/pose'
 import { describeSystem } from '../../dev/posed-phone/system'
@@ -34,9 +35,14 @@ const isSample = ({ payableId }: BookedPayment): boolean => !/^[\da-f]{8}-/.test
 export async function openBuyerPhone(as = 'chenmo') {
   const phone = await openCreationPhone('buttons', as)
   const pose: Pose = Object.assign(poseFromQuery(new URLSearchParams('phone=android')), { wallet: 'pays' })
+  const wallets = poseWallets(pose)
+  // Alipay is one for all tests, so a phone that is put away leaves nobody waiting for it.
+  let putAway = (): void => undefined
+  const isPutAway = new Promise<void>((resolve) => (putAway = resolve))
+  const pay: WalletModule['pay'] = (payment) => Promise.race([wallets?.pay(payment), isPutAway])
   Object.assign(window.tavloShell?.modules ?? {}, {
     system: { read: () => describeSystem(pose) },
-    wallets: poseWallets(pose),
+    wallets: { ...wallets, pay },
     appStore: poseAppStore(pose),
   })
   const tellPayments = (): void => notifyPaymentForeground(!document.hidden)
@@ -62,6 +68,7 @@ export async function openBuyerPhone(as = 'chenmo') {
     },
     readPoints: async () => Number((await phone.call('/api/v1/points/balance')).availableMinor),
     close(): void {
+      putAway()
       document.removeEventListener('visibilitychange', tellPayments)
       phone.close()
       vi.unstubAllGlobals()

@@ -2,6 +2,8 @@ import { paymentForeground } from './payment-foreground'
 
 interface PaymentWait {
   settle(): void
+  /** Whoever began it has gone on without an answer. */
+  isGivenUp: boolean
   /** The user has been in the other app. */
   hasLeft: boolean
   returnTimer?: ReturnType<typeof setTimeout>
@@ -16,6 +18,8 @@ const LONGEST_MS = 90_000
 let active: PaymentWait | undefined
 
 export const isPaymentOpen = (): boolean => active !== undefined
+/** Whoever began the payment still waits, and will ask the server what became of it. */
+export const isPaymentAwaited = (): boolean => active?.isGivenUp === false
 
 /** To be called whenever the app comes to the front or leaves it. */
 export function notifyPaymentForeground(isForeground: boolean): void {
@@ -39,8 +43,12 @@ export function awaitPaymentCallback<Answer>(
   start: (settle: (answer: Answer) => void) => void,
 ): Promise<Answer> {
   return new Promise((resolve) => {
-    const wait: PaymentWait = { endsOnReturn, hasLeft: false, settle: () => settle(fallback) }
-    const cap = setTimeout(() => resolve(fallback), LONGEST_MS)
+    const wait: PaymentWait = { endsOnReturn, hasLeft: false, isGivenUp: false, settle: () => settle(fallback) }
+    const giveUp = (): void => {
+      wait.isGivenUp = true
+      resolve(fallback)
+    }
+    const cap = setTimeout(giveUp, LONGEST_MS)
     const settle = (answer: Answer): void => {
       if (active !== wait) return
       active = undefined

@@ -2,7 +2,7 @@ import { formatYuan } from '../../payments/money-texts'
 import { displayableReference, type FactRow } from '../../payments/order-details'
 import type { FundsScope } from '../../payments/payment-record'
 import type { PaymentStatus } from '../../payments/payment-status'
-import type { ProductionOrderStatus } from '../production-orders'
+import type { ProductionOrderStatus } from '../../production/production-orders'
 
 export type PurchaseOutcomeKind = 'success' | 'pending-action' | 'unknown-outcome' | 'blocked_by_env'
 

@@ -1,14 +1,14 @@
 import { computed } from 'vue'
 import { withQuery } from '@/lib/query'
 import { goBackOr, openPage, redirectPage, usePage } from '@/platform/page-host'
-import { useOrderPage, type OrderReply } from '../../orders/use-order-page'
+import { useOrderPage, type OrderReply } from '../use-order-page'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import { fetchPaymentStatus } from '../../payments/payment-status'
-import { readProductionOrderStatus } from '../production-orders'
+import { readProductionStatus } from './read-production'
 import { describeProductionOutcome, type ProductionOutcome } from './outcome-view'
 
 async function readOutcome(orderId: string): Promise<OrderReply<ProductionOutcome>> {
-  const order = await readProductionOrderStatus(orderId)
+  const order = await readProductionStatus(orderId)
   if (!order) return { ok: false, isGone: false }
   const { paymentId } = order
   if (!paymentId) return { ok: true, data: { order, payment: null, fundsScope: null } }

@@ -1,0 +1,44 @@
+import { showActionSheet } from '@/platform/messages'
+import type { PaymentProviderCapability, WalletProvider } from '../../payments/payment-capability'
+import { listPaymentMethods, readPaymentMethod, savePaymentMethod } from '../../payments/payment-methods'
+import { fetchPaymentCapability } from '../../payments/payment-route'
+import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
+import { checkoutProductionOrder, productionPaymentRoute } from '../../production/production-checkout'
+
+const PURPOSE = 'production-service'
+
+/** The way that the buyer chooses, or why there is none. Nobody has to say why they want none. */
+type Choice = { route: WalletProvider | 'sandbox' } | { why: string }
+
+async function chooseWay(capability: PaymentProviderCapability, isActive: () => boolean): Promise<Choice> {
+  if (capability.mode === 'sandbox' && capability.paymentEnabled) return { route: 'sandbox' }
+  if (!isWalletPaymentClient(PURPOSE)) return { why: '请在Tavlo App 的「我的订单」继续支付这笔订单。' }
+  const methods = await listPaymentMethods(capability, true, readPaymentMethod() ?? undefined)
+  const open = methods.filter(({ disabled }) => !disabled)
+  if (!isActive()) return { why: '' }
+  if (open.length === 0) return { why: '当前暂时没有可用的支付方式。' }
+  const labels = open.map(({ label }) => label)
+  const method = open[open.length === 1 ? 0 : ((await showActionSheet(labels, '选择支付方式')) ?? -1)]
+  if (!method || !isActive()) return { why: '' }
+  const { route, blockedMessage } = productionPaymentRoute(capability, true, method.id)
+  if (route === 'blocked') return { why: blockedMessage ?? '' }
+  savePaymentMethod(method.id)
+  return { route }
+}
+
+/** Pays for an order that waits for it, or confirms one that costs nothing. Gives what there is to say; '' when all is well. */
+export async function payProduction(orderId: string, amountMinor: number, isActive: () => boolean): Promise<string> {
+  const order = { orderId, expectedAmountMinor: amountMinor, isActive }
+  if (amountMinor === 0) {
+    const confirmed = await checkoutProductionOrder({ ...order, route: 'none' })
+    if (confirmed.ok) return ''
+    return confirmed.kind === 'unknown-outcome' ? '下单结果待核对，请刷新订单状态。' : confirmed.message
+  }
+  const capability = await fetchPaymentCapability(PURPOSE)
+  if (!isActive()) return ''
+  const choice = await chooseWay(capability, isActive)
+  if ('why' in choice) return choice.why
+  const expectedFundsScope = capability.fundsScope ?? undefined
+  const payment = await checkoutProductionOrder({ ...order, route: choice.route, expectedFundsScope })
+  return payment.ok ? '' : payment.message
+}

@@ -1,0 +1,22 @@
+import { reconcileProductionOrder } from '../../production/production-checkout'
+import { readProductionOrderStatus, type ProductionOrderStatus } from '../../production/production-orders'
+import { loadOrderDetail } from '../order-detail'
+import type { ProductionOrderDetail } from '../production-detail'
+import type { OrderReply } from '../use-order-page'
+
+/** Whoever has just paid, perhaps before the app was killed, reads it at once: the wallet knows it before the order does. */
+async function hasBeenPaid(orderId: string, isPaying: boolean): Promise<boolean> {
+  return isPaying && (await reconcileProductionOrder(orderId)).ok
+}
+
+export async function readProductionStatus(orderId: string): Promise<ProductionOrderStatus | null> {
+  const order = await readProductionOrderStatus(orderId)
+  const isPaying = order?.state === 'awaiting_payment' && order.paymentId !== null
+  return (await hasBeenPaid(orderId, isPaying)) ? readProductionOrderStatus(orderId) : order
+}
+
+export async function readProductionDetail(orderId: string): Promise<OrderReply<ProductionOrderDetail>> {
+  const reply = await loadOrderDetail('production', orderId)
+  const isPaying = reply.ok && reply.data.production.canCancelPending && reply.data.payment !== null
+  return (await hasBeenPaid(orderId, isPaying)) ? loadOrderDetail('production', orderId) : reply
+}

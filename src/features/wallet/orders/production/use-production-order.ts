@@ -1,0 +1,162 @@
+import { computed, shallowRef } from 'vue'
+import { showScopedToast } from '@/components/toast/scoped-toast'
+import { showModal } from '@/platform/messages'
+import { onHide, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { orderIdFromQuery } from '../../payments/order-details'
+import { isPaymentOpen } from '../../payments/payment-wait'
+import { cancelProductionOrder } from '../../production/production-orders'
+import { isProductionOrderCancelled } from '../../production/production-terms'
+import { loadOrderDetail } from '../order-detail'
+import type { ProductionOrderDetail } from '../production-detail'
+import { useOrderPage } from '../use-order-page'
+import { payProduction } from './pay-production'
+import { readProductionDetail } from './read-production'
+
+export type ProductionStep = 'pay' | 'cancel'
+
+interface Outcome {
+  /** What there is to say if the order still waits for its buyer. */
+  line: string
+  isCancelled?: boolean
+}
+
+const UNREAD = '暂时无法核对处理结果，请刷新订单状态。'
+
+/** One production as its buyer sees it. As long as it waits for them, they can pay for it or cancel it. */
+export function useProductionOrder() {
+  const { options } = usePage()
+  const orderId = orderIdFromQuery(options.id)
+  const isViewOnly = options.viewOnly === '1'
+  /** What is being done. */
+  const step = shallowRef<ProductionStep | null>(null)
+  /** What was done may have changed the order, so it has to be read before anything else. */
+  const mustRead = shallowRef(false)
+  const actionMessage = shallowRef('')
+  /** Asked for, and not known to have happened. It outlives a visit. */
+  let cancelling: { isWaiting: boolean } | null = null
+
+  const page = useOrderPage({
+    // Who only looks asks no wallet.
+    read: () => (isViewOnly ? loadOrderDetail('production', orderId) : readProductionDetail(orderId)),
+    texts: { gone: '这笔订单已不可访问。', failed: '暂时无法读取这笔订单，请重试。' },
+    changed,
+  })
+  const { order } = page
+
+  function changed(next: ProductionOrderDetail | null): void {
+    if (!next) {
+      cancelling = null
+      step.value = null
+    }
+    if (!next || (mustRead.value && !cancelling?.isWaiting)) {
+      mustRead.value = false
+      actionMessage.value = ''
+    }
+    if (next && !step.value) void settleCancelling(next)
+  }
+
+  async function settleCancelling(read: ProductionOrderDetail): Promise<void> {
+    if (!cancelling) return
+    if (isProductionOrderCancelled(read.production)) await orderAnew(read)
+    else if (!read.production.canCancelPending) cancelling = null
+  }
+
+  /** Whoever cancels wants another package. True once they are on their way. */
+  async function orderAnew({ production }: ProductionOrderDetail): Promise<boolean> {
+    const { storyAssetId, sourceVersionId } = production
+    if (!storyAssetId && !sourceVersionId) return false
+    const query = { storyAssetId, sourceVersionId, reorderFrom: orderId }
+    const { ok } = await redirectPage('/pages/me/pro-production-purchase', query)
+    if (!ok) return false
+    cancelling = null
+    showScopedToast('订单已取消')
+    return true
+  }
+
+  async function cancel(isActive: () => boolean): Promise<Outcome | null> {
+    const answer = await showModal({
+      ...{ title: '取消承制订单', content: '取消后可重新选择承制套餐。' },
+      ...{ confirmText: '取消订单', cancelText: '返回' },
+    })
+    if (answer !== 'confirmed' || !isActive()) return null
+    const own = { isWaiting: true }
+    cancelling = own
+    mustRead.value = true
+    try {
+      const isCancelled = await cancelProductionOrder(orderId, 'buyer_cancelled', isActive)
+      return { line: isCancelled ? '' : '取消结果未确认，请核对订单状态。', isCancelled }
+    } catch {
+      return { line: '暂时无法确认处理结果，请核对订单状态。' }
+    } finally {
+      own.isWaiting = false
+    }
+  }
+
+  async function pay(amountMinor: number, isActive: () => boolean): Promise<Outcome> {
+    cancelling = null
+    return { line: await payProduction(orderId, amountMinor, isActive) }
+  }
+
+  /** One at a time, and only on what was read since the last one. */
+  async function act(next: ProductionStep): Promise<void> {
+    const shown = order.value
+    const isReady = shown && !isViewOnly && page.isShown() && !step.value && !page.isReading.value && !mustRead.value
+    if (!isReady) return
+    const { pendingAmountMinor, canCancelPending } = shown.production
+    if (next === 'pay' ? pendingAmountMinor === null : !canCancelPending) return
+
+    const isCurrent = page.captureVisit()
+    const isActive = (): boolean => isCurrent() && page.isShown()
+    step.value = next
+    actionMessage.value = ''
+    const outcome = next === 'cancel' ? await cancel(isActive) : await pay(pendingAmountMinor ?? 0, isActive)
+    if (outcome && isCurrent()) await tell(outcome, shown, isActive)
+    // They have looked elsewhere meanwhile, and what they came back to may be older than the answer.
+    else if (outcome) await page.load({ isForced: true })
+    if (isCurrent()) step.value = null
+  }
+
+  /** Only the server says what has become of it. */
+  async function tell(
+    { line, isCancelled }: Outcome,
+    before: ProductionOrderDetail,
+    isActive: () => boolean,
+  ): Promise<void> {
+    if (isCancelled && isActive() && (await orderAnew(before))) return
+    mustRead.value = true
+    const isRead = await page.load({ isForced: true })
+    if (!isActive()) return
+    if (!isRead) {
+      actionMessage.value = UNREAD
+      return
+    }
+    if (order.value && !isCancelled) await settleCancelling(order.value)
+    if (isActive() && order.value?.production.canCancelPending) actionMessage.value = line
+  }
+
+  onHide(() => {
+    if (!isPaymentOpen()) step.value = null
+  })
+
+  return {
+    isAllowed: page.isAllowed,
+    view: computed(() => ({
+      item: order.value,
+      message: page.message.value,
+      loading: page.isReading.value,
+      step: step.value,
+      actionNeedsRead: mustRead.value,
+      actionMessage: actionMessage.value,
+      viewOnly: isViewOnly,
+    })),
+    ways: {
+      refresh: () => page.load(),
+      pay: () => act('pay'),
+      cancel: () => act('cancel'),
+      async openStory(): Promise<void> {
+        const url = order.value?.production.story?.url
+        if (url) await openPage(url)
+      },
+    },
+  }
+}
