@@ -44,7 +44,9 @@ export const closureRoutes: Routes = {
   [`GET ${PATH}`]: (call) => {
     const { userId } = findLeaver(call)
     const closure = settledClosure(call.world, userId)
-    if (!closure) throw new Refusal(404, 'closure_not_found', '未找到注销申请')
+    // Whoever has signed in again since they changed their mind has none.
+    const isOver = closure?.state === 'cancelled' && !call.request.headers.has('x-account-closure-recovery')
+    if (!closure || isOver) throw new Refusal(404, 'closure_not_found', '未找到注销申请')
     return success(describe(closure, userId))
   },
   [`POST ${PATH}/challenge`]: signedIn(({ world, account: { phone } }) => {

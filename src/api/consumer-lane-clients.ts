@@ -31,7 +31,6 @@ export interface ConsumerLaneClients {
 
 export interface ConsumerLaneClientsOptions extends LaneInstancesOptions {
   originForLane(lane: ServiceLane): string
-  hasPendingClosure(client: RequestClient, refreshToken: string): Promise<boolean>
 }
 
 export function createConsumerLaneClients(options: ConsumerLaneClientsOptions): ConsumerLaneClients {

@@ -9,7 +9,7 @@ import type { CookieSessionCoordinator } from './lane-instances'
 import { createRefreshTokenStore } from './refresh-token-store'
 import type { Channel, RequestFetcher } from './request-types'
 import { ReviewLaneError, type ConsumerServiceScope, type ServiceLane, type ServiceLaneSwitcher } from './service-lanes'
-import type { SessionHolder } from './session-holder'
+import { ACCOUNT_CLOSING, type SessionHolder } from './session-holder'
 import { createSessionPersistence } from './session-persistence'
 import type { SessionRestoreState } from './session-restore'
 
@@ -60,7 +60,7 @@ export function createConsumerAuth(options: ConsumerAuthOptions) {
   lanes.session.subscribe((event) => {
     hooks.refreshWelcomeReward?.()
     hooks.pruneLiveMessages?.()
-    if (event.type === 'session_invalidated') endSession()
+    if (event.type === 'session_invalidated') endSession(event.reason === ACCOUNT_CLOSING)
   })
   switcher?.subscribe(() => {
     hooks.refreshWelcomeReward?.()
@@ -68,9 +68,9 @@ export function createConsumerAuth(options: ConsumerAuthOptions) {
     endSession()
   })
 
-  function endSession(): void {
+  function endSession(isClosing = false): void {
     hooks.forgetAiConsentReturnAddress?.()
-    closure.setActive(false)
+    closure.setActive(isClosing)
     void forgetUser()
   }
 

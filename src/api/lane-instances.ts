@@ -1,8 +1,9 @@
 import { createOwnedFetcher } from './owned-fetcher'
 import { createRealmClients, type RealmClients, type RealmClientsOptions } from './realm-clients'
+import type { RequestClient } from './request-client'
 import type { Channel, RequestFetcher, SessionCoordination } from './request-types'
 import type { ConsumerServiceScope, ServiceLane } from './service-lanes'
-import type { SessionEvent, SessionHolder } from './session-holder'
+import { ACCOUNT_CLOSING, type SessionEvent, type SessionHolder } from './session-holder'
 import type { SessionPersistence } from './session-persistence'
 
 /** Keeps the tabs of one browser in step, also while somebody signs in or out. */
@@ -28,6 +29,7 @@ export interface LaneInstancesOptions {
   /** Moves the app to another lane, or throws. */
   selectLane(lane: ServiceLane): void
   createCoordinator?(origin: string, session: SessionHolder): CookieSessionCoordinator | undefined
+  hasPendingClosure(client: RequestClient, refreshToken: string): Promise<boolean>
 }
 
 export interface LaneInstances {
@@ -56,6 +58,7 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
     let coordinator: CookieSessionCoordinator | undefined
     const clients = createClients(scope.origin, () => instance, {
       coordinateConsumerSession: (session) => (coordinator = options.createCoordinator?.(scope.origin, session)),
+      isAccountClosing: (refreshToken) => options.hasPendingClosure(instance.consumer, refreshToken),
       beforeSessionCommit: (record, isOwned) =>
         persistence.save(record, scope.lane, () => {
           if (!isOwned()) throw new Error('session_commit_superseded')
@@ -63,7 +66,8 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
         }),
     })
     const silence = clients.consumerSession.subscribe((event) => {
-      if (event.type === 'session_invalidated') forgetStored(() => isCurrent(instance))
+      const hasEnded = event.type === 'session_invalidated' && event.reason !== ACCOUNT_CLOSING
+      if (hasEnded) forgetStored(() => isCurrent(instance))
       announce(event)
     })
     const instance: LaneInstance = { ...clients, scope, coordinator, silence }
@@ -73,7 +77,7 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
   function createClients(
     apiBaseUrl: string,
     owner: () => LaneInstance,
-    hooks: Pick<RealmClientsOptions, 'coordinateConsumerSession' | 'beforeSessionCommit'> = {},
+    hooks: Pick<RealmClientsOptions, 'coordinateConsumerSession' | 'beforeSessionCommit' | 'isAccountClosing'> = {},
   ): RealmClients {
     const fetcher = createOwnedFetcher(options.fetcher, {
       assertCurrent: () => assertCurrent(owner()),

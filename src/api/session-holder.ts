@@ -9,6 +9,9 @@ export interface SessionRecord {
   refreshExpiresAt?: string
 }
 
+/** The reason when a session ends because its account is being closed. The refresh token stays: with it that can be called off. */
+export const ACCOUNT_CLOSING = 'account_closing'
+
 export type SessionEvent =
   | { type: 'session_updated'; realm: Realm }
   | { type: 'session_invalidated'; realm: Realm; reason: string }

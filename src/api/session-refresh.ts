@@ -4,7 +4,7 @@ import { mapFailedResponse } from './map-failed-response'
 import { raceWithTimeout } from './race-with-timeout'
 import type { SessionCoordination } from './request-types'
 import { envelopeData, sendRequest, type ServerReply, type Transport } from './send-request'
-import type { SessionHolder, SessionLease, SessionRecord } from './session-holder'
+import { ACCOUNT_CLOSING, type SessionHolder, type SessionLease, type SessionRecord } from './session-holder'
 
 export interface RefreshSettings extends Transport {
   session: SessionHolder
@@ -12,6 +12,8 @@ export interface RefreshSettings extends Transport {
   createRequestId(): string
   nativeDevicePlatform?: () => string | undefined
   sessionCoordination?: SessionCoordination
+  /** Asked before a session is given up: its token may be all that somebody has to keep an account that is being closed. */
+  isAccountClosing?: (refreshToken: string) => Promise<boolean>
   /** Keeps the new refresh token before the session counts. A failure refuses the session. */
   beforeSessionCommit?: (record: SessionRecord, isCurrent: () => boolean) => Promise<void>
 }
@@ -85,7 +87,7 @@ async function fetchSession(settings: RefreshSettings, { lease, signal, isOwned 
   const sending = { method: 'POST', body, signal, requestId }
   const reply = await sendRequest(settings, settings.refreshPath, sending, REFRESH_TEXTS)
   assertOwned()
-  if (!reply.isOk) throw refuse(settings, reply, requestId)
+  if (!reply.isOk) throw await refuse(settings, { reply, requestId, assertOwned })
 
   const record = readSession(reply, settings.session.getRefreshToken())
   if (!record) {
@@ -109,9 +111,17 @@ function buildBody({ channel, session, nativeDevicePlatform }: RefreshSettings, 
 }
 
 /** Only a refresh token that the server has given up ends the session; everything else may pass. */
-function refuse(settings: RefreshSettings, reply: ServerReply, requestId: string): ApiClientError {
+async function refuse(
+  settings: RefreshSettings,
+  { reply, requestId, assertOwned }: { reply: ServerReply; requestId: string; assertOwned(): void },
+): Promise<ApiClientError> {
+  const { session, isAccountClosing } = settings
   const error = mapFailedResponse(reply, requestId)
-  if (isRefreshRejected(error) && !isGuestRefusal(settings, error)) settings.session.emitInvalidated(error.code)
+  if (!isRefreshRejected(error) || isGuestRefusal(settings, error)) return error
+  const refreshToken = session.getAccessToken() && session.getRefreshToken()
+  const isClosing = refreshToken && (await isAccountClosing?.(refreshToken))
+  assertOwned()
+  session.emitInvalidated(isClosing ? ACCOUNT_CLOSING : error.code)
   return error
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { ACCOUNT_CLOSING } from '@/api/session-holder'
 import { markSigningOut } from '@/features/account/sign-out-flag'
 import { addNavigationInterceptor, relaunchPage, startPageHost } from '@/platform/page-host'
 import { signInAs, signOut } from '../../tests/support/account-app'
@@ -61,6 +62,14 @@ it('leaves the way on to the page where somebody signs out', async () => {
   await markSigningOut(async () => endSession())
   await settled()
   expect(seen).toEqual(['uploads paused'])
+})
+
+it('leads somebody whose account is being closed to where they can call that off', async () => {
+  await stayOn('/pages/me/settings')
+  signInAs('ana')
+  getConsumerSession().emitInvalidated(ACCOUNT_CLOSING)
+  await settled()
+  expect(seen).toEqual(['uploads paused', 'relaunch /pages/me/account-closure'])
 })
 
 it('leaves somebody alone who has signed in again before the uploads stood still', async () => {

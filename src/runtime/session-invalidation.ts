@@ -1,4 +1,4 @@
-import { getConsumerSession } from '@/api/consumer-auth'
+import { getConsumerSession, hasPendingAccountClosure } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { isSigningOut } from '@/features/account/sign-out-flag'
 import { currentRouteForRedirect, loginUrlWithRedirect } from '@/lib/routes/login-redirect'
@@ -37,6 +37,7 @@ async function leaveForSignIn(): Promise<void> {
   await pausePromoUploads()
   const hasSignedInAgain = Boolean(getConsumerSession().getAccessToken())
   if (isOwnWish || hasSignedInAgain || route === 'pages/trailer/promo-creation') return
-  if (route === 'pages/auth/ai-consent') await switchTab('/pages/consume/home')
+  if (hasPendingAccountClosure()) await relaunchPage('/pages/me/account-closure')
+  else if (route === 'pages/auth/ai-consent') await switchTab('/pages/consume/home')
   else await relaunchPage(loginUrlWithRedirect(redirect, { expired: true }))
 }

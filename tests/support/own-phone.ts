@@ -29,7 +29,8 @@ export async function openOwnPhone(name = 'linwan') {
     if (reply.type === 'error') throw new TypeError('The connection broke')
     return reply
   })
-  poseSecureStore({ canStore: true })
+  const secureStore: Parameters<typeof poseSecureStore>[0] = { canStore: true }
+  poseSecureStore(secureStore)
   vi.spyOn(pageNavigator, 'stack').mockReturnValue(stack)
   const stopWatching = addNavigationInterceptor((call) => {
     opened.push(call.kind === 'back' ? 'back' : `${call.kind} ${call.url}`)
@@ -38,6 +39,7 @@ export async function openOwnPhone(name = 'linwan') {
 
   async function signInAs(person: string): Promise<void> {
     const { accessToken = '', refreshToken = '' } = await backEnd.signInAs(person)
+    secureStore.token = refreshToken
     getConsumerSession().setSession({ accessToken, refreshToken })
     restoreLoginIdentity()
   }

@@ -14,7 +14,39 @@ const states = {
   unsure: { switches: { ...switches, status: 'error', message: '保存结果暂未确认，请重新读取后再操作。' } as const },
 }
 
+const closure = { submitting: false, cleanupPending: false, error: '', coolingOffEndsText: '', blockedReason: '' }
+const request = { phoneMasked: '138****0001', code: '', challengeReady: false, sending: false, submitting: false }
+const waiting = { ...request, code: '302918', challengeReady: true, cooldown: 42 }
+
 export default {
+  AccountClosureScreen: sampleOf(() => import('@/features/settings/closure/AccountClosureScreen.vue'), {
+    route: 'pages/me/account-closure',
+    states: {
+      full: { ...closure, view: 'confirm' },
+      loading: { ...closure, view: 'confirm', loading: true },
+      failed: { ...closure, view: 'confirm', error: '注销状态获取失败，请重试' },
+      cooling: { ...closure, view: 'cooling', coolingOffEndsText: '2026-12-31 09:05' },
+      processing: { ...closure, view: 'processing' },
+      blocked: { ...closure, view: 'blocked', blockedReason: '还有一笔提现正在处理，到账后会继续注销。' },
+      closed: { ...closure, view: 'closed', cleanupPending: true, error: '首映录音删除失败，请重试' },
+      canceled: { ...closure, view: 'canceled' },
+    },
+  }),
+  SettingsAccountDeleteScreen: sampleOf(() => import('@/features/settings/closure/SettingsAccountDeleteScreen.vue'), {
+    route: 'pages/me/settings-account-delete',
+    states: { full: {} },
+  }),
+  SettingsAccountDeleteConfirmScreen: sampleOf(
+    () => import('@/features/settings/closure/SettingsAccountDeleteConfirmScreen.vue'),
+    {
+      route: 'pages/me/settings-account-delete-confirm',
+      states: {
+        full: { ...request, cooldown: 0, error: '' },
+        counting: { ...waiting, error: '' },
+        failed: { ...waiting, error: '验证码不正确，请重新输入' },
+      },
+    },
+  ),
   SettingsPushScreen: sampleOf(() => import('@/features/settings/notifications/SettingsPushScreen.vue'), {
     route: 'pages/me/settings-push',
     states,

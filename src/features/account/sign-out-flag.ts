@@ -9,10 +9,10 @@ export function isSigningOut(): boolean {
 }
 
 /** All of it counts: once the service has ended the session, any other request may find that out before its answer comes. */
-export async function markSigningOut(signOut: () => Promise<void>): Promise<void> {
+export async function markSigningOut<T>(signOut: () => Promise<T>): Promise<T> {
   signOutsUnderWay += 1
   try {
-    await signOut()
+    return await signOut()
   } finally {
     signOutsUnderWay -= 1
   }

@@ -1,0 +1,139 @@
+import * as v from 'valibot'
+import { ApiClientError } from '@/api/api-client-error'
+import {
+  clearAccountClosureRecovery,
+  enterAccountClosureRecovery,
+  getConsumerApiClient,
+  hasPendingAccountClosure,
+  requestConsumerClosureRecovery,
+} from '@/api/consumer-auth'
+import { mapSmsChallengeFailure } from '@/features/account/sign-in-failures'
+import { markSigningOut } from '@/features/account/sign-out-flag'
+import { decodeOrNull } from '@/lib/decode'
+import { decodeAccountClosure, type AccountClosure, type AccountClosureState } from './account-closure'
+import { closureFailure, mapClosureFailure, type ClosureFailure, type ClosureResult } from './closure-failures'
+
+const PATH = '/api/v1/account-closure'
+
+/** Pages say this in place of what only engineers understand. */
+export const CLOSURE_FALLBACKS = {
+  read: '注销状态获取失败，请重试',
+  submit: '注销申请失败，请稍后重试',
+  cancel: '取消注销失败，请稍后重试',
+  code: '验证码暂时无法发送，请稍后重试',
+} as const
+
+/** A closure that can be read, and in the only state that the answer may have. */
+function checkClosure(data: unknown, state?: AccountClosureState, otherwise = ''): ClosureResult<AccountClosure> {
+  try {
+    const closure = decodeAccountClosure(data)
+    return state && closure.state !== state ? closureFailure('invalid', otherwise) : { ok: true, data: closure }
+  } catch (error) {
+    return closureFailure('invalid', error instanceof Error ? error.message : '')
+  }
+}
+
+/** A token that stays on the phone is looked at again at the next start, and does no harm. */
+const leaveRecovery = (): Promise<void> => clearAccountClosureRecovery().catch(() => undefined)
+
+/** After a lost answer: the closure, if the server holds it in this state all the same. */
+async function findInState(state: AccountClosureState): Promise<ClosureResult<AccountClosure> | undefined> {
+  try {
+    const found = checkClosure((await requestConsumerClosureRecovery(PATH)).data, state)
+    return found.ok ? found : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Null: the account isn't being closed. Whoever was kept from signing in by a closure that is over can do so again. */
+export async function fetchAccountClosure(): Promise<ClosureResult<AccountClosure | null>> {
+  const isLeaving = hasPendingAccountClosure()
+  try {
+    const reply = await (isLeaving ? requestConsumerClosureRecovery(PATH) : getConsumerApiClient().request(PATH))
+    const result = checkClosure(reply.data)
+    if (isLeaving && result.ok && result.data.state === 'cancelled') await leaveRecovery()
+    return result
+  } catch (error) {
+    const isOver = isAbsence(error) || (isLeaving && error instanceof ApiClientError && error.status === 401)
+    if (!isOver) return mapClosureFailure(error, CLOSURE_FALLBACKS.read)
+    if (isLeaving && hasPendingAccountClosure()) await leaveRecovery()
+    return { ok: true, data: null }
+  }
+}
+
+function isAbsence(error: unknown): boolean {
+  const { status, serverCode = '' } = error instanceof ApiClientError ? error : {}
+  return status === undefined ? ['closure_not_found', 'not_found'].includes(serverCode.toLowerCase()) : status === 404
+}
+
+/** The app then holds no access any more, only the right to look after the closure. */
+export async function submitAccountClosure(
+  challengeId: string,
+  code: string,
+  reason = '',
+): Promise<ClosureResult<AccountClosure>> {
+  const wish = { challengeId: challengeId.trim(), code: code.trim(), reason: reason.trim() || null }
+  if (!wish.challengeId || !/^\d{6}$/.test(wish.code)) {
+    return closureFailure('invalid', '请获取并填写绑定手机号的验证码', false)
+  }
+  // Other calls may find out before the answer comes that the session is over.
+  return markSigningOut(async () => {
+    try {
+      const { data } = await getConsumerApiClient().request(PATH, { method: 'POST', body: JSON.stringify(wish) })
+      const result = checkClosure(data, 'cooling_off', '注销申请回执状态异常，请刷新查看')
+      if (result.ok) await enterAccountClosureRecovery()
+      return result
+    } catch (error) {
+      const accepted = await findInState('cooling_off')
+      if (!accepted) return mapClosureFailure(error, CLOSURE_FALLBACKS.submit)
+      await enterAccountClosureRecovery()
+      return accepted
+    }
+  })
+}
+
+/** Whoever has changed their mind has to sign in again. */
+export async function cancelAccountClosure(closureId: string): Promise<ClosureResult<AccountClosure>> {
+  const id = closureId.trim()
+  if (!id) return closureFailure('invalid', '注销申请不存在', false)
+  let result: ClosureResult<AccountClosure>
+  try {
+    const body = JSON.stringify({ recoveryChallenge: `recovery:${id}` })
+    const { data } = await requestConsumerClosureRecovery(`${PATH}/cancel`, body)
+    result = checkClosure(data, 'cancelled', '取消注销回执状态异常，请刷新查看')
+  } catch (error) {
+    result = (await findInState('cancelled')) ?? mapClosureFailure(error, CLOSURE_FALLBACKS.cancel)
+  }
+  if (result.ok) await leaveRecovery()
+  return result
+}
+
+const challengeSchema = v.object({
+  challengeId: v.pipe(v.string(), v.nonEmpty()),
+  /** The number that the code went to. */
+  phoneMasked: v.pipe(v.string(), v.nonEmpty()),
+  retryAfterSeconds: v.pipe(v.number(), v.finite()),
+})
+export type ClosureChallenge = v.InferOutput<typeof challengeSchema>
+
+export async function requestClosureChallenge(): Promise<ClosureResult<ClosureChallenge>> {
+  try {
+    const { data } = await getConsumerApiClient().request(`${PATH}/challenge`, { method: 'POST' })
+    const challenge = decodeOrNull(challengeSchema, data)
+    return challenge ? { ok: true, data: challenge } : closureFailure('invalid', '验证码发送结果未确认，请稍后重试')
+  } catch (error) {
+    return mapChallengeFailure(error)
+  }
+}
+
+function mapChallengeFailure(error: unknown): ClosureFailure {
+  const status = error instanceof ApiClientError ? error.status : undefined
+  if (status === 404 || status === 405 || status === 503) {
+    return closureFailure('rejected', '注销验证服务暂未开放，请稍后再试')
+  }
+  if (status !== 429) return mapClosureFailure(error, CLOSURE_FALLBACKS.code)
+  // Asked for a moment ago, before the page was opened anew.
+  const { message, retryAfterSeconds } = mapSmsChallengeFailure(error)
+  return { ...closureFailure('rejected', message), ...(retryAfterSeconds && { retryAfterSeconds }) }
+}

@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { hasPendingAccountClosure, restoreConsumerSessionState } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
+import { hasConsumerSession } from '@/features/account/session-guard'
+import type { FaultOrder } from '../../../../service/fault-orders'
+import { openOwnPhone, type OwnPhone } from '../../../../tests/support/own-phone'
+import { useAccountClosure } from './use-account-closure'
+import { useDeletionRequest } from './use-deletion-request'
+
+const OWN = '13800010001'
+const CLOSURE = '/api/v1/account-closure'
+const SIGN_IN = 'relaunch /pages/auth/login?redirect=%2Fpages%2Fme%2Fmine-home'
+
+let phone: OwnPhone
+/** Each test begins when the codes of the one before may be asked for again. */
+let startMs = Date.parse('2026-12-24T12:00:00Z')
+beforeEach(async () => {
+  vi.useFakeTimers({ now: (startMs += 3_600_000), toFake: ['Date', 'setInterval', 'clearInterval'] })
+  phone = await openOwnPhone()
+})
+afterEach(() => {
+  phone.close()
+  vi.useRealTimers()
+})
+
+async function askToLeave(fault?: FaultOrder) {
+  const page = phone.open(useDeletionRequest)
+  await page.result.sendCode()
+  page.result.form.code = await phone.readCode(OWN)
+  if (fault) await phone.fail(fault)
+  await page.result.submit()
+  await phone.clearFaults()
+  return page
+}
+
+async function openClosure() {
+  const { result: page, show } = phone.open(useAccountClosure)
+  await vi.waitFor(() => expect(page.state.isLoading).toBe(false))
+  return { page, show }
+}
+
+it.each<[string, FaultOrder | undefined]>([
+  ['at once', undefined],
+  ['after a lost answer', { path: CLOSURE, does: 'drop-answer', times: 1 }],
+])('lets somebody leave %s, and change their mind after a restart', async (_when, fault) => {
+  await askToLeave(fault)
+  expect(phone.opened.at(-1)).toBe('relaunch /pages/me/account-closure')
+  expect([hasConsumerSession(), hasPendingAccountClosure(), getAccountState().getMode()]).toEqual([
+    false,
+    true,
+    'guest',
+  ])
+
+  expect(await restoreConsumerSessionState()).toEqual({ state: 'closure_pending' })
+  const { page, show } = await openClosure()
+  expect(page.view.value).toBe('cooling')
+  if (fault) await phone.fail({ path: `${CLOSURE}/cancel`, does: 'drop-answer' })
+  await page.cancel()
+  await phone.clearFaults()
+  expect([page.view.value, page.state.error, hasPendingAccountClosure()]).toEqual(['canceled', '', false])
+
+  show()
+  await page.back()
+  expect(phone.opened.at(-1)).toBe(SIGN_IN)
+  expect(getAccountState().consumeRedirectOnce()).toBe('/pages/me/mine-home')
+  await phone.signInAs('linwan')
+  expect((await openClosure()).page.view.value).toBe('confirm')
+})
+
+it('finds the closure that it could not hear of when it is asked for again', async () => {
+  const page = await askToLeave({ path: CLOSURE, does: 'drop-answer' })
+  expect(page.result.form).toMatchObject({ errorField: 'code', error: '注销申请失败，请稍后重试' })
+  await page.result.submit()
+  expect(phone.opened).toEqual(['relaunch /pages/me/account-closure'])
+})
+
+it('goes on with an accepted closure when its page was left meanwhile', async () => {
+  const leaving = askToLeave({ path: CLOSURE, does: 'answer-late', delayMs: 50 })
+  await vi.waitFor(() => expect(phone.sent).toContain(`POST ${CLOSURE}`))
+  phone.open(useAccountClosure)
+  await leaving
+  expect(phone.opened.at(-1)).toBe('relaunch /pages/me/account-closure')
+})
+
+it.each([
+  ['called off on another phone', 'cancelled', 'canceled'],
+  ['held up', 'blocked', 'blocked'],
+  ['carried out', 'completed', 'closed'],
+])('shows a closure that was %s', async (_how, state, view) => {
+  await askToLeave()
+  await phone.ask('POST', '/dev/account-closure', { as: 'linwan', state })
+  const { page } = await openClosure()
+  expect([page.view.value, hasPendingAccountClosure()]).toEqual([view, state !== 'cancelled'])
+})
+
+it('opens the sign-in when the phone can no longer look after a closure', async () => {
+  await askToLeave()
+  await phone.fail({ path: CLOSURE, does: 'refuse', status: 401 })
+  phone.open(useAccountClosure)
+  await vi.waitFor(() => expect(phone.opened.at(-1)).toBe(SIGN_IN))
+  expect(hasPendingAccountClosure()).toBe(false)
+})
+
+it('leaves a closed account for good', async () => {
+  await askToLeave()
+  await phone.ask('POST', '/dev/account-closure', { as: 'linwan', state: 'completed' })
+  const { page } = await openClosure()
+  await page.done()
+  expect(phone.opened.at(-1)).toBe('relaunch /pages/me/mine-guest')
+  expect(await restoreConsumerSessionState()).toMatchObject({ state: 'anonymous' })
+})
+
+it('forgets a code once its session is over, and asks for no second one too soon', async () => {
+  const { result: page } = phone.open(useDeletionRequest)
+  await page.sendCode()
+  expect(page.countdown.value).toBe(60)
+  page.form.code = '302918'
+  await phone.signInAs('chenmo')
+  expect(page.form).toMatchObject({ code: '', challengeId: undefined })
+  await phone.signInAs('linwan')
+  const { result: again } = phone.open(useDeletionRequest)
+  await again.sendCode()
+  expect(again.form.error).toContain('验证码获取过于频繁')
+  expect(again.countdown.value).toBeGreaterThan(50)
+})

@@ -1,0 +1,77 @@
+import { computed, reactive } from 'vue'
+import { getAccountState } from '@/features/account/account-state'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { useSecurityFacts } from '@/features/account/security/use-security-facts'
+import { readSessionOwner } from '@/features/account/session-currency'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { useSmsChallenge } from '@/features/account/sign-in/use-sms-challenge'
+import { useSignedInPage } from '@/features/account/use-signed-in-page'
+import { chineseTextOr } from '@/lib/chinese-text'
+import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
+import { whileSame } from '@/lib/while-same'
+import { relaunchPage, topPage } from '@/platform/page-host'
+import type { ClosureFailure } from './closure-failures'
+import { cleanupClosureRecordings } from './closure-recordings'
+import { CLOSURE_FALLBACKS, requestClosureChallenge, submitAccountClosure } from './closure-service'
+
+/** Whoever asks to leave proves with a code that the phone is theirs. */
+export function useDeletionRequest() {
+  const { form, countdown, sendCode, submit, showFailure, forget } = useSmsChallenge()
+  const sent = reactive({ phoneMasked: '' })
+  const { facts, read } = useSecurityFacts(() => {
+    forget()
+    sent.phoneMasked = ''
+  })
+  const isAllowed = useSignedInPage(() => void read())
+
+  async function requestCode() {
+    const result = await requestClosureChallenge()
+    if (!result.ok) return inForm(result, CLOSURE_FALLBACKS.code)
+    const { retryAfterSeconds, ...challenge } = result.data
+    return { ok: true, data: { ...challenge, cooldownSeconds: Math.max(1, Math.ceil(retryAfterSeconds)) } } as const
+  }
+
+  async function leave(): Promise<void> {
+    const isSamePerson = whileSame(readSessionOwner)
+    const accountId = getConsumerLoginIdentity()?.userId
+    const result = await submitAccountClosure(form.challengeId ?? '', form.code)
+    if (!result.ok) {
+      if (isSamePerson()) showFailure(inForm(result, CLOSURE_FALLBACKS.submit))
+      else requireConsumerSession(currentRouteForRedirect(topPage()))
+      return
+    }
+    // The next page tries again what fails here.
+    await cleanupClosureRecordings(result.data, accountId)
+    // Also when the page was left: there is no access any more, and somebody has to say why.
+    const nextAccountId = getConsumerLoginIdentity()?.userId
+    if (nextAccountId && nextAccountId !== accountId) return
+    getAccountState().logout()
+    await relaunchPage('/pages/me/account-closure')
+  }
+
+  return {
+    form,
+    countdown,
+    isAllowed,
+    phoneMasked: computed(() => sent.phoneMasked || facts.maskedPhone),
+
+    async sendCode(): Promise<void> {
+      if (form.isSendingCode || form.isSubmitting || countdown.value > 0) return
+      forget()
+      const challenge = await sendCode(requestCode)
+      if (challenge) sent.phoneMasked = challenge.phoneMasked
+    },
+
+    async submit(): Promise<void> {
+      if (!form.isSendingCode && form.challengeId && /^\d{6}$/.test(form.code)) await submit(leave)
+    },
+  }
+}
+
+/** All of it is told below the code. */
+const inForm = ({ message, retryAfterSeconds }: ClosureFailure, fallback: string) => ({
+  ok: false as const,
+  kind: retryAfterSeconds ? 'cooldown' : 'code_failure',
+  message: chineseTextOr(message, fallback),
+  retryAfterSeconds,
+})
