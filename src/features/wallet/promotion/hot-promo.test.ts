@@ -206,6 +206,15 @@ it('tells nobody of an order that somebody else has begun to pay', async () => {
   expect([ledTo(), page.attempt.isPaying, page.errorMessage.value]).toEqual(['', false, ''])
 })
 
+it('never tells somebody to publish a video first because their list could not be read', async () => {
+  await phone.fail({ path: '/api/v1/dramas', does: 'refuse', status: 503, times: 1 })
+  const page = await openHotPromo()
+  expect([page.errorMessage.value, page.canRetry.value]).toEqual(['作品列表暂不可用', true])
+  page.load()
+  await pass(50)
+  expect([page.errorMessage.value, page.offers.releaseId]).toEqual(['', WORK])
+})
+
 it('reads again what it could not read, and takes nothing of an address that means something else', async () => {
   await phone.fail({ path: '/api/v1/promotion-packages', does: 'drop-request', times: 1 })
   const page = await openHotPromo('drama%2Dumbrella')

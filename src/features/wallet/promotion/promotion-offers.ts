@@ -2,6 +2,7 @@ import { computed, shallowReactive } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { loadMyDramas } from '@/features/create/publishing/dramas/my-works'
 import type { WorkItem } from '@/features/create/works/work-item'
+import type { WorksResult } from '@/features/create/works/works-loaders'
 import { UNAVAILABLE_PAYMENT_CAPABILITY, type WalletProvider } from '../payments/payment-capability'
 import {
   listPaymentMethods,
@@ -32,6 +33,8 @@ const newState = () => ({
   /** The server takes orders at all. */
   isOpen: false,
   works: [] as readonly HotPromoWorkOption[],
+  /** Why nobody knows which works there are. */
+  worksError: '',
   releaseId: '',
   capability: UNAVAILABLE_PAYMENT_CAPABILITY,
   methods: ALL_METHODS as readonly PaymentMethodOption[],
@@ -47,9 +50,11 @@ export function createPromotionOffers(requestedReleaseId: string | null) {
     state.works.some((work) => work.releaseId === releaseId)
 
   /** Comes again when the list was older than the work. */
-  function takeWorks(dramas: readonly WorkItem[]): void {
+  function takeWorks(dramas: WorksResult<WorkItem[]>): void {
     if (state.status === 'failed') return
-    state.works = dramas.flatMap(({ publishedReleaseId, title }) =>
+    state.worksError = dramas.ok ? '' : dramas.message
+    if (!dramas.ok) return
+    state.works = dramas.data.flatMap(({ publishedReleaseId, title }) =>
       publishedReleaseId ? [{ releaseId: publishedReleaseId, title }] : [],
     )
     if (!state.releaseId && hasWork(requestedReleaseId)) state.releaseId = requestedReleaseId
@@ -68,7 +73,7 @@ export function createPromotionOffers(requestedReleaseId: string | null) {
       const [capability, { packages, paymentEnabled: isOpen }] = await Promise.all([
         fetchPaymentCapability(),
         listPromotionPackages(),
-        loadMyDramas({ paint: (dramas) => void (dramas.ok && isCurrent() && takeWorks(dramas.data)) }),
+        loadMyDramas({ paint: (dramas) => void (isCurrent() && takeWorks(dramas)) }),
       ])
       const methods = await readMethods(capability, isOpen)
       if (!isCurrent()) return

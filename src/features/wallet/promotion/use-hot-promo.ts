@@ -73,6 +73,7 @@ export function useHotPromo() {
     await tellPaid()
   }
 
+  const isIncomplete = (): boolean => state.status === 'failed' || state.worksError !== ''
   const inspectOrder = () => openPage('/pages/me/hot-promo-order-detail', { id: attempt.orderId })
 
   /** Whoever is still in the wallet sees the order when they are back. */
@@ -97,7 +98,7 @@ export function useHotPromo() {
     isShown = true
     isAllowed.value = requireConsumerSession(withQuery('/pages/biz/hot-promo', { releaseId: requestedId }))
     if (!isAllowed.value) return
-    if (isFirst || state.status === 'failed') load()
+    if (isFirst || isIncomplete()) load()
     else void tellPaid()
   })
   onHide(() => void (isShown = false))
@@ -117,10 +118,10 @@ export function useHotPromo() {
     errorMessage: computed(() => {
       if (state.status === 'loading') return ''
       const { blockedMessage } = route.value
-      return attempt.error || blockedMessage || (state.isOpen ? '' : '上热门服务暂未开放，请稍后再试。')
+      return attempt.error || blockedMessage || (state.isOpen ? state.worksError : '上热门服务暂未开放，请稍后再试。')
     }),
     /** Read again, the page may offer more, or the new price. */
-    canRetry: computed(() => state.status === 'failed' || attempt.isPriceChanged),
+    canRetry: computed(() => isIncomplete() || attempt.isPriceChanged),
     message: computed(() => {
       if (state.status === 'loading' || work.value) return ''
       return state.works.length > 0 ? '请选择一部已发布的视频。' : '请先发布一部视频，再为作品购买助推。'
