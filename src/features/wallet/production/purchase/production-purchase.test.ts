@@ -156,6 +156,32 @@ it('cancels an order whose friends have taken their money back, and prices it an
   expect(page.view()).toMatchObject({ errorMessage: '', quoteExpired: false, canPay: true, orderId: '' })
 })
 
+it('orders again once the earlier order is known to be cancelled', async () => {
+  phone.pose.wallet = 'cancels'
+  await (await openPurchase()).buy()
+  closePageSetups()
+  const reorderFrom = (await phone.readBooks()).productions[0]?.orderId ?? ''
+  const cancel = { reason: 'buyer_cancelled', expectedState: 'awaiting_payment' }
+  await phone.call(`${ORDERS}/${reorderFrom}/cancel`, cancel)
+  await phone.fail(lost(`${ORDERS}/${reorderFrom}`, 'drop-request'))
+
+  const page = await openPurchase({ sourceVersionId: VERSION, reorderFrom })
+  expect(page.view()).toMatchObject({ errorMessage: '暂时无法核对原订单，请重试查询。', canPay: false, canRetry: true })
+  await page.ways.retry()
+  expect([page.view().errorMessage, page.view().canPay, notes()]).toEqual(['', true, []])
+})
+
+it('lets its buyer choose when the story that was asked for is gone', async () => {
+  const page = await openPurchase({ sourceVersionId: 'gone' })
+  expect(page.view()).toMatchObject({ selectedVersionId: '', showSourcePicker: true, canPay: false })
+  await page.ways.selectSource(VERSION)
+  expect(page.view()).toMatchObject({ selectedVersionId: VERSION, canPay: true })
+})
+
+it('chooses by itself where there is only one story', async () => {
+  expect((await openPurchase({})).view()).toMatchObject({ selectedVersionId: VERSION, showSourcePicker: false })
+})
+
 it('shows an earlier order while nobody knows which funds are in use', async () => {
   phone.pose.wallet = 'cancels'
   await (await openPurchase()).buy()

@@ -45,7 +45,7 @@ export function describePurchase(state: State) {
     ...{ hasMoreSources: state.nextCursor !== '', loadingMoreSources: state.isReadingMore },
     submitting: state.isSubmitting,
     selectionLocked: isLocked(state),
-    canPay: isPayable && (state.isSubmitting || canSubmit(state)),
+    canPay: isPayable && (state.isSubmitting ? !order.isHalted : canSubmit(state)),
     errorMessage: loading ? '' : state.error || (costs && blockedMessage) || '',
     paymentNote: capability.fundsScope === 'sandbox' ? '当前为沙箱测试，不会扣真实资金。' : '',
     canRetry:
