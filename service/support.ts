@@ -4,7 +4,8 @@ import { commentsOf } from './kept-comments'
 import { blockPerson } from './relationships'
 import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
-import type { KeptTicket, World } from './world'
+import { settleTickets, type KeptTicket } from './tickets'
+import type { World } from './world'
 
 const FAQS: SupportFaq[] = [
   ['general', '如何修改昵称和头像？', '在“我的”页点头像，进入资料页即可修改。昵称每 30 天可改一次。'],
@@ -84,16 +85,21 @@ export const supportRoutes: Routes = {
   'GET /api/v1/support/tickets/mine': signedIn(({ world, account, url }) => {
     const read = (name: string): string => url.searchParams.get(name) ?? ''
     const [start, limit] = [Number(read('afterCursor')), Number(read('limit')) || 50]
-    const mine = world.tickets
+    const isMeant = (status: string): boolean =>
+      read('status') === 'pending' ? status !== 'resolved' : [status, ''].includes(read('status'))
+    const mine = settleTickets(world)
       .filter(({ ownerId }) => ownerId === account.userId)
-      .filter(({ kind, status }) => [kind, ''].includes(read('kind')) && [status, ''].includes(read('status')))
+      .filter(({ kind, status }) => [kind, ''].includes(read('kind')) && isMeant(status))
       .reverse()
-    const end = start + limit
-    return success({ items: mine.slice(start, end), nextCursor: end < mine.length ? end : null })
+      .filter(({ ticketNumber }) => start === 0 || ticketNumber < start)
+    const items = mine.slice(0, limit)
+    return success({ items, nextCursor: items.length < mine.length ? items.at(-1)?.ticketNumber : null })
   }),
 
   'GET /api/v1/support/tickets/:id': signedIn(({ world, account, params }) => {
-    const ticket = world.tickets.find(({ ticketId, ownerId }) => ticketId === params.id && ownerId === account.userId)
+    const ticket = settleTickets(world).find(
+      ({ ticketId, ownerId }) => ticketId === params.id && ownerId === account.userId,
+    )
     if (!ticket) throw new Refusal(404, 'ticket_not_found')
     return success(ticket)
   }),

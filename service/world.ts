@@ -1,6 +1,5 @@
 import type { AnalyticsSnapshot } from '@/features/consume/playback/analytics/analytics-snapshot'
 import type { DanmakuItem, DanmakuPreference } from '@/features/consume/danmaku/danmaku-records'
-import type { SupportTicketDetail } from '@/features/support/support-records'
 import type { WatchInterval, WatchRewardReport } from '@/features/wallet/watch-reward/watch-reward-records'
 import { sampleMarks, sampleProgress } from './activity/sample-activity'
 import { everybody } from './audience'
@@ -16,6 +15,7 @@ import type { Notice } from './social/notifications/kept-notice'
 import type { KeptParty } from './social/watch/kept-party'
 import { hasTrait, neighbourhood } from './social/neighbourhood'
 import { sampleRelations, type FriendRequest } from './social/sample-relations'
+import { sampleTickets, type KeptTicket } from './tickets'
 import type { Finance } from './wallet/finance'
 import { createPointsBook, type PointsBook } from './wallet/points-account'
 import { createFinance } from './wallet/sample-orders'
@@ -84,12 +84,6 @@ export interface UploadGrant {
   isExpired: boolean
   /** Only counts for films, whose parts take long. */
   expiresAtMs: number
-}
-
-/** A ticket with what only the desk keeps. */
-export interface KeptTicket extends SupportTicketDetail {
-  ownerId: string
-  idempotencyKey: string
 }
 
 /** A video that earns points while it is watched. */
@@ -207,7 +201,7 @@ export interface World {
 export function createWorld(announce: (text: string) => void = () => {}): World {
   const { follows, friends, requests } = sampleRelations()
   return {
-    tickets: [],
+    tickets: sampleTickets(),
     blocks: new Map(),
     follows,
     friends,
