@@ -107,7 +107,7 @@ async function pressAtRandom(seed: number) {
 }
 
 it('says how an order stands, and takes money once, whatever its buyer does', async () => {
-  const ends = []
+  const ends: Awaited<ReturnType<typeof pressAtRandom>>[] = []
   for (const seed of seedsOr([1, 2, 3, 4, 5, 6, 7, 8])) ends.push(await pressAtRandom(seed))
   const isPaidFor = (state: string): number => (['awaiting_payment', 'cancelled'].includes(state) ? 0 : 1)
   const isWrong = (end: (typeof ends)[number]): boolean =>
