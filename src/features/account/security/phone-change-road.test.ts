@@ -59,11 +59,16 @@ it('leads to the new number, also after a wrong code, and shows once that it is 
   expect(accountSecuritySnapshot.read()).toBeNull()
 })
 
-it('finds out that the number has changed when the answer was lost', async () => {
+it.each<[name: string, alsoLost: string[]]>([
+  ['at once', []],
+  ['with the next try', ['/api/v1/auth/me']],
+])('finds out that the number has changed when the answer was lost: %s', async (_name, alsoLost) => {
   await proveCurrent()
   const { step } = await openNewNumber()
-  await phone.fail({ path: CHANGE, does: 'drop-answer' })
+  for (const path of [CHANGE, ...alsoLost]) await phone.fail({ path, does: 'drop-answer' })
   await step.submit()
+  await phone.clearFaults()
+  if (alsoLost.length > 0) await step.submit()
   expect(receiptKeyIn(phone.opened.at(-1))).not.toBe('')
 })
 
@@ -71,7 +76,9 @@ it('says so when it has not, and takes the same code once more', async () => {
   await proveCurrent()
   const { step } = await openNewNumber()
   await phone.fail({ path: CHANGE, does: 'drop-request' })
-  await step.submit()
+  const submitting = step.submit()
+  await vi.advanceTimersByTimeAsync(5000)
+  await submitting
   expect(step.form).toMatchObject({ errorField: 'form', error: '网络异常，请稍后重试' })
   await phone.clearFaults()
   await step.submit()

@@ -11,7 +11,7 @@ export function useNewPassword() {
   const showReceipt = usePasswordReceipt()
   const { form: codeForm, submit, showFailure } = useSmsChallenge()
   const form = reactive({ ...toRefs(codeForm), password: '', confirmPassword: '' })
-  onBackRequest(() => form.isSubmitting)
+  onBackRequest((origin) => origin === 'user' && form.isSubmitting)
 
   async function reset(): Promise<void> {
     const result = await resetPassword(token, form.password, form.confirmPassword)

@@ -19,7 +19,7 @@ export function usePasswordChange() {
     Object.assign(form, { password: '', confirmPassword: '' })
   })
   const showReceipt = usePasswordReceipt()
-  onBackRequest(() => form.isSubmitting)
+  onBackRequest((origin) => origin === 'user' && form.isSubmitting)
   const isAllowed = useSignedInPage(() => {
     syncCountdown(getCurrentPasswordResetCooldownRemaining())
     void read()

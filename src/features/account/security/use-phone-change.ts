@@ -11,26 +11,22 @@ import {
   topPage,
   usePage,
 } from '@/platform/page-host'
-import type { AccountResult } from '../account-result'
-import { fetchConsumerProfile } from '../fetch-consumer-profile'
 import { getConsumerLoginIdentity } from '../login-identity'
 import { usePhoneChallenge } from '../sign-in/use-phone-challenge'
-import { normalizePhone } from '../sms-cooldowns'
 import { useSignedInPage } from '../use-signed-in-page'
-import { accountSecuritySnapshot } from './account-security-snapshot'
 import { clearCurrentPhoneProof, readCurrentPhoneProof } from './current-phone-proof'
 import { changePhoneNumber, sendNewPhoneCode } from './phone-change'
+import { createPhoneChangeCheck } from './phone-change-check'
 import { phoneChangeReceipts } from './receipts'
 
 const VERIFY = '/pages/me/change-phone-verify'
 const EXPIRED = '当前手机号验证已失效，请重新验证。'
 
-type Change = AccountResult<{ maskedPhone: string; userId: string }>
-
 /** The second step to a new number: the number itself, and a code that was sent to it. */
 export function usePhoneChange() {
   const { form, countdown, setPhone, sendCode, submit, showFailure } = usePhoneChallenge()
   const isReady = shallowRef(false)
+  const check = createPhoneChangeCheck()
   const page = usePage()
 
   useSignedInPage(() => {
@@ -40,7 +36,7 @@ export function usePhoneChange() {
   })
   onUnload(clearCurrentPhoneProof)
   // Whoever has asked for a new number waits to hear whether they have it.
-  onBackRequest(() => form.isSubmitting)
+  onBackRequest((origin) => origin === 'user' && form.isSubmitting)
 
   async function verifyAgain(message = ''): Promise<void> {
     clearCurrentPhoneProof()
@@ -53,7 +49,7 @@ export function usePhoneChange() {
     const currentPhoneProof = readCurrentPhoneProof()
     if (!currentPhoneProof) return verifyAgain(EXPIRED)
     const { phone, code, challengeId } = form
-    const result = await askWhenUnsure(
+    const result = await check(
       phone,
       await changePhoneNumber({ phone, code, currentPhoneProof, newPhoneChallengeId: challengeId }),
     )
@@ -84,19 +80,3 @@ export function usePhoneChange() {
     back: () => form.isSubmitting || goBackOr(() => relaunchPage(VERIFY)),
   }
 }
-
-/** The answer may be lost after the number was changed. The account then tells. */
-async function askWhenUnsure(phone: string, change: Change): Promise<Change> {
-  if (!change.ok && change.kind !== 'network') return change
-  const before = accountSecuritySnapshot.read()?.facts.maskedPhone
-  accountSecuritySnapshot.clear()
-  if (change.ok || !before) return change
-  const profile = await fetchConsumerProfile()
-  if (!profile.ok) return change
-  const { maskedPhone, userId } = profile.data
-  const isChanged = maskedPhone !== before && isMaskOf(maskedPhone, normalizePhone(phone))
-  return isChanged ? { ok: true, data: { maskedPhone, userId } } : change
-}
-
-const isMaskOf = (masked: string, phone: string): boolean =>
-  masked.slice(0, 3) === phone.slice(0, 3) && masked.slice(-4) === phone.slice(-4)
