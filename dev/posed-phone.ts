@@ -9,6 +9,7 @@ import { poseLinks } from './posed-phone/links'
 import { startMediaWorker } from './posed-phone/media-host'
 import { poseRecorders } from './posed-phone/microphone/recorders'
 import { loadRecordings } from './posed-phone/microphone/streaming-recorder'
+import { poseResourceCache } from './posed-phone/resource-cache'
 import { posePermissions } from './posed-phone/permissions'
 import { poseSurroundings, type PosedSurroundings } from './posed-phone/network'
 import { poseOrientation } from './posed-phone/orientation'
@@ -91,6 +92,7 @@ function posePhone(): void {
       privacy: pose.system === 'android' ? { hasAgreed: () => pose.hasAgreedToPrivacyPolicy } : undefined,
       files: canKeepFiles ? poseFiles(pose) : undefined,
       nativeFiles: canKeepFiles ? poseNativeFiles(pose) : undefined,
+      resourceCache: poseResourceCache(pose),
       permissions: posePermissions(pose),
       pictures: posePictures(pose),
       documents: pose.documents === 'missing' ? undefined : poseDocuments(),

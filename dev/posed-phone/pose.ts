@@ -60,6 +60,8 @@ export interface Pose {
   disk: (typeof DISK_OUTCOMES)[number]
   /** What the system answers when an app asks for a permission. */
   permissionAnswer: PermissionAnswer
+  /** What the web view has kept by itself, in bytes. Null: it never answers. */
+  resourceCacheBytes: number | null
   /** How late everything arrives that a component and its view module tell each other. */
   viewDelayMs: number
 }
@@ -96,6 +98,7 @@ const ADDRESS_KEYS = [
   'wallet-answer',
   'store',
   'view-delay',
+  'resource-cache',
   'turning',
   'brightness',
   'reader-audio',
@@ -147,6 +150,8 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     takeSeconds: lengthOf(query.get('take'), 0),
     disk: oneOf(query.get('disk'), DISK_OUTCOMES),
     permissionAnswer: oneOf(query.get('permission'), PERMISSION_ANSWERS),
+    resourceCacheBytes:
+      query.get('resource-cache') === 'hangs' ? null : lengthOf(query.get('resource-cache'), 3_400_000),
     viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }
 }

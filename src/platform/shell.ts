@@ -28,6 +28,7 @@ export interface ShellModules {
   privacy: PrivacyModule
   files: FileModule
   nativeFiles: NativeFileModule
+  resourceCache: ResourceCacheModule
   swipeBack: SwipeBackModule
   pictures: Partial<PictureModule>
   documents: DocumentModule
@@ -227,6 +228,13 @@ export interface NativeFile {
   readonly size: number
   /** Bytes, a data URL, or a text with one byte in each character: shells differ. */
   read(form: 'bytes' | 'data-url'): Promise<unknown>
+}
+
+/** What the web view keeps of pages and pictures by itself. Every call may fail or never answer. */
+export interface ResourceCacheModule {
+  /** In bytes. */
+  size(): Promise<number>
+  clear(): Promise<void>
 }
 
 export interface ShareCard {

@@ -1,5 +1,6 @@
 import { NOTIFICATION_KINDS } from '@/features/settings/notifications/notification-preferences'
 import type { NotificationSwitches } from '@/features/settings/notifications/notification-switches'
+import { FONT_SCALE_OPTIONS } from '@/platform/font-scale'
 import { sampleOf } from '../screen-sample'
 
 const items = NOTIFICATION_KINDS.map((kind, index) => ({ kind, subscribed: index % 3 !== 1 }))
@@ -18,7 +19,47 @@ const closure = { submitting: false, cleanupPending: false, error: '', coolingOf
 const request = { phoneMasked: '138****0001', code: '', challengeReady: false, sending: false, submitting: false }
 const waiting = { ...request, code: '302918', challengeReady: true, cooldown: 42 }
 
+const settings = {
+  ...{
+    cacheLabel: '12.4 MB',
+    fontLabel: '标准',
+    pushLabel: '部分开启',
+    feedbackLabel: '3 条处理中',
+    loggingOut: false,
+  },
+  ...{ versionLabel: 'v1.0.0(139)', storyTestEnabled: false, minorEnabled: false, minorAvailable: true },
+}
+const sizes = ['图片缓存', '视频缓存', '其他缓存'].map((label, index) => ({ label, value: `${index * 3}.4 MB` }))
+const cache = { clearing: false, loading: false, canClear: true, completed: false, error: '', details: sizes }
+const unread = { details: sizes.map(({ label }) => ({ label, value: '—' })), canClear: false }
+
 export default {
+  SettingsScreen: sampleOf(() => import('@/features/settings/home/SettingsScreen.vue'), {
+    route: 'pages/me/settings',
+    states: {
+      full: settings,
+      tester: { ...settings, storyTestEnabled: true },
+      minor: { ...settings, minorEnabled: true },
+      loading: { ...settings, cacheLabel: '读取中…', pushLabel: '', feedbackLabel: '' },
+    },
+  }),
+  SettingsClearCacheScreen: sampleOf(() => import('@/features/settings/cache/SettingsClearCacheScreen.vue'), {
+    route: 'pages/me/settings-clear-cache',
+    states: {
+      full: { ...cache, cacheLabel: '12.4 MB' },
+      clearing: { ...cache, cacheLabel: '12.4 MB', clearing: true },
+      empty: { ...cache, cacheLabel: '0 B', canClear: false, completed: true },
+      loading: { ...cache, ...unread, cacheLabel: '读取中…', loading: true },
+      failed: { ...cache, ...unread, cacheLabel: '暂无法读取', error: '暂时无法读取缓存，请稍后重试' },
+    },
+  }),
+  SettingsFontSizeScreen: sampleOf(() => import('@/features/settings/font/SettingsFontSizeScreen.vue'), {
+    route: 'pages/me/settings-font-size',
+    states: {
+      full: { preference: FONT_SCALE_OPTIONS.standard, error: '' },
+      failed: { preference: FONT_SCALE_OPTIONS.large, error: '字体大小保存失败，请稍后重试' },
+    },
+  }),
   AccountClosureScreen: sampleOf(() => import('@/features/settings/closure/AccountClosureScreen.vue'), {
     route: 'pages/me/account-closure',
     states: {

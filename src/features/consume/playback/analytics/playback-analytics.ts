@@ -1,4 +1,5 @@
 import type { PlayerSnapshot } from '@/components/consume/player-types'
+import { CLIENT_BUILD, CLIENT_VERSION } from '@/lib/client-version'
 import { readMonotonicClockMs } from '@/platform/clock'
 import { nativePlatformName } from '@/platform/system-info'
 import { captureAnalyticsActor } from './analytics-actor'
@@ -8,9 +9,6 @@ import type { AnalyticsSnapshot, AnalyticsSurface, EndReason } from './analytics
 import { createVisitorId, playbackVisitor, type AnalyticsActor } from './visitor-id'
 
 export { resetPlaybackVisitorId } from './visitor-id'
-
-const CLIENT_VERSION = '1.0.0'
-const CLIENT_BUILD = '139'
 
 /** One moment on both clocks. */
 export interface ActivationTime {
