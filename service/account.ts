@@ -47,14 +47,15 @@ export const accountRoutes: Routes = {
     if (!account || isHidden) throw new Refusal(404, 'not_found')
     if (!mayVisit(world, viewerId, account.userId)) throw new Refusal(403, 'profile_private', '对方的主页不公开')
     const isOwn = viewerId === account.userId
-    const { name, phone: _phone, hasPassword: _hasPassword, birthday, education, regionCodes, ...profile } = account
+    const { name, phone: _phone, hasPassword: _hasPassword, ...profile } = account
+    const { birthday, gender, education, regionCodes, ...shown } = profile
     const releases = works
       .filter((work) => ownerIdOf(work) === account.userId)
       .map((work) => ({ publicContentCard: describeCard(world, work), publishedAt: work.publishedAt }))
     const stats = { ...account.stats, ...countRelations(world, account.userId) }
     const reply: Reply<typeof profileReplySchema> = {
-      ...{ ...profile, stats, displayName: name },
-      ...(isOwn && { education, regionCodes, ...(birthday && { birthday }) }),
+      ...{ ...shown, stats, displayName: name },
+      ...(isOwn && { education, regionCodes, ...(gender && { gender }), ...(birthday && { birthday }) }),
     }
     const viewerRelationship = viewerId && relationshipOf(world, viewerId, account.userId)
     return success({ ...reply, releases, ...(viewerRelationship && { viewerRelationship }) })

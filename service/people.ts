@@ -9,7 +9,7 @@ export interface Person {
   isCreator: boolean
   hasPassword: boolean
   bio: string
-  gender: 'female' | 'male' | 'unspecified'
+  gender: 'female' | 'male' | 'unspecified' | ''
   birthday: string
   region: string
   regionCodes: string[]

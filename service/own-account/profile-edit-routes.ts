@@ -6,22 +6,31 @@ import { checked } from '../promo/checked'
 import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Handler, type Routes } from '../router'
 
+const filled = (longest: number) => v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(longest))
 const short = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
+const isPast = (day: string): boolean => day <= new Date(Date.now() + 24 * 3_600_000).toISOString().slice(0, 10)
 const editSchema = v.object({
-  displayName: v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(20)),
-  bio: short(200),
+  displayName: filled(40),
+  bio: short(300),
   details: v.object({
     gender: v.picklist(['', 'female', 'male', 'unspecified']),
-    birthday: v.nullable(v.pipe(v.string(), v.isoDate())),
-    region: short(64),
-    regionCodes: v.array(v.pipe(v.string(), v.regex(/^\d{6}$/))),
+    birthday: v.nullable(v.pipe(v.string(), v.isoDate(), v.check(isPast))),
+    region: short(80),
+    regionCodes: v.pipe(
+      v.array(v.pipe(v.string(), v.regex(/^\d{6}$/))),
+      v.check(({ length }) => length === 0 || length === 3),
+    ),
     education: v.pipe(
       v.array(
-        v.object({ stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']), schoolName: short(40) }),
+        v.object({ stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']), schoolName: filled(80) }),
       ),
-      v.maxLength(10),
+      v.maxLength(8),
     ),
-    tags: v.pipe(v.array(short(20)), v.maxLength(10)),
+    tags: v.pipe(
+      v.array(filled(12)),
+      v.maxLength(6),
+      v.check((tags) => new Set(tags).size === tags.length),
+    ),
   }),
 })
 
@@ -45,8 +54,8 @@ export function describeOwnProfile({ phone: _phone, hasPassword: _hasPassword, n
 export const profileEditRoutes: Routes = {
   'PUT /api/v1/profiles/:userId': asOwner(({ account, body }) => {
     const { displayName: name, bio, details } = checked(editSchema, body)
-    const { gender, birthday, ...rest } = details
-    Object.assign(account, { name, bio, ...rest, gender: gender || 'unspecified', birthday: birthday ?? '' })
+    const { birthday, ...rest } = details
+    Object.assign(account, { name, bio, ...rest, birthday: birthday ?? '' })
     return success(describeOwnProfile(account))
   }),
   'POST /api/v1/profiles/:userId/media/:kind': asOwner(async ({ world, account, params, request }) => {
@@ -55,7 +64,7 @@ export const profileEditRoutes: Routes = {
     if (!(file instanceof Blob)) throw new Refusal(400, 'invalid_image', '没有收到图片')
     if (file.size > LARGEST[kind]) throw new Refusal(413, 'payload_too_large', '图片过大')
     const ending = KINDS.get(file.type)
-    if (!ending) throw new Refusal(415, 'unsupported_media_type', '图片格式不支持')
+    if (!ending) throw new Refusal(415, 'unsupported_image_type', '图片格式不支持')
     const mediaId = randomUUID()
     world.profilePictures.set(mediaId, file)
     const url = `${MEDIA_ORIGIN}/profile-pictures/${mediaId}.${ending}`

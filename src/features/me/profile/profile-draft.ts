@@ -1,0 +1,61 @@
+import type { ConsumerProfile } from '@/features/account/consumer-profile'
+import type { ProfileEducation, ProfileGender } from '@/features/account/profile-decode'
+import type { ProfileChanges } from './save-profile'
+
+export interface ProfileEducationEntry extends ProfileEducation {
+  /** Names its row while it is edited. */
+  clientKey: string
+}
+
+/** What somebody changes about their profile before they save it. Editors give a whole new one back. */
+export interface ProfileDraft {
+  displayName: string
+  bio: string
+  gender: ProfileGender
+  /** As in "1990-01-01", or empty. */
+  birthday: string
+  region: string
+  regionCodes: readonly string[]
+  education: readonly ProfileEducationEntry[]
+  tags: readonly string[]
+}
+
+export const EMPTY_PROFILE_DRAFT: ProfileDraft = {
+  displayName: '',
+  bio: '',
+  gender: '',
+  birthday: '',
+  region: '',
+  regionCodes: [],
+  education: [],
+  tags: [],
+}
+
+let lastEntry = 0
+
+export function createEducationEntry(stage: ProfileEducation['stage'], schoolName = ''): ProfileEducationEntry {
+  lastEntry += 1
+  return { stage, schoolName, clientKey: `profile-education-${lastEntry}` }
+}
+
+export function draftOfProfile(profile: ConsumerProfile): ProfileDraft {
+  const { defaultNickname: displayName, bio, gender, birthday, region, regionCodes, tags } = profile
+  const education = profile.education.map(({ stage, schoolName }) => createEducationEntry(stage, schoolName))
+  return { displayName, bio, gender, birthday, region, regionCodes, education, tags }
+}
+
+export function changesOfDraft(draft: ProfileDraft): ProfileChanges {
+  const { gender, birthday, region, regionCodes, education, tags } = draft
+  return {
+    displayName: draft.displayName.trim(),
+    bio: draft.bio.trim(),
+    details: {
+      gender,
+      birthday: birthday || null,
+      region: region.trim(),
+      regionCodes: [...regionCodes],
+      education: education.map(({ stage, schoolName }) => ({ stage, schoolName: schoolName.trim() })),
+      tags: tags.map((tag) => tag.trim()),
+    },
+  }
+}
