@@ -20,6 +20,7 @@ interface Outcome {
   isCancelled?: boolean
 }
 
+const UNKNOWN = '暂时无法确认处理结果，请核对订单状态。'
 const UNREAD = '暂时无法核对处理结果，请刷新订单状态。'
 
 /** One production as its buyer sees it. As long as it waits for them, they can pay for it or cancel it. */
@@ -86,7 +87,7 @@ export function useProductionOrder() {
       const isCancelled = await cancelProductionOrder(orderId, 'buyer_cancelled', isActive)
       return { line: isCancelled ? '' : '取消结果未确认，请核对订单状态。', isCancelled }
     } catch {
-      return { line: '暂时无法确认处理结果，请核对订单状态。' }
+      return { line: UNKNOWN }
     } finally {
       own.isWaiting = false
     }
@@ -94,7 +95,11 @@ export function useProductionOrder() {
 
   async function pay(amountMinor: number, isActive: () => boolean): Promise<Outcome> {
     cancelling = null
-    return { line: await payProduction(orderId, amountMinor, isActive) }
+    try {
+      return { line: await payProduction(orderId, amountMinor, isActive) }
+    } catch {
+      return { line: UNKNOWN }
+    }
   }
 
   /** One at a time, and only on what was read since the last one. */
