@@ -44,7 +44,8 @@ export const readingProgressRoutes: Routes = {
   }),
 }
 
-/** Where everybody stopped. */
+/** Where everybody stopped since the start. Sample places were never told by a phone, and have no number. */
 export const readingProgressTools: Routes = {
-  'GET /dev/reading-progress': ({ world }) => success([...world.readingProgress.values()]),
+  'GET /dev/reading-progress': ({ world }) =>
+    success([...world.readingProgress.values()].filter(({ clientSequence }) => clientSequence > 0)),
 }
