@@ -1,3 +1,4 @@
+import { checkLegalDocument } from '@/features/legal/legal-document'
 import { NOTIFICATION_KINDS } from '@/features/settings/notifications/notification-preferences'
 import type { NotificationSwitches } from '@/features/settings/notifications/notification-switches'
 import { FONT_SCALE_OPTIONS } from '@/platform/font-scale'
@@ -29,6 +30,7 @@ const settings = {
   },
   ...{ versionLabel: 'v1.0.0(139)', storyTestEnabled: false, minorEnabled: false, minorAvailable: true },
 }
+const about = { versionLabel: 'v1.0.0(139)' }
 const sizes = ['图片缓存', '视频缓存', '其他缓存'].map((label, index) => ({ label, value: `${index * 3}.4 MB` }))
 const cache = { clearing: false, loading: false, canClear: true, completed: false, error: '', details: sizes }
 const unread = { details: sizes.map(({ label }) => ({ label, value: '—' })), canClear: false }
@@ -51,6 +53,17 @@ export default {
       empty: { ...cache, cacheLabel: '0 B', canClear: false, completed: true },
       loading: { ...cache, ...unread, cacheLabel: '读取中…', loading: true },
       failed: { ...cache, ...unread, cacheLabel: '暂无法读取', error: '暂时无法读取缓存，请稍后重试' },
+    },
+  }),
+  SettingsAboutScreen: sampleOf(() => import('@/features/settings/about/SettingsAboutScreen.vue'), {
+    route: 'pages/me/settings-about',
+    states: {
+      full: { ...about, userAgreementState: checkLegalDocument('user_agreement'), checkUpdateStatus: 'idle' },
+      latest: { ...about, userAgreementState: checkLegalDocument('user_agreement'), checkUpdateStatus: 'latest' },
+      empty: {
+        ...{ ...about, checkUpdateStatus: 'checking' },
+        userAgreementState: { status: 'unavailable', reasonCode: 'no_effective_document' },
+      },
     },
   }),
   SettingsFontSizeScreen: sampleOf(() => import('@/features/settings/font/SettingsFontSizeScreen.vue'), {
