@@ -3,6 +3,7 @@ import { pageNavigator } from '@/platform/page-host/host'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { noteProductionShown } from './production-shown'
 import { useProductionPurchase } from './purchase/use-production-purchase'
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
@@ -31,6 +32,7 @@ function openShop(phone: BuyerPhone, chance: Chance) {
   }
   async function readOrder(): Promise<void> {
     const { state } = await phone.call(`/api/v1/production-orders/${shownOrder}/reconcile`, {})
+    if (typeof state === 'string') await noteProductionShown(shownOrder, state)
     if (state !== 'awaiting_payment' && state !== 'cancelled' && state !== undefined) told.add(shownOrder)
   }
 
@@ -125,6 +127,8 @@ async function buyAtRandom(seed: number) {
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
+    // Now and then the app is killed before the page of the order says anything.
+    if (shop.isAtOrder() && chance.isIn(0.3)) shop.restart()
     await shop.visitOrder()
   }
 

@@ -4,6 +4,7 @@ import { goBackOr, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { useOrderPage, type OrderReply } from '../use-order-page'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import { fetchPaymentStatus } from '../../payments/payment-status'
+import { noteProductionShown } from '../../production/production-shown'
 import { readProductionStatus } from './read-production'
 import { describeProductionOutcome, type ProductionOutcome } from './outcome-view'
 
@@ -23,6 +24,7 @@ export function useProductionOutcome() {
     read: () => readOutcome(orderId),
     // The view has words of its own.
     texts: { gone: 'unreadable', failed: 'unreadable' },
+    changed: (shown) => shown && void noteProductionShown(shown.order.orderId, shown.order.state),
   })
   const view = computed(() => describeProductionOutcome(orderId, order.value))
 

@@ -173,21 +173,15 @@ export function createOrdering(
     state.error = payment.message
   }
 
-  /** Its own page tells how it stands, and only then is the wish forgotten. */
+  /** Its own page tells how it stands, and forgets the wish once it has told an end. */
   async function openOrder(): Promise<void> {
     const { order: held } = state
     if (!held.id || !isShown()) return
     const { ok } = held.isPending
       ? await openPage('/pages/me/production-order-detail', { id: held.id })
       : await openPage('/pages/me/pro-production-success', { orderId: held.id })
-    if (!ok) return
-    try {
-      if (held.submission) removeProductionSubmission(held.submission.key, held.submission.entry.idempotencyKey)
-    } catch {
-      // The next visit finds the order by it, which does no harm.
-    }
     const { id, submission } = state.order
-    if (id === held.id && submission === held.submission) core.forgetOrder()
+    if (ok && id === held.id && submission === held.submission) core.forgetOrder()
   }
 
   async function renew(isCurrent: () => boolean): Promise<void> {

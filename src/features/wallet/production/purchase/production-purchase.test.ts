@@ -6,6 +6,7 @@ import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../../service/fault-orders'
+import { useProductionOutcome } from '../../orders/production/use-production-outcome'
 import { useProductionPurchase } from './use-production-purchase'
 
 const VERSION = 'told-sewing-machine-v1'
@@ -52,12 +53,20 @@ const countPaid = async () => (await phone.readBooks()).payments.filter(({ captu
 const notes = () => storage.keys().filter((key) => key.startsWith('lumo.production.submissions'))
 const lost = (path: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({ path, does, times: 1 })
 
-it('leads whoever has paid to their order by itself, and forgets what was written down', async () => {
+it('leads whoever has paid to their order by itself, and forgets what was written down once they read it', async () => {
   const page = await openPurchase()
   expect(page.view()).toMatchObject({ selectedVersionId: VERSION, canPay: true, errorMessage: '', loading: false })
   await page.buy()
   const orderId = (await phone.readBooks()).productions[0]?.orderId ?? ''
-  expect([opened, await countPaid(), notes()]).toEqual([[`/pages/me/pro-production-success?orderId=${orderId}`], 1, []])
+  expect([opened, await countPaid()]).toEqual([[`/pages/me/pro-production-success?orderId=${orderId}`], 1])
+  // The app is killed before the page of the order says anything.
+  closePageSetups()
+  expect((await openPurchase()).view()).toMatchObject({ orderId, pendingOrder: true, canPay: false })
+  closePageSetups()
+  openPageSetup(useProductionOutcome, { orderId })
+  await pass(100)
+  expect(notes()).toEqual([])
+  expect((await openPurchase()).view()).toMatchObject({ orderId: '', canPay: true })
 })
 
 it.each<[string, Partial<Pose>, FaultOrder | undefined]>([
