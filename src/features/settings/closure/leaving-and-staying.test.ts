@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { hasPendingAccountClosure, restoreConsumerSessionState } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { hasConsumerSession } from '@/features/account/session-guard'
+import { createCeremonyDraftStore } from '@/features/launch/apply/draft-store'
 import type { FaultOrder } from '../../../../service/fault-orders'
 import { openOwnPhone, type OwnPhone } from '../../../../tests/support/own-phone'
 import { useAccountClosure } from './use-account-closure'
@@ -20,6 +22,7 @@ beforeEach(async () => {
 })
 afterEach(() => {
   phone.close()
+  window.localStorage.clear()
   vi.useRealTimers()
 })
 
@@ -99,6 +102,26 @@ it('opens the sign-in when the phone can no longer look after a closure', async 
   phone.open(useAccountClosure)
   await vi.waitFor(() => expect(phone.opened.at(-1)).toBe(SIGN_IN))
   expect(hasPendingAccountClosure()).toBe(false)
+})
+
+it('deletes what was recorded for premieres with the wish to leave, and nothing once that was called off', async () => {
+  const { userId = '' } = getConsumerLoginIdentity() ?? {}
+  const drafts = createCeremonyDraftStore({ accountId: userId })
+  const writeDraft = () =>
+    drafts.save({
+      ...{ schemaVersion: 1, accountId: userId, dramaId: 'rain', updatedAt: new Date().toISOString() },
+      ...{ creatorWords: '欢迎', curtainThanks: '谢谢', selectedSlotId: 'friday', voiceMode: 'custom' },
+      ...{ recording: null, uploadSessionId: 'under-way', sampleAssetId: null },
+      ...{ idempotencyKey: 'premiere-1', submissionPhase: 'editing' },
+    })
+  await writeDraft()
+  await askToLeave()
+  expect(await drafts.listDrafts()).toEqual([])
+
+  await phone.ask('POST', '/dev/account-closure', { as: 'linwan', state: 'cancelled' })
+  await writeDraft()
+  await openClosure()
+  expect(await drafts.listDrafts()).toHaveLength(1)
 })
 
 it('leaves a closed account for good', async () => {
