@@ -1,4 +1,5 @@
-import { sampleTeller, sampleTellers } from '../creation/stories/sample-manuscripts'
+import { prolificTeller } from '../creation/stories/many-manuscripts'
+import { sampleTeller } from '../creation/stories/sample-manuscripts'
 import { needsOf } from './casting'
 import { libraryOf, versionOf } from './library'
 import { newProduction, openReviews } from './new-production'
@@ -84,8 +85,12 @@ const STATES: Record<string, State> = {
 
 /** They are spread over all stories, so that some have two. */
 export function addSampleProductions(promos: PromoWorld, ownerId: string, sources: readonly Source[]): void {
-  if (!sampleTellers().includes(ownerId)) return
-  const owner = ownerId === sampleTeller() ? 'sample' : 'many'
+  const owners = new Map([
+    [sampleTeller(), 'sample'],
+    [prolificTeller(), 'many'],
+  ])
+  const owner = owners.get(ownerId)
+  if (!owner) return
   for (const [index, [name, bring]] of Object.entries(STATES).entries()) {
     const source = sources[index % sources.length]
     if (!source) return

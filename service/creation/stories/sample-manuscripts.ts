@@ -124,14 +124,35 @@ const EVERY_STATE: readonly (Pick<Telling, 'who' | 'where' | 'when' | 'thing'> &
   },
 ]
 
+/** Is filmed for a family, not for readers. */
+const FAMILY_STORY: (typeof EVERY_STATE)[number] = {
+  name: 'family',
+  who: '外公',
+  where: '卫生院',
+  when: '停电的那个冬夜',
+  thing: '听诊器',
+  quotes: ['外公总先把听诊器焐热', '他说孩子怕的不是疼，是凉'],
+  facts: {
+    ...adopted,
+    authorName: '顾云舒',
+    tags: ['家书'],
+    reviewState: 'published',
+    cover: coverOf('snow-cover-2'),
+    release: online('stethoscope'),
+  },
+}
+
 export const sampleTeller = (): string => findSamplePerson('heqingshan')?.userId ?? ''
 
-/** Who had written something before anybody looked. */
-export const sampleTellers = (): string[] => [sampleTeller(), prolificTeller()]
+const familyTeller = (): string => findSamplePerson('guyun')?.userId ?? ''
 
-/** What 何青山 had written before anybody looked: a story in each state, and one that came from elsewhere. */
+/** Who had written something before anybody looked. */
+export const sampleTellers = (): string[] => [sampleTeller(), prolificTeller(), familyTeller()]
+
+/** What somebody had written before anybody looked. 贺青山 has a story in each state, and one that came from elsewhere. */
 export function sampleManuscripts(ownerId: string): Manuscript[] {
   if (ownerId === prolificTeller()) return manyManuscripts()
+  if (ownerId === familyTeller()) return [tell(FAMILY_STORY, 0)]
   if (ownerId !== sampleTeller()) return []
   return [...EVERY_STATE.map(tell), add(GRANDMA_LETTER, 2400)]
 

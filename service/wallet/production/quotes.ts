@@ -69,7 +69,9 @@ export function quoteStory(world: World, ownerId: string, story: ProducedStory) 
   const recommendedQuantity = Math.max(1, manuscript?.chapters.length ?? 1)
   const quantity = Math.max(LEAST, recommendedQuantity)
   const sponsoring = sponsoringOf(world, story)
-  const items = PACKAGES.map(({ packageId, sku, title, unitPrice }) => {
+  // Nobody chooses how their own family is filmed.
+  const packages = isFamily ? PACKAGES.slice(0, 1) : PACKAGES
+  const items = packages.map(({ packageId, sku, title, unitPrice }) => {
     const unitPriceCnyMinor = unitPrice + (pricingRevision - 1) * 100
     const originalPriceCnyMinor = unitPriceCnyMinor * quantity
     const wantDeductionMinor = Math.min(sponsoring.wantCount * WISH_MINOR, Math.floor(originalPriceCnyMinor / 20))
