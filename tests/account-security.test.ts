@@ -47,6 +47,6 @@ it('leaves an account to whoever has the number: others are signed out, and the 
   await old.page.getByRole('checkbox').tap()
   await enterCode(old, OLD)
   await old.page.locator('button[type=submit]').tap()
-  await old.page.getByText('当前设备').waitFor()
+  await old.page.getByText('当前设备', { exact: true }).waitFor()
   expect(await old.page.getByRole('listitem').count()).toBe(1)
 })
