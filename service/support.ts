@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { SupportFaq, SupportTicketDetail } from '@/features/support/support-records'
 import { commentsOf } from './kept-comments'
+import { checkAddress } from './media-addresses'
 import { blockPerson } from './relationships'
 import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
-import { settleTickets, type KeptTicket } from './tickets'
+import { describeTicket, settleTickets } from './support-desk'
+import type { KeptTicket } from './tickets'
 import type { World } from './world'
 
 const FAQS: SupportFaq[] = [
@@ -75,7 +77,9 @@ export const supportRoutes: Routes = {
 
   /** The same key is the same ticket: a reply may have been lost. */
   'POST /api/v1/support/tickets': signedIn(({ world, account, body }) => {
-    const known = world.tickets.find(({ idempotencyKey }) => idempotencyKey === body.idempotencyKey)
+    const known = world.tickets.find(
+      ({ ownerId, idempotencyKey }) => ownerId === account.userId && idempotencyKey === body.idempotencyKey,
+    )
     if (!textOf(body.description)) throw new Refusal(400, 'description_required')
     if (known && known.description !== body.description) throw new Refusal(409, 'ticket_idempotency_conflict')
     if (body.mediaId && !hasUploaded(world, account.userId, body.mediaId)) throw new Refusal(400, 'invalid_media')
@@ -101,8 +105,16 @@ export const supportRoutes: Routes = {
       ({ ticketId, ownerId }) => ticketId === params.id && ownerId === account.userId,
     )
     if (!ticket) throw new Refusal(404, 'ticket_not_found')
-    return success(ticket)
+    return success(describeTicket(ticket))
   }),
+
+  'GET /media/ticket-screenshots/:mediaId': ({ world, params, url }) => {
+    checkAddress(url)
+    const upload = [...world.uploads.values()].find(({ mediaId }) => mediaId === params.mediaId)
+    if (!upload) throw new Refusal(404, 'not_found')
+    const parts = [...upload.parts].sort(([first], [second]) => first - second).map(([, { bytes }]) => bytes)
+    return new Response(Buffer.concat(parts), { headers: { 'Content-Type': upload.file.mimeType } })
+  },
 
   'PUT /api/v1/privacy/blacklist/:userId': signedIn(({ world, account, params }) => {
     block(world, account.userId, params.userId)

@@ -11,7 +11,6 @@ export interface KeptTicket extends SupportTicketDetail {
 
 const DAY_MS = 24 * 3_600_000
 const ANSWERED_MS = 20_000
-const RESOLVED_MS = 60_000
 
 const TEXTS: readonly [category: KeptTicket['category'], description: string][] = [
   ['creation', '和 AI 聊到一半切出去接电话，回来以后输入框里的字没了。'],
@@ -36,7 +35,7 @@ export function sampleTickets(): KeptTicket[] {
       ...{ category: isReport ? 'other' : category, status, createdAt: at, updatedAt: at, contact: '13800010001' },
       ...{ description: isReport ? '对方反复发送广告链接。' : description, mediaId: null, screenshotUrl: null },
       kind: isReport ? 'report' : 'feedback',
-      reportSource: isReport ? (['private', 'comment', 'ai'] as const)[index % 3] : null,
+      reportSource: isReport ? (['private', 'comment', 'ai'] as const)[Math.floor(index / 21)] : null,
       reportReason: isReport ? '骚扰辱骂' : null,
       replies: status === 'resolved' ? [replyTo(`ticket-sample-${index}`, Date.parse(at) + ANSWERED_MS)] : [],
       isSample: true,
@@ -44,22 +43,9 @@ export function sampleTickets(): KeptTicket[] {
   })
 }
 
-const replyTo = (ticketId: string, atMs: number): KeptTicket['replies'][number] => ({
+export const replyTo = (ticketId: string, atMs: number): KeptTicket['replies'][number] => ({
   replyId: `reply-${ticketId}`,
   actorType: 'admin',
   text: '您好，已经收到您的反馈。我们核对后会在这里继续回复，感谢您的耐心。',
   createdAt: new Date(atMs).toISOString(),
 })
-
-/** The support answers after a while, and is done a little later. */
-export function settleTickets({ tickets }: { tickets: KeptTicket[] }): KeptTicket[] {
-  for (const ticket of tickets) {
-    const age = Date.now() - Date.parse(ticket.createdAt)
-    if (ticket.isSample || age < ANSWERED_MS) continue
-    const answeredAtMs = Date.parse(ticket.createdAt) + ANSWERED_MS
-    if (ticket.replies.length === 0) ticket.replies = [replyTo(ticket.ticketId, answeredAtMs)]
-    ticket.status = age < RESOLVED_MS ? 'in_progress' : 'resolved'
-    ticket.updatedAt = new Date(answeredAtMs).toISOString()
-  }
-  return tickets
-}

@@ -4,7 +4,7 @@ import { signedIn, type Routes } from '../router'
 
 const portrait = (id: string, workTitle: string, state: string, more: object = {}) => ({
   ...{ authorizationId: `portrait-${id}`, workId: `work-${id}`, workTitle, state, version: 1 },
-  ...{ scope: 'portrait,voice', starringMode: 'self', hasExplicitConfirmation: true },
+  ...{ scope: 'promo_preview,promo_publish', starringMode: 'self', hasExplicitConfirmation: true },
   ...{ confirmedAt: '2026-11-20T08:30:00.000Z', expiresAt: null },
   ...more,
 })

@@ -1,5 +1,5 @@
 // @vitest-environment node
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { openBackEnd } from '../../tests/support/back-end'
 import { findSamplePerson } from '../people'
 
@@ -66,6 +66,24 @@ it('keeps what people have decided about who sees and reaches them', async () =>
   expect(await ask('PUT', 'privacy/preferences', hide)).toBe('privacy_preferences_revision_conflict')
   expect(await visitor.ask('GET', `profiles/${idOf('linwan')}`)).toBe('profile_private')
   expect(await ask('GET', `profiles/${idOf('linwan')}`)).toHaveProperty('birthday')
+})
+
+it('tells whoever has asked the support when there is an answer, and when all is done', async () => {
+  const { ask } = await openOwner('xiaoman')
+  const ticket = { category: 'other', description: '夜里太亮了', contact: '13800010001', idempotencyKey: 'night' }
+  const filed = await ask('POST', 'support/tickets', ticket)
+  const titles = async () => {
+    const { items } = await ask('GET', 'notifications?limit=50')
+    const news = items as { kind: string; createdAt: string; payload: { title: string } }[]
+    return news
+      .filter((one) => one.kind === 'support' && one.createdAt > String(filed.createdAt))
+      .map(({ payload }) => payload.title)
+  }
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 21_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  expect([await titles(), await titles()]).toEqual([['客服回复了你'], ['客服回复了你']])
+  vi.setSystemTime(Date.now() + 40_000)
+  expect(await titles()).toEqual(['客服回复了你', '反馈已处理'])
 })
 
 it('lists whom somebody has blocked, page by page', async () => {

@@ -3,6 +3,7 @@ import { findWork } from '../../catalogue/works'
 import { isFollowing } from '../../relationships'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
+import { settleTickets } from '../../support-desk'
 import type { World } from '../../world'
 import { inTime } from '../plans'
 import type { Notice } from './kept-notice'
@@ -44,6 +45,7 @@ export const notificationRoutes: Routes = {
   'GET /api/v1/notifications': inTime(({ world, account, url }) => {
     writeSampleNotices(world, account.userId)
     tellOfWorks(world, account)
+    settleTickets(world)
     const after = Number(url.searchParams.get('afterCursor')) || 0
     const limit = Number(url.searchParams.get('limit')) || 50
     const rest = noticesOf(world, account.userId).filter(({ cursor }) => cursor > after)
