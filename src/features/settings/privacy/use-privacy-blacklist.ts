@@ -21,9 +21,11 @@ export function usePrivacyBlacklist() {
     keyOf: ({ userId }: PrivacyBlacklistEntry) => userId,
     async read({ cursor }: { cursor: number | null }) {
       failure.value = ''
+      const known = removed.value
       const outcome = await listPrivacyBlacklist(cursor === null ? 1 : pageAfter(cursor))
       if (!outcome.ok) return outcome
-      removed.value = 0
+      // Whoever has left meanwhile may still be counted in the answer.
+      removed.value -= known
       const { hasMore, page: number, pageSize } = outcome.data
       return { ok: true, data: { ...outcome.data, nextCursor: hasMore ? number * pageSize : null } } as const
     },

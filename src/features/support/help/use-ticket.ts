@@ -3,7 +3,7 @@ import { usePageVisit } from '@/features/account/page-visit'
 import { useSignedInPage } from '@/features/account/use-signed-in-page'
 import { settleWithin } from '@/lib/settle-within'
 import { showToast } from '@/platform/messages'
-import { usePage } from '@/platform/page-host'
+import { onHide, usePage } from '@/platform/page-host'
 import { fetchTicket } from '../support-client'
 import { supportFailure } from '../support-failure'
 import type { SupportTicketDetail } from '../support-records'
@@ -39,6 +39,8 @@ export function useTicket() {
     else message.value = result.message
   }
 
+  // The answer to what is under way counts no more.
+  onHide(() => void (isLoading.value = false))
   const isAllowed = useSignedInPage(() => {
     if (!ticket.value) void load()
   })
