@@ -26,6 +26,7 @@ import { poseSwipeBack } from './posed-phone/swipe-back'
 import { refuseNotes } from './posed-phone/storage'
 import { describeSystem } from './posed-phone/system'
 import { poseVoiceSamples } from './posed-phone/voice-samples'
+import { poseUpdates } from './posed-phone/updates'
 import { poseWallets } from './posed-phone/wallets'
 import { findGivenShell, poseWindows } from './posed-phone/windows'
 
@@ -99,6 +100,7 @@ function posePhone(): void {
       codeScanner: poseCodeScanner(pose),
       share: poseShare(pose),
       wallets: poseWallets(pose),
+      updates: pose.system === 'ios' ? undefined : poseUpdates(pose),
       appStore: pose.system === 'ios' ? poseAppStore(pose) : undefined,
       lumoPremiereCeremonyNative:
         pose.readerAudio === 'missing'

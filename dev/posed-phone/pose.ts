@@ -62,10 +62,13 @@ export interface Pose {
   permissionAnswer: PermissionAnswer
   /** What the web view has kept by itself, in bytes. Null: it never answers. */
   resourceCacheBytes: number | null
+  /** What becomes of a newer version of the app. */
+  updates: (typeof UPDATE_OUTCOMES)[number]
   /** How late everything arrives that a component and its view module tell each other. */
   viewDelayMs: number
 }
 
+const UPDATE_OUTCOMES = ['works', 'refused', 'no-restart'] as const
 const SCANNER_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs'] as const
 const DOCUMENT_PICKERS = ['works', 'missing'] as const
 const DISK_OUTCOMES = ['works', 'full'] as const
@@ -111,6 +114,7 @@ const ADDRESS_KEYS = [
   'take',
   'disk',
   'permission',
+  'updates',
 ]
 
 /** `?phone=ios&keyboard=touch&top=0`: what is missing is as on a common phone of that system. */
@@ -152,6 +156,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     permissionAnswer: oneOf(query.get('permission'), PERMISSION_ANSWERS),
     resourceCacheBytes:
       query.get('resource-cache') === 'hangs' ? null : lengthOf(query.get('resource-cache'), 3_400_000),
+    updates: oneOf(query.get('updates'), UPDATE_OUTCOMES),
     viewDelayMs: lengthOf(query.get('view-delay'), 0),
   }
 }

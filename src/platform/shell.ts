@@ -52,6 +52,28 @@ export interface ShellModules {
   windows: WindowModule
   appEvents: AppEventModule
   'lumo-ad-runtime': AdRuntimeModule
+  updates: UpdateModule
+}
+
+/** Puts newer pages and scripts over the shell that is installed. iOS has none. Every call may fail. */
+export interface UpdateModule {
+  /** Grow with each version: of what runs now, and of the shell around it. */
+  resourceVersionCode(): Promise<number>
+  nativeVersionCode(): Promise<number>
+  /** Into a private file of this name. Fails after 60 s without a byte. */
+  download(
+    url: string,
+    name: string,
+    progress: (received: number, total: number) => void,
+  ): Promise<{ status: number; path: string }>
+  /** Missing on shells that count no digest: the app reads the file then, piece by piece. */
+  describe?(path: string): Promise<{ size: number; md5: string }>
+  size(path: string): Promise<number>
+  readSlice(path: string, start: number, length: number): Promise<Uint8Array>
+  remove(path: string): Promise<void>
+  install(path: string): Promise<void>
+  restart(): Promise<void>
+  quit(): void
 }
 
 export interface EdgeInsets {

@@ -47,7 +47,13 @@ export function connectFeatures(): void {
   connectVoiceOutbox()
   connectWelcomeReward()
   neighbours.setPaymentWaitForeground = (isForeground) => paymentForeground.changed?.(isForeground)
-  if (__PHONE__) neighbours.settlePendingApplePurchases = settleStorePurchases
+  if (__PHONE__) {
+    neighbours.settlePendingApplePurchases = settleStorePurchases
+    neighbours.checkForUpdate = async () => {
+      const { runAppUpdate } = await import('@/features/app-update/update')
+      await runAppUpdate('silent')
+    }
+  }
 }
 
 /** Only an iPhone has a store of its own that sells points. */
