@@ -3,7 +3,7 @@ import { pageNavigator } from '@/platform/page-host/host'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
-import { noteProductionShown } from './production-shown'
+import { noteProductionTold } from './production-told'
 import { useProductionPurchase } from './purchase/use-production-purchase'
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
@@ -32,8 +32,9 @@ function openShop(phone: BuyerPhone, chance: Chance) {
   }
   async function readOrder(): Promise<void> {
     const { state } = await phone.call(`/api/v1/production-orders/${shownOrder}/reconcile`, {})
-    if (typeof state === 'string') await noteProductionShown(shownOrder, state)
-    if (state !== 'awaiting_payment' && state !== 'cancelled' && state !== undefined) told.add(shownOrder)
+    if (state === 'awaiting_payment' || state === undefined) return
+    await noteProductionTold(shownOrder)
+    if (state !== 'cancelled') told.add(shownOrder)
   }
 
   vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {

@@ -5,7 +5,7 @@ import { onHide, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { orderIdFromQuery } from '../../payments/order-details'
 import { isPaymentOpen } from '../../payments/payment-wait'
 import { cancelProductionOrder } from '../../production/production-orders'
-import { noteProductionShown } from '../../production/production-shown'
+import { noteProductionTold } from '../../production/production-told'
 import { isProductionOrderCancelled } from '../../production/production-terms'
 import { loadOrderDetail } from '../order-detail'
 import type { ProductionOrderDetail } from '../production-detail'
@@ -55,7 +55,7 @@ export function useProductionOrder() {
       actionMessage.value = ''
     }
     if (next && !step.value) void settleCancelling(next)
-    if (next) void noteProductionShown(next.id, next.production.state)
+    if (next && !next.production.canCancelPending) void noteProductionTold(next.id)
   }
 
   async function settleCancelling(read: ProductionOrderDetail): Promise<void> {

@@ -4,7 +4,7 @@ import { goBackOr, openPage, redirectPage, usePage } from '@/platform/page-host'
 import { useOrderPage, type OrderReply } from '../use-order-page'
 import { fetchPaymentCapability } from '../../payments/payment-route'
 import { fetchPaymentStatus } from '../../payments/payment-status'
-import { noteProductionShown } from '../../production/production-shown'
+import { noteProductionTold } from '../../production/production-told'
 import { readProductionStatus } from './read-production'
 import { describeProductionOutcome, type ProductionOutcome } from './outcome-view'
 
@@ -17,6 +17,9 @@ async function readOutcome(orderId: string): Promise<OrderReply<ProductionOutcom
   return { ok: true, data: { order, payment, fundsScope } }
 }
 
+/** Of anything else only the order's own page says what it is. */
+const TOLD_HERE = ['paid', 'cancelled']
+
 /** Tells whoever has bought a production how their order stands, and leads to it. */
 export function useProductionOutcome() {
   const { orderId = '' } = usePage().options
@@ -24,7 +27,7 @@ export function useProductionOutcome() {
     read: () => readOutcome(orderId),
     // The view has words of its own.
     texts: { gone: 'unreadable', failed: 'unreadable' },
-    changed: (shown) => shown && void noteProductionShown(shown.order.orderId, shown.order.state),
+    changed: (shown) => shown && TOLD_HERE.includes(shown.order.state) && void noteProductionTold(shown.order.orderId),
   })
   const view = computed(() => describeProductionOutcome(orderId, order.value))
 

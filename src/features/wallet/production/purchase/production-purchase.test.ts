@@ -6,6 +6,7 @@ import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import type { FaultOrder } from '../../../../../service/fault-orders'
+import { useProductionOrder } from '../../orders/production/use-production-order'
 import { useProductionOutcome } from '../../orders/production/use-production-outcome'
 import { useProductionPurchase } from './use-production-purchase'
 
@@ -53,20 +54,34 @@ const countPaid = async () => (await phone.readBooks()).payments.filter(({ captu
 const notes = () => storage.keys().filter((key) => key.startsWith('lumo.production.submissions'))
 const lost = (path: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({ path, does, times: 1 })
 
-it('leads whoever has paid to their order by itself, and forgets what was written down once they read it', async () => {
+it('leads whoever has paid to their order by itself', async () => {
   const page = await openPurchase()
   expect(page.view()).toMatchObject({ selectedVersionId: VERSION, canPay: true, errorMessage: '', loading: false })
   await page.buy()
   const orderId = (await phone.readBooks()).productions[0]?.orderId ?? ''
   expect([opened, await countPaid()]).toEqual([[`/pages/me/pro-production-success?orderId=${orderId}`], 1])
-  // The app is killed before the page of the order says anything.
+})
+
+it('sells nothing more for a story until its buyer has read what became of their order', async () => {
+  await (await openPurchase()).buy()
+  const orderId = (await phone.readBooks()).productions[0]?.orderId ?? ''
+  // The app is killed before the next page says anything. When its owner is back, that page can't say "paid" any more.
   closePageSetups()
-  expect((await openPurchase()).view()).toMatchObject({ orderId, pendingOrder: true, canPay: false })
-  closePageSetups()
+  await pass(70_000)
   openPageSetup(useProductionOutcome, { orderId })
   await pass(100)
+  expect((await openPurchase()).view()).toMatchObject({ orderId, pendingOrder: true, canPay: false })
+  openPageSetup(useProductionOrder, { id: orderId })
+  await pass(100)
+  expect([notes(), (await openPurchase()).view().canPay]).toEqual([[], true])
+})
+
+it('forgets what was written down as soon as its buyer reads that it is paid', async () => {
+  await (await openPurchase()).buy()
+  expect(notes()).toHaveLength(1)
+  openPageSetup(useProductionOutcome, { orderId: (await phone.readBooks()).productions[0]?.orderId ?? '' })
+  await pass(100)
   expect(notes()).toEqual([])
-  expect((await openPurchase()).view()).toMatchObject({ orderId: '', canPay: true })
 })
 
 it.each<[string, Partial<Pose>, FaultOrder | undefined]>([

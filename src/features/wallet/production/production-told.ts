@@ -8,12 +8,12 @@ import {
 } from './production-submissions'
 
 /**
- * To be called by whoever shows an order, and by nobody before: once its buyer has read that it is paid or over, the wish that it
- * came from is forgotten. Never fails.
+ * To be called by whoever has told a buyer that their order is paid or over, and by nobody before: the wish that it came from is
+ * forgotten. Never fails.
  */
-export async function noteProductionShown(orderId: string, state: string): Promise<void> {
+export async function noteProductionTold(orderId: string): Promise<void> {
   const buyerId = getConsumerLoginIdentity()?.userId
-  if (!buyerId || state === 'awaiting_payment') return
+  if (!buyerId) return
   const keys = (['real', 'sandbox'] as const).map((scope) => productionSubmissionKey(apiBaseUrl(), buyerId, scope))
   await Promise.all(keys.map((key) => forgetWishFor(orderId, key)))
 }
