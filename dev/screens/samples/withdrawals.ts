@@ -55,7 +55,7 @@ export default {
     shell,
     states: {
       ready: apply,
-      sending: { ...apply, submitting: true, controlsDisabled: true },
+      sending: { ...apply, deed: 'submit', controlsDisabled: true },
       open: {
         ...{ ...apply, amount: 0, canSubmit: false, controlsDisabled: true, recoveringRequest: true, capability: real },
         message: '申请结果待核验，请查询原申请。核验完成前不会创建另一笔申请。',

@@ -14,6 +14,9 @@ import {
   submitWithdrawal,
 } from './withdrawal-requests'
 
+/** What the server is asked: for money, what became of the last request, or the same once more. */
+export type WithdrawalDeed = 'submit' | 'check' | 'send-again'
+
 /**
  * Asks for earned money. As long as nobody has been told how the last request ended, that one is all the page is about.
  * `showRecord` opens what came of it, and tells whether that worked.
@@ -23,8 +26,8 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
   const amountCents = shallowRef(0)
   const method = shallowRef<WithdrawalMethod>('wechat')
   const message = shallowRef('')
-  /** A request is sent or looked up. */
-  const isBusy = shallowRef(false)
+  /** Null while the server isn't asked. */
+  const deed = shallowRef<WithdrawalDeed | null>(null)
   /** One was sent, and its end isn't known. */
   const hasOpenRequest = shallowRef(false)
   const isChecking = shallowRef(true)
@@ -34,7 +37,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
   const snapshot = computed(() => data.value?.snapshot ?? null)
   const capability = computed(() => data.value?.capability ?? UNREAD_CAPABILITY)
   const isLocked = computed(() => {
-    const isWaiting = isLoading.value || isChecking.value || isBusy.value || hasOpenRequest.value
+    const isWaiting = isLoading.value || isChecking.value || deed.value !== null || hasOpenRequest.value
     return isWaiting || !snapshot.value || capability.value.readiness !== 'ready'
   })
   const canSubmit = computed(() => {
@@ -61,17 +64,20 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
   }
 
   /** What becomes known while the page is hidden is looked up again, and told, when it is shown. */
-  async function run(ask: () => Promise<WithdrawalOutcome | null>): Promise<void> {
-    if (isBusy.value || !isShown) return
+  async function run(next: WithdrawalDeed, ask: () => Promise<WithdrawalOutcome | null>): Promise<void> {
+    if (deed.value || !isShown) return
     const isSamePerson = captureSessionCurrency()
-    isBusy.value = true
+    deed.value = next
     const outcome = await ask()
     if (isSamePerson() && isShown) await tell(outcome)
-    if (isSamePerson()) isBusy.value = false
+    if (isSamePerson()) deed.value = null
   }
 
+  /** Sends nothing. */
+  const check = (): void => void run('check', () => resolvePendingWithdrawal(false))
+
   async function lookForOpenRequest(): Promise<void> {
-    if (!isShown || !isReady.value || isBusy.value) return
+    if (!isShown || !isReady.value || deed.value) return
     const isCurrent = visit.begin()
     isChecking.value = true
     amountCents.value = 0
@@ -80,7 +86,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
       if (!isCurrent()) return
       hasOpenRequest.value = pending !== null
       message.value = pending ? WITHDRAWAL_PENDING_MESSAGE : ''
-      if (pending) void run(() => resolvePendingWithdrawal(false))
+      if (pending) check()
     } catch {
       if (!isCurrent()) return
       hasOpenRequest.value = true
@@ -91,7 +97,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
 
   /** Somebody else is signed in now, or nobody. */
   function startAnew(): void {
-    isBusy.value = false
+    deed.value = null
     hasOpenRequest.value = false
     message.value = ''
     void lookForOpenRequest()
@@ -116,7 +122,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
       amountCents,
       method,
       message,
-      isBusy,
+      deed,
       hasOpenRequest,
       isLocked,
       canSubmit,
@@ -125,10 +131,9 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
     submit(): void {
       if (!canSubmit.value) return
       message.value = ''
-      void run(() => submitWithdrawal(amountCents.value, method.value))
+      void run('submit', () => submitWithdrawal(amountCents.value, method.value))
     },
-    /** Sends nothing. */
-    check: () => void run(() => resolvePendingWithdrawal(false)),
-    sendAgain: () => void run(() => resolvePendingWithdrawal(true)),
+    check,
+    sendAgain: () => void run('send-again', () => resolvePendingWithdrawal(true)),
   }
 }
