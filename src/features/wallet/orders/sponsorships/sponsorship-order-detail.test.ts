@@ -55,10 +55,10 @@ it.each([
   ['never answers', { walletAnswer: 'never' as const }],
 ])('shows what was paid in a wallet that covers the page and %s', async (_name, pose) => {
   Object.assign(phone.pose, pose)
-  const { resume, order, isUpdating, canResume } = await openOrder('sponsorship-pending')
+  const { resume, order, updating, canResume } = await openOrder('sponsorship-pending')
   resume()
   await pass(95_000)
-  expect([order.value?.state, isUpdating.value, canResume.value]).toEqual(['paid', false, false])
+  expect([order.value?.state, updating.value, canResume.value]).toEqual(['paid', null, false])
 })
 
 it.each([
@@ -105,10 +105,10 @@ it('opens no wallet that was closed meanwhile', async () => {
 
 it('shows nothing of one person to another, also when a wallet was open', async () => {
   phone.pose.walletAnswer = 'never'
-  const { resume, order, message, isUpdating } = await openOrder('sponsorship-pending')
+  const { resume, order, message, updating } = await openOrder('sponsorship-pending')
   resume()
   await pass(10)
   await phone.signInAs('xiaoman')
   await pass(95_000)
-  expect([order.value, message.value, isUpdating.value]).toEqual([null, '这笔赞助订单已不可访问。', false])
+  expect([order.value, message.value, updating.value]).toEqual([null, '这笔赞助订单已不可访问。', null])
 })

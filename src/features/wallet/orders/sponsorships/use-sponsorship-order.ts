@@ -39,11 +39,14 @@ const withMeans = async (order: SponsorshipOrder): Promise<ShownSponsorship> => 
 const canPay = ({ order, means }: ShownSponsorship): boolean =>
   means !== null && canResumeSponsorshipPayment(order, means.capability, means.methods)
 
+/** What a button has begun: the server is asked for news, or a wallet is open. */
+export type SponsorshipUpdate = 'check' | 'resume'
+
 /** A sponsorship that its sponsor looks at, asks after, and goes on paying. */
 export function useSponsorshipOrder() {
   const { id = '' } = usePage().options
   const orderId = /^[A-Za-z\d-]{1,160}$/.test(id) ? id : ''
-  const isUpdating = shallowRef(false)
+  const updating = shallowRef<SponsorshipUpdate | null>(null)
   const actionMessage = shallowRef('')
   let update = Promise.resolve()
 
@@ -52,7 +55,7 @@ export function useSponsorshipOrder() {
     async read() {
       if (!orderId) return { ok: false, isGone: true }
       // What is being asked is newer than what could be read beside it.
-      if (isUpdating.value) await update
+      if (updating.value) await update
       try {
         return { ok: true, data: await withMeans(await fetchSponsorshipOrder(orderId)) }
       } catch (error) {
@@ -62,7 +65,7 @@ export function useSponsorshipOrder() {
     texts: { gone, failed: '暂时无法读取这笔赞助订单，请重试。' },
     changed(shown) {
       actionMessage.value = ''
-      if (!shown) isUpdating.value = false
+      if (!shown) updating.value = null
     },
   })
   const { order: shown, message, isReading, captureVisit } = page
@@ -94,24 +97,24 @@ export function useSponsorshipOrder() {
         message.value = gone
       } else actionMessage.value = '暂时无法确认订单状态，请稍后查询。'
     }
-    isUpdating.value = false
+    updating.value = null
   }
 
   function press(isResuming: boolean): void {
     const before = shown.value
-    if (!before || isReading.value || isUpdating.value || (isResuming && !canPay(before))) return
-    isUpdating.value = true
+    if (!before || isReading.value || updating.value || (isResuming && !canPay(before))) return
+    updating.value = isResuming ? 'resume' : 'check'
     actionMessage.value = ''
     update = ask(before, isResuming)
   }
 
   // What was asked for is dropped then, unless a wallet covers the page.
   onHide(() => {
-    if (!isPaymentOpen()) isUpdating.value = false
+    if (!isPaymentOpen()) updating.value = null
   })
 
   return {
-    ...{ isAllowed: page.isAllowed, message, isReading, isUpdating, actionMessage },
+    ...{ isAllowed: page.isAllowed, message, isReading, updating, actionMessage },
     order: computed(() => shown.value?.order ?? null),
     canResume: computed(() => shown.value !== null && canPay(shown.value)),
     load: (): void => void page.load(),
