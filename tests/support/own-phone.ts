@@ -55,6 +55,14 @@ export async function openOwnPhone(name = 'linwan') {
     /** As in "GET /api/v1/auth/me". */
     sent,
     fail: (fault: FaultOrder) => backEnd.ask('POST', '/dev/faults', fault),
+    /** The connection breaks after a call has taken effect, and the web view sends it once more without a word. */
+    repeatCalls(path: string): void {
+      const send = fetch
+      vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+        if (new URL(address).pathname === path) await send(address, init)
+        return send(address, init)
+      })
+    },
     clearFaults: () => backEnd.ask('DELETE', '/dev/faults'),
     async readCode(phone: string): Promise<string> {
       const codes = (await backEnd.ask('GET', '/dev/sms-codes')) as { phone: string; code: string }[]

@@ -108,6 +108,16 @@ it('signs out everywhere with a new password, and says so once', async () => {
   expect(getAccountState().getMode()).toBe('expired')
 })
 
+it('tells whoever is signed out by a new password why, although the answer was lost', async () => {
+  const { result: page } = phone.open(usePasswordChange)
+  await vi.waitFor(() => expect(page.facts.maskedPhone).toBe('138****0001'))
+  await page.sendCode()
+  Object.assign(page.form, { code: await phone.readCode(OWN), password: 'rain2026', confirmPassword: 'rain2026' })
+  phone.repeatCalls('/api/v1/auth/password/reset/current')
+  await page.submit()
+  expect(messages.state.toast?.text).toBe('新密码可能已生效，请重新登录后确认')
+})
+
 it('finds a forgotten password with a code that no address shows', async () => {
   signOut()
   const { result: first } = phone.open(usePasswordRecovery)

@@ -6,20 +6,27 @@ import { accountSecuritySnapshot } from './account-security-snapshot'
 
 type PhoneChangeResult = AccountResult<{ maskedPhone: string; userId: string }>
 
-/** After a lost answer, a refusal may only mean that it is done: the proof has served, and the number is theirs. */
+/**
+ * A refusal may only mean that it is done: the proof has served, and the number is theirs. That is so after a lost answer, and at
+ * the first try too, since web views repeat a call by themselves when its connection breaks.
+ */
 const MAYBE_DONE = ['network', 'missing_token', 'phone_taken']
 
-/** Asks the account whether the number has changed, once an answer to that was lost. Make it before the first try. */
+/** Asks the account whether the number has changed, where the answer to that leaves it open. Make it before the first try. */
 export function createPhoneChangeCheck(): (phone: string, result: PhoneChangeResult) => Promise<PhoneChangeResult> {
   const before = accountSecuritySnapshot.read()?.facts.maskedPhone
-  let isOpen = false
+  let wasLost = false
 
   return async (phone, result) => {
-    if (result.ok || result.kind === 'network') accountSecuritySnapshot.clear()
-    isOpen ||= !result.ok && result.kind === 'network'
-    if (result.ok || !before || !isOpen || !MAYBE_DONE.includes(result.kind)) return result
+    const isOpen = !result.ok && MAYBE_DONE.includes(result.kind)
+    if (result.ok || isOpen) accountSecuritySnapshot.clear()
+    wasLost ||= !result.ok && result.kind === 'network'
+    if (!isOpen || !before) return result
     const isChanged = (masked: string): boolean => masked !== before && isMaskOf(masked, normalizePhone(phone))
-    const account = await readUntil(fetchConsumerProfile, (read) => !read.ok || isChanged(read.data.maskedPhone))
+    const account = await readUntil(
+      fetchConsumerProfile,
+      (read) => !wasLost || !read.ok || isChanged(read.data.maskedPhone),
+    )
     return account.ok && isChanged(account.data.maskedPhone) ? account : result
   }
 }

@@ -72,6 +72,14 @@ it.each<[name: string, alsoLost: string[]]>([
   expect(receiptKeyIn(phone.opened.at(-1))).not.toBe('')
 })
 
+it('finds it out, too, when the web view has sent it once more by itself', async () => {
+  await proveCurrent()
+  const { step } = await openNewNumber()
+  phone.repeatCalls(CHANGE)
+  await step.submit()
+  expect(receiptKeyIn(phone.opened.at(-1))).not.toBe('')
+})
+
 it('says so when it has not, and takes the same code once more', async () => {
   await proveCurrent()
   const { step } = await openNewNumber()

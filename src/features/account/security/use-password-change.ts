@@ -1,10 +1,12 @@
 import { reactive, toRefs } from 'vue'
+import { showToast } from '@/platform/messages'
 import { goBackOr, onBackRequest, openPage } from '@/platform/page-host'
 import {
   getCurrentPasswordResetCooldownRemaining,
   resetCurrentPassword,
   sendCurrentPasswordResetCode,
 } from '../password-reset'
+import { hasConsumerSession } from '../session-guard'
 import { useSmsChallenge } from '../sign-in/use-sms-challenge'
 import { useSignedInPage } from '../use-signed-in-page'
 import { usePasswordReceipt } from './use-password-receipt'
@@ -27,8 +29,10 @@ export function usePasswordChange() {
 
   async function change(): Promise<void> {
     const result = await resetCurrentPassword(form.challengeId, form.code, form.password, form.confirmPassword)
-    if (result.ok) await showReceipt(result.data)
-    else showFailure(result)
+    if (result.ok) return showReceipt(result.data)
+    // A new password ends all sessions, this one too. When the answer was lost, that is all there is to see of it.
+    if (hasConsumerSession()) showFailure(result)
+    else showToast({ text: '新密码可能已生效，请重新登录后确认' })
   }
 
   return {

@@ -49,14 +49,14 @@ export function usePhoneChange() {
     const currentPhoneProof = readCurrentPhoneProof()
     if (!currentPhoneProof) return verifyAgain(EXPIRED)
     const { phone, code, challengeId } = form
-    const result = await check(
-      phone,
-      await changePhoneNumber({ phone, code, currentPhoneProof, newPhoneChallengeId: challengeId }),
-    )
+    const answer = await changePhoneNumber({ phone, code, currentPhoneProof, newPhoneChallengeId: challengeId })
+    // No code has been asked for yet, and the proof is as good as before.
+    if (!answer.ok && answer.kind === 'missing_token' && !challengeId) {
+      return showFailure({ kind: 'invalid_credentials' })
+    }
+    const result = await check(phone, answer)
     if (result.ok) return finish(result.data)
     if (result.kind !== 'missing_token') return showFailure(result)
-    // No code has been asked for yet, and the proof is as good as before.
-    if (!challengeId) return showFailure({ kind: 'invalid_credentials' })
     await verifyAgain(result.message)
   }
 
