@@ -11,11 +11,13 @@ const oneOf = (all: readonly string[], count: number): string => all[count % all
 export function pace(evening: Evening, perSecond: number): void {
   clearInterval(evening.crowd)
   if (!perSecond) return
-  evening.crowd = setInterval(() => {
+  const crowd = setInterval(() => {
     if (placeAt(evening, Date.now()).state === 'ended') clearInterval(evening.crowd)
     else sendSomething(evening)
   }, 1000 / perSecond)
-  evening.crowd.unref()
+  // A window's timers, which tests may leave this with, are numbers.
+  if (typeof crowd === 'object') crowd.unref()
+  evening.crowd = crowd
 }
 
 export function sendSomething(evening: Evening, agoMs = 0): void {

@@ -140,7 +140,7 @@ function poseBrowser(formats: string[], heard: string): { isOpen: boolean } {
     }
   }
   vi.stubGlobal('MediaRecorder', Recorder)
-  URL.createObjectURL = () => 'blob:taken'
+  vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:taken')
   return stream
 }
 
