@@ -39,6 +39,10 @@ function explainCheckout(error: unknown, orderId: string): OrderPaymentFailure {
     : explain(error, orderId)
 }
 
+/** What the server says of an order, once it was asked to be paid. */
+const productionOutcomeFromOrder = (reply: unknown, orderId: string): OrderPayment =>
+  readOrderPayment(reply, orderId, '承制订单已支付。')
+
 const production: PayableKind = {
   path: '/api/v1/production-orders',
   purpose: PURPOSE,
@@ -47,7 +51,7 @@ const production: PayableKind = {
     const canPay = isWalletPaymentClient(PURPOSE) && capability.fundsScope !== null && isOpen
     return canPay ? null : `当前暂未开放${WALLET_NAMES[provider]}承制支付。`
   },
-  read: (answer, orderId) => readOrderPayment(answer, orderId, '承制订单已支付。'),
+  read: productionOutcomeFromOrder,
   explainCheckout,
   explainReconcile: explain,
 }

@@ -218,6 +218,14 @@ it('shows an earlier order while nobody knows which funds are in use', async () 
   expect(opened.at(-1)).toBe(`/pages/me/production-order-detail?id=${orderId}&viewOnly=1`)
 })
 
+it('says at the button that the chosen wallet is missing, until another one is chosen', async () => {
+  phone.pose.wallets = 'wxpay'
+  const page = await openPurchase()
+  expect(page.view()).toMatchObject({ errorMessage: '当前暂不支持支付宝支付。', canPay: false, selectionLocked: false })
+  page.ways.updatePaymentMethod('wechat')
+  expect(page.view()).toMatchObject({ errorMessage: '', canPay: true })
+})
+
 it('keeps what was shown when its buyer comes back without a network', async () => {
   const page = await openPurchase()
   page.hide()

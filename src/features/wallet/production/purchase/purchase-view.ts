@@ -35,7 +35,9 @@ export function describePurchase(state: State) {
     method,
   )
   const loading = state.isOpening || state.isReadingQuote
-  const isPayable = !costs || (methodOf(state)?.disabled !== true && route !== 'blocked')
+  const wallet = methodOf(state)
+  const isPayable = !costs || (wallet?.disabled !== true && route !== 'blocked')
+  const whyUnpayable = costs ? (blockedMessage ?? wallet?.disabledReason) : undefined
   const isUnfunded = costs && capability.fundsScope === null
   return {
     ...{ sources, selectedVersionId: versionId, storyDetail: state.detail, quote, selectedId: packageId, loading },
@@ -46,7 +48,7 @@ export function describePurchase(state: State) {
     submitting: state.isSubmitting,
     selectionLocked: isLocked(state),
     canPay: isPayable && (state.isSubmitting ? !order.isHalted : canSubmit(state)),
-    errorMessage: loading ? '' : state.error || (costs && blockedMessage) || '',
+    errorMessage: loading ? '' : state.error || whyUnpayable || '',
     paymentNote: capability.fundsScope === 'sandbox' ? '当前为沙箱测试，不会扣真实资金。' : '',
     canRetry:
       order.isUnresolved || state.hasQuoteFailed || isUnfunded || (!quote && state.error !== '' && order.id === ''),
