@@ -28,3 +28,7 @@ export function contentFailureOf(error: unknown, kind: string, message: string):
     status: Number.isInteger(status) ? Number(status) : null,
   }
 }
+
+/** It may work the next time, so what is shown can stay. */
+export const isTransientFailure = ({ status, kind }: ContentFailure): boolean =>
+  status === null ? kind === 'network_error' || kind === 'timeout' : status >= 500 && status < 600

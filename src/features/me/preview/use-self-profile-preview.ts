@@ -1,7 +1,7 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { requireConsumerSession } from '@/features/account/session-guard'
-import type { ContentFailure } from '@/features/consume/content/content-failure'
+import { isTransientFailure } from '@/features/consume/content/content-failure'
 import type { ProfileWork, PublicProfilePage } from '@/features/consume/content/profile-page'
 import { isContentCardAvailable } from '@/features/consume/content/public-content-card'
 import { fetchPublicProfile } from '@/features/consume/content/public-profile'
@@ -20,10 +20,6 @@ const WORK_PAGES = new Map([
   ['promo_video', '/pages/consume/promo-video-detail'],
   ['drama', '/pages/consume/drama-detail'],
 ])
-
-/** It may work the next time, so what is shown stays. */
-const isTransient = ({ status, kind }: ContentFailure): boolean =>
-  status === null ? kind === 'network_error' || kind === 'timeout' : status >= 500 && status < 600
 
 function readScope(): string {
   const account = getAccountState()
@@ -67,7 +63,8 @@ export function useSelfProfilePreview() {
       return fail(FAILED)
     }
     if (result.ok) show(result.data)
-    else if (!profile.value || !isTransient(result)) fail([403, 404].includes(result.status ?? 0) ? HIDDEN : FAILED)
+    else if (!profile.value || !isTransientFailure(result))
+      fail([403, 404].includes(result.status ?? 0) ? HIDDEN : FAILED)
   }
 
   function show(page: PublicProfilePage): void {

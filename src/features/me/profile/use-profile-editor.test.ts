@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { messages } from '@/platform/messages/message-state'
+import { openOwnPhone, type OwnPhone } from '../../../../tests/support/own-phone'
+import { useDraftPreview } from './preview/use-draft-preview'
+import { useProfileEditor } from './use-profile-editor'
+
+let phone: OwnPhone
+beforeEach(async () => void (phone = await openOwnPhone()))
+afterEach(() => phone.close())
+
+async function openEditor(options?: Record<string, string>) {
+  const { result: editor, show } = phone.open(() => {
+    const own = useProfileEditor()
+    return { ...own, preview: useDraftPreview(() => own.profile.value?.userId ?? '') }
+  }, options)
+  await vi.waitFor(() => expect(editor.status.value).toBe('ready'))
+  const rename = (displayName: string): void => editor.edit({ ...editor.draft.value, displayName })
+  return { ...editor, show, rename }
+}
+
+const said = (): string | undefined => messages.state.toast?.text
+
+it('saves what was changed, and lets go', async () => {
+  const editor = await openEditor()
+  editor.rename(' 晚晚 ')
+  await editor.save()
+  expect(said()).toBe('个人信息已更新')
+  expect(phone.opened).toEqual(['back'])
+  expect((await openEditor()).draft.value.displayName).toBe('晚晚')
+})
+
+it('keeps what was written when the answer is lost, and saves it again', async () => {
+  const editor = await openEditor()
+  editor.rename('晚晚')
+  await phone.fail({ path: '/api/v1/profiles/*', does: 'drop-answer' })
+  await editor.save()
+  expect([editor.draft.value.displayName, editor.hasChanges.value, phone.opened]).toEqual(['晚晚', true, []])
+  await phone.clearFaults()
+  await editor.save()
+  expect(said()).toBe('个人信息已更新')
+})
+
+it('keeps a draft for whoever wrote it, and shows it to nobody else', async () => {
+  const editor = await openEditor()
+  editor.rename('晚晚')
+  await phone.signInAs('linwan')
+  editor.show()
+  expect(editor.draft.value.displayName).toBe('晚晚')
+  await phone.signInAs('chenmo')
+  editor.show()
+  await vi.waitFor(() => expect(editor.draft.value.displayName).toBe('陈默'))
+  expect(editor.hasChanges.value).toBe(false)
+})
+
+it('shows strangers’ counts beside the draft, asks once, and ends with the session', async () => {
+  const { preview } = await openEditor()
+  const count = (): number => phone.sent.filter((call) => call.startsWith('GET /api/v1/profiles/')).length
+  const before = count()
+  preview.setOpen(true)
+  await vi.waitFor(() => expect(preview.state.value.status).toBe('ready'))
+  await preview.loadPremieres(false)
+  await preview.loadPremieres(false)
+  preview.setOpen(false)
+  preview.setOpen(true)
+  expect(preview.state.value.profile?.followerCount).toBeGreaterThan(0)
+  expect(count() - before).toBe(1)
+  expect(phone.sent.filter((call) => call.includes('premiere-hub/public'))).toHaveLength(1)
+  await phone.signInAs('chenmo')
+  expect(preview.state.value).toMatchObject({ status: 'invalid', error: '登录状态已变化，请返回后重新进入' })
+})
+
+it('tells its owner that nobody else may see the profile', async () => {
+  const { preview } = await openEditor()
+  await phone.fail({ path: '/api/v1/profiles/*', does: 'refuse', status: 403 })
+  preview.setOpen(true)
+  await vi.waitFor(() => expect(preview.state.value.error).toBe('该主页当前对公开访客不可见'))
+})
