@@ -15,7 +15,8 @@ it('promotes a video from the me tab, given up in the wallet at first and paid t
   await named('立即支付 ¥9.00').tap()
   await named('付款').tap()
   await page.getByRole('heading', { name: '订单详情' }).waitFor()
-  await page.getByText('¥9.00').first().waitFor()
+  // The page below has that price, too.
+  await page.getByText('¥9.00').filter({ visible: true }).first().waitFor()
   const id = /id=([\w-]+)/.exec(page.url())?.[1]
   const { payments } = (await service.call('GET', '/dev/finance')) as { payments: { payableId: string }[] }
   expect(payments.filter(({ payableId }) => payableId === id)).toMatchObject([{ captured: true, channel: 'alipay' }])
