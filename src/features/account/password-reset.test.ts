@@ -32,19 +32,20 @@ describe('a forgotten password', () => {
   })
 
   it.each([
-    ['has taken effect although its answer was lost', 1, 'form_failure', '上次提交的新密码已经生效，请用它登录'],
-    ['was never sent with this code, which somebody has spent', 0, 'missing_token', '验证已失效，请重新找回密码'],
-  ])('%s', async (_name, lostAnswers, kind, message) => {
+    ['at the next try', 1],
+    ['at once, since the web view has sent it again by itself', 0],
+  ])('has taken effect although its answer was lost, which shows %s', async (_name, lostAnswers) => {
     let calls = 0
     const answer = () => (++calls <= lostAnswers ? { status: 504 } : { status: 400, error: 'challenge_consumed' })
     app = openAccountApp({ [PATH]: answer })
     signInAs('ana')
-    const token = await verifyResetCode('13800138000', '654321', `lost-${lostAnswers}`)
-    if (!token.ok) throw new Error(token.message)
-    const reset = () => resetPassword(token.data.resetToken, PASSWORD, PASSWORD)
-    if (lostAnswers) await reset()
-    expect(await reset()).toMatchObject({ kind, message })
-    expect(getConsumerSession().getAccessToken() === undefined).toBe(lostAnswers > 0)
+    const token = await proveCode()
+    if (lostAnswers) await resetPassword(token, PASSWORD, PASSWORD)
+    expect(await resetPassword(token, PASSWORD, PASSWORD)).toMatchObject({
+      kind: 'form_failure',
+      message: '上次提交的新密码已经生效，请用它登录',
+    })
+    expect(getConsumerSession().getAccessToken()).toBeUndefined()
   })
 
   it('leaves nobody on the page of a closing account, whose token is gone now', async () => {

@@ -28,9 +28,6 @@ export async function verifyResetCode(
   return { ok: true, data: { resetToken } }
 }
 
-/** The proof that the last new password was sent with. */
-let triedToken = ''
-
 /** Sets a new password without a sign-in. A success ends the session on this device. */
 export async function resetPassword(
   resetToken: string,
@@ -42,8 +39,6 @@ export async function resetPassword(
   if (failure) return failure
   const proof = readResetToken(resetToken)
   if (!proof) return proofExpired()
-  const wasTried = triedToken === resetToken
-  triedToken = resetToken
   try {
     const handle = await captureSignInService(proof.phoneE164.slice('+86'.length))
     const { data } = await handle.request('/api/v1/auth/password/reset', {
@@ -55,7 +50,7 @@ export async function resetPassword(
     if (result.ok) forgetResetToken()
     return result
   } catch (error) {
-    if (wasTried && isCodeSpent(error)) return finishUnanswered()
+    if (isCodeSpent(error)) return finishUnanswered()
     // A refused code stays refused; only a new one helps, and the user gets it on the page before.
     return isRefusal(error) ? proofExpired() : networkFailure()
   }
@@ -64,7 +59,10 @@ export async function resetPassword(
 const isCodeSpent = (error: unknown): boolean =>
   error instanceof ApiClientError && error.serverCode === 'challenge_consumed'
 
-/** The code was spent by the try before, whose answer was lost. */
+/**
+ * Only a new password spends this code. So one has taken effect, and its answer was lost: that of the try before, or of this one,
+ * which the web view has then sent once more by itself.
+ */
 async function finishUnanswered(): Promise<AccountFailure> {
   await endSession()
   forgetResetToken()
