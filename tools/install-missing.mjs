@@ -1,7 +1,7 @@
 // Installs the packages that the lock file names and that are not there yet. Every command of package.json starts here,
 // so a fresh clone needs nothing but Node.js.
 import { spawnSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 
 const packagesIn = (file) => {
   try {
@@ -13,7 +13,10 @@ const packagesIn = (file) => {
 
 const wanted = packagesIn('package-lock.json')
 const installed = packagesIn('node_modules/.package-lock.json')
-const isMissing = (path) => path && !wanted[path].optional && installed[path]?.version !== wanted[path].version
+// The list of what is installed may have come from elsewhere, with a copy of the folder.
+const isThere = (path) =>
+  installed[path]?.version === wanted[path].version && existsSync(new URL(`../${path}`, import.meta.url))
+const isMissing = (path) => path && !wanted[path].optional && !isThere(path)
 
 if (Object.keys(wanted).some(isMissing)) {
   console.log('Installing packages (first start only, under a minute)…')
