@@ -73,6 +73,17 @@ it('keeps the rows of each filter, and a ticket that cannot be read again just n
   expect([one.ticket.value?.ticketNumber, one.message.value]).toEqual([2, ''])
 })
 
+it('waits no more for a ticket whose page was left meanwhile', async () => {
+  await phone.signInAs('linwan')
+  const { result, hide, show } = openPageSetup(useTicket, { ticketId: 'ticket-sample-1' })
+  await vi.waitFor(() => expect(result.ticket.value).not.toBeNull())
+  const again = result.load()
+  hide()
+  show()
+  await again
+  expect(result.isLoading.value).toBe(false)
+})
+
 it('counts what is still with the support', () => {
   const items = [{ status: 'resolved' }, { status: 'open' }] as never[]
   const count = (nextCursor: number | null, some = items) => summarizeFeedbackTickets({ items: some, nextCursor })
