@@ -7,6 +7,7 @@ import {
   hasPendingAccountClosure,
   requestConsumerClosureRecovery,
 } from '@/api/consumer-auth'
+import { readSessionOwner } from '@/features/account/session-currency'
 import { mapSmsChallengeFailure } from '@/features/account/sign-in-failures'
 import { markSigningOut } from '@/features/account/sign-out-flag'
 import { decodeOrNull } from '@/lib/decode'
@@ -33,8 +34,16 @@ function checkClosure(data: unknown, state?: AccountClosureState, otherwise = ''
   }
 }
 
-/** A token that stays on the phone is looked at again at the next start, and does no harm. */
-const leaveRecovery = (): Promise<void> => clearAccountClosureRecovery().catch(() => undefined)
+/** Call it before you ask. Whoever has signed in by the time that the answer comes stays signed in. */
+function prepareToLeaveRecovery(): () => Promise<void> {
+  const before = readSessionOwner()
+  return async () => {
+    const now = readSessionOwner()
+    if (now && now !== before) return
+    // A token that stays on the phone is looked at again at the next start, and does no harm.
+    await clearAccountClosureRecovery().catch(() => undefined)
+  }
+}
 
 /** After a lost answer: the closure, if the server holds it in this state all the same. */
 async function findInState(state: AccountClosureState): Promise<ClosureResult<AccountClosure> | undefined> {
@@ -49,6 +58,7 @@ async function findInState(state: AccountClosureState): Promise<ClosureResult<Ac
 /** Null: the account isn't being closed. Whoever was kept from signing in by a closure that is over can do so again. */
 export async function fetchAccountClosure(): Promise<ClosureResult<AccountClosure | null>> {
   const isLeaving = hasPendingAccountClosure()
+  const leaveRecovery = prepareToLeaveRecovery()
   try {
     const reply = await (isLeaving ? requestConsumerClosureRecovery(PATH) : getConsumerApiClient().request(PATH))
     const result = checkClosure(reply.data)
@@ -57,7 +67,7 @@ export async function fetchAccountClosure(): Promise<ClosureResult<AccountClosur
   } catch (error) {
     const isOver = isAbsence(error) || (isLeaving && error instanceof ApiClientError && error.status === 401)
     if (!isOver) return mapClosureFailure(error, CLOSURE_FALLBACKS.read)
-    if (isLeaving && hasPendingAccountClosure()) await leaveRecovery()
+    if (isLeaving) await leaveRecovery()
     return { ok: true, data: null }
   }
 }
@@ -97,6 +107,7 @@ export async function submitAccountClosure(
 export async function cancelAccountClosure(closureId: string): Promise<ClosureResult<AccountClosure>> {
   const id = closureId.trim()
   if (!id) return closureFailure('invalid', '注销申请不存在', false)
+  const leaveRecovery = prepareToLeaveRecovery()
   let result: ClosureResult<AccountClosure>
   try {
     const body = JSON.stringify({ recoveryChallenge: `recovery:${id}` })

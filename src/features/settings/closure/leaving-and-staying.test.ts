@@ -85,6 +85,17 @@ it('goes on with an accepted closure when its page was left meanwhile', async ()
   expect(phone.opened.at(-1)).toBe('relaunch /pages/me/account-closure')
 })
 
+it('keeps whoever has signed in again before they hear that the closure was called off', async () => {
+  await askToLeave()
+  const { page } = await openClosure()
+  await phone.fail({ path: `${CLOSURE}/cancel`, does: 'answer-late', delayMs: 50 })
+  const cancelling = page.cancel()
+  await vi.waitFor(() => expect(phone.sent).toContain(`POST ${CLOSURE}/cancel`))
+  await phone.signInAs('linwan')
+  await cancelling
+  expect(hasConsumerSession()).toBe(true)
+})
+
 it.each([
   ['called off on another phone', 'cancelled', 'canceled'],
   ['held up', 'blocked', 'blocked'],
