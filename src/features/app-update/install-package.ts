@@ -13,34 +13,44 @@ const SOURCE = 'features/app-update/update'
 /** What went wrong; null when the package is installed. */
 export type FailedStage = 'download' | 'verify' | 'install' | null
 
+const warn = (what: string, error: unknown): void =>
+  writeLog({ level: 'warning', source: SOURCE, message: `[app-update] ${what}`, error })
+
 function showProgress(text: string): () => void {
   return showToast({ text, icon: 'loading', durationMs: LONGEST_MS })
 }
 
 async function download(updates: UpdateModule, url: string): Promise<string | null> {
-  for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-    const begin = attempt > 0 ? `重试${attempt} ` : ''
-    let withdraw: (() => void) | undefined
-    let shown = -1
-    let shownAtMs = 0
-    try {
-      const { status, path } = await updates.download(url, FILE, (received, total) => {
-        const percent = Math.min(100, Math.floor((received / total) * 100))
-        const isSoon = percent < 100 && shown >= 0 && Date.now() - shownAtMs < SHOWN_EVERY_MS
-        if (!(total > 0) || percent === shown || isSoon) return
-        shown = percent
-        shownAtMs = Date.now()
-        withdraw = showProgress(`${begin}下载中 ${percent}%`)
-      })
-      if (status === 200 && path) return path
-      throw new Error(`HTTP ${status}`)
-    } catch (error) {
-      writeLog({ level: 'warning', source: SOURCE, message: `[app-update] download ${attempt + 1} failed`, error })
-    } finally {
-      withdraw?.()
+  let withdraw: (() => void) | undefined
+  try {
+    for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+      const begin = attempt > 0 ? `重试${attempt} ` : ''
+      const show = (percent: number): void => void (withdraw = showProgress(`${begin}下载中 ${percent}%`))
+      try {
+        return await downloadOnce(updates, url, show)
+      } catch (error) {
+        warn(`download ${attempt + 1} failed`, error)
+      }
     }
+    return null
+  } finally {
+    withdraw?.()
   }
-  return null
+}
+
+async function downloadOnce(updates: UpdateModule, url: string, show: (percent: number) => void): Promise<string> {
+  let shown = -1
+  let shownAtMs = 0
+  const { status, path } = await updates.download(url, FILE, (received, total) => {
+    const percent = Math.min(100, Math.floor((received / total) * 100))
+    const isSoon = percent < 100 && shown >= 0 && Date.now() - shownAtMs < SHOWN_EVERY_MS
+    if (!(total > 0) || percent === shown || isSoon) return
+    shown = percent
+    shownAtMs = Date.now()
+    show(percent)
+  })
+  if (status === 200 && path) return path
+  throw new Error(`HTTP ${status}`)
 }
 
 /** Only what was announced is run: a file with another digest is thrown away. */
@@ -49,7 +59,8 @@ async function isGenuine(updates: UpdateModule, path: string, expected: string):
   try {
     const percent = (done: number): void => void (withdraw = showProgress(`校验安装包 ${done}%`))
     return await matchesDigest(updates, path, expected, percent)
-  } catch {
+  } catch (error) {
+    warn('the package could not be read', error)
     return false
   } finally {
     withdraw()
@@ -77,7 +88,7 @@ export async function installPackage(updates: UpdateModule, plan: { url: string;
     return null
   } catch (error) {
     withdraw()
-    writeLog({ level: 'warning', source: SOURCE, message: '[app-update] install failed', error })
+    warn('install failed', error)
     await discard(updates, path)
     showToast({ text: '热更新安装失败' })
     return 'install'

@@ -1,7 +1,7 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { MessageLayer } from '@/platform/messages'
+import { cancelOpenModal, MessageLayer } from '@/platform/messages'
 import type { UpdateModule } from '@/platform/shell'
 import { storage } from '@/platform/storage'
 import { openCreationPhone, type CreationPhone } from '../../../tests/support/creation-phone'
@@ -85,9 +85,9 @@ it('offers the restart again until it has happened, and asks by itself once a da
   expect(await runAppUpdate('manual')).toEqual({ status: 'busy' })
   await press('立即更新')
   await vi.waitFor(() => expect(messages.text()).toContain('更新完成'))
-  messages.unmount()
+  cancelOpenModal()
   await updating
-  messages = mount(MessageLayer)
+  expect(version).toBe(139)
   expect(await runAppUpdate('silent')).toEqual({ status: 'restart_required' })
 })
 

@@ -4,7 +4,7 @@ import { updateModule, type UpdateModule } from '@/platform/app-updates'
 import { openExternalUrl } from '@/platform/external-url'
 import { sendHttp } from '@/platform/http'
 import { writeLog } from '@/platform/log'
-import { showModal, showToast } from '@/platform/messages'
+import { showModal, showToast, type ModalOptions } from '@/platform/messages'
 import { storage } from '@/platform/storage'
 import { chooseUpdatePlan, decodeCheckUpdateReply, type AppUpdatePlan, type AvailableUpdate } from './check-reply'
 import { installPackage, type FailedStage } from './install-package'
@@ -107,23 +107,25 @@ async function isWanted(update: AvailableUpdate): Promise<boolean> {
   const answer = await showModal({
     title: title ?? `发现新版本 v${latestVersion}`,
     content: lines.join('\n'),
-    ...{ confirmText: '立即更新', cancelText: '稍后再说', showCancel: !forceUpdate },
+    ...{ confirmText: '立即更新', cancelText: '稍后再说', showCancel: !forceUpdate, isDeed: true },
   })
   return answer === 'confirmed'
 }
 
 async function offerRestart(updates: UpdateModule): Promise<void> {
-  const content = '新版本已准备好，是否立即重启？'
-  if ((await showModal({ title: '更新完成', content, confirmText: '立即重启', showCancel: false })) !== 'confirmed')
-    return
+  const ready = { title: '更新完成', content: '新版本已准备好，是否立即重启？', confirmText: '立即重启' }
+  if (!(await isAgreed(ready))) return
   try {
     await updates.restart()
   } catch {
-    const text = '自动重启未完成，请退出后重新打开应用。'
-    const answer = await showModal({ title: '新版本已安装', content: text, confirmText: '退出应用', showCancel: false })
-    if (answer === 'confirmed') updates.quit()
+    const content = '自动重启未完成，请退出后重新打开应用。'
+    if (await isAgreed({ title: '新版本已安装', content, confirmText: '退出应用' })) updates.quit()
   }
 }
+
+/** Whoever is in the middle of something else closes the question, and the app stays as it is. */
+const isAgreed = async (offer: ModalOptions): Promise<boolean> =>
+  (await showModal({ ...offer, showCancel: false, isDeed: true })) === 'confirmed'
 
 function wasCheckedToday(): boolean {
   try {

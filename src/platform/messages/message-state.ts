@@ -15,6 +15,8 @@ export interface ModalOptions {
   showCancel?: boolean
   cancelText?: string
   confirmText?: string
+  /** Without a second button: the only one does something that nobody may set off by closing the question. */
+  isDeed?: boolean
 }
 
 /** "unavailable": the question could not be shown. Callers take it for a no unless they say otherwise. */
@@ -71,7 +73,7 @@ export function createMessages() {
         state.modals = state.modals.filter((modal) => modal.id !== id)
         resolve(given)
       }
-      const texts = { content: '', showCancel: true, cancelText: '取消', confirmText: '确定' }
+      const texts = { content: '', showCancel: true, cancelText: '取消', confirmText: '确定', isDeed: false }
       state.modals = [...state.modals, { ...texts, ...withoutAbsent(options), id, choices, answer }]
     })
   }
@@ -109,7 +111,8 @@ export function createMessages() {
 }
 
 /** Answers a question with no, and a notice with the only answer it has. */
-export const dismissModal = ({ showCancel, answer }: ShownModal): void => answer(showCancel ? 'cancelled' : 'confirmed')
+export const dismissModal = ({ showCancel, isDeed, answer }: ShownModal): void =>
+  answer(showCancel || isDeed ? 'cancelled' : 'confirmed')
 
 function withoutAbsent(options: ModalOptions): ModalOptions {
   const entries = Object.entries(options).filter(([, value]) => value !== undefined)

@@ -50,6 +50,9 @@ it('lets the way back close a notice that has one answer', async () => {
   const notice = showModal({ title: '新邀请', showCancel: false })
   expect(cancelOpenModal()).toBe(true)
   expect(await notice).toBe('confirmed')
+  const offer = showModal({ title: '更新完成', confirmText: '立即重启', showCancel: false, isDeed: true })
+  cancelOpenModal()
+  expect(await offer).toBe('cancelled')
   expect(cancelOpenModal()).toBe(false)
 })
 
