@@ -28,7 +28,7 @@ export const authRoutes: Routes = {
     const phone = readPhone(body)
     checkCode(world, body, phone, 'login')
     const known = findByPhone(world, phone)
-    if (known && hasLeft(world, known.userId)) throw new Refusal(403, 'account_closing', '账号正在注销')
+    if (known && hasLeft(world, known.userId)) throw new Refusal(403, 'account_unavailable', '账号正在注销')
     const account = known ?? createAccount(world, phone)
     const subject = {
       userId: account.userId,

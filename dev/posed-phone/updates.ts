@@ -11,8 +11,10 @@ const NATIVE_VERSION = 100
 /** Lays a newer version over the posed shell: after the restart it runs under its own number. */
 export function poseUpdates(pose: Pose): UpdateModule {
   let file = new Uint8Array()
+  // What is installed meanwhile runs after the next start only.
+  const running = Number(localStorage.getItem(VERSION_KEY) ?? FIRST_VERSION)
   return {
-    resourceVersionCode: async () => Number(localStorage.getItem(VERSION_KEY) ?? FIRST_VERSION),
+    resourceVersionCode: async () => running,
     nativeVersionCode: async () => NATIVE_VERSION,
     async download(url, name, progress) {
       const response = await fetch(url)
