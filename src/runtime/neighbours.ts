@@ -16,7 +16,6 @@ export interface Neighbours {
   settlePendingApplePurchases?(): void
   checkForUpdate?(): void
   setPaymentWaitForeground?(isForeground: boolean): void
-  syncPageInspectorReturnButton?(): void
 }
 
 export interface ReferralServices {

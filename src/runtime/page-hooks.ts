@@ -15,14 +15,12 @@ export function installSharedPageHooks(): void {
     load: () => applyAppFontSize(),
     show(page) {
       applyAppFontSize()
-      neighbours.syncPageInspectorReturnButton?.()
       void recheckMinorMode(page)
       if (isRouteAllowedInMinorMode(`/${page.route}`)) neighbours.welcomeReward?.pageShow(page)
     },
     ready(page) {
       applyAppFontSize()
       gate.pageReady(page.route, page)
-      neighbours.syncPageInspectorReturnButton?.()
       neighbours.welcomeReward?.pageReady(page)
     },
     hide: (page) => neighbours.welcomeReward?.pageHide(page),

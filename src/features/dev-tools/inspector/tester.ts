@@ -1,0 +1,6 @@
+import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+
+export const INSPECTOR_ROUTE = 'pages/me/page-inspector'
+
+/** Whoever is signed in; empty when nobody is. */
+export const currentTesterId = (): string => getConsumerLoginIdentity()?.userId.trim() ?? ''
