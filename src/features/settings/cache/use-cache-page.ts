@@ -23,7 +23,7 @@ export function useCachePage() {
     state.isLoading = !state.statistics
     state.error = ''
     const result = await readCacheStatistics()
-    if (!isCurrent() || state.isClearing) return
+    if (!isCurrent()) return
     state.isLoading = false
     if (result.ok) state.statistics = result.data
     else if (!state.statistics) state.error = result.message
@@ -32,6 +32,8 @@ export function useCachePage() {
   async function clear(): Promise<void> {
     if (state.isClearing || state.isLoading || !state.statistics?.totalBytes) return
     const isSamePerson = captureSessionCurrency()
+    // Whatever is still being measured was there before.
+    visit.begin()
     state.isClearing = true
     state.error = ''
     const result = await clearAppCache()

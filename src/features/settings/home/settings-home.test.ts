@@ -6,6 +6,7 @@ import { FONT_SCALE_KEY, onFontScaleChange } from '@/platform/font-scale'
 import { messages } from '@/platform/messages/message-state'
 import { storage } from '@/platform/storage'
 import { openOwnPhone, type OwnPhone } from '../../../../tests/support/own-phone'
+import { readCacheStatistics } from '../cache/cache-statistics'
 import { useCachePage } from '../cache/use-cache-page'
 import { useFontSize } from '../font/use-font-size'
 import { settingsGroups } from './settings-groups'
@@ -83,6 +84,20 @@ it('offers to clear what is there, again if something is left, and nothing when 
   await page.clear()
   expect(page.cacheLabel.value).toBe('0 B')
   expect([page.state.isCompleted, page.canClear.value]).toEqual([true, false])
+})
+
+it('shows what is left after clearing, also when an earlier measurement ends later', async () => {
+  storage.set('lumo.cache.feed.a.v1', 'rain')
+  await readCacheStatistics()
+  let answer = (_bytes: number): void => undefined
+  const size = vi.fn(async () => 0).mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  Object.assign(window.tavloShell?.modules ?? {}, { resourceCache: { size, clear: async () => undefined } })
+  const { result: page } = phone.open(useCachePage)
+  await vi.waitFor(() => expect(size).toHaveBeenCalledOnce())
+  await page.clear()
+  answer(9000)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(page.cacheLabel.value).toBe('0 B')
 })
 
 it('changes the size of all texts at once, or says why not', () => {
