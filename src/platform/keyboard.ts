@@ -24,7 +24,11 @@ export function focusedTextField(): HTMLElement | undefined {
  */
 export function keepKeyboard(event: MouseEvent): void {
   const isButton = event.target instanceof Element && event.target.closest('button') !== null
-  if (isButton && focusedTextField()) event.preventDefault()
+  const field = focusedTextField()
+  if (!isButton || !field) return
+  event.preventDefault()
+  // Since the field keeps the focus, nothing ends a word that is still being put together. `v-model` takes it at a change.
+  field.dispatchEvent(new Event('change'))
 }
 
 export function hideKeyboard(): void {
