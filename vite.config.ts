@@ -30,6 +30,7 @@ export default defineConfig(({ mode, command, isPreview }) => {
     define: {
       __PHONE__: JSON.stringify(isPhone),
       __HOME_AD_PROBE__: JSON.stringify(hasHomeAd),
+      __PRODUCTION__: JSON.stringify(settings.LUMO_BUILD_MODE === 'production'),
       __BUILD_SETTINGS__: JSON.stringify(settings),
     },
     resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },

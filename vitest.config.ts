@@ -10,6 +10,7 @@ export default defineConfig({
   define: {
     __PHONE__: 'true',
     __HOME_AD_PROBE__: 'false',
+    __PRODUCTION__: 'false',
     __BUILD_SETTINGS__: JSON.stringify(buildSettingsFrom({})),
   },
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },

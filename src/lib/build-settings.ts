@@ -11,6 +11,10 @@ export function isProductionBuild(): boolean {
   return readBuildSetting('LUMO_BUILD_MODE') === 'production'
 }
 
+export function isDevelopmentBuild(): boolean {
+  return readBuildSetting('LUMO_BUILD_MODE') === 'development'
+}
+
 /** A released app keeps its session in the phone's secure store or not at all. */
 export function isReleaseBuild(): boolean {
   return /release|^production$/i.test(readBuildSetting('LUMO_BUILD_MODE'))

@@ -1,4 +1,4 @@
-import { isProductionBuild, readBuildSetting } from '@/lib/build-settings'
+import { isDevelopmentBuild, isProductionBuild, readBuildSetting } from '@/lib/build-settings'
 import { readWebLocation } from '@/platform/launch'
 import { relaunchPage } from '@/platform/page-host'
 
@@ -18,7 +18,7 @@ export function runLaunchOverride(): boolean {
     openProbe('/pages/debug/stitch-spike?source=stitch-spike')
     return true
   }
-  const isForDevelopers = isDiagnostics || readBuildSetting('LUMO_BUILD_MODE') === 'development'
+  const isForDevelopers = isDiagnostics || isDevelopmentBuild()
   const labUrl = !isProductionBuild() && isForDevelopers ? findLabUrl() : undefined
   if (labUrl) void relaunchPage(labUrl)
   return Boolean(labUrl)

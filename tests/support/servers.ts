@@ -7,6 +7,8 @@ import { startDevelopmentServer } from './development-server.ts'
 declare module 'vitest' {
   export interface ProvidedContext {
     origins: Record<BuildName, string>
+    /** Where the files of both builds are. */
+    folders: Record<BuildName, string>
     developmentOrigin: string
     browserAddress: string
   }
@@ -21,6 +23,7 @@ export default async function startServers(project: TestProject): Promise<() => 
     findChromium().then((options) => chromium.launchServer(options)),
   ])
   project.provide('origins', { phone: phone.origin, web: web.origin })
+  project.provide('folders', { phone: phone.folder, web: web.folder })
   project.provide('developmentOrigin', developed.origin)
   project.provide('browserAddress', browser.wsEndpoint())
   return async () => {
