@@ -5,10 +5,8 @@ import { overPages } from '@/platform/over-pages'
 import { addPageHooks, goBack, pageStack, relaunchPage, topPage, type NavigationOutcome } from '@/platform/page-host'
 import { readWindowInfo } from '@/platform/system-info'
 import InspectorReturnButton from './InspectorReturnButton.vue'
-import { currentTesterId, INSPECTOR_ROUTE } from './tester'
+import { currentTesterId, INSPECTOR_ROUTE, LAB_ROUTE } from './tester'
 
-/** It fills the whole screen, and leads back by itself. */
-const LAB_ROUTE = 'pages/debug/premiere-v3-lab'
 const PLAYER_ROUTE = 'pages/consume/player'
 const BUTTON_WIDTH_PX = 100
 
@@ -52,6 +50,7 @@ function refreshInspectorReturnButton(): void {
   endForOthers()
   const route = topPage()?.route
   if (route === INSPECTOR_ROUTE) clearInspectorReturn()
+  // The lab fills the whole screen, and leads back by itself.
   else if (route === LAB_ROUTE) overPages.value = undefined
   else if (armed && !overPages.value) showButton(placeOn(route))
 }

@@ -1,0 +1,219 @@
+import { shallowReactive } from 'vue'
+import { requireConsumerSession } from '@/features/account/session-guard'
+import { episodeDescriptorSource } from '@/features/consume/playback/episode/episode-descriptor-source'
+import { fetchTestScenarioCapability } from '@/features/create/test-scenarios/scenario-calls'
+import { whileSame } from '@/lib/while-same'
+import { goBackOrSwitchTab, onHide, onShow, onUnload, openPage, switchTab } from '@/platform/page-host'
+import { armInspectorReturn, clearInspectorReturn } from './inspector-return'
+import {
+  INSPECTOR_ROUTES,
+  INSPECTOR_TAB_ROUTES,
+  type InspectorFilter,
+  type PageInspectorRoute,
+} from './inspector-routes'
+import { fetchInspectorSamples, sampleFitsPage, type InspectorSample, type SampleKind } from './inspector-samples'
+import { buildInspectorUrl, type ParameterValues } from './inspector-url'
+import type { LabScene } from './lab-scenes'
+import { currentTesterId, INSPECTOR_ROUTE, LAB_ROUTE } from './tester'
+
+const NOTHING_FITS = '当前账号暂无匹配本页参数的数据（检票大厅需要本人票券）。可手动填写，或先从业务入口准备数据。'
+
+interface SavedInspector {
+  owner: string
+  tab: InspectorFilter
+  search: string
+  route: string
+  values: ParameterValues
+}
+
+const emptySaved = (owner = ''): SavedInspector => ({ owner, tab: 'home', search: '', route: '', values: {} })
+
+/** Outlives the page, which is closed whenever an opened page leads to another tab. */
+let saved = emptySaved()
+
+interface InspectorState {
+  access: 'checking' | 'refused' | 'granted'
+  filter: InspectorFilter
+  search: string
+  selected: PageInspectorRoute | null
+  /** In the order of the query. */
+  values: ParameterValues
+  extraKey: string
+  samples: readonly InspectorSample[]
+  isLoadingSamples: boolean
+  message: string
+  isOpening: boolean
+}
+
+const NOTHING_SELECTED = { selected: null, values: {}, samples: [], message: '', extraKey: '' }
+
+/** Which pages there are, and what the chosen one is opened with. */
+export function usePageInspector() {
+  const state = shallowReactive<InspectorState>({
+    ...NOTHING_SELECTED,
+    ...{ access: 'checking', filter: saved.tab, search: saved.search },
+    ...{ isLoadingSamples: false, isOpening: false },
+  })
+  let owner = ''
+  // What was begun before one of these has changed is dropped.
+  const rounds = { check: 0, load: 0, opening: 0 }
+  const captureCheck = () =>
+    whileSame(
+      () => rounds.check,
+      () => owner === currentTesterId(),
+    )
+
+  onShow(() => void verifyAccess())
+  onHide(suspend)
+  onUnload(suspend)
+
+  async function verifyAccess(): Promise<void> {
+    rounds.check += 1
+    state.access = 'checking'
+    if (!requireConsumerSession(`/${INSPECTOR_ROUTE}`)) {
+      state.access = 'refused'
+      return
+    }
+    owner = currentTesterId()
+    if (saved.owner !== owner) {
+      saved = emptySaved(owner)
+      Object.assign(state, NOTHING_SELECTED, { filter: saved.tab, search: saved.search })
+    }
+    const isCurrent = captureCheck()
+    const isAllowed = await fetchTestScenarioCapability()
+    if (!isCurrent()) return
+    state.access = isAllowed ? 'granted' : 'refused'
+    const selected = INSPECTOR_ROUTES.find(({ route }) => route === saved.route) ?? null
+    if (!isAllowed) Object.assign(state, { selected: null, values: {}, samples: [] })
+    else Object.assign(state, { selected, values: saved.values })
+  }
+
+  /** Only what a tester with access sees is worth keeping: a refusal has just emptied the page. */
+  function save(): void {
+    if (state.access !== 'granted' || !owner || owner !== currentTesterId()) return
+    const { filter: tab, search, selected, values } = state
+    saved = { owner, tab, search, route: selected?.route ?? '', values }
+  }
+
+  function suspend(): void {
+    save()
+    rounds.check += 1
+    state.access = 'checking'
+    stopWork()
+  }
+
+  function stopWork(): void {
+    rounds.load += 1
+    rounds.opening += 1
+    state.isOpening = false
+    state.isLoadingSamples = false
+  }
+
+  function select(page: PageInspectorRoute): void {
+    stopWork()
+    Object.assign(state, NOTHING_SELECTED, { selected: page })
+  }
+
+  function back(): void {
+    stopWork()
+    if (state.selected) Object.assign(state, { selected: null, samples: [], message: '' })
+    else void goBackOrSwitchTab('/pages/me/mine-home')
+  }
+
+  async function loadSamples(kind: SampleKind): Promise<void> {
+    const page = state.selected
+    if (!page) return
+    rounds.load += 1
+    const isCurrent = whileSame(captureCheck(), () => rounds.load)
+    Object.assign(state, { isLoadingSamples: true, message: '', samples: [] })
+    try {
+      const samples = await fetchInspectorSamples(kind)
+      if (!isCurrent()) return
+      state.samples = samples.filter((sample) => sampleFitsPage(sample, page))
+      if (state.samples.length === 0) state.message = NOTHING_FITS
+    } catch (error) {
+      if (isCurrent()) state.message = messageOf(error, '读取失败，请重试')
+    }
+    if (isCurrent()) state.isLoadingSamples = false
+  }
+
+  function chooseSample({ values }: InspectorSample): void {
+    const keys = state.selected?.parameters ?? []
+    state.values = Object.fromEntries(Object.entries(values).filter(([key]) => keys.includes(key)))
+    Object.assign(state, { samples: [], message: '' })
+  }
+
+  function addParameter(): void {
+    const key = state.extraKey.trim()
+    if (!/^[a-z]\w*$/i.test(key)) {
+      state.message = '请输入参数名，例如 premiereId'
+      return
+    }
+    state.values = { ...state.values, [key]: '' }
+    Object.assign(state, { extraKey: '', message: '' })
+  }
+
+  async function open(): Promise<void> {
+    const page = state.selected
+    if (!page || state.access !== 'granted' || state.isOpening) return
+    const { values } = state
+    // Asking the server may end in a refusal, which empties the page. What was filled in comes back with the access.
+    save()
+    rounds.opening += 1
+    const isCurrent = whileSame(captureCheck(), () => rounds.opening)
+    Object.assign(state, { isOpening: true, message: '' })
+    const isAllowed = await fetchTestScenarioCapability()
+    if (!isCurrent()) return
+    state.isOpening = false
+    if (!isAllowed) {
+      state.access = 'refused'
+      return
+    }
+    const url = buildInspectorUrl(page.route, values)
+    if (!url.ok) {
+      state.message = url.message
+      return
+    }
+    if (page.route === 'pages/consume/player') prepareEpisode(values)
+    await visit(page.route, url.data)
+  }
+
+  async function visit(route: string, url: string): Promise<void> {
+    armInspectorReturn()
+    const isLatest = whileSame(() => rounds.opening)
+    const outcome = await (INSPECTOR_TAB_ROUTES.includes(route) ? switchTab(url) : openPage(url))
+    // A gate that shows its own page first opens the wanted one afterwards.
+    if (outcome.ok || outcome.reason === 'intercepted' || !isLatest()) return
+    clearInspectorReturn()
+    state.message = '页面打开失败，请返回目录重试'
+  }
+
+  function openLabScene(scene: LabScene): void {
+    const lab = INSPECTOR_ROUTES.find(({ route }) => route === LAB_ROUTE)
+    if (!lab) return
+    select(lab)
+    state.values = { scene }
+    void open()
+  }
+
+  return {
+    state: state as Readonly<InspectorState>,
+    verifyAccess,
+    setFilter: (filter: InspectorFilter) => void (state.filter = filter),
+    setSearch: (text: string) => void (state.search = text),
+    setValue: (key: string, value: string) => void (state.values = { ...state.values, [key]: value }),
+    setExtraKey: (text: string) => void (state.extraKey = text),
+    clearValues: () => void (state.values = {}),
+    ...{ select, back, loadSamples, chooseSample, addParameter, open, openLabScene },
+  }
+}
+
+/** The player then finds its video on the way. */
+function prepareEpisode({ releaseId, id, episodeId }: ParameterValues): void {
+  const release = releaseId?.trim() || id?.trim()
+  if (release && episodeId?.trim()) void episodeDescriptorSource.prepare(release, episodeId.trim())
+}
+
+function messageOf(error: unknown, otherwise: string): string {
+  return (error instanceof Error && error.message) || otherwise
+}
