@@ -35,6 +35,8 @@ it.each(['ios', 'android'] as const)('changes a name and a face above the keyboa
   }
   await typing.send('Input.insertText', { text: '晚上' })
   expect(await name.inputValue()).toBe('林晚晚上')
+  await name.press('Enter')
+  await page.locator('.keyboard.open').waitFor({ state: 'hidden' })
   await tap('完成')
 
   await tap(/^所在地区/)
