@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { TestScenarioBatch, TestScenarioKind } from '@/features/create/test-scenarios/scenario-calls'
+import { findSamplePerson } from '../../people'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
@@ -24,6 +25,9 @@ const batchesOf = (creation: CreationWorld): Batch[] => {
   const holder: CreationWorld & { testBatches?: Batch[] } = creation
   return (holder.testBatches ??= [])
 }
+
+/** Everybody else may use the tools for testers. */
+const NO_TESTER = 'chujian'
 
 const TELLING = {
   who: '外婆',
@@ -102,7 +106,9 @@ function generate(call: CreationCall): Response {
 
 /** Stories that testers can have written without telling them. */
 export const testScenarioRoutes: Routes = {
-  [`GET ${ROOT}/test-scenarios/capability`]: inCreation(() => success({ enabled: true })),
+  [`GET ${ROOT}/test-scenarios/capability`]: inCreation(({ account }) =>
+    success({ enabled: account.userId !== findSamplePerson(NO_TESTER)?.userId }),
+  ),
   [`GET ${ROOT}/test-scenarios`]: inCreation(({ creation, account }) => {
     const own = batchesOf(creation).filter(({ story, isHidden }) => story.ownerId === account.userId && !isHidden)
     return success({ items: own.map((batch) => describe(creation, batch)) })

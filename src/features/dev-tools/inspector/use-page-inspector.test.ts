@@ -101,9 +101,14 @@ it('opens nothing once the tester has left, and shows the same page on the way b
     { ticketId: 't1', premiereId: 'p1' },
   ])
   await phone.signInAs('chenmo')
-  const other = phone.open(usePageInspector)
-  await vi.waitFor(() => expect(other.result.state.access).not.toBe('checking'))
-  expect([other.result.state.filter, other.result.state.selected]).toEqual(['home', null])
+  const other = await openInspector()
+  expect([other.state.filter, other.state.selected]).toEqual(['home', null])
+})
+
+it('is closed to people who are no testers', async () => {
+  await phone.signInAs('chujian')
+  const { result } = phone.open(usePageInspector)
+  await vi.waitFor(() => expect(result.state.access).toBe('refused'))
 })
 
 it('drops samples that come after another page was chosen', async () => {
