@@ -36,6 +36,8 @@ interface InspectorState {
   filter: InspectorFilter
   search: string
   selected: PageInspectorRoute | null
+  /** What was selected last, to go on from there. */
+  lastRoute: string
   /** In the order of the query. */
   values: ParameterValues
   extraKey: string
@@ -52,7 +54,7 @@ export function usePageInspector() {
   const state = shallowReactive<InspectorState>({
     ...NOTHING_SELECTED,
     ...{ access: 'checking', filter: saved.tab, search: saved.search },
-    ...{ isLoadingSamples: false, isOpening: false },
+    ...{ lastRoute: '', isLoadingSamples: false, isOpening: false },
   })
   let owner = ''
   // What was begun before one of these has changed is dropped.
@@ -116,7 +118,8 @@ export function usePageInspector() {
 
   function back(): void {
     stopWork()
-    if (state.selected) Object.assign(state, { selected: null, samples: [], message: '' })
+    if (state.selected)
+      Object.assign(state, { selected: null, lastRoute: state.selected.route, samples: [], message: '' })
     else void goBackOrSwitchTab('/pages/me/mine-home')
   }
 
