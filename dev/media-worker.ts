@@ -1,4 +1,4 @@
-import { KEPT_FILES, KEPT_FOLDER, MEDIA_ORIGIN, TEMPORARY_FOLDER } from './media-places'
+import { KEPT_FILES, KEPT_FOLDER, MEDIA_ORIGIN, STITCHING_ORIGIN, TEMPORARY_FOLDER } from './media-places'
 import { cutRange } from './media-range'
 
 // The types of the page and those of a worker can't be used in one project; this is all that is needed of the latter.
@@ -25,7 +25,7 @@ worker.addEventListener('activate', (event) => event.waitUntil(worker.clients.cl
 worker.addEventListener('message', (event) => event.waitUntil(worker.clients.claim()))
 worker.addEventListener('fetch', (event) => {
   const url = new URL(event.request.url)
-  if (url.origin === MEDIA_ORIGIN) event.respondWith(forward(event.request, url))
+  if (url.origin === MEDIA_ORIGIN || url.origin === STITCHING_ORIGIN) event.respondWith(forward(event.request, url))
   else if (isKeptFile(url)) event.respondWith(readFile(event.request, url))
 })
 

@@ -10,6 +10,7 @@ import { readSpeech } from './novels/speech/speech'
 import { drawPortrait } from './portraits'
 import { Refusal } from './replies'
 import type { Call, Handler, Routes } from './router'
+import { writeStitchedPlaylist } from './stitched-playlist'
 
 const answerFile = (body: BodyInit | undefined, type: string): Response => {
   if (!body) throw new Refusal(404, 'not_found')
@@ -58,6 +59,8 @@ export const mediaRoutes: Routes = {
     checkAddress(url)
     return answerFile(readSpeech(params.file ?? ''), 'audio/mp4')
   },
+
+  'GET /media/stitched.m3u8': () => answerFile(writeStitchedPlaylist(Date.now()), 'application/vnd.apple.mpegurl'),
 
   'GET /media/videos/:mediaId/:quality.mp4': withVideo(({ shots }, quality) =>
     answerFile(joinPieces(shots, quality), 'video/mp4'),
