@@ -1,3 +1,4 @@
+import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { isDevelopmentBuild, isProductionBuild, readBuildSetting } from '@/lib/build-settings'
 import { readWebLocation } from '@/platform/launch'
 import { relaunchPage } from '@/platform/page-host'
@@ -25,11 +26,15 @@ export function runLaunchOverride(): boolean {
 }
 
 function openProbe(url: string): void {
+  // Until the probe is there, the home page stands below and must not load its videos.
+  const gate = getStartupGate()
+  gate.begin()
   let tries = 0
   const open = async (): Promise<void> => {
     tries += 1
     const outcome = await relaunchPage(url)
     if (!outcome.ok && tries < MAX_TRIES) setTimeout(open, NEXT_TRY_MS)
+    else gate.finish()
   }
   setTimeout(open, FIRST_TRY_MS)
 }
