@@ -1,8 +1,9 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
-import { LEGAL_MANIFEST_URL } from './dev/media-places.ts'
+import { LEGAL_MANIFEST_URL, MEDIA_ORIGIN } from './dev/media-places.ts'
 import { buildSettingsFrom } from './src/lib/build-settings-table.ts'
+import { readBuildSha } from './tools/build-sha.ts'
 import { localService } from './tools/local-service-plugin.ts'
 import { preloadHome } from './tools/preload-home.ts'
 import { SCRIPT_FILES } from './tools/script-files.ts'
@@ -20,9 +21,11 @@ export default defineConfig(({ mode, command, isPreview }) => {
           LUMO_API_BASE_URL_TEST: localOrigin,
           LUMO_LEGAL_MANIFEST_URL: LEGAL_MANIFEST_URL,
           LUMO_BUILD_MODE: 'development',
+          LUMO_STAGE0_CLIP_A_URL: `${MEDIA_ORIGIN}/clips/drama-umbrella-e1.mp4`,
+          LUMO_STAGE0_CLIP_B_URL: `${MEDIA_ORIGIN}/clips/drama-night-train-e1.mp4`,
         }
       : {}
-  const settings = buildSettingsFrom({ ...development, ...process.env })
+  const settings = buildSettingsFrom({ LUMO_BUILD_SHA: readBuildSha(), ...development, ...process.env })
   const hasHomeAd = isPhone && settings.LUMO_BUILD_TARGET === 'test' && settings.LUMO_HOME_AD_PROBE === '1'
 
   return {

@@ -65,6 +65,11 @@ export const mediaRoutes: Routes = {
   'GET /media/videos/:mediaId/:quality.mp4': withVideo(({ shots }, quality) =>
     answerFile(joinPieces(shots, quality), 'video/mp4'),
   ),
+  // For the player probe, whose addresses are settings and can't be signed.
+  'GET /media/clips/:mediaId.mp4': ({ params, request }) => {
+    const video = findVideo(params.mediaId ?? '')
+    return cutRange(answerFile(video && joinPieces(video.shots, '540p'), 'video/mp4'), request.headers.get('Range'))
+  },
   'GET /media/videos/:mediaId/:quality.m3u8': withVideo((video, quality, call) =>
     answerFile(writePlaylist(video, quality, call), 'application/vnd.apple.mpegurl'),
   ),

@@ -42,7 +42,13 @@ export const BUILD_SETTING_DEFAULTS = {
   /** "1" lets a development web build play and read whole works. A released build never does. */
   LUMO_H5_FULL_PLAYER: '',
   LUMO_H5_FULL_READER: '',
+  /** "1" opens the player probe at launch. It needs LUMO_DIAGNOSTICS, too. */
   LUMO_STAGE0_AUTORUN: '',
+  /** The two clips of the player probe; "" means public ones. */
+  LUMO_STAGE0_CLIP_A_URL: '',
+  LUMO_STAGE0_CLIP_B_URL: '',
+  /** The commit that the build was made of. Git tells it when nothing is said. */
+  LUMO_BUILD_SHA: '',
   LUMO_STITCH_SPIKE: '',
   /** Test services that take their time over the assets of promo videos: origins, parted by commas. */
   LUMO_PROMO_SLOW_ORIGINS: '',
