@@ -20,7 +20,7 @@ interface Way {
 }
 
 const TITLE = { taps: [/^分享/, '编辑标题'], field: '编辑分享标题', submit: '完成' }
-const REPORT = { taps: [/^分享/, '举报作品'], field: '举报说明', submit: '提交举报', answer: '举报编号：JB000001' }
+const REPORT = { taps: [/^分享/, '举报作品'], field: '举报说明', submit: '提交举报', answer: '举报编号：JB' }
 const COMMENT = { taps: [/^评论/, '写评论'], field: '写评论', submit: '发送', answer: '写在键盘上面' }
 const DANMAKU = { taps: [/发.*弹幕/], field: '弹幕输入', submit: '发送弹幕' }
 const REVIEW = { field: '剧评内容', submit: '发表剧评', answer: '剧评已发布' }

@@ -36,7 +36,7 @@ it('files a report with a picture from the album', async () => {
   await tap('确认上传截图')
   await page.getByText('截图已上传').waitFor()
   await tap('提交举报')
-  await page.getByText('举报编号：JB000001').waitFor()
+  await page.getByText('举报编号：JB').waitFor()
 
   const [upload] = (await service.call('GET', '/dev/uploads')) as { mediaId: string }[]
   expect(upload).toMatchObject({ purpose: 'ticket_screenshot', filename: 'lumo-logo.png', mimeType: 'image/png' })

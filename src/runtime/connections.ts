@@ -49,10 +49,12 @@ export function connectFeatures(): void {
   neighbours.setPaymentWaitForeground = (isForeground) => paymentForeground.changed?.(isForeground)
   if (__PHONE__) {
     neighbours.settlePendingApplePurchases = settleStorePurchases
-    neighbours.checkForUpdate = async () => {
-      const { runAppUpdate } = await import('@/features/app-update/update')
-      await runAppUpdate('silent')
-    }
+    neighbours.checkForUpdate = () =>
+      void import('@/features/app-update/update').then(
+        ({ runAppUpdate }) => runAppUpdate('silent'),
+        // Without a network the next start asks again.
+        () => undefined,
+      )
   }
 }
 
