@@ -44,8 +44,11 @@ export const closureRoutes: Routes = {
   [`GET ${PATH}`]: (call) => {
     const { userId } = findLeaver(call)
     const closure = settledClosure(call.world, userId)
+    const isRecovery = call.request.headers.has('x-account-closure-recovery')
+    // Every app asks this at its start. A refusal would stand in the browser's console each time.
+    if (!closure && isRecovery) return success(null)
     // Whoever has signed in again since they changed their mind has none.
-    const isOver = closure?.state === 'cancelled' && !call.request.headers.has('x-account-closure-recovery')
+    const isOver = closure?.state === 'cancelled' && !isRecovery
     if (!closure || isOver) throw new Refusal(404, 'closure_not_found', '未找到注销申请')
     return success(describe(closure, userId))
   },
