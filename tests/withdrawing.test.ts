@@ -17,7 +17,17 @@ it('refuses money, pays out less of it, and tells so after a lost answer and a r
   await service.clearFaults()
   await page.reload()
   await expect.poll(() => page.url()).toContain('withdraw-record-detail?id=')
-  await page.getByText('¥100.00').waitFor()
+  await page.getByRole('group', { name: '提现详情' }).getByText('¥100.00').waitFor()
   const { withdrawals } = (await service.call('GET', '/dev/finance')) as { withdrawals: { amountMinor: number }[] }
   expect(withdrawals.filter(({ amountMinor }) => amountMinor === 10_000)).toHaveLength(1)
+})
+
+it('can be left before it is known whose money it is', async () => {
+  const { page, service } = await openApp({ as: 'linwan', path: '/pages/me/points-center' })
+  await page.getByRole('heading', { name: '积分中心' }).waitFor()
+  await service.fail({ path: '/api/v1/auth/me', does: 'hang' })
+  await page.evaluate(() => void (location.hash = '/pages/me/earnings-center'))
+  await page.getByRole('heading', { name: '收益中心' }).waitFor()
+  await page.getByRole('button', { name: '返回', exact: true }).last().tap()
+  await expect.poll(() => page.url()).toContain('#/pages/me/points-center')
 })

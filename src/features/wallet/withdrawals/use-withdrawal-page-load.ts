@@ -16,7 +16,7 @@ const isRefusal = (error: unknown): boolean => isObjectRecord(error) && (error.s
  */
 export function useWithdrawalPageLoad<Data>(read: () => Promise<Data>) {
   const page = usePage()
-  /** Nothing is shown before. */
+  /** It is known who is signed in. The page shows its frame before. */
   const isReady = shallowRef(false)
   const data = shallowRef<Data | null>(null)
   const error = shallowRef('')
