@@ -76,8 +76,11 @@ it.each(['android', 'ios'])(
     const sheet = page.getByRole('dialog', { name: '分享至' })
     // While it rises, the browser puts it on a whole pixel.
     const topOf = async (): Promise<number> => Math.round((await sheet.boundingBox())?.y ?? 0)
+    const edit = page.getByRole('button', { name: '编辑标题' })
+    // A tap waits until the sheet has risen.
+    await edit.tap({ trial: true })
     const before = await topOf()
-    await page.getByRole('button', { name: '编辑标题' }).tap()
+    await edit.tap()
     const editor = page.getByRole('dialog', { name: '编辑分享标题' })
     const bottomOf = async (): Promise<number> => {
       const box = await editor.boundingBox()
