@@ -12,6 +12,18 @@ it.each(['owned-drama-detail-preview', 'promo-publication-preview'])(
   },
 )
 
+it('interviews without a server in the preview of the creation chat', async () => {
+  const { page } = await openApp({ as: 'linwan', path: '/pages/_preview/create-chat-preview?turn=2' })
+  await page.getByText('那天电话响起前，你在做什么？').waitFor()
+  await page.getByRole('button', { name: '切换到文本输入' }).click()
+  await page.getByRole('textbox', { name: '输入消息' }).fill('我在帮外婆穿针。')
+  await page.getByRole('button', { name: '发送' }).click()
+  await page.getByText('她的视角会让故事更完整。').waitFor()
+  const asked = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name))
+  expect(asked.filter((url) => url.includes('/api/'))).not.toEqual([])
+  expect(asked.filter((url) => url.includes('/api/v1/creation/chats'))).toEqual([])
+})
+
 it.each(['phone', 'web'] as const)('keeps what only developers see out of the released %s build', async (build) => {
   const folder = inject('folders')[build]
   const names = (await readdir(folder, { recursive: true })).filter((name) => name.endsWith('.js'))

@@ -22,6 +22,12 @@ export const SCRIPT_FILES = [
     test: /consume\/content\/(release-card|public-profile)\.ts|premiere-entry-api\.ts|relationship-page\.ts/,
     priority: 2,
   },
-  // What the create tab shares with the pages of stories.
-  { name: 'creating', test: /src\/features\/create\//, minShareCount: 3, priority: 1 },
+  // What the create tab shares with the pages of stories. The chat itself stays out: a preview for developers shows it too,
+  // and would bring it to all of them.
+  {
+    name: 'creating',
+    test: /src\/features\/create\/(?!tab|project|chat\/(api|messages|stream|voice\/outbox\/describe))/,
+    minShareCount: 3,
+    priority: 1,
+  },
 ]
