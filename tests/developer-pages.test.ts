@@ -24,6 +24,12 @@ it('interviews without a server in the preview of the creation chat', async () =
   expect(asked.filter((url) => url.includes('/api/v1/creation/chats'))).toEqual([])
 })
 
+it('leads from the player probe to the home tab in a released app, and says why', async () => {
+  const { page } = await openApp({ as: 'linwan', path: '/pages/_preview/video-player-probe' })
+  await page.getByText('播放器诊断仅在 debug 构建开放').waitFor()
+  await expect.poll(() => page.url()).toContain('/pages/consume/home')
+})
+
 it.each(['phone', 'web'] as const)('keeps what only developers see out of the released %s build', async (build) => {
   const folder = inject('folders')[build]
   const names = (await readdir(folder, { recursive: true })).filter((name) => name.endsWith('.js'))

@@ -1,6 +1,8 @@
+import { obeyDoneKey } from '@/platform/done-key'
 import { holdSwipeUnderLayers } from '@/platform/layer-swipe'
 import { followFocus } from '@/platform/page-focus'
 
 /** What nobody needs before they have gone somewhere. */
 followFocus()
+obeyDoneKey()
 if (__PHONE__) holdSwipeUnderLayers()

@@ -2,6 +2,7 @@ import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { isDevelopmentBuild, isProductionBuild, readBuildSetting } from '@/lib/build-settings'
 import { readWebLocation } from '@/platform/launch'
 import { relaunchPage } from '@/platform/page-host'
+import { getSplashCloser } from './app-bootstrap/splash-closer'
 
 const LAB_ROUTE = '/pages/debug/premiere-v3-lab'
 const FIRST_TRY_MS = 1000
@@ -33,8 +34,9 @@ function openProbe(url: string): void {
   const open = async (): Promise<void> => {
     tries += 1
     const outcome = await relaunchPage(url)
-    if (!outcome.ok && tries < MAX_TRIES) setTimeout(open, NEXT_TRY_MS)
-    else gate.finish()
+    if (!outcome.ok && tries < MAX_TRIES) return void setTimeout(open, NEXT_TRY_MS)
+    gate.finish()
+    getSplashCloser().afterFirstNavigation()
   }
   setTimeout(open, FIRST_TRY_MS)
 }
