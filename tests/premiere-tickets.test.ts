@@ -10,7 +10,7 @@ function isInSight(element: Element): boolean {
 }
 
 it('leads from a premiere to its ticket, and keeps the ticket in sight without a network', async () => {
-  const app = await openApp({ as: 'linwan', path: TAB })
+  const app = await openApp({ as: 'xiaoman', path: TAB })
   const { page, service } = app
   await service.call('POST', '/dev/premieres', { tickets: 'none', inSeconds: 3600, dramaId: 'drama-night-train' })
   await page.reload()

@@ -3,7 +3,7 @@ import { TICKET_TABS, ticketTabOf, type TicketTab } from '@/features/launch/hub/
 import type { Person } from '../people'
 import type { Reply } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
-import { eligibleDramasOf } from './applications/own-premieres'
+import { bringPremieresTo, eligibleDramasOf } from './applications/own-premieres'
 import { eveningsOf, isoTime, placeAt, type Evening, type Ticket } from './evening'
 import { ticketNumberOf } from './ticket-routes'
 import { nextStep, opensAtMs, ticketOf } from './tickets'
@@ -63,7 +63,7 @@ function listTickets(seats: readonly Seat[], { searchParams }: URL): Hub['sectio
 }
 
 function describeHub({ world, url }: Call, account: Person): Hub {
-  // With them come the premieres that somebody's dramas already had.
+  bringPremieresTo(world, account.userId)
   const eligible = eligibleDramasOf(world, account.userId)
   const evenings = [...eveningsOf(world).values()].sort((a, b) => a.startsAtMs - b.startsAtMs)
   const seats = evenings.flatMap((evening) => {

@@ -1,5 +1,8 @@
 // @vitest-environment node
 import { expect, it } from 'vitest'
+import { premiereSamples, sampleFitsPage } from '@/features/dev-tools/inspector/inspector-samples'
+import { INSPECTOR_ROUTES } from '@/features/dev-tools/inspector/inspector-routes'
+import { INSPECTOR_REQUIRED_PARAMETERS } from '@/features/dev-tools/inspector/inspector-url'
 import { decodePremiereHub } from '@/features/launch/hub/premiere-hub-records'
 import { createPremiereEntryClient } from '@/features/launch/premiere-entry-api'
 import { findSamplePerson } from '../people'
@@ -12,9 +15,9 @@ import { ticketRoutes } from './ticket-routes'
 
 const route = createRouter({ ...ticketRoutes, ...premiereHubRoutes, ...premiereTools })
 
-function openHall() {
+function openHall(as = 'chenmo') {
   const world = createWorld()
-  const { accessToken } = openSession(world, findSamplePerson('chenmo')?.userId ?? '')
+  const { accessToken } = openSession(world, findSamplePerson(as)?.userId ?? '')
   const send = async (path: string, { method = 'GET', body }: { method?: string; body?: string | object } = {}) => {
     const headers = { authorization: `Bearer ${accessToken}`, ...(body && { 'content-type': 'application/json' }) }
     const text = typeof body === 'string' || !body ? body : JSON.stringify(body)
@@ -67,4 +70,12 @@ it('lists tickets page by page, each in its tab', async () => {
   const second = (await readHub(query.toString())).tickets
   expect([first.items.length, second.items.length, second.hasMore]).toEqual([2, 1, false])
   expect(first.items[0]?.entryAction).toBe('unavailable')
+})
+
+it('has ids for a tester of every page that opens with ids alone', async () => {
+  const samples = premiereSamples(await openHall('linwan').readHub())
+  const pages = INSPECTOR_ROUTES.filter(({ route }) => route in INSPECTOR_REQUIRED_PARAMETERS)
+  const filled = pages.filter((page) => samples.some((sample) => sampleFitsPage(sample, page)))
+  expect(filled.map(({ route }) => route)).toEqual(pages.map(({ route }) => route))
+  expect(pages).toHaveLength(4)
 })

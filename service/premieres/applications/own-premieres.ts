@@ -2,6 +2,7 @@ import { addSampleChats } from '../../creation/sample-chats'
 import { creationOf } from '../../creation/creation-world'
 import { dramasOf } from '../../creation/dramas/dramas'
 import { dramaAssetIdOf, statusOf, type FinishedDrama } from '../../creation/dramas/finished-drama'
+import { findSamplePerson } from '../../people'
 import type { World } from '../../world'
 import { beginEvening, eveningsOf, isoTime, placeAt, supporterCountOf, type Evening } from '../evening'
 import { issueTicket } from '../tickets'
@@ -60,6 +61,20 @@ export function ownPremieresOf(world: World, ownerId: string): Evening[] {
 const ACTIVE: readonly string[] = ['booking', 'scheduled', 'live']
 
 export type EligibilityState = 'eligible' | 'drama_not_eligible' | 'release_mode_locked' | 'drama_premiere_active'
+
+/** Who has a seat at whose premieres, by their names at sign-in. */
+const GUESTS: readonly { guest: string; host: string }[] = [{ guest: 'linwan', host: 'suye' }]
+
+/** Brings what somebody finds at their first visit: premieres of their own dramas, and of friends who have invited them. */
+export function bringPremieresTo(world: World, userId: string): void {
+  addSamples(world, userId)
+  for (const { guest, host } of GUESTS) {
+    if (findSamplePerson(guest)?.userId !== userId) continue
+    const evenings = ownPremieresOf(world, findSamplePerson(host)?.userId ?? '')
+    const coming = evenings.filter((evening) => placeAt(evening, Date.now()).state === 'scheduled')
+    for (const evening of coming) issueTicket(evening, userId, 'issued', 'reservation')
+  }
+}
 
 /** Whether a drama may have a premiere now. */
 export function eligibilityOf(world: World, drama: FinishedDrama): EligibilityState {
