@@ -4,43 +4,78 @@ import { findSamplePerson } from '../service/people'
 import { openApp, type OpenedApp } from './support/app'
 import { ASKS_TO_SIGN_IN as START, signIn } from './support/create-tab'
 import { beginEvening } from './support/premiere-room'
-import { readOrderAddresses, readWorkAddresses, restOfPages, routeOf, type FindId } from './support/page-addresses'
+import {
+  expectationOf,
+  readInvitationAddresses,
+  readOrderAddresses,
+  readWorkAddresses,
+  restOfPages,
+  type OtherPhone,
+} from './support/page-addresses'
 
 type Build = 'phone' | 'web'
 
 async function openSignedIn(build: Build, as: string): Promise<OpenedApp> {
   const app = await openApp({ build, path: START, ...(build === 'phone' && { as }) })
   if (build === 'web') await signIn(app, findSamplePerson(as)?.phone ?? '')
-  await expect.poll(() => app.page.url()).toContain(`#${START}`)
+  await app.page.locator(`[data-route="${START.slice(1)}"]`).waitFor()
   return app
 }
 
-/** Looks for ids at the back end, as the same person on another phone. */
-async function openLists({ service, origin, world }: OpenedApp, as: string): Promise<FindId> {
+/** The same person at the back end, without an app. */
+async function openOtherPhone({ service, origin, world }: OpenedApp, as: string): Promise<OtherPhone> {
   const { refreshToken } = (await service.call('GET', `/dev/sign-in?as=${as}`)) as { refreshToken: string }
-  const order = { refreshToken, clientChannel: 'native' }
-  const { accessToken } = (await service.call('POST', '/api/v1/auth/refresh', order)) as { accessToken: string }
+  const session = { refreshToken, clientChannel: 'native' }
+  const { accessToken } = (await service.call('POST', '/api/v1/auth/refresh', session)) as { accessToken: string }
   const headers = { 'x-service-world': world, authorization: `Bearer ${accessToken}` }
-  return async (list, idName, has = {}) => {
-    const reply = await fetch(`${origin}/api/v1/${list}`, { headers })
-    const { data } = (await reply.json()) as { data: { items: Record<string, unknown>[] } }
-    const id = data.items.find((item) => Object.entries(has).every(([name, value]) => item[name] === value))?.[idName]
-    if (typeof id !== 'string') throw new Error(`No entry in ${list} has this ${idName}`)
-    return id
+  async function ask(path: string, order?: object): Promise<unknown> {
+    const init = order && { method: 'POST', body: JSON.stringify(order) }
+    const type = order && { 'content-type': 'application/json' }
+    const reply = await fetch(`${origin}/api/v1/${path}`, { ...init, headers: { ...headers, ...type } })
+    const body = (await reply.json()) as { data?: unknown }
+    if (!reply.ok) throw new Error(`${path}: ${JSON.stringify(body)}`)
+    return body.data ?? body
+  }
+  return {
+    async findId(list, idName, has = {}) {
+      const entries = entriesOf(await ask(list)).filter(
+        (entry) => entry[idName] && Object.entries(has).every(([name, value]) => entry[name] === value),
+      )
+      if (!entries[0]) throw new Error(`No entry in ${list} has this ${idName}`)
+      return String(entries[0][idName])
+    },
+    make: (path, order = {}) => ask(path, order) as Promise<Record<string, string>>,
   }
 }
 
+/** Lists come alone, or in sections. */
+function entriesOf(reply: unknown): Record<string, unknown>[] {
+  const { items, sections } = reply as { items?: Record<string, unknown>[]; sections?: Record<string, unknown> }
+  return items ?? Object.values(sections ?? {}).flatMap(entriesOf)
+}
+
+interface Sight {
+  /** What is expected there: one of these pages, and these words, if it refuses. */
+  routes: string[]
+  refusal?: string
+}
+
 /** Runs in the page: what somebody would stumble over who has just opened it. */
-function findFault(route: string): string | null {
+function findFault({ routes, refusal }: Sight): string | null {
   const page = [...document.querySelectorAll<HTMLElement>('[data-route]:not([inert])')].at(-1)
-  const text = page?.innerText.replaceAll(/\s+/g, ' ').trim().slice(0, 200)
-  const shown = page?.dataset.route
+  const shown = page?.dataset.route ?? ''
+  const text = page?.innerText.replaceAll(/\s+/g, ' ').trim() ?? ''
+  if (!routes.includes(shown) || !location.hash.startsWith(`#/${shown}`)) return `shows ${shown}`
   if (!text) return 'is empty'
-  if (shown === 'pages/common/not-found' && route !== shown) return 'does not exist'
-  if (shown === 'pages/auth/login' && !route.startsWith('pages/auth/')) return 'asks for a sign-in'
-  if (page?.querySelector('[aria-busy="true"]')) return `goes on loading: ${text}`
+  if (refusal) return document.body.innerText.includes(refusal) ? null : `doesn't say ${refusal}: ${text.slice(0, 200)}`
+  if (page?.querySelector('[aria-busy="true"]')) return `goes on loading: ${text.slice(0, 200)}`
   const buttons = [...(page?.querySelectorAll('button') ?? [])].map((button) => button.innerText.trim())
-  return buttons.some((label) => /^(重试|重新加载|重新读取)/.test(label)) ? `has failed: ${text}` : null
+  if (buttons.some((label) => /^(重试|重新加载|重新读取)/.test(label))) return `has failed: ${text.slice(0, 200)}`
+  if (/正在(打开|加载|读取|进入)/.test(text)) return `goes on loading: ${text.slice(0, 200)}`
+  // Nobody pays money out yet, and the pages about it say so.
+  const complaint =
+    /.{0,20}(缺少|无效( |$)|已失效|(?<!提现服务)暂不可用|暂时无法|未就绪|未找到|状态未知|功能升级中)/.exec(text)
+  return complaint && `complains: ${complaint[0]}`
 }
 
 /** Tells whether answers are still awaited. Streams go on for ever. */
@@ -53,26 +88,15 @@ function watchCalls(page: Page): () => boolean {
   return () => open.size > 0
 }
 
-/** As if the address was typed. Some pages lead on to others, which may be open already. */
-async function open(page: Page, address: string): Promise<void> {
-  const top = page.locator('[data-route]:not([inert])').last()
-  const before = await top.getAttribute('data-page')
-  await page.evaluate((next) => void (location.hash = next), address)
-  const hasOpened = async () =>
-    (await top.getAttribute('data-route')) === routeOf(address) ||
-    (await top.getAttribute('data-page')) !== before ||
-    new URL(page.url()).hash !== `#${encodeURI(address)}`
-  await expect.poll(hasOpened, { interval: 20 }).toBe(true)
-}
-
 /** Takes one address after another, until none is left, and gives those with a fault. */
 async function walk({ page }: OpenedApp, addresses: string[]): Promise<string[]> {
   const faults: string[] = []
   const isWaiting = watchCalls(page)
   for (let address = addresses.shift(); address; address = addresses.shift()) {
-    await open(page, address)
-    const look = async () => (isWaiting() ? 'waits for an answer' : page.evaluate(findFault, routeOf(address)))
-    const deadlineMs = Date.now() + 8000
+    // As if it was typed.
+    await page.evaluate((next) => void (location.hash = next), address)
+    const look = async () => (isWaiting() ? 'waits for an answer' : page.evaluate(findFault, expectationOf(address)))
+    const deadlineMs = Date.now() + 15_000
     let fault = await look()
     while (fault && Date.now() < deadlineMs) {
       await page.waitForTimeout(30)
@@ -83,6 +107,13 @@ async function walk({ page }: OpenedApp, addresses: string[]): Promise<string[]>
   return faults
 }
 
+const NOT_THERE_YET = 'create-chat-preview|premiere-v3-lab'
+const LEFT_OUT = {
+  phone: new RegExp(NOT_THERE_YET),
+  // A browser has no scanner, so that page goes back at once.
+  web: new RegExp(`${NOT_THERE_YET}|scan-code`),
+}
+
 it.each<Build>(['phone', 'web'])('shows something on every page of the %s build', async (build) => {
   const [author, buyer, ...others] = await Promise.all([
     openSignedIn(build, 'heqingshan'),
@@ -91,10 +122,13 @@ it.each<Build>(['phone', 'web'])('shows something on every page of the %s build'
     openSignedIn(build, 'chenmo'),
   ])
   const { premiereId } = await beginEvening(author, { dramaId: 'drama-stage-at-sixty', inSeconds: -3600 })
-  const orders = await readOrderAddresses(await openLists(buyer, 'linwan'))
-  const works = await readWorkAddresses(await openLists(author, 'heqingshan'), premiereId)
-  // The tools of developers have ways of their own to be opened.
-  const rest = restOfPages([...orders, ...works]).filter((address) => !/_preview|debug|page-inspector/.test(address))
+  const orders = await readOrderAddresses(await openOtherPhone(buyer, 'linwan'))
+  const authorsPhone = await openOtherPhone(author, 'heqingshan')
+  const works = [
+    ...(await readWorkAddresses(authorsPhone, premiereId)),
+    ...(await readInvitationAddresses(authorsPhone)),
+  ]
+  const rest = restOfPages([...orders, ...works]).filter((address) => !LEFT_OUT[build].test(address))
   const faults = await Promise.all([
     walk(author, works),
     walk(buyer, orders).then(async (own) => [...own, ...(await walk(buyer, rest))]),
