@@ -1,17 +1,13 @@
 import type { Component } from 'vue'
-import { builtPages } from '@/lib/routes/built-pages'
 
 type PageModule = { default: Component }
 
-// A page is loaded when it is first opened. A route whose page isn't there yet shows the not-found page. The page in the
-// home ad's window is never opened here.
+// A page is loaded when it is first opened. The page in the home ad's window is never opened here.
 const modules = import.meta.glob<PageModule>(['../pages/*/*.vue', '!../pages/consume/home-ad-carrier.vue'])
 
 const loaders = Object.fromEntries(
   Object.entries(modules).map(([file, load]) => [file.slice('../'.length, -'.vue'.length), load]),
 )
-
-builtPages.has = (route) => route in loaders
 
 export function loadPage(route: string): Promise<PageModule> {
   const load = loaders[route] ?? loaders['pages/common/not-found']

@@ -11,7 +11,6 @@ if (typeof window !== 'undefined') {
   const { emitAppVisibility, isAppVisible } = await import('@/platform/app-visibility')
   const { setPermissionForeground } = await import('@/platform/permissions')
   const { tellFirstPicture } = await import('@/platform/first-picture')
-  const { builtPages } = await import('@/lib/routes/built-pages')
   const shared = globalThis as { unmountAll?: () => void }
   if (!shared.unmountAll) enableAutoUnmount((unmountAll) => (shared.unmountAll = unmountAll))
   let stopRestoring: () => void
@@ -23,7 +22,6 @@ if (typeof window !== 'undefined') {
     // file before has used them or not.
     stopRestoring = getAccountState().subscribe(restoreLoginIdentity)
     messages.hideToast()
-    builtPages.has = () => true
     tellFirstPicture()
     setPermissionForeground(true)
     if (!isAppVisible()) emitAppVisibility('visible')

@@ -36,8 +36,6 @@ export async function startSeparateApp({ kept, session, pages }: SeparateAppOpti
       import('@/platform/page-host/use-page'),
     ])
   const { MessageLayer } = await import('@/platform/messages')
-  const { builtPages } = await import('@/lib/routes/built-pages')
-  builtPages.has = () => true
   getConsumerSession().setSession(session)
   restoreLoginIdentity()
   const root = document.body.appendChild(document.createElement('div'))

@@ -42,7 +42,7 @@ export default {
     route: 'pages/me/my-orders',
     shell,
     states: {
-      promotions: { activeTab: 'hot-promo', canPromote: true, list: promotions },
+      promotions: { activeTab: 'hot-promo', list: promotions },
       productions: {
         activeTab: 'production',
         list: {
@@ -56,7 +56,7 @@ export default {
       },
       points: { activeTab: 'points', list: { ...none, items: [toPointOrderItem(points)].flatMap((row) => row ?? []) } },
       empty: { activeTab: 'points', list: listOf([]) },
-      loading: { activeTab: 'hot-promo', canPromote: true, list: { ...none, running: 'first' } },
+      loading: { activeTab: 'hot-promo', list: { ...none, running: 'first' } },
       failed: {
         activeTab: 'production',
         list: { ...none, failed: { load: 'first', why: { ok: false, reason: 'request-failed' } } },

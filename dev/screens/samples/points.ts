@@ -30,7 +30,7 @@ const balance = {
 const rows = { items, nextCursor: 'next', page: { items, nextCursor: 'next' }, running: null, failed: null }
 const none = { items: [], nextCursor: null, page: null, running: null, failed: null }
 const empty = { ...none, page: { items: [], nextCursor: null } }
-const given = { title: '积分中心', balance, tab: 'increase', category: 'all', canBuy: true, hasTasks: true } as const
+const given = { title: '积分中心', balance, tab: 'increase', category: 'all' } as const
 const progress = {
   ...{ day: '2026-12-24', newcomer: false, loginGranted: true, loginPoints: 0, earnedPoints: 1020 },
   ...{ watchMs: 720_000, watchMinutes: 30, watchPoints: 20, watchGranted: false },
@@ -70,7 +70,7 @@ function outcomeOf(state: string, trouble = '') {
     priceSnapshot: { packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 600 },
   })
   const known = order.ok && !trouble ? order.data : null
-  const rest = { capability, doubt: null, canBuy: true }
+  const rest = { capability, doubt: null }
   return {
     view: describeOutcome({ order: known, trouble, canRefresh: trouble !== '', ...rest }),
     facts: known ? describeOrderFacts(known) : [],

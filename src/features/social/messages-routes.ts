@@ -1,4 +1,3 @@
-import { leadsSomewhere } from '@/lib/routes/built-pages'
 import { openPage } from '@/platform/page-host'
 
 /** The pages that the messages lead to, by their short names. */
@@ -52,6 +51,3 @@ export function openMessagesRoute(target: string): boolean {
   if (address) void openPage(address)
   return address !== null
 }
-
-/** Whether this build has the page. */
-export const hasMessagesRoute = (target: string): boolean => leadsSomewhere(addressOf(target) ?? '')

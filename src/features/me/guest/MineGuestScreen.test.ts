@@ -1,19 +1,15 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
-import { builtPages } from '@/lib/routes/built-pages'
 import { messages } from '@/platform/messages/message-state'
 import { storage } from '@/platform/storage'
 import MineGuestScreen from './MineGuestScreen.vue'
 
-const { has } = builtPages
 afterEach(() => {
   vi.restoreAllMocks()
   document.body.innerHTML = ''
-  builtPages.has = has
 })
 
 function open(props: { initialWorksTab?: 'promos' | 'dramas' } = {}) {
-  builtPages.has = () => true
   const screen = mount(MineGuestScreen, {
     props,
     attachTo: document.body,

@@ -1,4 +1,4 @@
-/** Where the me tab's own entries lead. A page that this build lacks takes its entries with it: `leadsSomewhere`. */
+/** Where the me tab's own entries lead. */
 export const MINE_PAGES = {
   friend: '/pages/social/add-friend',
   qr: '/pages/social/my-qr-code',

@@ -1,6 +1,4 @@
 import type { CandidateIconName } from '@/components/icon/candidate-icon-paths'
-import { leadsSomewhere } from '@/lib/routes/built-pages'
-import { MINE_PAGES } from './mine-pages'
 
 export type MineQuickPage = 'earnings' | 'points' | 'orders' | 'assets' | 'cast'
 
@@ -22,4 +20,4 @@ const ENTRIES: readonly MineQuickEntry[] = [
 
 /** Only creators earn. */
 export const quickEntries = (hasEarnings: boolean): readonly MineQuickEntry[] =>
-  ENTRIES.filter(({ page }) => leadsSomewhere(MINE_PAGES[page]) && (page !== 'earnings' || hasEarnings))
+  ENTRIES.filter(({ page }) => page !== 'earnings' || hasEarnings)

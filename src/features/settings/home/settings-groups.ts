@@ -1,5 +1,3 @@
-import { leadsSomewhere } from '@/lib/routes/built-pages'
-
 export interface SettingsEntry {
   label: string
   /** A page below "/pages/me/", possibly with a query. */
@@ -26,22 +24,12 @@ export interface SettingsFacts {
   minorAvailable: boolean
 }
 
-const HELP_PAGE = '/pages/me/help-feedback'
-
-/** A page that this build lacks takes its entry with it. */
-function hasPage({ target, action }: SettingsEntry): boolean {
-  if (target) return leadsSomewhere(`/pages/me/${target}`)
-  return action !== 'help' || leadsSomewhere(HELP_PAGE)
-}
-
 /** What can be set, in its groups. Children see less of it. */
 export function settingsGroups(facts: SettingsFacts): SettingsGroup[] {
   const { minorEnabled, storyTestEnabled } = facts
   const unlessMinor = (...entries: SettingsEntry[]): SettingsEntry[] => (minorEnabled ? [] : entries)
-  const group = (id: string, title: string, ...entries: SettingsEntry[]): SettingsGroup[] => {
-    const shown = entries.filter(hasPage)
-    return shown.length > 0 ? [{ id, title, lists: [shown] }] : []
-  }
+  const group = (id: string, title: string, ...entries: SettingsEntry[]): SettingsGroup[] =>
+    entries.length > 0 ? [{ id, title, lists: [entries] }] : []
   const testTools: SettingsEntry[] = [
     { label: '创作闭环测试', action: 'story-test', summary: '仅开发/Test' },
     { label: '页面真机目录', target: 'page-inspector', summary: '五个 Tab · 实机查看' },

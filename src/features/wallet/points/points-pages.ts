@@ -1,13 +1,10 @@
 import { findPointsBuyCheckout } from '@/features/promo/wizard/flow/checkout-registry'
-import { leadsSomewhere } from '@/lib/routes/built-pages'
 import { withQuery } from '@/lib/query'
 import { goBack, goBackOr, openPage, pageStack, redirectPage, type NavigationOutcome } from '@/platform/page-host'
 
 const BUY = '/pages/me/points-buy'
 const OUTCOME = '/pages/me/points-success'
 const CENTER = '/pages/me/points-center'
-
-export const canBuyPoints = (): boolean => leadsSomewhere(BUY)
 
 export const pointsBuyUrl = (retryOrderId = '', continuationId = ''): string =>
   withQuery(BUY, { retryOrderId, continuationId })

@@ -11,7 +11,7 @@ const BLOCKED = '当前客户端暂不支持此支付方式。'
 const given: PromoSupportSheetProps = {
   ...{ kind: 'sponsor', want: null, sponsorship, order: null, stage: 'amount', selectedAmount: 1990 },
   ...{ selectedProvider: 'wechat', paymentMethods: [], blockedPaymentMessage: null, lockedSponsorAttempt: false },
-  ...{ sandbox: false, canPay: true, canResumePayment: false, canOpenOrder: true, busy: false, error: '' },
+  ...{ sandbox: false, canPay: true, canResumePayment: false, busy: false, error: '' },
 }
 
 let sheet: ReturnType<typeof open> | undefined

@@ -21,7 +21,6 @@ export interface PromoSupportSheetProps {
   canPay: boolean
   canResumePayment: boolean
   /** The order has a page of its own. */
-  canOpenOrder: boolean
   busy: boolean
   error: string
 }

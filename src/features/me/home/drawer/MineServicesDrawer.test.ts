@@ -1,15 +1,11 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { builtPages } from '@/lib/routes/built-pages'
 import MineServicesDrawer from './MineServicesDrawer.vue'
-
-const { has } = builtPages
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['performance', 'setTimeout', 'clearTimeout'] }))
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
-  builtPages.has = has
 })
 
 const open = (props: InstanceType<typeof MineServicesDrawer>['$props'] = {}) => {
@@ -45,17 +41,12 @@ it('is gone at once for whoever wants no motion', async () => {
   drawer.unmount()
 })
 
-it('lists what there is for this person in this build, and no group without entries', () => {
-  const missing = ['pages/social/add-friend', 'pages/social/my-qr-code', 'pages/me/my-orders', 'pages/me/help-feedback']
-  builtPages.has = (route) => !missing.includes(route)
-  const { drawer } = open({ showEarnings: false })
-  const groups = drawer.findAll('[role="group"]').map((group) => group.text())
-  expect(groups).toEqual([
-    '创作资产资产库角色采访',
-    '我的记录浏览记录我的评论',
-    '宣发互动我想看记录我代言记录',
-    '账户服务积分中心',
-    '扫一扫 设置',
-  ])
-  drawer.unmount()
+it('shows earnings to creators alone', () => {
+  const accountOf = (showEarnings: boolean) => {
+    const { drawer } = open({ showEarnings })
+    const groups = drawer.findAll('[role="group"]').map((group) => group.text())
+    drawer.unmount()
+    return groups.find((text) => text.startsWith('账户服务'))
+  }
+  expect([accountOf(true), accountOf(false)]).toEqual(['账户服务我的收益积分中心我的订单', '账户服务积分中心我的订单'])
 })

@@ -1,6 +1,3 @@
-import { leadsSomewhere } from '@/lib/routes/built-pages'
-import { MINE_PAGES } from '../mine-pages'
-
 export type MineServiceAction =
   | 'friend'
   | 'qr'
@@ -30,7 +27,7 @@ export interface MineServiceGroup {
   readonly items: readonly MineService[]
 }
 
-export const MINE_SERVICE_GROUPS: readonly MineServiceGroup[] = [
+const MINE_SERVICE_GROUPS: readonly MineServiceGroup[] = [
   {
     title: '好友',
     items: [
@@ -77,17 +74,9 @@ export const MINE_SERVICE_SHORTCUTS: readonly MineService[] = [
   { action: 'settings', label: '设置', icon: 'settings' },
 ]
 
-/** What is there to choose from: only creators earn, and some pages may be missing. */
-export function shownServices({ showEarnings }: { showEarnings: boolean }): {
-  groups: readonly MineServiceGroup[]
-  shortcuts: readonly MineService[]
-} {
-  const isShown = ({ action }: MineService): boolean => (action !== 'earnings' || showEarnings) && hasPage(action)
-  const groups = MINE_SERVICE_GROUPS.map(({ title, items }) => ({ title, items: items.filter(isShown) }))
-  return { groups: groups.filter(({ items }) => items.length > 0), shortcuts: MINE_SERVICE_SHORTCUTS.filter(isShown) }
-}
-
-/** Scanning opens the camera, and two kinds of records answer with a few words. */
-const hasPage = (action: MineServiceAction): boolean => !(action in MINE_PAGES) || leadsSomewhere(pageOf(action))
-
-const pageOf = (action: MineServiceAction): string => (MINE_PAGES as Partial<Record<string, string>>)[action] ?? ''
+/** Only creators earn. */
+export const shownServices = ({ showEarnings }: { showEarnings: boolean }): readonly MineServiceGroup[] =>
+  MINE_SERVICE_GROUPS.map(({ title, items }) => ({
+    title,
+    items: items.filter(({ action }) => action !== 'earnings' || showEarnings),
+  }))

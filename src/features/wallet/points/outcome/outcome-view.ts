@@ -23,7 +23,6 @@ export interface OutcomeState {
   /** Asking again may help. */
   canRefresh: boolean
   /** The purchase page can be opened. */
-  canBuy: boolean
 }
 
 /** How an order that waits for its payment can be paid on this phone now. */
@@ -57,7 +56,7 @@ function nextStep(view: PointOrderStatusView, state: OutcomeState): OutcomeButto
     return { step: 'resume', label: `继续支付 ${formatYuan(wallet.expectedAmountMinor)}` }
   }
   if (phase === 'replaced') return { step: 'replacement', label: '查看新订单' }
-  if (phase === 'failed' || phase === 'cancelled') return state.canBuy ? { step: 'buy', label: '重新购买' } : null
+  if (phase === 'failed' || phase === 'cancelled') return { step: 'buy', label: '重新购买' }
   return kind === 'success' ? { step: 'create', label: '去创作' } : null
 }
 

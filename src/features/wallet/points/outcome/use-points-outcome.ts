@@ -13,7 +13,6 @@ import { describePointOrder } from '../../payments/point-order-status'
 import { createPollWindow } from '../../payments/poll-window'
 import { notifyPointsArrived } from '../../points-arrived'
 import { clearOrderNote } from '../order-note'
-import { canBuyPoints } from '../points-pages'
 import { describeOrderFacts } from './order-facts'
 import { describeOutcome, type OutcomeState } from './outcome-view'
 import { createWalletActions } from './wallet-actions'
@@ -160,7 +159,7 @@ export function usePointsOutcome() {
   const view = computed(() => {
     const described = describeOutcome({
       ...{ order: order.value, capability: capability.value, doubt: doubt.value },
-      ...{ trouble: trouble.value, canRefresh: canRefresh.value, canBuy: canBuyPoints() },
+      ...{ trouble: trouble.value, canRefresh: canRefresh.value },
     })
     return orderId ? described : { ...described, description: NO_ORDER }
   })
