@@ -205,13 +205,13 @@ describe('the session ends', () => {
 
   it('and the features above are told in order', async () => {
     const calls: string[] = []
-    const names = ['refreshWelcomeReward', 'pruneLiveMessages', 'forgetAiConsentReturnAddress', 'forgetLoginIdentity']
+    const names = ['refreshWelcomeReward', 'forgetAiConsentReturnAddress', 'forgetLoginIdentity']
     const hooks = Object.fromEntries(names.map((name) => [name, () => void calls.push(name)]))
     const app = openApp({ hooks })
     await app.signIn().commit(ana)
-    expect(calls).toEqual(names.slice(0, 2))
+    expect(calls).toEqual(names.slice(0, 1))
     app.session.clearSession()
-    expect(calls.slice(2)).toEqual(names)
+    expect(calls.slice(1)).toEqual(names)
   })
 })
 

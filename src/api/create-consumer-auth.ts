@@ -20,9 +20,6 @@ export interface ConsumerAuthHooks {
   /** Only for browsers, whose tabs share one sign-in. */
   createCookieSessionCoordinator?(origin: string, session: SessionHolder): CookieSessionCoordinator | undefined
   refreshWelcomeReward?(): void
-  /** Drops what sessions that are over still meant to send to a premiere. */
-  pruneLiveMessages?(): void
-  clearLiveMessages?(): void
   forgetAiConsentReturnAddress?(): void
   forgetLoginIdentity?(): void
 }
@@ -59,12 +56,10 @@ export function createConsumerAuth(options: ConsumerAuthOptions) {
 
   lanes.session.subscribe((event) => {
     hooks.refreshWelcomeReward?.()
-    hooks.pruneLiveMessages?.()
     if (event.type === 'session_invalidated') endSession(event.reason === ACCOUNT_CLOSING)
   })
   switcher?.subscribe(() => {
     hooks.refreshWelcomeReward?.()
-    hooks.clearLiveMessages?.()
     endSession()
   })
 

@@ -1,9 +1,6 @@
 import type { PageRecord } from '@/platform/page-host'
 
-/**
- * Features that the app's shell drives and that have not been built yet. Each puts itself here with its own issue;
- * until then its member is missing and the shell passes over it.
- */
+/** Features that the app's shell starts, stops and asks. Some come after the first page; until then the shell passes over them. */
 export interface Neighbours {
   referrals?: ReferralServices
   welcomeReward?: WelcomeRewardPresenter

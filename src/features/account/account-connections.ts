@@ -2,8 +2,8 @@ import type { Result } from '@/lib/result'
 import type { ConsumerProfile } from './consumer-profile'
 
 /**
- * What the account feature needs of its neighbours. `runtime/` fills it; a missing member means that the app has no such
- * feature: no consent is asked for, nobody is invited, no reward waits.
+ * What the account feature needs of its neighbours. `runtime/` fills it. Without a member no consent is
+ * asked for, nobody is invited, no reward waits.
  */
 export interface AccountConnections {
   aiConsent?: AiConsentConnection

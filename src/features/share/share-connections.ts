@@ -40,8 +40,8 @@ export interface SharedPremiere extends SharedCover {
 }
 
 /**
- * What sharing needs of other features. `runtime/` fills it. What can't be read is absent in the answer; a missing
- * member means that the app has no such feature yet, and what needs it is not offered.
+ * What sharing needs of other features. `runtime/` fills it. What can't be read is absent in the answer. What
+ * needs a member that isn't there yet is not offered.
  */
 export interface ShareConnections {
   fetchRelease?(releaseId: string, capabilityToken?: string): Promise<SharedReleaseCard | undefined>
