@@ -11,6 +11,7 @@ import {
   findSession,
   openSession,
   refreshSession,
+  REFRESH_TOKEN_MS,
   type Tokens,
 } from './sessions'
 import type { Person } from './people'
@@ -83,7 +84,9 @@ function handOver(
 ): { session: Omit<Tokens, 'refreshToken'>; headers: Record<string, string> } {
   if (body.clientChannel !== 'web') return { session: tokens, headers: {} }
   const { refreshToken, ...session } = tokens
-  const cookie = `${REFRESH_COOKIE}=${refreshToken}; Path=/api/v1/auth; HttpOnly; SameSite=Lax`
+  // Without an age it would go when the browser is closed.
+  const lifetime = `Max-Age=${REFRESH_TOKEN_MS / 1000}`
+  const cookie = `${REFRESH_COOKIE}=${refreshToken}; Path=/api/v1/auth; ${lifetime}; HttpOnly; SameSite=Lax`
   return { session, headers: { 'Set-Cookie': cookie } }
 }
 

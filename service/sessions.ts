@@ -9,7 +9,7 @@ export interface Tokens {
   refreshExpiresAt: string
 }
 
-const REFRESH_TOKEN_MS = 30 * 24 * 3_600_000
+export const REFRESH_TOKEN_MS = 30 * 24 * 3_600_000
 
 export function openSession(
   world: World,

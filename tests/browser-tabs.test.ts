@@ -22,7 +22,12 @@ async function signIn({ page, service }: OpenedApp, phone: string): Promise<void
 it('leads a tab to the sign-in page when somebody else signs in in another', async () => {
   const one = await openApp({ build: 'web', path: TASKS })
   await signIn(one, '13900001111')
-  const other = await openApp({ build: 'web', path: TASKS, sameAs: one })
+  const other = await openApp({ build: 'web', sameAs: one })
+  await other.page.locator('[data-route]').first().waitFor()
+  await other.page.evaluate(
+    (hash) => (location.hash = hash),
+    `/pages/auth/login?gate=1&redirect=${encodeURIComponent(TASKS)}`,
+  )
   await signIn(other, '13900002222')
   await expect.poll(() => one.page.url()).toContain('/pages/auth/login?expired=1')
   expect(other.page.url()).toContain(`#${TASKS}`)

@@ -130,6 +130,7 @@ export function createConsumerLaneClients(options: ConsumerLaneClientsOptions): 
     clearPersisted: () => persistence.clear(),
     readStoredRefreshToken: async () => (await readStored())?.refreshToken ?? null,
     restoreSession: createSessionRestore({
+      channel: options.channel,
       instances,
       readStored,
       clearStored: persistence.clear,

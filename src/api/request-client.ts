@@ -67,7 +67,7 @@ export function createRequestClient(options: RequestClientOptions): RequestClien
 
     await synchronize()
     const waitsForRefresh = !skipAuthRefresh && refresh.isRunning()
-    const accessToken = waitsForRefresh ? await inSession(refresh.run(signal)) : session.getAccessToken()
+    const accessToken = waitsForRefresh ? await inSession(renew(undefined, signal)) : session.getAccessToken()
     const reply = await send(accessToken)
     if (reply.status !== 401 || skipAuthRefresh) return reply
 

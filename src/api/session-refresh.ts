@@ -126,7 +126,7 @@ async function refuse(
 }
 
 /** In a browser this code only says that nobody was signed in. */
-export function isGuestRefusal({ channel }: RefreshSettings, error: unknown): boolean {
+export function isGuestRefusal({ channel }: Pick<RefreshSettings, 'channel'>, error: unknown): boolean {
   return channel === 'web' && error instanceof ApiClientError && error.serverCode === 'refresh_token_required'
 }
 

@@ -1,6 +1,7 @@
 import { ApiClientError, isRefreshRejected } from './api-client-error'
 import type { LaneInstance, LaneInstances } from './lane-instances'
-import type { RequestClient } from './request-client'
+import type { Channel, RequestClient } from './request-client'
+import { isGuestRefusal } from './session-refresh'
 
 export type SessionRestoreState =
   | { state: 'authenticated' }
@@ -12,18 +13,20 @@ export type SessionRestoreState =
 type RetryReason = 'secure_store' | 'network' | 'timeout' | 'rate_limited' | 'server' | 'unknown'
 
 export interface SessionRestoreOptions {
+  channel: Channel
   instances: LaneInstances
   readStored(): Promise<{ owner: LaneInstance; refreshToken: string } | undefined>
   clearStored(isWanted: () => boolean): Promise<void>
   hasPendingClosure(client: RequestClient, refreshToken: string): Promise<boolean>
 }
 
-/** Exchanges the refresh token that the phone has kept for a new session. Never rejects. */
+/** Exchanges the refresh token that the phone has kept, or a browser's cookie, for a new session. Never rejects. */
 export function createSessionRestore(options: SessionRestoreOptions): () => Promise<SessionRestoreState> {
   const { instances } = options
 
   async function restore(): Promise<SessionRestoreState> {
     if (instances.current().consumerSession.getAccessToken()) return { state: 'authenticated' }
+    if (options.channel === 'web') return renew(instances.current())
     let stored
     try {
       stored = await options.readStored()
@@ -39,19 +42,22 @@ export function createSessionRestore(options: SessionRestoreOptions): () => Prom
       return retryable('network')
     }
     if (!instances.isCurrent(owner)) return retryable('unknown')
-    return isClosing ? { state: 'closure_pending' } : exchange(owner, refreshToken)
+    if (isClosing) return { state: 'closure_pending' }
+    owner.consumerSession.setSession({ accessToken: '', refreshToken })
+    return renew(owner)
   }
 
-  async function exchange(owner: LaneInstance, refreshToken: string): Promise<SessionRestoreState> {
+  async function renew(owner: LaneInstance): Promise<SessionRestoreState> {
     const { consumerSession, consumer } = owner
-    consumerSession.setSession({ accessToken: '', refreshToken })
     try {
       await consumer.refreshSession()
       // Whoever heard of the new session may have ended it already.
       return consumerSession.getAccessToken() ? { state: 'authenticated' } : retryable('unknown')
     } catch (error) {
       if (!instances.isCurrent(owner)) return retryable('unknown')
-      consumerSession.clearSession({ notify: false })
+      if (isGuestRefusal(options, error)) return { state: 'anonymous', reason: 'missing_credential' }
+      // A browser holds nothing yet, and what its page has asked for as a guest goes on.
+      if (options.channel === 'native') consumerSession.clearSession({ notify: false })
       if (!isRefreshRejected(error)) return retryable(reasonOf(error))
       await options.clearStored(() => instances.isCurrent(owner)).catch(() => undefined)
       return { state: 'anonymous', reason: 'invalid_credential' }

@@ -14,26 +14,27 @@ import { resolveLink } from './app-bootstrap/resolve-link'
 import { neighbours } from './neighbours'
 import { expectPageTable } from './page-components'
 import { sessionRecovery } from './session-recovery'
+import { leaveSignInForm } from './sign-in-gate'
 
 /** Decides which page the user sees first and opens it. Links that arrive later run the same sequence. */
 export function createBootstrapContext(): BootstrapContext {
   let allowClickReport = (_isAllowed: boolean): void => undefined
   const canReportClick = new Promise<boolean>((resolve) => (allowClickReport = resolve))
-  const home = homeTarget()
+  const sessionHome = homeTarget({ isGuest: false })
   return {
     async resolveLaunchSource() {
       const source = resolveColdLaunch(nativeLinkQueue, canReportClick)
       // Its page is found while the session is restored.
-      if (source.rawUrl || home !== STARTUP_HOME_ROUTE) expectPageTable()
+      if (source.rawUrl || sessionHome !== STARTUP_HOME_ROUTE) expectPageTable()
       return source
     },
     restoreSession: () => restoreSession(allowClickReport),
     resolveLink,
-    sessionHome: home,
-    defaultHome: home,
+    sessionHome,
+    defaultHome: homeTarget({ isGuest: true }),
     appStartup: {
       url: APP_STARTUP_ROUTE,
-      shouldShow: async () =>
+      shouldShow: async (home) =>
         home === STARTUP_HOME_ROUTE && shouldShowStartup({ lastShownAt: getStartupSeenStore().lastShownAt() }),
     },
     navigateFirst,
@@ -56,6 +57,7 @@ async function restoreSession(allowClickReport: (isAllowed: boolean) => void): P
 export async function welcomeBack(): Promise<void> {
   afterFirstPicture(() => void neighbours.referrals?.finish())
   restoreLoginIdentity()
+  leaveSignInForm()
   if (accountConnections.aiConsent?.isReady() ?? true) await rememberNextDayOwner()
 }
 

@@ -1,5 +1,4 @@
 import { getConsumerSession, restoreConsumerSessionState, type SessionRestoreState } from '@/api/consumer-auth'
-import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { monotonicNowMs } from '@/platform/clock'
 import { onNetworkChange } from '@/platform/network'
 
@@ -16,6 +15,7 @@ export function createSessionRecovery() {
   let running: Promise<SessionRestoreState> | undefined
   let isOpen = false
   let endedAtMs = -Infinity
+  let failures = 0
   let triesByItself = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let onRecovered = (): void => undefined
@@ -30,6 +30,7 @@ export function createSessionRecovery() {
   function note(outcome: SessionRestoreState): SessionRestoreState {
     const wasOpen = isOpen
     isOpen = outcome.state === 'retryable'
+    failures = isOpen ? failures + 1 : 0
     endedAtMs = monotonicNowMs()
     clearTimeout(timer)
     const delayMs = RETRY_DELAYS_MS[triesByItself]
@@ -54,8 +55,8 @@ export function createSessionRecovery() {
     /** Does nothing when it is known whether somebody is signed in. */
     retry,
     isWorthAsking(): boolean {
-      // The start opens its first page only after it has asked itself.
-      const hasJustAsked = getStartupGate().isPending() || monotonicNowMs() - endedAtMs < JUST_NOW_MS
+      // One lost call is tried again at once: the start may have met it just before a page that needs a sign-in.
+      const hasJustAsked = failures > 1 && monotonicNowMs() - endedAtMs < JUST_NOW_MS
       return running !== undefined || (isOpen && !hasJustAsked)
     },
     /** Gives the call that ends it. */

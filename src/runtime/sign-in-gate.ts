@@ -3,7 +3,7 @@ import { refreshMinorModeStatus } from '@/features/minor-mode/minor-mode-status'
 import { parseLoginRedirect } from '@/lib/routes/login-redirect'
 import { routePathOf } from '@/lib/routes/root-tabs'
 import { showToast } from '@/platform/messages'
-import { addNavigationInterceptor, repeatNavigation, type NavigationCall } from '@/platform/page-host'
+import { addNavigationInterceptor, repeatNavigation, topPage, type NavigationCall } from '@/platform/page-host'
 import { sessionRecovery } from './session-recovery'
 
 const SIGN_IN_ROUTE = 'pages/auth/login'
@@ -23,7 +23,7 @@ export function installSignInGate(): () => void {
     await Promise.race([sessionRecovery.restore(), new Promise((resolve) => setTimeout(resolve, LIMIT_MS))])
     clearTimeout(timer)
     withdraw()
-    if (hasConsumerSession()) return leadOn(call)
+    if (hasConsumerSession()) return leadOn(call.url)
     isLetThrough = true
     void repeatNavigation(call)
     isLetThrough = false
@@ -37,8 +37,14 @@ export function installSignInGate(): () => void {
   })
 }
 
+/** For somebody who is known again while the form already asks them to sign in. */
+export function leaveSignInForm(): void {
+  const page = topPage()
+  if (page?.route === SIGN_IN_ROUTE) void leadOn(`/${page.fullPath}`)
+}
+
 /** As after a sign-in. */
-async function leadOn({ url }: OpenCall): Promise<void> {
+async function leadOn(url: string): Promise<void> {
   await refreshMinorModeStatus()
   const { navigateAfterSignIn } = await import('@/features/account/sign-in/navigate-after-sign-in')
   await navigateAfterSignIn(parseLoginRedirect(url)?.redirectPath)

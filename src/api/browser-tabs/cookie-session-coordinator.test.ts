@@ -18,7 +18,7 @@ function openBrowser() {
   const listeners = new Set<(message: unknown) => void>()
   let lock: Promise<unknown> = Promise.resolve()
   let waiting = 0
-  const service = { refreshes: 0, userId: 'ana', validToken: '', reads: [] as string[] }
+  const service = { refreshes: 0, userId: 'ana', validToken: '', reads: [] as string[], hasCookie: true }
   const storage = {
     isFull: false,
     damage: () => stored.forEach((_, key) => stored.set(key, '{"epoch":1}')),
@@ -52,6 +52,7 @@ function openBrowser() {
   const { fetcher } = createTestService(({ path, headers }) => {
     if (path === '/api/v1/auth/refresh') {
       service.refreshes += 1
+      if (!service.hasCookie) return refusal(401, 'refresh_token_required')
       service.validToken = tokenOf(service.userId)
       return { body: { data: { accessToken: service.validToken } } }
     }
@@ -72,7 +73,7 @@ function openBrowser() {
       fetcher,
     })
     const read = async () => (await client.request('/api/v1/comments')).data
-    return { session, sessionCoordination, read }
+    return { session, sessionCoordination, read, restore: () => client.refreshSession() }
   }
 
   function signIn(tab: ReturnType<typeof openTab>): void {
@@ -105,6 +106,36 @@ it('refreshes once for two tabs whose token has run out', async () => {
   setTimeout(() => (storage.old = undefined), 50)
   expect(await Promise.all([one.read(), other.read()])).toEqual(['ok', 'ok'])
   expect(service.refreshes).toBe(1)
+})
+
+it('knows somebody again after a reload, also while the page asks for something as soon as it hears of them', async () => {
+  const { openTab, signIn } = openBrowser()
+  const before = openTab()
+  signIn(before)
+  before.sessionCoordination.dispose()
+  const reloaded = openTab()
+  const reads: Promise<unknown>[] = []
+  reloaded.session.subscribe(() => reads.push(reloaded.read()))
+  await reloaded.restore()
+  expect(await Promise.all(reads)).toEqual(['ok'])
+  expect(reloaded.session.getAccessToken()).toBeTruthy()
+})
+
+it('leaves somebody signed out whose cookie has outlived that', async () => {
+  const { one, openTab, service } = await openTwoSignedInTabs()
+  one.session.clearSession()
+  await expect(openTab().restore()).rejects.toMatchObject({ serverCode: 'refresh_token_required' })
+  expect(service.refreshes).toBe(0)
+})
+
+it('asks once about a browser in which nobody has signed in', async () => {
+  const { openTab, service, signIn } = openBrowser()
+  service.hasCookie = false
+  for (const tab of [openTab(), openTab()]) await tab.restore().catch(() => undefined)
+  expect(service.refreshes).toBe(1)
+  const tab = openTab()
+  signIn(tab)
+  expect(await tab.read()).toBe('ok')
 })
 
 it('signs the other tab out too, while a guest reads on', async () => {

@@ -11,6 +11,9 @@ const STORAGE_DELAY_MS = 100
 
 const sessionChanged = () => new ApiClientError('aborted', '登录状态已改变，请重新登录当前窗口。')
 const cannotRestore = () => new ApiClientError('refresh_failed', '暂时无法恢复登录，请重新登录当前窗口。')
+/** What the service says to a browser without a cookie. */
+const NOBODY = 'refresh_token_required'
+const nobodySignedIn = () => new ApiClientError('refresh_failed', '请先登录', { status: 401, serverCode: NOBODY })
 
 /** What the tab held when an operation began. */
 interface Operation {
@@ -43,8 +46,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
   let known: CookieSessionMarker | undefined
   /** Nobody answered for this one; asking again before each request would only slow a guest down. */
   let unansweredRevision = ''
-  let refreshOwnerId: string | undefined
-  let isRefreshing = false
+  let refreshing: Operation | undefined
   let isChanging = false
   let isSilent = false
   let isDisposed = false
@@ -172,7 +174,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
     if (isSilent || isDisposed) return
     if (event.type === 'session_invalidated') return publishCleared()
     const token = session.getAccessToken()
-    if (token && !isRefreshing) publish(activeMarker(token), token)
+    if (token && !refreshing) publish(activeMarker(token), token)
   })
 
   return {
@@ -203,23 +205,30 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
         const offered = marker && (await askOtherTabs(marker))
         if (offered && offered !== rejectedAccessToken && adopt(offered, marker, lease)) return offered
         check(operation)
-        refreshOwnerId = operation.ownerId
-        isRefreshing = true
+        // The sign-out may not have reached the service; then the cookie would sign them in again.
+        if (marker?.state === 'cleared') throw nobodySignedIn()
+        refreshing = operation
         try {
-          const token = await perform()
-          check(operation)
-          const stored = readMarker()
-          publish(activeMarker(token, stored?.state === 'active' ? stored.epoch : undefined), token)
-          return token
+          return await perform()
+        } catch (error) {
+          // The next start needn't ask.
+          const isGuest = !marker && error instanceof ApiClientError && error.serverCode === NOBODY
+          if (isGuest) publish(clearedMarker(''))
+          throw error
         } finally {
-          isRefreshing = false
+          refreshing = undefined
         }
       })
     },
 
     beforeCommit({ accessToken }) {
       const ownerId = readAccessTokenClaims(accessToken)?.sub
-      if (!ownerId || (refreshOwnerId && ownerId !== refreshOwnerId)) endSession()
+      if (!ownerId || (refreshing?.ownerId && ownerId !== refreshing.ownerId)) endSession()
+      if (!refreshing) return
+      check(refreshing)
+      // Whoever hears of the new session asks for something at once, and then its marker must be there.
+      const stored = readMarker()
+      publish(activeMarker(accessToken, stored?.state === 'active' ? stored.epoch : undefined), accessToken)
     },
 
     change: (action, kind) =>

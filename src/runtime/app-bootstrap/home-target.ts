@@ -1,5 +1,6 @@
 import { PAGE_TABLE } from '@/lib/routes/page-table'
 import { routeFromLocation } from '@/lib/routes/deep-link'
+import { parseLoginRedirect } from '@/lib/routes/login-redirect'
 import { routePathOf } from '@/lib/routes/root-tabs'
 import { readWebLocation } from '@/platform/launch'
 
@@ -12,12 +13,15 @@ const RELOADED_WEB_PAGES =
 
 /**
  * The page that stands in for home at this start. In a browser the address may name any page of the app, so that each
- * can be reloaded and typed in; a phone's own shell has no address.
+ * can be reloaded and typed in; a phone's own shell has no address. Guests of the web build come by links, which open
+ * only what is meant for them.
  */
-export function homeTarget(): string {
+export function homeTarget({ isGuest }: { isGuest: boolean }): string {
   const location = readWebLocation()
-  const url = location && routeFromLocation(location)
+  const named = location && routeFromLocation(location)
+  // Somebody has signed in in another window since this one asked for it.
+  const url = (!isGuest && named && parseLoginRedirect(named)?.redirectPath) || named
   const route = routePathOf(url)
   if (!url || !(route in PAGE_TABLE) || `/${route}` === STARTUP_HOME_ROUTE) return STARTUP_HOME_ROUTE
-  return __PHONE__ || RELOADED_WEB_PAGES.test(route) ? url : STARTUP_HOME_ROUTE
+  return __PHONE__ || !isGuest || RELOADED_WEB_PAGES.test(route) ? url : STARTUP_HOME_ROUTE
 }

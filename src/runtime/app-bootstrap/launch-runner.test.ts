@@ -49,7 +49,8 @@ it.each<[string, Launch, string, FirstPageTarget['reason']]>([
   ],
   ['a link received later never shows it', { kind: 'hot', isWelcomeDue: true }, '/pages/consume/home', 'default-home'],
   ['signed in', { state: 'authenticated' }, '/pages/me/settings', 'session-home'],
-  ['without a network the start goes on signed out', { state: 'retryable' }, '/pages/consume/home', 'default-home'],
+  ['a page of somebody who may still be signed in', { state: 'retryable' }, '/pages/me/settings', 'default-home'],
+  ['a guest', {}, '/pages/consume/home', 'default-home'],
 ])('%s', async (_name, launch, url, reason) => {
   const { opened, context } = pose(launch)
   await createLaunchRunner(context).run()

@@ -46,12 +46,11 @@ async function chooseFirstPage(
     return { url: '/pages/me/account-closure', reason: 'closure-recovery' }
   }
   if (intent) return { url: urlOf(intent), reason: 'intent' }
-  if (source.kind === 'cold' && (await context.appStartup.shouldShow())) {
+  const home = outcome.recoveryState === 'anonymous' ? context.defaultHome : context.sessionHome
+  if (source.kind === 'cold' && (await context.appStartup.shouldShow(home))) {
     return { url: context.appStartup.url, reason: 'app-startup' }
   }
-  return outcome.hasSession
-    ? { url: context.sessionHome, reason: 'session-home' }
-    : { url: context.defaultHome, reason: 'default-home' }
+  return { url: home, reason: outcome.hasSession ? 'session-home' : 'default-home' }
 }
 
 function urlOf({ routePath, params }: NonNullable<LinkResolution['intent']>): string {

@@ -38,8 +38,9 @@ export interface BootstrapContext {
   resolveLaunchSource(): Promise<LaunchSource>
   restoreSession(): Promise<SessionRestoreOutcome>
   resolveLink(source: LaunchSource, outcome: SessionRestoreOutcome): Promise<LinkResolution>
+  /** Unless it is certain that nobody is signed in. */
   sessionHome: string
   defaultHome: string
-  appStartup: { url: string; shouldShow(): Promise<boolean> }
+  appStartup: { url: string; shouldShow(home: string): Promise<boolean> }
   navigateFirst(target: FirstPageTarget, kind: LaunchSource['kind']): Promise<void>
 }

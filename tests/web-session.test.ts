@@ -1,0 +1,81 @@
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { openApp, type OpenedApp } from './support/app'
+
+const TASKS = '/pages/me/points-tasks'
+const REFRESH = '/api/v1/auth/refresh'
+
+/** A browser in which linwan has signed in. From now on each document notes every page that it shows, however shortly. */
+async function openSignedIn(): Promise<OpenedApp> {
+  const app = await openApp({ build: 'web', path: TASKS })
+  const { page, service } = app
+  await page.getByLabel('手机号', { exact: true }).fill('13800010001')
+  await page.getByRole('button', { name: '获取验证码' }).tap()
+  await page.getByRole('button', { name: '同意并获取验证码' }).tap()
+  await page.getByText('秒后可重发').waitFor()
+  await page.getByLabel('验证码', { exact: true }).fill(await service.readSmsCode('13800010001'))
+  await page.locator('button[type=submit]').tap()
+  await expect.poll(() => page.url()).toContain(`#${TASKS}`)
+  await app.context.addInitScript(`
+    window.shownPages = new Set()
+    new MutationObserver(() => {
+      for (const page of document.querySelectorAll('[data-route]')) shownPages.add(page.dataset.route)
+    }).observe(document, { subtree: true, childList: true })
+  `)
+  return app
+}
+
+/** All that was shown on the way to this page. */
+async function readRoadTo(page: Page, path: string): Promise<string[]> {
+  const route = path.slice(1).replace(/\?.*/, '')
+  await page.waitForFunction(`shownPages.has('${route}')`)
+  await page.waitForLoadState('networkidle')
+  await page.waitForURL((url) => url.hash === `#${encodeURI(path)}`)
+  return page.evaluate('[...shownPages]')
+}
+
+const SIGN_IN = 'pages/auth/login'
+
+it('knows who is signed in after a reload and in another window, on the page that the address names', async () => {
+  const app = await openSignedIn()
+  await app.page.reload()
+  expect(await readRoadTo(app.page, TASKS)).not.toContain(SIGN_IN)
+  for (const path of ['/pages/me/account-security', '/pages/consume/search?keyword=雨']) {
+    const { page } = await openApp({ build: 'web', path, sameAs: app })
+    expect(await readRoadTo(page, path)).not.toContain(SIGN_IN)
+    // Then without another window that could tell who it is.
+    for (const other of app.context.pages()) if (other !== page) await other.close()
+    await page.reload()
+    expect(await readRoadTo(page, path)).not.toContain(SIGN_IN)
+  }
+})
+
+it.each([
+  ['lost', { does: 'refuse', status: 503, times: 1 }],
+  ['late', { does: 'answer-late', delayMs: 2000, times: 1 }],
+] as const)('asks nobody to sign in whose first answer is %s', async (_what, fault) => {
+  const { page, service } = await openSignedIn()
+  await service.fail({ path: REFRESH, ...fault })
+  await page.reload()
+  expect(await readRoadTo(page, TASKS)).not.toContain(SIGN_IN)
+})
+
+it('leads on from the sign-in that a longer fault has led to', async () => {
+  const { page, service } = await openSignedIn()
+  await service.fail({ path: REFRESH, does: 'refuse', status: 503, times: 2 })
+  await page.reload()
+  await expect.poll(() => page.url()).toContain('#/pages/auth/login')
+  await expect.poll(() => page.url()).toContain(`#${TASKS}`)
+})
+
+it('stays signed out, though the service never heard of it', async () => {
+  const { page, service, origin } = await openSignedIn()
+  await page.evaluate("location.hash = '/pages/me/settings'")
+  await service.fail({ path: '/api/v1/auth/session', does: 'refuse', status: 503 })
+  await page.getByRole('button', { name: '退出登录' }).tap()
+  await page.getByRole('button', { name: '确认退出' }).tap()
+  await page.getByRole('button', { name: '确认退出' }).waitFor({ state: 'detached' })
+  await page.goto('about:blank')
+  await page.goto(`${origin}/#${TASKS}`)
+  await expect.poll(() => page.getByLabel('手机号', { exact: true }).count()).toBe(1)
+})
