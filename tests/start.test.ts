@@ -114,6 +114,25 @@ it('uncovers the app within five seconds, whatever hangs', async () => {
   await expect.poll(() => status.page.url()).toContain(HOME)
 })
 
+it('opens the page of a link though the start took longer than the splash', async () => {
+  const { page, service } = await openApp({ as: 'linwan', path: DRAMA })
+  await expect.poll(() => page.title()).toBe('视频详情')
+  const isOpenAfterReload = async () => {
+    await page.reload()
+    await page.locator('.splash').waitFor({ state: 'detached', timeout: 8000 })
+    expect(await page.title()).not.toBe('视频详情')
+    await expect.poll(() => page.title()).toBe('视频详情')
+  }
+  await service.fail({ path: '/api/v1/minor-mode', does: 'answer-late', delayMs: 7000 })
+  await isOpenAfterReload()
+  await service.clearFaults()
+  await page.route(/\/home-(?!late)[^/]*\.js/, async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 7000))
+    await route.continue()
+  })
+  await isOpenAfterReload()
+})
+
 it('leaves people where they went while the start took its time', async () => {
   const { page, service } = await openApp({ as: 'linwan', path: '/pages/me/mine-home' })
   await service.fail({ path: '/api/v1/account-closure', does: 'answer-late', delayMs: 6500 })

@@ -2,10 +2,20 @@ import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { sanitizeCreateEntryLink } from '@/lib/routes/deep-link'
 import { isRootTabRoute, routePathOf } from '@/lib/routes/root-tabs'
 import { expectPage, relaunchPage, switchTab, topPage } from '@/platform/page-host'
+import { STARTUP_HOME_ROUTE } from './home-target'
 
 const LIMIT_MS = 5000
 
-/** Opens the first page and resolves once it is ready. A navigation that has begun when the time runs out is not taken back. */
+/** A start that takes longer than the splash shows home meanwhile. Whoever went on from there is not fetched back. */
+export function hasLeftHome(): boolean {
+  const route = topPage()?.route
+  return route !== undefined && `/${route}` !== STARTUP_HOME_ROUTE
+}
+
+/**
+ * Opens the first page and resolves once it is ready. When the time runs out, the start goes on without it; the page
+ * still opens as soon as the phone gets there.
+ */
 export async function navigateFirstPage(url: string): Promise<void> {
   const time = startTimeLimit()
   try {
@@ -20,7 +30,7 @@ async function openAndWait(url: string, isLate: () => boolean): Promise<void> {
   const route = routePathOf(url)
   expectPage(`/${route}`)
   await gate.whenFirstPageReady()
-  if (isLate()) return
+  if (isLate() && hasLeftHome()) return
 
   const chatLink = sanitizeCreateEntryLink(url)
   const isTab = !chatLink && isRootTabRoute(url)

@@ -6,7 +6,7 @@ import { routePathOf } from '@/lib/routes/root-tabs'
 import { topPage } from '@/platform/page-host'
 import { writeLog } from '@/platform/log'
 import { neighbours } from '../neighbours'
-import { navigateFirstPage } from './first-navigation'
+import { hasLeftHome, navigateFirstPage } from './first-navigation'
 import { APP_STARTUP_ROUTE, STARTUP_HOME_ROUTE } from './home-target'
 import type { FirstPageTarget, LaunchSource } from './launch-types'
 import { getSplashCloser } from './splash-closer'
@@ -14,7 +14,6 @@ import { getSplashCloser } from './splash-closer'
 const SIGN_IN_ROUTE = 'pages/auth/login'
 /** The welcome page begins under the splash; it is shown once its first pictures stand. */
 const SPLASH_OVER_WELCOME_MS = 1700
-const STATUS_LIMIT_MS = 5000
 
 export async function navigateFirst(wanted: FirstPageTarget, kind: LaunchSource['kind']): Promise<void> {
   const wasConsentReady = isConsentReady()
@@ -25,14 +24,10 @@ export async function navigateFirst(wanted: FirstPageTarget, kind: LaunchSource[
   getSplashCloser().afterFirstNavigation(reason === 'app-startup' ? SPLASH_OVER_WELCOME_MS : undefined)
 }
 
-/**
- * A sign-in that has begun is not begun anew by a link that needs one. And a start that took longer than the splash has
- * shown home meanwhile: whoever went on from there is not fetched back.
- */
+/** A sign-in that has begun is not begun anew by a link that needs one. */
 function hasUserGoneOn(url: string, kind: LaunchSource['kind']): boolean {
-  const route = topPage()?.route
-  if (kind === 'hot') return route === SIGN_IN_ROUTE && routePathOf(url) === SIGN_IN_ROUTE
-  return route !== undefined && `/${route}` !== STARTUP_HOME_ROUTE
+  if (kind === 'cold') return hasLeftHome()
+  return topPage()?.route === SIGN_IN_ROUTE && routePathOf(url) === SIGN_IN_ROUTE
 }
 
 function isConsentReady(): boolean {
@@ -61,7 +56,7 @@ async function passMinorMode(target: FirstPageTarget): Promise<FirstPageTarget> 
   const { url } = target
   if (isRouteAllowedInMinorMode(url)) return target
   if (hasConsumerSession()) {
-    await Promise.race([refreshMinorModeStatus(), new Promise((resolve) => setTimeout(resolve, STATUS_LIMIT_MS))])
+    await refreshMinorModeStatus()
     if (isRouteAllowedInMinorMode(url)) return target
   }
   const instead = minorModeRedirect(url) ?? STARTUP_HOME_ROUTE
