@@ -107,6 +107,15 @@ it.each(['failed', 'intercepted', 'cancelled'] as const)(
   },
 )
 
+it('says nothing to whoever signs out on the way back', async () => {
+  comeTo('pages/me/settings')
+  await button()?.trigger('click')
+  signInAs('somebody-else')
+  answer({ ok: false, reason: 'cancelled' })
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(messages.state.toast).toBeUndefined()
+})
+
 it('belongs to the tester who opened the page', () => {
   comeTo('pages/me/settings')
   getConsumerSession().setSession({ accessToken: `${accessTokenOf('tester')}2`, refreshToken: 'newer' })

@@ -19,20 +19,24 @@ interface ArmedReturn {
 
 let armed: ArmedReturn | undefined
 
-/** From the next page on, a button leads back to the inspector. */
-export function armInspectorReturn(): void {
+/** From the next page on, a button leads back to the inspector. Call the result when there is no next page. */
+export function armInspectorReturn(): () => void {
   clearInspectorReturn()
   const testerId = currentTesterId()
-  if (!testerId) return
+  if (!testerId) return () => undefined
   const stopFollowingPages = addPageHooks({ show: refreshInspectorReturnButton, ready: refreshInspectorReturnButton })
   const stopFollowingSession = getConsumerSession().subscribe(endForOthers)
-  armed = {
+  const own: ArmedReturn = {
     testerId,
     isReturning: false,
     stop() {
       stopFollowingPages()
       stopFollowingSession()
     },
+  }
+  armed = own
+  return () => {
+    if (armed === own) clearInspectorReturn()
   }
 }
 
@@ -75,7 +79,8 @@ async function returnToInspector(): Promise<void> {
   if (!current || current.isReturning) return
   current.isReturning = true
   const outcome = await openInspectorAgain()
-  if (outcome.ok) return
+  // Whoever signs out on the way isn't going there any more.
+  if (outcome.ok || current !== armed) return
   current.isReturning = false
   showToast({ text: '返回目录失败，请重试' })
 }

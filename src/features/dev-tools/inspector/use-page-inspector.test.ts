@@ -13,7 +13,7 @@ const LOBBY = 'pages/launch/conference-lobby'
 
 let phone: OwnPhone
 let calls: NavigationCall[]
-let outcome: NavigationOutcome
+let outcome: NavigationOutcome | Promise<NavigationOutcome>
 
 const pageOf = (route: string) => {
   const page = INSPECTOR_ROUTES.find((one) => one.route === route)
@@ -130,6 +130,20 @@ it.each([
   inspector.setExtraKey(name)
   inspector.addParameter()
   expect([inspector.state.message, inspector.state.values]).toEqual([message, values])
+})
+
+it('steps back to the list first, also while a page is loading that never comes', async () => {
+  const inspector = await openInspector()
+  inspector.select(pageOf('pages/me/settings'))
+  let giveUp: (outcome: NavigationOutcome) => void = () => undefined
+  outcome = new Promise((resolve) => (giveUp = resolve))
+  const opening = inspector.open()
+  await vi.waitFor(() => expect(calls).toHaveLength(1))
+  expect([inspector.takesBack(), inspector.state.selected, inspector.takesBack()]).toEqual([true, null, false])
+  giveUp({ ok: false, reason: 'cancelled' })
+  await opening
+  inspector.show()
+  expect([inspector.state.message, overPages.value]).toEqual(['', undefined])
 })
 
 it('says that a page could not be opened, and leaves no way back from nowhere', async () => {

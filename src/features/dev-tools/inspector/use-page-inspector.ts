@@ -3,8 +3,8 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { episodeDescriptorSource } from '@/features/consume/playback/episode/episode-descriptor-source'
 import { fetchTestScenarioCapability } from '@/features/create/test-scenarios/scenario-calls'
 import { whileSame } from '@/lib/while-same'
-import { goBackOrSwitchTab, onHide, onShow, onUnload, openPage, switchTab } from '@/platform/page-host'
-import { armInspectorReturn, clearInspectorReturn } from './inspector-return'
+import { goBackOrSwitchTab, onBackRequest, onHide, onShow, onUnload, openPage, switchTab } from '@/platform/page-host'
+import { armInspectorReturn } from './inspector-return'
 import {
   INSPECTOR_ROUTES,
   INSPECTOR_TAB_ROUTES,
@@ -24,9 +24,15 @@ interface SavedInspector {
   search: string
   route: string
   values: ParameterValues
+  /** How far the list and the chosen page were scrolled: each check of the access takes them away for a moment. */
+  listTop: number
+  pageTop: number
 }
 
-const emptySaved = (owner = ''): SavedInspector => ({ owner, tab: 'home', search: '', route: '', values: {} })
+const emptySaved = (owner = ''): SavedInspector => ({
+  ...{ owner, tab: 'home', search: '', route: '', values: {} },
+  ...{ listTop: 0, pageTop: 0 },
+})
 
 /** Outlives the page, which is closed whenever an opened page leads to another tab. */
 let saved = emptySaved()
@@ -36,8 +42,6 @@ interface InspectorState {
   filter: InspectorFilter
   search: string
   selected: PageInspectorRoute | null
-  /** What was selected last, to go on from there. */
-  lastRoute: string
   /** In the order of the query. */
   values: ParameterValues
   extraKey: string
@@ -54,7 +58,7 @@ export function usePageInspector() {
   const state = shallowReactive<InspectorState>({
     ...NOTHING_SELECTED,
     ...{ access: 'checking', filter: saved.tab, search: saved.search },
-    ...{ lastRoute: '', isLoadingSamples: false, isOpening: false },
+    ...{ isLoadingSamples: false, isOpening: false },
   })
   let owner = ''
   // What was begun before one of these has changed is dropped.
@@ -68,14 +72,12 @@ export function usePageInspector() {
   onShow(() => void verifyAccess())
   onHide(suspend)
   onUnload(suspend)
+  onBackRequest((origin) => origin === 'user' && closePage())
 
   async function verifyAccess(): Promise<void> {
     rounds.check += 1
     state.access = 'checking'
-    if (!requireConsumerSession(`/${INSPECTOR_ROUTE}`)) {
-      state.access = 'refused'
-      return
-    }
+    if (!requireConsumerSession(`/${INSPECTOR_ROUTE}`)) return refuse()
     owner = currentTesterId()
     if (saved.owner !== owner) {
       saved = emptySaved(owner)
@@ -84,23 +86,27 @@ export function usePageInspector() {
     const isCurrent = captureCheck()
     const isAllowed = await fetchTestScenarioCapability()
     if (!isCurrent()) return
-    state.access = isAllowed ? 'granted' : 'refused'
+    if (!isAllowed) return refuse()
     const selected = INSPECTOR_ROUTES.find(({ route }) => route === saved.route) ?? null
-    if (!isAllowed) Object.assign(state, { selected: null, values: {}, samples: [] })
-    else Object.assign(state, { selected, values: saved.values })
+    Object.assign(state, { access: 'granted', selected, values: saved.values })
+  }
+
+  /** What was chosen and filled in comes back with the access. */
+  function refuse(): void {
+    Object.assign(state, NOTHING_SELECTED, { access: 'refused' })
   }
 
   /** Only what a tester with access sees is worth keeping: a refusal has just emptied the page. */
   function save(): void {
     if (state.access !== 'granted' || !owner || owner !== currentTesterId()) return
     const { filter: tab, search, selected, values } = state
-    saved = { owner, tab, search, route: selected?.route ?? '', values }
+    saved = { ...saved, tab, search, route: selected?.route ?? '', values }
   }
 
+  /** The page stays as it is until it is shown again, since it can be seen while another one slides over it. */
   function suspend(): void {
     save()
     rounds.check += 1
-    state.access = 'checking'
     stopWork()
   }
 
@@ -114,13 +120,26 @@ export function usePageInspector() {
   function select(page: PageInspectorRoute): void {
     stopWork()
     Object.assign(state, NOTHING_SELECTED, { selected: page })
+    saved.pageTop = 0
+  }
+
+  /** Back to the list. False when it is there already. */
+  function closePage(): boolean {
+    stopWork()
+    if (!state.selected) return false
+    // A check that is under way would choose it again.
+    saved.route = ''
+    Object.assign(state, { selected: null, samples: [], message: '' })
+    return true
   }
 
   function back(): void {
-    stopWork()
-    if (state.selected)
-      Object.assign(state, { selected: null, lastRoute: state.selected.route, samples: [], message: '' })
-    else void goBackOrSwitchTab('/pages/me/mine-home')
+    if (!closePage()) void goBackOrSwitchTab('/pages/me/mine-home')
+  }
+
+  /** While the access is checked there is nothing to scroll. */
+  function keepPlace(topPx: number): void {
+    if (state.access === 'granted') saved[state.selected ? 'pageTop' : 'listTop'] = topPx
   }
 
   async function loadSamples(kind: SampleKind): Promise<void> {
@@ -160,7 +179,7 @@ export function usePageInspector() {
     const page = state.selected
     if (!page || state.access !== 'granted' || state.isOpening) return
     const { values } = state
-    // Asking the server may end in a refusal, which empties the page. What was filled in comes back with the access.
+    // Asking the server may end in a refusal, which empties the page.
     save()
     rounds.opening += 1
     const isCurrent = whileSame(captureCheck(), () => rounds.opening)
@@ -168,10 +187,7 @@ export function usePageInspector() {
     const isAllowed = await fetchTestScenarioCapability()
     if (!isCurrent()) return
     state.isOpening = false
-    if (!isAllowed) {
-      state.access = 'refused'
-      return
-    }
+    if (!isAllowed) return refuse()
     const url = buildInspectorUrl(page.route, values)
     if (!url.ok) {
       state.message = url.message
@@ -182,13 +198,13 @@ export function usePageInspector() {
   }
 
   async function visit(route: string, url: string): Promise<void> {
-    armInspectorReturn()
+    const disarm = armInspectorReturn()
     const isLatest = whileSame(() => rounds.opening)
     const outcome = await (INSPECTOR_TAB_ROUTES.includes(route) ? switchTab(url) : openPage(url))
     // A gate that shows its own page first opens the wanted one afterwards.
-    if (outcome.ok || outcome.reason === 'intercepted' || !isLatest()) return
-    clearInspectorReturn()
-    state.message = '页面打开失败，请返回目录重试'
+    if (outcome.ok || outcome.reason === 'intercepted') return
+    disarm()
+    if (isLatest()) state.message = '页面打开失败，请返回目录重试'
   }
 
   function openLabScene(scene: LabScene): void {
@@ -207,6 +223,8 @@ export function usePageInspector() {
     setValue: (key: string, value: string) => void (state.values = { ...state.values, [key]: value }),
     setExtraKey: (text: string) => void (state.extraKey = text),
     clearValues: () => void (state.values = {}),
+    keepPlace,
+    readPlace: (): number => saved[state.selected ? 'pageTop' : 'listTop'],
     ...{ select, back, loadSamples, chooseSample, addParameter, open, openLabScene },
   }
 }
