@@ -75,13 +75,18 @@ it('keeps what was typed when the access is lost on the way', async () => {
   inspector.select(pageOf(LOBBY))
   inspector.setValue('premiereId', 'typed')
   await phone.fail({ path: CAPABILITY, does: 'refuse', status: 503 })
-  await inspector.open()
+  const opening = inspector.open()
+  inspector.setValue('ticketId', 'typed meanwhile')
+  await opening
   expect([inspector.state.access, calls]).toEqual(['refused', []])
   inspector.hide()
   await phone.clearFaults()
   inspector.show()
   await vi.waitFor(() => expect(inspector.state.access).toBe('granted'))
-  expect([inspector.state.selected?.route, inspector.state.values]).toEqual([LOBBY, { premiereId: 'typed' }])
+  expect([inspector.state.selected?.route, inspector.state.values]).toEqual([
+    LOBBY,
+    { premiereId: 'typed', ticketId: 'typed meanwhile' },
+  ])
 })
 
 it('opens nothing once the tester has left, and shows the same page on the way back', async () => {

@@ -1,20 +1,14 @@
 import { shallowReactive } from 'vue'
 import { requireConsumerSession } from '@/features/account/session-guard'
-import { episodeDescriptorSource } from '@/features/consume/playback/episode/episode-descriptor-source'
 import { fetchTestScenarioCapability } from '@/features/create/test-scenarios/scenario-calls'
 import { whileSame } from '@/lib/while-same'
-import { goBackOrSwitchTab, onBackRequest, onHide, onShow, onUnload, openPage, switchTab } from '@/platform/page-host'
-import { armInspectorReturn } from './inspector-return'
-import {
-  INSPECTOR_ROUTES,
-  INSPECTOR_TAB_ROUTES,
-  type InspectorFilter,
-  type PageInspectorRoute,
-} from './inspector-routes'
+import { goBackOrSwitchTab, onBackRequest, onHide, onShow, onUnload } from '@/platform/page-host'
+import { INSPECTOR_ROUTES, type InspectorFilter, type PageInspectorRoute } from './inspector-routes'
 import { fetchInspectorSamples, sampleFitsPage, type InspectorSample, type SampleKind } from './inspector-samples'
-import { buildInspectorUrl, type ParameterValues } from './inspector-url'
+import type { ParameterValues } from './inspector-url'
 import type { LabScene } from './lab-scenes'
 import { currentTesterId, INSPECTOR_ROUTE, LAB_ROUTE } from './tester'
+import { visitPage } from './visit-page'
 
 const NOTHING_FITS = '当前账号暂无匹配本页参数的数据（检票大厅需要本人票券）。可手动填写，或先从业务入口准备数据。'
 
@@ -93,10 +87,11 @@ export function usePageInspector() {
 
   /** What was chosen and filled in comes back with the access. */
   function refuse(): void {
+    save()
     Object.assign(state, NOTHING_SELECTED, { access: 'refused' })
   }
 
-  /** Only what a tester with access sees is worth keeping: a refusal has just emptied the page. */
+  /** Only what a tester with access sees is worth keeping: a refusal empties the page. */
   function save(): void {
     if (state.access !== 'granted' || !owner || owner !== currentTesterId()) return
     const { filter: tab, search, selected, values } = state
@@ -179,8 +174,6 @@ export function usePageInspector() {
     const page = state.selected
     if (!page || state.access !== 'granted' || state.isOpening) return
     const { values } = state
-    // Asking the server may end in a refusal, which empties the page.
-    save()
     rounds.opening += 1
     const isCurrent = whileSame(captureCheck(), () => rounds.opening)
     Object.assign(state, { isOpening: true, message: '' })
@@ -188,23 +181,8 @@ export function usePageInspector() {
     if (!isCurrent()) return
     state.isOpening = false
     if (!isAllowed) return refuse()
-    const url = buildInspectorUrl(page.route, values)
-    if (!url.ok) {
-      state.message = url.message
-      return
-    }
-    if (page.route === 'pages/consume/player') prepareEpisode(values)
-    await visit(page.route, url.data)
-  }
-
-  async function visit(route: string, url: string): Promise<void> {
-    const disarm = armInspectorReturn()
-    const isLatest = whileSame(() => rounds.opening)
-    const outcome = await (INSPECTOR_TAB_ROUTES.includes(route) ? switchTab(url) : openPage(url))
-    // A gate that shows its own page first opens the wanted one afterwards.
-    if (outcome.ok || outcome.reason === 'intercepted') return
-    disarm()
-    if (isLatest()) state.message = '页面打开失败，请返回目录重试'
+    const message = await visitPage(page.route, values)
+    if (isCurrent()) state.message = message
   }
 
   function openLabScene(scene: LabScene): void {
@@ -227,12 +205,6 @@ export function usePageInspector() {
     readPlace: (): number => saved[state.selected ? 'pageTop' : 'listTop'],
     ...{ select, back, loadSamples, chooseSample, addParameter, open, openLabScene },
   }
-}
-
-/** The player then finds its video on the way. */
-function prepareEpisode({ releaseId, id, episodeId }: ParameterValues): void {
-  const release = releaseId?.trim() || id?.trim()
-  if (release && episodeId?.trim()) void episodeDescriptorSource.prepare(release, episodeId.trim())
 }
 
 function messageOf(error: unknown, otherwise: string): string {
