@@ -50,3 +50,14 @@ it('leaves an account to whoever has the number: others are signed out, and the 
   await old.page.getByText('当前设备', { exact: true }).waitFor()
   expect(await old.page.getByRole('listitem').count()).toBe(1)
 })
+
+it('says that a new password was set, though it has ended the session, and leads to the sign-in', async () => {
+  const own = await openApp({ as: 'linwan', path: '/pages/me/reset-password' })
+  await enterCode(own, OLD)
+  const fields = own.page.locator('.page:not([inert]) input[type=password]')
+  for (const field of await fields.all()) await field.fill('rain2026umbrella')
+  await button(own, '确认重设').tap()
+  await own.page.getByText('密码已重设').waitFor()
+  await button(own, '去登录').tap()
+  await own.page.getByLabel('手机号', { exact: true }).waitFor()
+})
