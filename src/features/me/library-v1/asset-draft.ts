@@ -1,3 +1,4 @@
+import { PROMO_ERAS } from '@/features/promo/wizard/asset-form/asset-draft'
 import { codePointLength } from '@/lib/code-points'
 import {
   ASSET_PERIODS,
@@ -10,20 +11,6 @@ import {
 export const NAME_LIMIT = 30
 export const DESCRIPTION_LIMIT = 300
 export const CITY_LIMIT = 40
-
-export const ASSET_ERAS: readonly string[] = [
-  '古代',
-  '民国',
-  '1950年代',
-  '1960年代',
-  '1970年代',
-  '1980年代',
-  '1990年代',
-  '2000年代',
-  '2010年代',
-  '当代',
-  '未来',
-]
 
 export const CHARACTER_TRAIT_GROUPS = [
   { label: '性别', choice: 'single', tags: ['女性', '男性'] },
@@ -100,7 +87,7 @@ function characterProblem(draft: AssetDraft): string {
 
 function thingProblem({ kind, mode, city, year, era, sourcePhotos, description }: AssetDraft): string {
   if (kind === 'scene' && !hasLength(city, CITY_LIMIT)) return '请填写城市'
-  const isDated = year ? /^[1-9]\d{0,3}$/.test(year) && !era : ASSET_ERAS.includes(era)
+  const isDated = year ? /^[1-9]\d{0,3}$/.test(year) && !era : PROMO_ERAS.includes(era)
   if (!isDated) return '请填写年份或选择年代'
   if (mode === 'photo') return sourcePhotos.reference ? '' : '请选择参考照片'
   return description.trim() ? '' : '请填写资产描述'
