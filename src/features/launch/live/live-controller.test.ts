@@ -69,6 +69,18 @@ it('has the address of the next film before it begins', async () => {
   expect(server.asked).toContain('program-items/item-2/playback-descriptor')
 })
 
+it('shows that it is trying again, and no longer why it failed before', async () => {
+  const { server, enter, room } = await openRoom({ kind: 'items', inSeconds: 0 })
+  server.isDown = true
+  await enter()
+  expect(room.state.value.message).toBe('首映礼服务暂不可用，未建立连接')
+  server.isDown = false
+  const entering = room.bootstrap()
+  expect(room.state.value).toMatchObject({ connected: false, message: null })
+  await entering
+  expect(room.state.value.connected).toBe(true)
+})
+
 it('is silent under a speech, and shows the common second after it', async () => {
   let hasSpeech = false
   const { room, enter, screen, evening } = await openRoom(

@@ -172,7 +172,8 @@ export function createPremiereLiveController(options: PremiereLiveControllerOpti
       const adapter = getAdapter()
       if (!adapter && isPrimed && isSame) return
       if (!adapter) return showNothing(NOBODY_SIGNED_IN)
-      if (!isSame) showNothing()
+      // What kept somebody out before is no news while they try again.
+      if (!isSame || !state.value.connected) showNothing()
       const own = createPremiereLiveRuntime(adapter, comments.avatars)
       follow(own)
       await own.connect({ premiereId, requestedRole })
