@@ -68,13 +68,13 @@ it('leads on from the sign-in that a longer fault has led to', async () => {
   await expect.poll(() => page.url()).toContain(`#${TASKS}`)
 })
 
-it('stays signed out, though the service never heard of it', async () => {
+it('signs out at once and for good, though the service never answers', async () => {
   const { page, service, origin } = await openSignedIn()
   await page.evaluate("location.hash = '/pages/me/settings'")
-  await service.fail({ path: '/api/v1/auth/session', does: 'refuse', status: 503 })
+  await service.fail({ path: '/api/v1/auth/session', does: 'hang' })
   await page.getByRole('button', { name: '退出登录' }).tap()
   await page.getByRole('button', { name: '确认退出' }).tap()
-  await page.getByRole('button', { name: '确认退出' }).waitFor({ state: 'detached' })
+  await page.waitForURL(/#\/pages\/me\/mine-guest/, { timeout: 8000 })
   await page.goto('about:blank')
   await page.goto(`${origin}/#${TASKS}`)
   await expect.poll(() => page.getByLabel('手机号', { exact: true }).count()).toBe(1)

@@ -183,7 +183,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
       const operation = begin(lease, signal)
       check(operation)
       const isNews = (marker?: CookieSessionMarker): marker is CookieSessionMarker =>
-        marker !== undefined && ![known?.revision, unansweredRevision].includes(marker.revision)
+        marker?.state === 'active' && ![known?.revision, unansweredRevision].includes(marker.revision)
       if (!isNews(peekMarker())) return
       await tabs.withLock(key, async () => {
         check(operation)
@@ -195,8 +195,10 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
       })
     },
 
-    refresh({ lease, signal, rejectedAccessToken, perform }) {
+    async refresh({ lease, signal, rejectedAccessToken, perform }) {
       const oldRevision = known?.revision
+      // The sign-out may not have reached the service; then the cookie would sign them in again.
+      if (!session.getAccessToken() && peekMarker()?.state === 'cleared') throw nobodySignedIn()
       return tabs.withLock(key, async (hasWaited) => {
         const operation = begin(lease, signal)
         if (hasWaited) await awaitNews(oldRevision)
@@ -205,7 +207,6 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
         const offered = marker && (await askOtherTabs(marker))
         if (offered && offered !== rejectedAccessToken && adopt(offered, marker, lease)) return offered
         check(operation)
-        // The sign-out may not have reached the service; then the cookie would sign them in again.
         if (marker?.state === 'cleared') throw nobodySignedIn()
         refreshing = operation
         try {

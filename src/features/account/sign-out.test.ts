@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { readMinorModeSubject, writeMinorModeSubject } from '@/features/minor-mode/marker'
 import { getConsumerLoginIdentity } from './login-identity'
@@ -33,30 +33,16 @@ it('signs out while offline, and those who hear of it know that the user wanted 
   expect(app.phone.token).toBeUndefined()
 })
 
-it('is no expired session, though another request finds it ended before the answer comes', async () => {
-  app = openAccountApp({
-    '/api/v1/auth/session': () => {
-      getConsumerSession().emitInvalidated('refresh_token_expired')
-      return {}
-    },
-  })
-  signInAs('ana')
-  const heard: boolean[] = []
-  const stop = getConsumerSession().subscribe(() => heard.push(isSigningOut()))
-  await logoutConsumer()
-  stop()
-  expect(heard).toEqual([true])
-})
-
-it('leaves the account alone that has signed in while the service was asked', async () => {
-  app = openAccountApp({
-    '/api/v1/auth/session': () => {
-      getConsumerSession().clearSession({ notify: false })
-      signInAs('ben')
-      return {}
-    },
-  })
+it('lets people go at once, though the service takes its time to end their session', async () => {
+  let answer = (_reply: object): void => undefined
+  const path = '/api/v1/auth/session'
+  app = openAccountApp({ [path]: () => new Promise((resolve) => (answer = resolve)) })
   signInAs('ana')
   await logoutConsumer()
+  expect([getConsumerSession().getAccessToken(), isSigningOut()]).toEqual([undefined, false])
+  await vi.waitFor(() => expect(app.bodyOf(path)).toEqual({ clientChannel: 'native' }))
+  signInAs('ben')
+  answer({})
+  await new Promise((resolve) => setTimeout(resolve))
   expect(getConsumerLoginIdentity()).toEqual({ userId: 'ben' })
 })

@@ -3,49 +3,50 @@ import {
   consumerLaneClients,
   getConsumerSession,
   hasPendingAccountClosure,
-  type SignInHandle,
 } from '@/api/consumer-auth'
+import { createNativeFetcher } from '@/api/native-fetcher'
+import { sendRequest } from '@/api/send-request'
+import { captureConsumerScope } from '@/api/service-runtime'
 import { writeMinorModeSubject } from '@/features/minor-mode/marker'
+import { randomHex } from '@/platform/random'
 import { accountConnections } from './account-connections'
 import { rememberConsumerLoginIdentity } from './login-identity'
 import { beginSignInAttempt } from './sign-in-attempt'
 import { markSigningOut } from './sign-out-flag'
 
+const ANSWER_LIMIT_MS = 15_000
+
 /**
- * Signs the user out, on this device also while offline. Fails only when the stored token can't be deleted. The account
- * state is the caller's to change.
+ * Signs the user out on this device at once, whatever the service makes of it. Fails only when the stored token can't be
+ * deleted. The account state is the caller's to change.
  */
 export async function logoutConsumer(): Promise<void> {
   accountConnections.aiConsent?.forgetReturnUrl()
-  await markSigningOut(() => consumerLaneClients.withCookieSessionChange(signOut, 'logout'))
+  await markSigningOut(
+    () =>
+      new Promise<void>((resolve, reject) => {
+        const signOut = async (): Promise<void> => {
+          beginSignInAttempt()
+          const answer = endServerSession()
+          await endLocalSession().then(resolve, reject)
+          // In a browser the answer deletes the cookie, and that must not be the cookie of whoever signs in next.
+          await answer
+        }
+        consumerLaneClients.withCookieSessionChange(signOut, 'logout').catch(reject)
+      }),
+  )
 }
 
-async function signOut(): Promise<void> {
-  const handle = consumerLaneClients.capture(beginSignInAttempt())
-  await endServerSession(handle)
-  if (isCurrent(handle)) await endLocalSession()
-}
-
-async function endServerSession(handle: SignInHandle): Promise<void> {
-  try {
-    await handle.request('/api/v1/auth/session', {
-      method: 'DELETE',
-      skipAuthRefresh: true,
-      body: JSON.stringify({ clientChannel: __PHONE__ ? 'native' : 'web' }),
-    })
-  } catch {
-    // The session ends here all the same.
-  }
-}
-
-/** False when somebody has signed in or out while the service was asked. */
-function isCurrent(handle: SignInHandle): boolean {
-  try {
-    handle.assertCurrent()
-    return true
-  } catch {
-    return false
-  }
+/** Past the session's own client, which drops its calls when the session ends. */
+async function endServerSession(): Promise<void> {
+  const channel = __PHONE__ ? 'native' : 'web'
+  const { origin: apiBaseUrl } = captureConsumerScope()
+  const transport = { apiBaseUrl, channel, fetcher: createNativeFetcher(), timeoutMs: ANSWER_LIMIT_MS } as const
+  const accessToken = getConsumerSession().getAccessToken()
+  const body = JSON.stringify({ clientChannel: channel })
+  const sending = { method: 'DELETE', accessToken, body, requestId: randomHex(32) }
+  // The session ends here all the same.
+  await sendRequest(transport, '/api/v1/auth/session', sending).catch(() => undefined)
 }
 
 async function endLocalSession(): Promise<void> {
