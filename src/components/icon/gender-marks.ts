@@ -1,0 +1,7 @@
+import type { CandidateIconName } from './candidate-icon-paths'
+
+/** Whoever says nothing about it has no mark. */
+export const GENDER_MARKS: ReadonlyMap<string, { icon: CandidateIconName; label: string }> = new Map([
+  ['female', { icon: 'genderFemale', label: '女' }],
+  ['male', { icon: 'genderMale', label: '男' }],
+])
