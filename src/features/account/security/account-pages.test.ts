@@ -43,6 +43,21 @@ it('keeps what it knows of the account when that can no longer be read', async (
   expect(page.state).toMatchObject({ maskedPhone: '138****0001', error: '' })
 })
 
+it('takes what comes after the next page was opened, which asks for it only a minute later', async () => {
+  const { result: home, hide } = phone.open(useAccountSecurity)
+  hide()
+  await vi.waitFor(() => expect(home.state).toMatchObject({ loading: false, maskedPhone: '138****0001' }))
+  phone.sent.splice(0)
+  const { result: next, show } = phone.open(usePasswordChange)
+  expect(next.facts).toMatchObject({ isLoading: false, maskedPhone: '138****0001', passwordState: 'configured' })
+  vi.setSystemTime(Date.now() + 59_000)
+  show()
+  expect(phone.sent).toEqual([])
+  vi.setSystemTime(Date.now() + 1000)
+  show()
+  await vi.waitFor(() => expect(phone.sent).toContain(`GET ${ME}`))
+})
+
 it('shows nothing of one account to the next, also when it was read before', async () => {
   const { result: page } = phone.open(useAccountSecurity)
   const reading = page.read()

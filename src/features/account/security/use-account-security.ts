@@ -17,7 +17,9 @@ const OPEN = {
 /** Phone, password and devices at a glance. What was read once stays, also when it can't be read again. */
 export function useAccountSecurity() {
   const state = reactive({ ...OPEN })
-  const visit = usePageVisit(() => void Object.assign(state, OPEN))
+  const forget = (): void => void Object.assign(state, OPEN)
+  // What was read also counts when the page is covered by then.
+  const visit = usePageVisit(forget, () => true)
   const isAllowed = useSignedInPage(() => void read())
 
   async function read(): Promise<void> {

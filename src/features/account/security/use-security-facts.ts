@@ -9,10 +9,12 @@ const OPEN = { maskedPhone: '', passwordState: 'unavailable' as PasswordState, i
 /** The phone that codes are sent to, and whether there is a password. Shown at once when another page has read it before. */
 export function useSecurityFacts(sessionChanged: () => void) {
   const facts = reactive({ ...OPEN })
-  const visit = usePageVisit(() => {
+  function forget(): void {
     Object.assign(facts, OPEN)
     sessionChanged()
-  })
+  }
+  // What was read also counts when the page is covered by then.
+  const visit = usePageVisit(forget, () => true)
 
   /** A minute long, what is known will do, unless somebody asks for it anew. */
   async function read({ isForced = false } = {}): Promise<void> {
