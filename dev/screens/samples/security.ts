@@ -12,10 +12,12 @@ const summary = {
 } as const
 const unread = { maskedPhone: '', deviceCount: null, profileLoaded: false, loading: false, error: '' }
 
-const idle = { countdown: 0, submitting: false, sendingCode: false, error: '', errorField: '' }
+const resting = { isSubmitting: false, isSendingCode: false, error: '', errorField: '' }
+const failed = (errorField: string, error: string) => ({ form: { ...resting, error, errorField } })
+const idle = { form: resting, countdown: 0 }
 const known = { ...idle, maskedPhone: '138****0001', code: '' }
 const counting = { countdown: 42, code: '302918' }
-const unsent = { error: '短信服务暂时不可用，请稍后重新获取验证码', errorField: 'form' }
+const unsent = failed('form', '短信服务暂时不可用，请稍后重新获取验证码')
 const unreadAccount = { ...known, maskedPhone: '', profileError: '账号信息暂时无法读取，请重试' }
 
 const device = (sessionId: string, facts: Partial<DeviceSession>): DeviceSession => ({
@@ -48,7 +50,7 @@ export default {
     route: 'pages/me/change-phone-verify',
     states: {
       full: known,
-      'wrong code': { ...known, ...counting, error: '验证码不对，请核对或重新获取', errorField: 'code' },
+      'wrong code': { ...known, ...counting, ...failed('code', '验证码不对，请核对或重新获取') },
       loading: { ...known, maskedPhone: '', profileLoading: true },
       failed: unreadAccount,
     },
@@ -57,7 +59,7 @@ export default {
     route: 'pages/me/change-phone-new',
     states: {
       full: { ...idle, phone: '', code: '' },
-      sending: { ...idle, phone: '13900001234', code: '', sendingCode: true },
+      sending: { ...idle, phone: '13900001234', code: '', form: { ...resting, isSendingCode: true } },
       failed: { ...idle, ...counting, ...unsent, phone: '13900001234' },
     },
   }),
@@ -76,9 +78,12 @@ export default {
       'first password': { ...known, password: '', confirmPassword: '', passwordState: 'not_configured' },
       mismatch: {
         ...{ ...known, ...counting, password: 'rain2026', confirmPassword: 'rain2025', passwordState: 'configured' },
-        ...{ error: '两次输入的密码不一致，请再确认一次', errorField: 'confirm' },
+        ...failed('confirm', '两次输入的密码不一致，请再确认一次'),
       },
-      submitting: { ...known, ...counting, password: 'rain2026', confirmPassword: 'rain2026', submitting: true },
+      submitting: {
+        ...{ ...known, ...counting, password: 'rain2026', confirmPassword: 'rain2026' },
+        form: { ...resting, isSubmitting: true },
+      },
       loading: { ...known, maskedPhone: '', password: '', confirmPassword: '', profileLoading: true },
       failed: { ...unreadAccount, password: '', confirmPassword: '' },
     },
@@ -107,10 +112,10 @@ export default {
   AuthForgotSetScreen: sampleOf(() => import('@/features/account/security/AuthForgotSetScreen.vue'), {
     route: 'pages/auth/forgot-set',
     states: {
-      full: { ...idle, password: '', confirmPassword: '' },
+      full: { form: resting, password: '', confirmPassword: '' },
       failed: {
-        ...{ ...idle, password: 'rain', confirmPassword: 'rain' },
-        ...{ error: '密码需 8–20 位且含字母和数字', errorField: 'password' },
+        ...{ password: 'rain', confirmPassword: 'rain' },
+        ...failed('password', '密码需 8–20 位且含字母和数字'),
       },
     },
   }),

@@ -10,6 +10,15 @@ const UNSURE = '发送状态暂未确认；如已收到验证码可继续填写�
 /** What a service tells about a code that it has sent. Without a wait the next one can be asked for after a minute. */
 export type SentCode = Pick<SmsChallengeIssue, 'challengeId'> & Partial<SmsChallengeIssue>
 
+/** How it goes with a form of the account. */
+export interface AuthFormState {
+  error: string
+  /** Whose fault it is; "form" where it concerns no single field. */
+  errorField: string
+  isSendingCode: boolean
+  isSubmitting: boolean
+}
+
 interface SendFailure extends AuthFailure {
   retryAfterSeconds?: number
 }
