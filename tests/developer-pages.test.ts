@@ -30,6 +30,12 @@ it('leads from the player probe to the home tab in a released app, and says why'
   await expect.poll(() => page.url()).toContain('/pages/consume/home')
 })
 
+it('shows two lines in place of the premiere lab in a released app', async () => {
+  const { page } = await openApp({ path: '/pages/debug/premiere-v3-lab?scene=carpet&carpetView=finale' })
+  const lab = page.locator('[data-route="pages/debug/premiere-v3-lab"]')
+  await expect.poll(() => lab.innerText()).toMatch(/^V3 Lab 仅用于开发调试\s+Production 构建不会加载模拟首映页面。$/)
+})
+
 it.each(['phone', 'web'] as const)('keeps what only developers see out of the released %s build', async (build) => {
   const folder = inject('folders')[build]
   const names = (await readdir(folder, { recursive: true })).filter((name) => name.endsWith('.js'))

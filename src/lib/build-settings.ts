@@ -15,6 +15,12 @@ export function isDevelopmentBuild(): boolean {
   return readBuildSetting('LUMO_BUILD_MODE') === 'development'
 }
 
+/** The lab shows a made-up premiere, which nobody may take for a real one. */
+export function isPremiereLabEnabled(settings: Partial<Record<BuildSettingName, string>> = BUILD_SETTINGS): boolean {
+  const mode = settings.LUMO_BUILD_MODE?.trim().toLowerCase()
+  return mode === 'development' || (mode !== 'production' && settings.LUMO_DIAGNOSTICS === '1')
+}
+
 /** A released app keeps its session in the phone's secure store or not at all. */
 export function isReleaseBuild(): boolean {
   return /release|^production$/i.test(readBuildSetting('LUMO_BUILD_MODE'))

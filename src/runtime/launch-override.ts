@@ -1,49 +1,40 @@
 import { getStartupGate } from '@/features/consume/home/startup-gate'
-import { isDevelopmentBuild, isProductionBuild, readBuildSetting } from '@/lib/build-settings'
+import { isPremiereLabEnabled, readBuildSetting } from '@/lib/build-settings'
 import { readWebLocation } from '@/platform/launch'
 import { relaunchPage } from '@/platform/page-host'
 import { getSplashCloser } from './app-bootstrap/splash-closer'
 
 const LAB_ROUTE = '/pages/debug/premiere-v3-lab'
-const FIRST_TRY_MS = 1000
+const PROBE_DELAY_MS = 1000
 const NEXT_TRY_MS = 500
-const MAX_TRIES = 3
 
-/** Developer switches that open a probe instead of the app's first page. None of them is set in a release. */
-export function runLaunchOverride(): boolean {
+/** Developer switches that open a page of theirs instead of the app's first one. Resolves once it stands, or can't be opened. */
+export function runLaunchOverride(): Promise<void> | undefined {
   const isDiagnostics = readBuildSetting('LUMO_DIAGNOSTICS') === '1'
   if (isDiagnostics && readBuildSetting('LUMO_STAGE0_AUTORUN') === '1') {
-    openProbe('/pages/_preview/video-player-probe?source=adb-stage0')
-    return true
+    return openInstead('/pages/_preview/video-player-probe?source=adb-stage0', PROBE_DELAY_MS)
   }
   if (readBuildSetting('LUMO_STITCH_SPIKE') === '1') {
-    openProbe('/pages/debug/stitch-spike?source=stitch-spike')
-    return true
+    return openInstead('/pages/debug/stitch-spike?source=stitch-spike', PROBE_DELAY_MS)
   }
-  const isForDevelopers = isDiagnostics || isDevelopmentBuild()
-  const labUrl = !isProductionBuild() && isForDevelopers ? findLabUrl() : undefined
-  if (labUrl) void relaunchPage(labUrl)
-  return Boolean(labUrl)
+  const labUrl = isPremiereLabEnabled() ? findLabUrl() : undefined
+  return labUrl ? openInstead(labUrl, 0) : undefined
 }
 
-function openProbe(url: string): void {
-  // Until the probe is there, the home page stands below and must not load its videos.
+async function openInstead(url: string, delayMs: number): Promise<void> {
+  // Until then the home page stands below and must not load its videos.
   const gate = getStartupGate()
   gate.begin()
-  let tries = 0
-  const open = async (): Promise<void> => {
-    tries += 1
-    const outcome = await relaunchPage(url)
-    if (!outcome.ok && tries < MAX_TRIES) return void setTimeout(open, NEXT_TRY_MS)
-    gate.finish()
-    getSplashCloser().afterFirstNavigation()
+  for (const pauseMs of [delayMs, NEXT_TRY_MS, NEXT_TRY_MS]) {
+    await new Promise((resolve) => setTimeout(resolve, pauseMs))
+    if ((await relaunchPage(url)).ok) break
   }
-  setTimeout(open, FIRST_TRY_MS)
+  gate.finish()
+  getSplashCloser().afterFirstNavigation()
 }
 
+/** For the web build alone: a phone has no address, and in that of the posed phone any page may stand in for home. */
 function findLabUrl(): string | undefined {
-  const location = readWebLocation()
-  if (!location) return undefined
-  const url = location.hash.slice(1) || location.pathname + location.search
-  return url.split('?')[0] === LAB_ROUTE ? url : undefined
+  const { hash = '', pathname = '', search = '' } = (!__PHONE__ && readWebLocation()) || {}
+  return [hash.slice(1), pathname + search].find((url) => url.split('?')[0] === LAB_ROUTE)
 }

@@ -1,3 +1,4 @@
+import { SAMPLE_TICKET } from '@/features/dev-tools/premiere-lab/sample-evening'
 import {
   CONSENT_VERSION,
   MAX_PHOTO_BYTES,
@@ -30,7 +31,9 @@ function requireJob(call: OwnCall, name: 'jobId' | 'requestKey'): PhotoJob {
 }
 
 function checkTicket({ world, account }: OwnCall, premiereId: string, ticketId: string): void {
-  if (!premiereId && !ticketId && diagnosticsAllowed) return
+  // The lab's ticket belongs to no premiere.
+  const hasNone = (!premiereId && !ticketId) || ticketId === SAMPLE_TICKET.ticketId
+  if (hasNone && diagnosticsAllowed) return
   if (!premiereId || !ticketId) throw new Refusal(403, 'red_carpet_context_required')
   const evening = findEvening(world, premiereId)
   const ticket = evening && ticketOf(evening, account)
