@@ -7,10 +7,6 @@ export function readBuildSetting(name: BuildSettingName): string {
   return BUILD_SETTINGS[name] ?? ''
 }
 
-export function isProductionBuild(): boolean {
-  return readBuildSetting('LUMO_BUILD_MODE') === 'production'
-}
-
 export function isDevelopmentBuild(): boolean {
   return readBuildSetting('LUMO_BUILD_MODE') === 'development'
 }
