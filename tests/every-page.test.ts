@@ -107,7 +107,7 @@ async function walk({ page }: OpenedApp, addresses: string[]): Promise<string[]>
   return faults
 }
 
-const NOT_THERE_YET = 'create-chat-preview|premiere-v3-lab'
+const NOT_THERE_YET = 'premiere-v3-lab'
 const LEFT_OUT = {
   phone: new RegExp(NOT_THERE_YET),
   // A browser has no scanner, so that page goes back at once.
