@@ -15,9 +15,9 @@ import {
 
 type Build = 'phone' | 'web'
 
-async function openSignedIn(build: Build, as: string): Promise<OpenedApp> {
-  const app = await openApp({ build, path: START, ...(build === 'phone' && { as }) })
-  if (build === 'web') await signIn(app, findSamplePerson(as)?.phone ?? '')
+async function openSignedIn(build: Build, as: string, sameAs?: OpenedApp): Promise<OpenedApp> {
+  const app = await openApp({ build, sameAs, path: START, ...(build === 'phone' && { as }) })
+  if (build === 'web' && !sameAs) await signIn(app, findSamplePerson(as)?.phone ?? '')
   await app.page.locator(`[data-route="${START.slice(1)}"]`).waitFor()
   return app
 }
@@ -88,13 +88,14 @@ function watchCalls(page: Page): () => boolean {
   return () => open.size > 0
 }
 
-/** Takes one address after another, until none is left, and gives those with a fault. */
-async function walk({ page }: OpenedApp, addresses: string[]): Promise<string[]> {
+/** Takes one address after another, the first list's first, until none is left, and gives those with a fault. */
+async function walk({ page }: OpenedApp, ...lists: string[][]): Promise<string[]> {
   const faults: string[] = []
   const isWaiting = watchCalls(page)
-  for (let address = addresses.shift(); address; address = addresses.shift()) {
+  const next = () => lists.find((list) => list.length > 0)?.shift()
+  for (let address = next(); address; address = next()) {
     // As if it was typed.
-    await page.evaluate((next) => void (location.hash = next), address)
+    await page.evaluate((hash) => void (location.hash = hash), address)
     const look = async () => (isWaiting() ? 'waits for an answer' : page.evaluate(findFault, expectationOf(address)))
     const deadlineMs = Date.now() + 15_000
     let fault = await look()
@@ -115,11 +116,10 @@ const LEFT_OUT = {
 }
 
 it.each<Build>(['phone', 'web'])('shows something on every page of the %s build', async (build) => {
-  const [author, buyer, ...others] = await Promise.all([
+  const [author, buyer, other] = await Promise.all([
     openSignedIn(build, 'heqingshan'),
     openSignedIn(build, 'linwan'),
     openSignedIn(build, 'suye'),
-    openSignedIn(build, 'chenmo'),
   ])
   const { premiereId } = await beginEvening(author, { dramaId: 'drama-stage-at-sixty', inSeconds: -3600 })
   const orders = await readOrderAddresses(await openOtherPhone(buyer, 'linwan'))
@@ -130,9 +130,11 @@ it.each<Build>(['phone', 'web'])('shows something on every page of the %s build'
   ]
   const rest = restOfPages([...orders, ...works]).filter((address) => !LEFT_OUT[build].test(address))
   const faults = await Promise.all([
-    walk(author, works),
-    walk(buyer, orders).then(async (own) => [...own, ...(await walk(buyer, rest))]),
-    ...others.map((one) => walk(one, rest)),
+    walk(author, works, rest),
+    // Most pages are the author's, who opens a second window.
+    openSignedIn(build, 'heqingshan', author).then((second) => walk(second, works, rest)),
+    walk(buyer, orders, rest),
+    walk(other, rest),
   ])
   expect(faults.flat()).toEqual([])
 })
