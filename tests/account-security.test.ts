@@ -59,5 +59,5 @@ it('says that a new password was set, though it has ended the session, and leads
   await button(own, '确认重设').tap()
   await own.page.getByText('密码已重设').waitFor()
   await button(own, '去登录').tap()
-  await own.page.getByLabel('手机号', { exact: true }).waitFor()
+  await expect.poll(() => own.page.getByLabel('手机号', { exact: true }).isVisible()).toBe(true)
 })

@@ -108,13 +108,6 @@ async function walk({ page }: OpenedApp, ...lists: string[][]): Promise<string[]
   return faults
 }
 
-const NOT_THERE_YET = 'premiere-v3-lab'
-const LEFT_OUT = {
-  phone: new RegExp(NOT_THERE_YET),
-  // A browser has no scanner, so that page goes back at once.
-  web: new RegExp(`${NOT_THERE_YET}|scan-code`),
-}
-
 it.each<Build>(['phone', 'web'])('shows something on every page of the %s build', async (build) => {
   const [author, buyer, other] = await Promise.all([
     openSignedIn(build, 'heqingshan'),
@@ -128,7 +121,8 @@ it.each<Build>(['phone', 'web'])('shows something on every page of the %s build'
     ...(await readWorkAddresses(authorsPhone, premiereId)),
     ...(await readInvitationAddresses(authorsPhone)),
   ]
-  const rest = restOfPages([...orders, ...works]).filter((address) => !LEFT_OUT[build].test(address))
+  // A browser has no scanner, so that page goes back at once.
+  const rest = restOfPages([...orders, ...works]).filter((one) => build === 'phone' || !one.endsWith('/scan-code'))
   const faults = await Promise.all([
     walk(author, works, rest),
     // Most pages are the author's, who opens a second window.

@@ -59,6 +59,7 @@ const REFUSALS: Record<string, string> = {
   'me/password-success': '缺少本次真实密码重置回执',
   'me/help-feedback-success': '缺少本次真实工单回执',
   // Released builds have no tools for developers, and these say so.
+  'debug/premiere-v3-lab': 'V3 Lab 仅用于开发调试',
   '_preview/video-player-probe': '播放器诊断仅在 debug 构建开放',
   'common/not-found': '页面不存在',
 }
