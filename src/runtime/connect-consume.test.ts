@@ -14,6 +14,7 @@ beforeEach(() => {
 afterEach(() => {
   delete shareConnections.fetchRelease
   delete shareConnections.fetchPremiere
+  delete shareConnections.fetchInterviewTitle
   app.close()
   vi.useRealTimers()
 })
@@ -29,4 +30,16 @@ it('reads a shared work once, and shows it also when nobody can tell how it is w
   expect([available, posterStats?.map(({ value }) => value)]).toEqual([true, ['1.2k', '—', '—']])
   expect(await owner).toMatchObject({ releaseId: 'rain' })
   expect(app.server.calls).toHaveLength(1)
+})
+
+it.each([
+  ['active', '外婆的那通电话'],
+  ['revoked', '分享内容暂不可查看'],
+])('names the interview of an invitation only while it can be answered: %s', async (inviteState, title) => {
+  const interview = { interviewId: 'call', title: '外婆的那通电话', questions: [], state: 'open' }
+  app.server.answers['GET /api/v1/interview-invites/phone'] = () => ({ data: { ...interview, inviteState } })
+  const reading = resolveShareContent({ kind: 'interview', id: 'phone', url: '', route: '/pages/h5/h5-accept' })
+  await vi.dynamicImportSettled()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect((await reading).title).toBe(title)
 })
