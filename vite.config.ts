@@ -31,6 +31,8 @@ export default defineConfig(({ mode, command, isPreview }) => {
   return {
     plugins: [vue(), preloadHome(), localService({ isPhone })],
     define: {
+      // Components are written with setup() only.
+      __VUE_OPTIONS_API__: 'false',
       __PHONE__: JSON.stringify(isPhone),
       __HOME_AD_PROBE__: JSON.stringify(hasHomeAd),
       __PRODUCTION__: JSON.stringify(settings.LUMO_BUILD_MODE === 'production'),

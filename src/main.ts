@@ -50,6 +50,7 @@ async function start(): Promise<void> {
     if (__HOME_AD_PROBE__) (await import('@/runtime/window-page')).openWindowPage(onlyPage)
     return
   }
+  if (!__PRODUCTION__) (await import('@/lib/routes/root-tab-screens')).checkRootTabs()
   const { app } = createApp()
   startPageHost({ pages: pageLoader, hooks: appHooks })
   app.mount('#app')

@@ -1,5 +1,5 @@
 import { sanitizeInternalRedirect } from '@/lib/internal-redirect'
-import { AUTH_ALLOWED_PREFIXES } from '@/lib/routes/login-redirect'
+import { AUTH_ALLOWED_PREFIXES } from '@/lib/routes/post-sign-in-routes'
 
 export const LOGIN_SUCCESS_HOME = '/pages/consume/home'
 export const AUTH_HOME = '/pages/me/mine-home'

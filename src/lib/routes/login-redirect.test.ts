@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest'
 import { sanitizeInternalRedirect } from '../internal-redirect'
 import {
-  AUTH_ALLOWED_PREFIXES,
   currentRouteForRedirect,
   isAiConsentRoute,
   isPublicAuthRoute,
@@ -11,6 +10,7 @@ import {
   parseLoginRedirect,
   sanitizeLoginRedirect,
 } from './login-redirect'
+import { AUTH_ALLOWED_PREFIXES } from './post-sign-in-routes'
 import { SCREEN_REGISTRY } from './screen-registry'
 
 it('leads back from a sign-in to 191 pages, every screen of the registry among them', () => {

@@ -2,8 +2,6 @@ import { decodeQueryComponent, withQuery } from '../query'
 import { PAGE_TABLE } from './page-table'
 import { routePathOf } from './root-tabs'
 
-export { AUTH_ALLOWED_PREFIXES } from './post-sign-in-routes'
-
 const LOGIN_ROUTE = '/pages/auth/login'
 const ME_TAB_ROUTE = '/pages/me/mine-home'
 

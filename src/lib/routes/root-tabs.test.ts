@@ -1,14 +1,7 @@
 import { expect, it } from 'vitest'
 import { PAGE_TABLE } from './page-table'
-import {
-  isRootTabRoute,
-  resolveRootTabRoute,
-  resolveRootTabs,
-  ROOT_TAB_DEFINITIONS,
-  ROOT_TABS,
-  rootTabIdOf,
-  routePathOf,
-} from './root-tabs'
+import { isRootTabRoute, resolveRootTabRoute, ROOT_TABS, rootTabIdOf, routePathOf } from './root-tabs'
+import { checkRootTabs } from './root-tab-screens'
 import { SCREEN_REGISTRY } from './screen-registry'
 
 it('holds every page once, and in the registry only screens that are pages', () => {
@@ -35,15 +28,15 @@ it('describes the screens of the registry', () => {
 })
 
 it('stops the start when a tab has lost its screen', () => {
+  checkRootTabs()
   const without = SCREEN_REGISTRY.filter(({ screenId }) => screenId !== 'messages')
-  expect(() => resolveRootTabs(ROOT_TAB_DEFINITIONS, without)).toThrow(
-    'mobile-navigation: missing registry screen messages',
-  )
-  const moved = ROOT_TAB_DEFINITIONS.map((tab) => ({ ...tab, routePath: `${tab.routePath}-2` }))
-  expect(() => resolveRootTabs(moved, SCREEN_REGISTRY)).toThrow(
+  expect(() => checkRootTabs(ROOT_TABS, without)).toThrow('mobile-navigation: missing registry screen messages')
+  const moved = ROOT_TABS.map((tab) => ({ ...tab, routePath: `${tab.routePath}-2` }))
+  expect(() => checkRootTabs(moved)).toThrow(
     'mobile-navigation: registry routePath drift for home: pages/consume/home !== pages/consume/home-2',
   )
-  expect(ROOT_TABS.map(({ requiresAuth }) => requiresAuth)).toEqual([false, false, true, true, true])
+  const screens = ROOT_TABS.map(({ screenId }) => SCREEN_REGISTRY.find((screen) => screen.screenId === screenId))
+  expect(ROOT_TABS).toEqual(screens.map((screen) => expect.objectContaining({ requiresAuth: screen?.requiresAuth })))
 })
 
 it('knows a tab root by its whole path', () => {

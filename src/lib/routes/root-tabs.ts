@@ -1,46 +1,34 @@
-import { SCREEN_REGISTRY, type ScreenRegistryEntry } from './screen-registry'
-
 export type RootTabId = 'home' | 'launch' | 'create' | 'message' | 'me'
 
-export interface RootTabDefinition {
+export interface RootTab {
   readonly tabId: RootTabId
   readonly label: string
   /** The key by which the tab bar picks its pictures. */
   readonly icon: 'home' | 'premiere' | 'create' | 'messages' | 'profile'
+  /** In the registry of screens, which `root-tab-screens.ts` compares. */
   readonly screenId: string
   /** Without a leading slash. */
   readonly routePath: string
-}
-
-export interface RootTab extends RootTabDefinition {
   readonly requiresAuth: boolean
 }
 
-export const ROOT_TAB_DEFINITIONS: readonly RootTabDefinition[] = [
-  { tabId: 'home', label: '首页', icon: 'home', screenId: 'home', routePath: 'pages/consume/home' },
-  { tabId: 'launch', label: '首映礼', icon: 'premiere', screenId: 'conference', routePath: 'pages/launch/conference' },
-  { tabId: 'create', label: '创作', icon: 'create', screenId: 'create-entry', routePath: 'pages/create/create-entry' },
-  { tabId: 'message', label: '消息', icon: 'messages', screenId: 'messages', routePath: 'pages/social/messages' },
-  { tabId: 'me', label: '我的', icon: 'profile', screenId: 'mine-home', routePath: 'pages/me/mine-home' },
+export const ROOT_TABS: readonly RootTab[] = [
+  tab('home', '首页', 'home', 'pages/consume/home', false),
+  tab('launch', '首映礼', 'premiere', 'pages/launch/conference', false),
+  tab('create', '创作', 'create', 'pages/create/create-entry', true),
+  tab('message', '消息', 'messages', 'pages/social/messages', true),
+  tab('me', '我的', 'profile', 'pages/me/mine-home', true),
 ]
 
-/** A tab whose screen is missing or lives elsewhere stops the start, so that the two tables can't drift apart. */
-export function resolveRootTabs(
-  definitions: readonly RootTabDefinition[],
-  registry: readonly ScreenRegistryEntry[],
-): readonly RootTab[] {
-  return definitions.map((tab) => {
-    const screen = registry.find((entry) => entry.screenId === tab.screenId)
-    if (!screen) throw new Error(`mobile-navigation: missing registry screen ${tab.screenId}`)
-    if (screen.routePath !== tab.routePath) {
-      const drift = `${screen.routePath} !== ${tab.routePath}`
-      throw new Error(`mobile-navigation: registry routePath drift for ${tab.screenId}: ${drift}`)
-    }
-    return { ...tab, requiresAuth: screen.requiresAuth }
-  })
+function tab(
+  tabId: RootTabId,
+  label: string,
+  icon: RootTab['icon'],
+  routePath: string,
+  requiresAuth: boolean,
+): RootTab {
+  return { tabId, label, icon, screenId: routePath.slice(routePath.lastIndexOf('/') + 1), routePath, requiresAuth }
 }
-
-export const ROOT_TABS = resolveRootTabs(ROOT_TAB_DEFINITIONS, SCREEN_REGISTRY)
 
 const HOME_ROUTE = '/pages/consume/home'
 

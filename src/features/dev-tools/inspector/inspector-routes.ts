@@ -1,5 +1,5 @@
 import { PAGE_TABLE } from '@/lib/routes/page-table'
-import { ROOT_TAB_DEFINITIONS, type RootTabId } from '@/lib/routes/root-tabs'
+import { ROOT_TABS, type RootTabId } from '@/lib/routes/root-tabs'
 import { OTHER_ENTRIES, PAGE_DIRECTORY, PAGE_NAMES } from './page-directory'
 
 export interface PageInspectorRoute {
@@ -18,8 +18,8 @@ export interface PageInspectorRoute {
 
 export type InspectorFilter = RootTabId | 'all' | 'unclassified'
 
-export const INSPECTOR_TABS = ROOT_TAB_DEFINITIONS.map(({ tabId, label }) => ({ id: tabId, label }))
-export const INSPECTOR_TAB_ROUTES: readonly string[] = ROOT_TAB_DEFINITIONS.map(({ routePath }) => routePath)
+export const INSPECTOR_TABS = ROOT_TABS.map(({ tabId, label }) => ({ id: tabId, label }))
+export const INSPECTOR_TAB_ROUTES: readonly string[] = ROOT_TABS.map(({ routePath }) => routePath)
 
 /** It is a part of the home page and can't be opened. */
 const PART_OF_HOME = 'pages/consume/home-ad-carrier'
