@@ -191,7 +191,7 @@ export default {
     {
       route: 'pages/h5/h5-complete',
       shell: guestShell,
-      states: { failed: { message: '暂时无法确认这条回答的原提交回执，请返回采访核验' } },
+      states: { failed: { message: '暂时无法确认这条回答的原提交回执，请返回采访核验', canVerify: true } },
     },
   ),
 }

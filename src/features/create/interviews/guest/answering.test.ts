@@ -217,7 +217,9 @@ it('believes no address that names another answer', async () => {
   const query = Object.fromEntries(new URLSearchParams(openedResults()[0]?.split('?')[1]))
   const { result } = openPageSetup(useCompletePage, { ...query, answerId: 'another' })
   const doubt = '暂时无法确认这条回答的原提交回执，请返回采访核验'
-  await vi.waitFor(() => expect(result.state).toEqual({ isVerified: false, message: doubt }))
+  await vi.waitFor(() => expect(result.state).toEqual({ isVerified: false, canVerify: true, message: doubt }))
+  // Without an answer there is nothing to ask for.
+  expect(openPageSetup(useCompletePage, {}).result.state.canVerify).toBe(false)
 })
 
 it('goes on showing a filed answer while the server is out of order, not after it has denied it', async () => {

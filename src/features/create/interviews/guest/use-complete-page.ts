@@ -20,7 +20,7 @@ function readAnswer({ answerId, interviewId, requestId, invitationId, questionId
 
 /** The page that says that an answer was filed. The address alone proves nothing, so it asks for the receipt. */
 export function useCompletePage() {
-  const state = shallowReactive({ isVerified: false, message: '' })
+  const state = shallowReactive({ isVerified: false, canVerify: false, message: '' })
   let answer: NamedAnswer | undefined
   let scope: InterviewScope | undefined
   let checks = 0
@@ -44,7 +44,10 @@ export function useCompletePage() {
     else doubt('暂时无法确认这条回答的原提交回执，请返回采访核验')
   }
 
-  onLoad((query) => void (answer = readAnswer(query)))
+  onLoad((query) => {
+    answer = readAnswer(query)
+    state.canVerify = answer !== undefined
+  })
   onShow(verify)
   onUnload(() => void (checks += 1))
   onScopeDispose(
