@@ -40,12 +40,13 @@ export function installSignInGate(): () => void {
 /** For somebody who is known again while the form already asks them to sign in. */
 export function leaveSignInForm(): void {
   const page = topPage()
-  if (page?.route === SIGN_IN_ROUTE) void leadOn(`/${page.fullPath}`)
+  if (page?.route === SIGN_IN_ROUTE) void leadOn(`/${page.fullPath}`, () => topPage()?.id === page.id)
 }
 
 /** As after a sign-in. */
-async function leadOn(url: string): Promise<void> {
+async function leadOn(url: string, isStillThere = () => true): Promise<void> {
   await refreshMinorModeStatus()
+  if (!isStillThere()) return
   const { navigateAfterSignIn } = await import('@/features/account/sign-in/navigate-after-sign-in')
   await navigateAfterSignIn(parseLoginRedirect(url)?.redirectPath)
 }
