@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { HistoryEntry, HistoryPage } from '@/features/me/activity/history'
+import type { CursorPage } from '@/features/consume/content/cursor-page'
+import type { HistoryEntry } from '@/features/me/activity/history'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
 import type { ReadingProgress } from '../kept-activity'
@@ -32,7 +33,7 @@ export const historyRoutes: Routes = {
     const rest = all.filter((entry) => !cursor || entry.cursor < cursor)
     const items = rest.slice(0, Number(searchParams.get('limit')) || 20)
     const nextCursor = (items.length < rest.length && items.at(-1)?.cursor) || null
-    return success<HistoryPage>({ items, nextCursor, asOf: new Date().toISOString(), total: all.length })
+    return success<CursorPage<HistoryEntry>>({ items, nextCursor, asOf: new Date().toISOString(), total: all.length })
   }),
 
   /** People go on where they stopped, also after they have cleared what others may read over their shoulder. */

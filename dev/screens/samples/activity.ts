@@ -5,9 +5,10 @@ import { LONG_TITLE } from '../sample-works'
 import { sampleOf } from '../screen-sample'
 
 const shell = { bodyMode: 'overlay', insetTop: 'chrome' } as const
-const list = { phase: 'ready', statusMessage: '', canLoadMore: true } as const
-const loading = { ...list, phase: 'loading', canLoadMore: false } as const
-const failed = { ...list, phase: 'error', statusMessage: '加载失败，请重试', canLoadMore: false } as const
+const ready = { tab: 'all', phase: 'ready', statusMessage: '', canLoadMore: true, isLoadingMore: false } as const
+const ended = { ...ready, canLoadMore: false } as const
+const loading = { ...ended, phase: 'loading' } as const
+const failed = { ...ended, phase: 'error', statusMessage: '加载失败，请重试' } as const
 
 const cover = { coverUrl: `${MEDIA_ORIGIN}/stills/rain-cover-1.jpg`, coverMediaId: null }
 const work = (id: string, title: string, subtitle: string, kind: 'novel' | 'drama'): ActivityCard => ({
@@ -34,7 +35,7 @@ const days = [
   { id: '2', label: '今天', countLabel: '已加载 3 条', items: rows },
   { id: '1', label: '2026年12月9日', countLabel: '已加载 1 条', items: rows.slice(0, 1) },
 ]
-const history = { tab: 'all', days, noticeMessage: '' } as const
+const history = { days, noticeMessage: '' }
 
 const said: CommentCard = {
   ...{
@@ -56,39 +57,40 @@ const hidden: CommentCard = {
   ...{ ...said, id: 'c2', resourceKind: null, available: false, context: '我的回复', target: 'player' },
   ...{ body: '该评论已不可见', workTitle: '内容暂不可用', actionLabel: '内容暂不可用' },
 }
-const comments = { tab: 'review', items: [said, hidden], total: 36, busy: false } as const
+const comments = { items: [said, hidden], total: 36 }
+const reviews = { tab: 'review' } as const
 
 export default {
   CollectionCenterScreen: sampleOf(() => import('@/features/me/activity/centers/CollectionCenterScreen.vue'), {
     route: 'pages/me/collection-center',
     shell,
     states: {
-      ready: { ...list, tab: 'all', works, authors },
-      broken: { ...list, tab: 'all', works, statusMessage: '加载失败，请重试' },
-      loading: { ...loading, tab: 'all', works: [] },
-      failed: { ...failed, tab: 'novel', works: [] },
-      empty: { ...list, tab: 'drama', works: [], canLoadMore: false },
+      ready: { list: ready, works, authors },
+      broken: { list: { ...ready, statusMessage: '加载失败，请重试' }, works },
+      loading: { list: loading, works: [] },
+      failed: { list: { ...failed, tab: 'novel' }, works: [] },
+      empty: { list: { ...ended, tab: 'drama' }, works: [] },
     },
   }),
   HistoryCenterScreen: sampleOf(() => import('@/features/me/activity/centers/HistoryCenterScreen.vue'), {
     route: 'pages/me/history-center',
     shell,
     states: {
-      ready: { ...list, ...history },
-      loading: { ...loading, ...history, days: [] },
-      failed: { ...failed, ...history, days: [] },
-      cleared: { ...list, ...history, days: [], canLoadMore: false, noticeMessage: '已清空 61 条记录' },
+      ready: { ...history, list: ready },
+      loading: { ...history, list: loading, days: [] },
+      failed: { ...history, list: failed, days: [] },
+      cleared: { list: ended, days: [], noticeMessage: '已清空 61 条记录' },
     },
   }),
   MyCommentsScreen: sampleOf(() => import('@/features/me/activity/centers/MyCommentsScreen.vue'), {
     route: 'pages/me/my-comments',
     shell,
     states: {
-      ready: { ...list, ...comments },
-      broken: { ...list, ...comments, statusMessage: '评论加载结果未知，请重试' },
-      loading: { ...loading, ...comments, items: [], total: null },
-      failed: { ...failed, ...comments, items: [], total: null },
-      empty: { ...list, ...comments, tab: 'comment', items: [], total: 0, canLoadMore: false },
+      ready: { ...comments, list: { ...ready, ...reviews } },
+      broken: { ...comments, list: { ...ready, ...reviews, statusMessage: '评论加载结果未知，请重试' } },
+      loading: { list: { ...loading, ...reviews }, items: [], total: null },
+      failed: { list: { ...failed, ...reviews }, items: [], total: null },
+      empty: { list: { ...ended, tab: 'comment' }, items: [], total: 0 },
     },
   }),
 }

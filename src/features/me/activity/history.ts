@@ -1,20 +1,11 @@
-import {
-  createAccountCursorList,
-  createPageMerge,
-  type AccountCursorList,
-} from '@/features/consume/content/account-cursor-list'
-import {
-  readAvailability,
-  readCollectionResource,
-  type CollectionResource,
-} from '@/features/consume/content/collection-resource'
+import { createPageMerge } from '@/features/consume/content/account-cursor-list'
+import { readCollectionResource, type CollectionResource } from '@/features/consume/content/collection-resource'
 import {
   check,
   decodeCursorPage,
   fetchCursorPage,
   firstText,
   isDate,
-  type CursorPage,
   type CursorPageOptions,
 } from '@/features/consume/content/cursor-page'
 import type { RawRecord } from '@/features/consume/content/field-checks'
@@ -34,28 +25,23 @@ export interface HistoryEntry {
   resource: CollectionResource
 }
 
-export type HistoryPage = CursorPage<HistoryEntry>
-export type HistoryList = AccountCursorList<HistoryEntry>
-
 const keyOf = ({ cursor }: HistoryEntry): string => cursor
 
-export const createHistoryList = createAccountCursorList<HistoryEntry>
 export const appendHistoryPage = createPageMerge({ keyOf, name: 'history', changedCode: 'history_item_mutated' })
 
 function readEntry(row: RawRecord): HistoryEntry {
-  const { raw, card } = readWorkOf(row)
+  const { fields, availability } = readWorkOf(row)
   const releaseId = firstText(row.releaseId)
   const componentId = firstText(row.componentId)
   const cursor = firstText(row.cursor)
   const lastPosition = nonNegativeSafeIntOrNull(row.lastPosition)
   const { updatedAt } = row
-  const availability = readAvailability(raw.availability, row.availability, card?.availability)
   const isNamed = releaseId !== '' && componentId !== '' && cursor !== ''
   check(
     isNamed && lastPosition !== null && isDate(updatedAt) && availability !== undefined,
     'history_page_invalid_item',
   )
-  const resource = readCollectionResource(card ?? raw, { releaseId, availability, name: 'history_resource' })
+  const resource = readCollectionResource(fields, { releaseId, availability, name: 'history_resource' })
   return { releaseId, componentId, lastPosition, updatedAt, cursor, resource }
 }
 

@@ -1,20 +1,11 @@
-import {
-  createAccountCursorList,
-  createPageMerge,
-  type AccountCursorList,
-} from '@/features/consume/content/account-cursor-list'
-import {
-  readAvailability,
-  readCollectionResource,
-  type CollectionResource,
-} from '@/features/consume/content/collection-resource'
+import { createPageMerge } from '@/features/consume/content/account-cursor-list'
+import { readCollectionResource, type CollectionResource } from '@/features/consume/content/collection-resource'
 import {
   check,
   decodeCursorPage,
   fetchCursorPage,
   firstText,
   isDate,
-  type CursorPage,
   type CursorPageOptions,
 } from '@/features/consume/content/cursor-page'
 import { isFilledText, type RawRecord } from '@/features/consume/content/field-checks'
@@ -38,12 +29,8 @@ export interface MyCommentEntry {
   resource: CollectionResource
 }
 
-export type MyCommentsPage = CursorPage<MyCommentEntry>
-export type MyCommentsList = AccountCursorList<MyCommentEntry>
-
 const keyOf = ({ commentId }: MyCommentEntry): string => commentId
 
-export const createMyCommentsList = createAccountCursorList<MyCommentEntry>
 export const appendMyCommentsPage = createPageMerge({ keyOf, name: 'comments', changedCode: 'comment_item_mutated' })
 
 function readEntry(row: RawRecord): MyCommentEntry {
@@ -71,11 +58,10 @@ function readEntry(row: RawRecord): MyCommentEntry {
 }
 
 function readResource(row: RawRecord, releaseId: string): CollectionResource {
-  const { raw, card } = readWorkOf(row)
-  const availability = readAvailability(raw.availability, row.availability, card?.availability)
+  const { fields, availability } = readWorkOf(row)
   check(availability !== undefined, 'comments_resource_invalid')
   const rules = { name: 'comments_resource', coverCode: 'comments_resource_missing_public_fields' }
-  return readCollectionResource({ ...(card ?? raw), coverMediaId: null }, { releaseId, availability, ...rules })
+  return readCollectionResource({ ...fields, coverMediaId: null }, { releaseId, availability, ...rules })
 }
 
 export const decodeMyCommentsPage = (value: unknown, cursor?: string | null) =>

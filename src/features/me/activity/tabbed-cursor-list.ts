@@ -5,7 +5,15 @@ import { createAccountCursorList } from '@/features/consume/content/account-curs
 import { chineseTextOr } from '@/lib/chinese-text'
 import { createStrictList, pageOf, type StrictListOptions } from './strict-list'
 
-export type TabPhase = 'loading' | 'error' | 'ready'
+/** How far the list of the chosen tab has come. */
+export interface TabbedListView<Tab extends string> {
+  tab: Tab
+  phase: 'loading' | 'error' | 'ready'
+  /** Why there is nothing more to see. */
+  statusMessage: string
+  canLoadMore: boolean
+  isLoadingMore: boolean
+}
 
 type SharedOptions<Item> = Pick<StrictListOptions<Item>, 'keyOf' | 'merge' | 'keepsLength'>
 
@@ -49,11 +57,14 @@ export function createTabbedCursorList<Tab extends string, Item>(options: Tabbed
   return {
     tab: computed(() => tab.value),
     items: computed(() => state.value.items),
-    error,
-    phase: computed((): TabPhase => (isLoaded.value ? 'ready' : error.value ? 'error' : 'loading')),
+    view: computed((): TabbedListView<Tab> => ({
+      tab: tab.value,
+      phase: isLoaded.value ? 'ready' : error.value ? 'error' : 'loading',
+      statusMessage: error.value,
+      canLoadMore: state.value.nextCursor !== null && state.value.running !== 'more',
+      isLoadingMore: state.value.running === 'more',
+    })),
     total: computed(() => state.value.page?.total ?? null),
-    canLoadMore: computed(() => state.value.nextCursor !== null && state.value.running !== 'more'),
-    isLoadingMore: computed(() => state.value.running === 'more'),
     loadMore: () => current().loadMore(),
     retry: () => current().retry(),
     /** Other tabs are read anew when they are looked at, unless they are named. */

@@ -55,7 +55,7 @@ it('clears everything once it was confirmed, also what is still being read', asy
   watched = ['rain']
   void center.list.refresh()
   await settle()
-  expect([titles(), center.notice.value, center.list.phase.value]).toEqual([[], '已清空 2 条记录', 'ready'])
+  expect([titles(), center.notice.value, center.list.view.value.phase]).toEqual([[], '已清空 2 条记录', 'ready'])
   const [first, ...others] = app.server.calls.filter(({ method }) => method === 'POST')
   expect([first?.body.reason, others]).toEqual(['user_requested_clear', []])
 })

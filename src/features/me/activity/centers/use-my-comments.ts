@@ -31,6 +31,6 @@ export function useMyComments() {
     list,
     show,
     items: computed(() => list.items.value.map(commentCardOf)),
-    phase: computed(() => (isStarting.value ? 'loading' : list.phase.value)),
+    view: computed(() => (isStarting.value ? { ...list.view.value, phase: 'loading' as const } : list.view.value)),
   }
 }
