@@ -19,10 +19,11 @@ it('opens the probe instead of the first page, and then uncovers it', async () =
   const uncover = vi.spyOn(getSplashCloser(), 'afterFirstNavigation').mockReturnValue()
   const load = vi.fn(async () => ({ default: {} })).mockRejectedValueOnce(new Error('not there yet'))
   startPageHost({ pages: (route) => (route.includes('probe') ? load : async () => ({ default: {} })), hooks: {} })
-  expect(runLaunchOverride()).toBe(true)
+  const opened = runLaunchOverride()
   await vi.advanceTimersByTimeAsync(1000)
   expect([load.mock.calls.length, uncover.mock.calls.length]).toEqual([1, 0])
   await vi.advanceTimersByTimeAsync(500)
+  await opened
   expect(topPage()?.fullPath).toContain('video-player-probe?source=adb-stage0')
   expect([load.mock.calls.length, uncover.mock.calls.length, getStartupGate().isPending()]).toEqual([2, 1, false])
 })
