@@ -74,8 +74,9 @@ function findFault({ routes, refusal }: Sight): string | null {
   if (/正在(打开|加载|读取|进入)/.test(text)) return `goes on loading: ${text.slice(0, 200)}`
   // Nobody pays money out yet, and the pages about it say so.
   const complaint =
-    /.{0,20}(缺少|无效( |$)|已失效|(?<!提现服务)暂不可用|暂时无法|未就绪|未找到|状态未知|功能升级中)/.exec(text)
-  return complaint && `complains: ${complaint[0]}`
+    /.{0,20}(缺少|无效( |$)|已失效|(?<!提现服务)[暂已]不可用|不存在，|尚未收到|暂时无法|未就绪|未找到|状态未知|功能升级中)/
+  const [told] = complaint.exec(text) ?? []
+  return told ? `complains: ${told}` : null
 }
 
 /** Tells whether answers are still awaited. Streams go on for ever. */
@@ -92,17 +93,24 @@ function watchCalls(page: Page): () => boolean {
 async function walk({ page }: OpenedApp, ...lists: string[][]): Promise<string[]> {
   const faults: string[] = []
   const isWaiting = watchCalls(page)
-  const next = () => lists.find((list) => list.length > 0)?.shift()
-  for (let address = next(); address; address = next()) {
-    // As if it was typed.
+
+  /** As if the address was typed. */
+  async function open(address: string): Promise<string | null> {
     await page.evaluate((hash) => void (location.hash = hash), address)
     const look = async () => (isWaiting() ? 'waits for an answer' : page.evaluate(findFault, expectationOf(address)))
-    const deadlineMs = Date.now() + 15_000
+    const deadlineMs = Date.now() + 8000
     let fault = await look()
     while (fault && Date.now() < deadlineMs) {
       await page.waitForTimeout(30)
       fault = await look()
     }
+    return fault
+  }
+
+  const next = () => lists.find((list) => list.length > 0)?.shift()
+  for (let address = next(); address; address = next()) {
+    // Nobody types as fast as this: the page before may still be tidying up the browser's history, and takes it along.
+    const fault = (await open(address)) && (await open(address))
     if (fault) faults.push(`${address} ${fault}`)
   }
   return faults
