@@ -1,17 +1,31 @@
+const twoDigits = (part: number): string => String(part).padStart(2, '0')
+
+/** "09:05" on this phone's clock. */
+export const clockTime = (date: Date): string => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
+
+/** Local time as "2026-03-05 09:07"; null for a time that can't be read. */
+export function formatLocalTime(instant: string): string | null {
+  const date = new Date(instant)
+  if (Number.isNaN(date.getTime())) return null
+  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())} ${clockTime(date)}`
+}
+
 /** Local time as "2024/3/5 08:04:09". */
 export function formatDateTimeSlash(instant: string | number | Date): string {
   const date = new Date(instant)
   if (Number.isNaN(date.getTime())) return '时间未记录'
   const day = [date.getFullYear(), date.getMonth() + 1, date.getDate()].join('/')
-  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map((part) => String(part).padStart(2, '0'))
-  return `${day} ${time.join(':')}`
+  return `${day} ${clockTime(date)}:${twoDigits(date.getSeconds())}`
 }
 
 /** A place in a video as "1:05". Minutes go on counting: an hour reads "60:00". */
 export function formatPlayTime(seconds: number): string {
   const whole = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`
+  return `${Math.floor(whole / 60)}:${twoDigits(whole % 60)}`
 }
+
+/** The same as "01:05", which keeps its width while it runs. */
+export const formatRunningTime = (seconds: number): string => formatPlayTime(seconds).padStart(5, '0')
 
 /** A moment that means the same everywhere: a date with a time and its zone. */
 export function isZonedInstant(value: unknown): value is string {
@@ -63,18 +77,21 @@ export const formatPremiereTimeOrDash = (instant: unknown): string => formatPrem
 export function formatDateTimeChinese(instant: string): string {
   const date = new Date(instant)
   if (Number.isNaN(date.getTime())) return ''
-  const pad = (part: number): string => String(part).padStart(2, '0')
-  const day = `${date.getFullYear()}年${pad(date.getMonth() + 1)}月${pad(date.getDate())}日`
-  return `${day} ${pad(date.getHours())}:${pad(date.getMinutes())}`
+  const day = `${date.getFullYear()}年${twoDigits(date.getMonth() + 1)}月${twoDigits(date.getDate())}日`
+  return `${day} ${clockTime(date)}`
+}
+
+/** "今天" or "昨天"; null for every other day. */
+export function recentDayName(date: Date, now: Date): '今天' | '昨天' | null {
+  if (date.toDateString() === now.toDateString()) return '今天'
+  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
+  return date.toDateString() === yesterday.toDateString() ? '昨天' : null
 }
 
 /** "09:05", "昨天 21:30" or "3月5日 08:00". */
 export function recentTimeLabel(timestamp: number, now = Date.now()): string {
   const date = new Date(timestamp)
-  const time = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
-  const yesterday = new Date(now)
-  yesterday.setDate(yesterday.getDate() - 1)
-  if (date.toDateString() === new Date(now).toDateString()) return time
-  if (date.toDateString() === yesterday.toDateString()) return `昨天 ${time}`
-  return `${date.getMonth() + 1}月${date.getDate()}日 ${time}`
+  const day = recentDayName(date, new Date(now))
+  if (day === '今天') return clockTime(date)
+  return `${day ?? `${date.getMonth() + 1}月${date.getDate()}日`} ${clockTime(date)}`
 }

@@ -1,3 +1,4 @@
+import { formatLocalTime } from '@/lib/date-time'
 import type { CastInvitationSummary } from './records'
 
 const UNNAMED_ROLE = '参演角色'
@@ -6,13 +7,8 @@ export const castRoleDisplayName = ({ roleId }: { roleId: string }): string =>
   /[\u3400-\u9fff]/.test(roleId) ? roleId : UNNAMED_ROLE
 
 /** Local time as "2026-03-05 09:07". */
-export function formatCastDateTime(instant: string | null | undefined): string {
-  const date = new Date(instant ?? '')
-  if (Number.isNaN(date.getTime())) return '暂未提供'
-  const pad = (part: number): string => String(part).padStart(2, '0')
-  const day = [date.getFullYear(), pad(date.getMonth() + 1), pad(date.getDate())].join('-')
-  return `${day} ${pad(date.getHours())}:${pad(date.getMinutes())}`
-}
+export const formatCastDateTime = (instant: string | null | undefined): string =>
+  formatLocalTime(instant ?? '') ?? '暂未提供'
 
 /** The page that explains a record without changing it. */
 export type CastDetailPage = 'pending' | 'reupload' | 'rejected' | 'confirmed'

@@ -1,3 +1,4 @@
+import { formatLocalTime } from '@/lib/date-time'
 import type { FaqCategory, SupportTicket, TicketCategory } from './support-records'
 
 export const TICKET_CATEGORY_LABELS: Readonly<Record<FaqCategory | TicketCategory, string>> = {
@@ -28,11 +29,4 @@ export function ticketKindLabel({ kind, reportSource }: Pick<SupportTicket, 'kin
 }
 
 /** Local time as "2026-03-05 08:04". */
-export function formatTicketTime(instant: string): string {
-  const date = new Date(instant)
-  if (Number.isNaN(date.getTime())) return '时间待确认'
-  const [month, day, hours, minutes] = [date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes()].map(
-    (part) => String(part).padStart(2, '0'),
-  )
-  return `${date.getFullYear()}-${month}-${day} ${hours}:${minutes}`
-}
+export const formatTicketTime = (instant: string): string => formatLocalTime(instant) ?? '时间待确认'

@@ -1,3 +1,4 @@
+import { clockTime, recentDayName } from '@/lib/date-time'
 import type { CommentItem } from '../comments/comment-records'
 import type { OwnReview } from './own-review'
 
@@ -28,9 +29,6 @@ const rowOf = ({ commentId: id, ...review }: Review, isOwn: boolean): ReviewRow 
 export function formatReviewDate(instant: string, now = new Date()): string {
   const date = new Date(instant)
   if (Number.isNaN(date.getTime())) return ''
-  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
-  const time = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
-  if (date.toDateString() === now.toDateString()) return `今天 ${time}`
-  if (date.toDateString() === yesterday.toDateString()) return `昨天 ${time}`
-  return `${date.getMonth() + 1}月${date.getDate()}日`
+  const day = recentDayName(date, now)
+  return day ? `${day} ${clockTime(date)}` : `${date.getMonth() + 1}月${date.getDate()}日`
 }

@@ -1,3 +1,4 @@
+import { formatLocalTime } from '@/lib/date-time'
 import { randomBase36 } from '@/platform/random'
 
 export const ASSET_KINDS = [
@@ -118,10 +119,4 @@ export const isGenerating = ({ generation }: AssetLibraryRecord): boolean =>
 export const createLibraryOperationKey = (): string => `library-${Date.now().toString(36)}-${randomBase36(10)}`
 
 /** Local time as "2026-03-05 09:07". */
-export function formatAssetTime(instant: string): string {
-  const date = new Date(instant)
-  if (Number.isNaN(date.getTime())) return '—'
-  const pad = (part: number): string => String(part).padStart(2, '0')
-  const day = [date.getFullYear(), pad(date.getMonth() + 1), pad(date.getDate())].join('-')
-  return `${day} ${pad(date.getHours())}:${pad(date.getMinutes())}`
-}
+export const formatAssetTime = (instant: string): string => formatLocalTime(instant) ?? '—'

@@ -1,3 +1,4 @@
+import { recentDayName } from '@/lib/date-time'
 import type { NotificationItem } from '../inbox/inbox-records'
 import { formatHubTime, NOTIFICATION_KIND_LABELS, notificationText } from '../inbox/inbox-texts'
 
@@ -18,10 +19,7 @@ export interface NotificationInboxRow {
 function dayLabel(instant: string | null | undefined, now: number): string {
   const date = new Date(instant ?? '')
   if (Number.isNaN(date.getTime())) return ''
-  const yesterday = new Date(now)
-  yesterday.setDate(yesterday.getDate() - 1)
-  if (date.toDateString() === new Date(now).toDateString()) return '今天'
-  return date.toDateString() === yesterday.toDateString() ? '昨天' : '更早'
+  return recentDayName(date, new Date(now)) ?? '更早'
 }
 
 export function toNotificationInboxRow(notification: NotificationItem, now: number): NotificationInboxRow {

@@ -1,4 +1,4 @@
-import { isStrictInstant } from '@/lib/date-time'
+import { formatDateTimeSlash, isStrictInstant } from '@/lib/date-time'
 
 /** Money is counted in fen. What isn't money reads "—". */
 const isFen = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
@@ -18,10 +18,5 @@ export const formatPointCount = (count: unknown): string =>
   Number.isSafeInteger(count) ? `${Number(count) < 0 ? '-' : ''}${withGroups(Math.abs(Number(count)))}` : '—'
 
 /** "2026/3/7 09:05:00" on this phone's clock; null for anything but a moment with its zone. */
-export function formatPaymentTime(instant: unknown): string | null {
-  if (typeof instant !== 'string' || !isStrictInstant(instant)) return null
-  const date = new Date(instant)
-  const day = [date.getFullYear(), date.getMonth() + 1, date.getDate()].join('/')
-  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map((part) => String(part).padStart(2, '0'))
-  return `${day} ${time.join(':')}`
-}
+export const formatPaymentTime = (instant: unknown): string | null =>
+  typeof instant === 'string' && isStrictInstant(instant) ? formatDateTimeSlash(instant) : null

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { formatLocalTime } from '@/lib/date-time'
 import { readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
@@ -20,13 +21,8 @@ const time = v.pipe(
 const integer = v.pipe(v.number(), v.safeInteger())
 
 /** "2026/03/07 09:05" on this phone's clock. */
-export function formatLedgerTime(instant: string): string {
-  const date = new Date(instant)
-  if (Number.isNaN(date.getTime())) return '时间未知'
-  const pad = (part: number): string => String(part).padStart(2, '0')
-  const day = [date.getFullYear(), pad(date.getMonth() + 1), pad(date.getDate())].join('/')
-  return `${day} ${pad(date.getHours())}:${pad(date.getMinutes())}`
-}
+export const formatLedgerTime = (instant: string): string =>
+  formatLocalTime(instant)?.replaceAll('-', '/') ?? '时间未知'
 
 const SOURCES = new Map([
   ['points.reward.login', '新人登录奖励'],

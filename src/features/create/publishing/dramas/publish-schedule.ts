@@ -1,3 +1,5 @@
+import { clockTime } from '@/lib/date-time'
+
 export interface PublishScheduleOption {
   readonly id: string
   readonly label: string
@@ -31,6 +33,5 @@ export function formatScheduleSlotLabel(slot: Date, now: Date): string {
   const tomorrow = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1)
   const isOn = (day: Date): boolean => slot.toDateString() === day.toDateString()
   const day = isOn(now) ? '今天' : isOn(tomorrow) ? '明天' : `${slot.getMonth() + 1}月${slot.getDate()}日`
-  const clock = [slot.getHours(), slot.getMinutes()].map((part) => String(part).padStart(2, '0'))
-  return `${day} ${clock.join(':')}`
+  return `${day} ${clockTime(slot)}`
 }

@@ -1,3 +1,4 @@
+import { formatLocalTime } from '@/lib/date-time'
 import type { ActivityTarget } from '../activity-item'
 import type { MyCommentEntry } from '../my-comments'
 import { describeWork } from './activity-card'
@@ -17,14 +18,6 @@ export interface CommentCard {
   target: 'reviews' | 'player'
 }
 
-/** "2026-03-05 20:30" on this phone's clock. */
-function dateLabelOf(instant: string): string {
-  const date = new Date(instant)
-  const pad = (part: number): string => String(part).padStart(2, '0')
-  const day = [date.getFullYear(), pad(date.getMonth() + 1), pad(date.getDate())].join('-')
-  return `${day} ${pad(date.getHours())}:${pad(date.getMinutes())}`
-}
-
 function wordsFor({ category, parentId }: MyCommentEntry): { context: string; actionLabel: string } {
   if (category === 'review') return { context: '剧评', actionLabel: '查看剧评详情' }
   return parentId ? { context: '我的回复', actionLabel: '查看' } : { context: '我的评论', actionLabel: '查看作品' }
@@ -39,7 +32,7 @@ export function commentCardOf(entry: MyCommentEntry): CommentCard {
     ...{ id, releaseId, resourceKind: kind, available, context },
     body: body ?? '该评论已不可见',
     workTitle: title,
-    dateLabel: dateLabelOf(createdAt),
+    dateLabel: formatLocalTime(createdAt) ?? '',
     actionLabel: available ? actionLabel : '内容暂不可用',
     target: category === 'review' ? 'reviews' : 'player',
   }

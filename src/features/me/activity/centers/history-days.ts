@@ -1,3 +1,4 @@
+import { recentDayName } from '@/lib/date-time'
 import { historyProgressLabel } from '../activity-item'
 import type { HistoryEntry } from '../history'
 import { describeWork, WORK_KINDS, type ActivityCard } from './activity-card'
@@ -16,13 +17,8 @@ export interface HistoryDay {
 
 const midnightOf = (date: Date): Date => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 
-function labelOf(day: Date, now: Date): string {
-  const yesterday = midnightOf(now)
-  yesterday.setDate(yesterday.getDate() - 1)
-  if (day.getTime() === midnightOf(now).getTime()) return '今天'
-  if (day.getTime() === yesterday.getTime()) return '昨天'
-  return `${day.getFullYear()}年${day.getMonth() + 1}月${day.getDate()}日`
-}
+const labelOf = (day: Date, now: Date): string =>
+  recentDayName(day, now) ?? `${day.getFullYear()}年${day.getMonth() + 1}月${day.getDate()}日`
 
 function rowOf(entry: HistoryEntry): HistoryRow {
   const { releaseId, componentId, cursor, resource } = entry

@@ -1,3 +1,4 @@
+import { formatPlayTime } from '@/lib/date-time'
 import { isObjectRecord } from '@/lib/object-record'
 
 // Careful looks at single values of the voice service's replies. None of them fails.
@@ -22,7 +23,4 @@ export function voiceErrorCodeOf(error: unknown): string {
 }
 
 /** 61499 becomes "1:01". */
-export function formatDurationMmSs(durationMs: number): string {
-  const seconds = Math.max(0, Math.round(durationMs / 1000))
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-}
+export const formatDurationMmSs = (durationMs: number): string => formatPlayTime(Math.round(durationMs / 1000))

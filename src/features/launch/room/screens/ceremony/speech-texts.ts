@@ -1,3 +1,5 @@
+import { formatRunningTime } from '@/lib/date-time'
+
 /** A sentence ends with its mark. */
 const SENTENCE = /[^。！？；]*[。！？；]|[^。！？；]+$/g
 
@@ -10,10 +12,6 @@ export function pickSubtitleSentence(text: string, part: number): string {
 /** A percentage as the part that a subtitle goes by: the last sentence stays until the end. */
 export const partOf = (percent: number): number => Math.min(99, Math.max(0, percent)) / 100
 
-const twoDigits = (value: number): string => String(value).padStart(2, '0')
-const clock = (seconds: number): string =>
-  `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(Math.floor(seconds % 60))}`
-
 /** "00:07/00:42", or "—" for a speech of which nobody knows how long it takes. */
 export const speechClock = (elapsedSeconds: number, totalSeconds: number): string =>
-  totalSeconds > 0 ? `${clock(Math.max(0, elapsedSeconds))}/${clock(totalSeconds)}` : '—'
+  totalSeconds > 0 ? `${formatRunningTime(elapsedSeconds)}/${formatRunningTime(totalSeconds)}` : '—'
