@@ -1,9 +1,10 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { defineComponent, h, shallowRef } from 'vue'
+import { defineComponent, effectScope, h, shallowRef } from 'vue'
 import { pageEvents } from '@/platform/page-host/host'
 import { providePage } from '@/platform/page-host/use-page'
 import PremiereLab from './PremiereLab.vue'
+import { usePremiereLab } from './use-premiere-lab'
 
 const route = 'pages/debug/premiere-v3-lab'
 
@@ -72,6 +73,16 @@ it('closes an enlarged photo with the way back, and is left by the next one', as
   await press('查看第3张红毯照片大图')
   expect(text()).toContain('3 / 3')
   expect([await takesBack(), text().includes('3 / 3'), await takesBack()]).toEqual([true, false, false])
+})
+
+it('begins the carpet anew for whoever has left it with a photo of their own', async () => {
+  const lab = effectScope().run(() => usePremiereLab({ scene: 'carpet', carpetView: 'finale' }, () => true))
+  if (!lab) throw new Error('closed')
+  const { carpet, enter } = lab
+  const comeBack = () => (enter('theater'), enter('carpet'), carpet.value.view)
+  expect(comeBack()).toBe('finale')
+  carpet.value = { ...carpet.value, portraitId: 'local-photo' }
+  expect(comeBack()).toBe('intro')
 })
 
 it('opens the premiere while its guest is on the carpet', async () => {

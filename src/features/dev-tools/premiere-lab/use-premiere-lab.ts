@@ -30,6 +30,8 @@ export function usePremiereLab(query: Readonly<Record<string, string>>, isActive
   const scene = shallowRef<Scene>('lobby')
   const lobbyPhase = shallowRef<'lobby' | 'ticket' | 'torn'>('lobby')
   const hasStarted = shallowRef(false)
+  /** Whoever comes back to it goes on where they left it. */
+  const carpet = shallowRef(createRedCarpetState())
   const scheduler = createPausableScheduler({ paused: !isActive() })
   onScopeDispose(scheduler.dispose)
   watch(isActive, (isRunning) => scheduler.setPaused(!isRunning))
@@ -39,6 +41,8 @@ export function usePremiereLab(query: Readonly<Record<string, string>>, isActive
     scene.value = next
     hasStarted.value = false
     if (next === 'lobby' || next === 'ticket') lobbyPhase.value = next
+    // Their own photo is gone with the carpet that it was chosen on.
+    if (next === 'carpet' && carpet.value.portraitId === 'local-photo') carpet.value = createRedCarpetState()
     if (next === 'carpet-opening') scheduler.schedule(() => (hasStarted.value = true), OPENING_MS)
   }
 
@@ -49,11 +53,10 @@ export function usePremiereLab(query: Readonly<Record<string, string>>, isActive
   }
 
   enter(findName(SCENES, query.scene) ?? 'lobby')
+  if (scene.value === 'carpet') carpet.value = carpetAt(query.carpetView)
 
   return {
-    ...{ scene, lobbyPhase, hasStarted, enter, tear },
+    ...{ scene, lobbyPhase, hasStarted, carpet, enter, tear },
     speechPhase: findName(SPEECH_PHASES, query.stagePhase) ?? SPEECH_PHASES[0],
-    /** Whoever comes back to the carpet goes on where they left it. */
-    carpet: shallowRef(carpetAt(scene.value === 'carpet' ? query.carpetView : undefined)),
   }
 }

@@ -60,7 +60,8 @@ export function createPreviewComposer({ posesRecording, isExpanded, send }: Comp
 
   return {
     view: {
-      composer: proxyRefs({ draft, draftRevision, inputLocked: false, sendLocked: false }),
+      // What was said becomes text before anything else can be said.
+      composer: proxyRefs({ draft, draftRevision, inputLocked: false, sendLocked: capture.isRecognizing }),
       recording: proxyRefs({
         // The controls of a recording stand where the field would be.
         inputMode: computed(() => (isPosed.value ? 'voice' : inputMode.value)),
