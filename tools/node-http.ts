@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import type { Connect } from 'vite'
 
@@ -22,19 +23,22 @@ async function answer(incoming: IncomingMessage, outgoing: ServerResponse, load:
   const closing = new AbortController()
   outgoing.once('close', () => closing.abort())
   const client = { isLocal: /^(::1|(::ffff:)?127\..*)$/.test(incoming.socket.remoteAddress ?? '') }
-  const response = await service.answer(toRequest(url, incoming, closing.signal), client)
+  const request = await toRequest(url, incoming, closing.signal).catch(() => undefined)
+  // A client that leaves while it speaks hears no answer.
+  if (!request) return true
+  const response = await service.answer(request, client)
   if (response.type === 'error') incoming.socket.destroy()
   else await send(response, outgoing)
   return true
 }
 
-function toRequest(url: URL, incoming: IncomingMessage, signal: AbortSignal): Request {
+async function toRequest(url: URL, incoming: IncomingMessage, signal: AbortSignal): Promise<Request> {
   const headers = new Headers()
   for (const [name, value] of Object.entries(incoming.headers)) headers.set(name, String(value))
   const hasBody = incoming.method !== 'GET' && incoming.method !== 'HEAD'
-  const body = hasBody ? (Readable.toWeb(incoming) as ReadableStream<Uint8Array>) : undefined
-  const options = { method: incoming.method, headers, body, signal, duplex: 'half' }
-  return new Request(url, options)
+  // Also where nobody asks for it: until a body is read, the browser's next request may wait behind it for six seconds.
+  const body = hasBody ? await buffer(incoming) : undefined
+  return new Request(url, { method: incoming.method, headers, body, signal })
 }
 
 async function send(response: Response, outgoing: ServerResponse): Promise<void> {
