@@ -64,6 +64,9 @@ export class ApiClientError extends Error {
   }
 }
 
+/** The server's own code for a failure, or nothing. */
+export const serverCodeOf = (error: unknown): string => (error instanceof ApiClientError && error.serverCode) || ''
+
 const NO_ANSWER_CODES: readonly ApiErrorCode[] = ['timeout', 'aborted', 'network_error']
 
 /** True when the server may have done what it was asked, although the request has failed. */

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { serverCodeOf } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import { createUuid } from '@/platform/random'
@@ -77,7 +77,6 @@ export async function reconcileSponsorshipOrder(orderId: string, resume = false)
   return order
 }
 
-const serverCodeOf = (error: unknown): string => (error instanceof ApiClientError ? (error.serverCode ?? '') : '')
 export const hasServerCode = (error: unknown, codes: ReadonlySet<string>): boolean => codes.has(serverCodeOf(error))
 
 const UNSUPPORTED_TEXTS = new Map([

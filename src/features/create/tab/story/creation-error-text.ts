@@ -1,8 +1,5 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { ApiClientError, serverCodeOf } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
-
-export const serverCodeOf = (error: unknown): string =>
-  error instanceof ApiClientError ? (error.serverCode ?? '') : ''
 
 const UNAVAILABLE = '创作服务暂时不可用，稍后可重读状态。'
 

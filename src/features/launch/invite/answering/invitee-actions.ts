@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { serverCodeOf } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiResponse } from '@/api/request-types'
 import { premierePath } from '../../wire-rules'
@@ -161,5 +161,4 @@ const RESERVATION_FAILURES: Readonly<Record<string, WatchReservationOutcome>> = 
 const post = (premiereId: string, call: string, body: object): Promise<ApiResponse> =>
   getConsumerApiClient().request(premierePath(premiereId, call), { method: 'POST', body: JSON.stringify(body) })
 
-const serverCodeOf = (error: unknown): string => (error instanceof ApiClientError && error.serverCode) || ''
 const messageOf = (error: unknown, fallback: string): string => (error instanceof Error && error.message) || fallback

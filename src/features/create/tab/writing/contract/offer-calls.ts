@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { isOutcomeUnknown, serverCodeOf } from '@/api/api-client-error'
 import { decode } from '@/lib/decode'
 import { isPointsInsufficientError } from '../../../billing/points-shortfall'
 import { postCreation, THINKING_TIMEOUT_MS } from '../../../chat/api/creation-request'
@@ -27,7 +27,6 @@ const offerSchema = v.object({
 export type WritingOffer = v.InferOutput<typeof offerSchema>
 
 const OUTDATED = ['creation_writing_proposal_stale', 'creation_writing_offer_stale']
-const serverCodeOf = (error: unknown): string => (error instanceof ApiClientError ? (error.serverCode ?? '') : '')
 
 type PreparedOffer = { ok: true; data: WritingOffer } | { ok: false; isOutdated: boolean }
 
