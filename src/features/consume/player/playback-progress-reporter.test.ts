@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createProgressSequenceStore } from '../content/progress-sequence-store'
 import { createPlaybackProgressReporter, type PlaybackProgressReport } from './playback-progress-reporter'
-import { createProgressSequenceStore } from './progress-sequence-store'
 
 const KEY = 'lumo.playback.progress.sequence.rain.e1'
 let stored: Map<string, unknown>
@@ -140,4 +140,6 @@ it('never gives a number twice, even when the storage is full', () => {
     },
   })
   expect([store.next(KEY), store.next(KEY)]).toEqual([8, 9])
+  store.adopt(KEY, 41)
+  expect(store.next(KEY)).toBe(42)
 })

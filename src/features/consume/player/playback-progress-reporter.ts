@@ -1,5 +1,5 @@
 import { randomBase36 } from '@/platform/random'
-import { progressSequenceStore, type ProgressSequenceStore } from './progress-sequence-store'
+import { progressSequenceStore, type ProgressSequenceStore } from '../content/progress-sequence-store'
 
 export interface PlaybackProgressReport {
   readonly releaseId: string

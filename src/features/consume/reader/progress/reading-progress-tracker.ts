@@ -1,5 +1,5 @@
+import { createProgressSequenceStore, type ProgressSequenceStore } from '../../content/progress-sequence-store'
 import { ratioToPosition } from '../reader-ratio'
-import { createProgressSequenceStore, type ProgressSequenceStore } from './progress-sequence-store'
 import { commitReadingRecord } from './reading-records'
 import { submitReadingProgress } from './submit-reading-progress'
 
@@ -11,6 +11,10 @@ interface Place {
 const NONE = -1
 
 export type ReadingProgressTracker = ReturnType<typeof createReadingProgressTracker>
+
+/** What the reports of a chapter are numbered by. */
+export const sequenceKeyOf = (releaseId: string, chapterId: string): string =>
+  `lumo.reading.progress.sequence.${releaseId}.${chapterId}`
 
 const isSame = (one: Place, other: Place): boolean =>
   one.componentId === other.componentId && one.position === other.position
@@ -54,7 +58,7 @@ export function createReadingProgressTracker({
     let hasSent = false
     for (const [index, place] of places.entries()) {
       if (isStopped) break
-      const clientSequence = sequences.next(`${releaseId}.${place.componentId}`)
+      const clientSequence = sequences.next(sequenceKeyOf(releaseId, place.componentId))
       const result = await submitReadingProgress({ releaseId, ...place, clientSequence })
       if (result.ok) {
         hasSent = true
@@ -103,7 +107,7 @@ export function createReadingProgressTracker({
       if (!id || !Number.isFinite(ratio)) return
       current = id
       latest = lastSent = ratioToPosition(ratio)
-      if (clientSequence > 0) sequences.adopt(`${releaseId}.${id}`, clientSequence)
+      if (clientSequence > 0) sequences.adopt(sequenceKeyOf(releaseId, id), clientSequence)
     },
 
     latestPosition: () => latest,

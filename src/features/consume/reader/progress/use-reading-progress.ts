@@ -1,7 +1,7 @@
 import { onHide, onUnload } from '@/platform/page-host'
+import { createProgressSequenceStore } from '../../content/progress-sequence-store'
 import { fetchReadingProgress, restorePosition, type RestoredReadingPosition } from './fetch-reading-progress'
-import { createProgressSequenceStore } from './progress-sequence-store'
-import { createReadingProgressTracker, type ReadingProgressTracker } from './reading-progress-tracker'
+import { createReadingProgressTracker, sequenceKeyOf, type ReadingProgressTracker } from './reading-progress-tracker'
 import { noteUnsentPlace, recallUnsentPlace } from './unsent-place'
 
 export type ReadingProgressSync = ReturnType<typeof useReadingProgress>
@@ -37,7 +37,7 @@ export function useReadingProgress() {
       const restored = result.ok && result.progress && isActive ? restorePosition(result.progress) : null
       if (!restored) return null
       // Also when the reader asked for another place: reports of this chapter must go on counting from there.
-      if (restored.chapterId) sequences.adopt(`${id}.${restored.chapterId}`, restored.clientSequence)
+      if (restored.chapterId) sequences.adopt(sequenceKeyOf(id, restored.chapterId), restored.clientSequence)
       return hasReadOn(restored.updatedAt) ? null : restored
     },
     track(chapterId: string, ratio: number): boolean {
