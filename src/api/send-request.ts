@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { parseJson } from '@/lib/parse-json'
 import { ApiClientError, type HeaderLookup } from './api-client-error'
 import { raceWithTimeout } from './race-with-timeout'
 import type { ApiRequestOptions, Channel, FetchInit, FetchReply, RequestFetcher } from './request-types'
@@ -50,7 +51,7 @@ export async function sendRequest(
       status: reply.status,
       isOk,
       headers: reply.headers,
-      body: isPicture ? reply.bytes : parseJson(reply.bytes),
+      body: isPicture ? reply.bytes : parseJson(new TextDecoder().decode(reply.bytes)),
     }
   } catch (error) {
     if (error instanceof ApiClientError) throw error
@@ -91,12 +92,4 @@ function buildHeaders({ headers, body, requestId, accessToken }: Sending): Recor
 
 function contentTypeOf({ headers }: FetchReply): string | undefined {
   return headers.get('Content-Type')?.split(';')[0]
-}
-
-function parseJson(bytes: Uint8Array): unknown {
-  try {
-    return JSON.parse(new TextDecoder().decode(bytes))
-  } catch {
-    return undefined
-  }
 }

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { parseJson } from '@/lib/parse-json'
 import { ReviewLaneError, type ServiceLane } from './service-lanes'
 
 /** The only thing about a session that the phone keeps. */
@@ -26,12 +27,4 @@ export function decodeStoredSession(text: string): StoredSession {
   const stored = parseJson(text)
   if (!v.is(storedSchema, stored)) throw new ReviewLaneError('invalid_session_envelope')
   return { lane: stored.lane, refreshToken: stored.refreshToken }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -1,3 +1,4 @@
+import { parseJson } from '@/lib/parse-json'
 import { sendHttp } from '@/platform/http'
 
 const TIMEOUT_MS = 8000
@@ -10,12 +11,4 @@ export async function fetchLegalJson(url: string): Promise<unknown> {
   const value = parseJson(new TextDecoder().decode(bytes))
   if (value === undefined || JSON.stringify(value).length > MAX_CHARACTERS) throw new Error('legal_invalid_json')
   return value
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

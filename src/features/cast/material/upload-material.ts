@@ -3,6 +3,7 @@ import { apiBaseUrl } from '@/api/service-runtime'
 import { guardedUploadFile } from '@/api/uploads/guarded-transfer'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { isObjectRecord } from '@/lib/object-record'
+import { parseJson } from '@/lib/parse-json'
 
 const NOT_AN_OBJECT = 'cast_material_upload_decode_failed'
 const filled = (field: string) => {
@@ -101,12 +102,4 @@ function refusal(status: number, { code, message }: Record<string, unknown>): Ca
   const own = status === 413 ? '素材超出大小限制' : `素材上传失败（HTTP ${status}）`
   const text = known ? CAST_MATERIAL_ERROR_MESSAGES[serverCode] : blocked ? NO_STORE : chineseTextOr(message, own)
   return failure(text ?? own, { blocked, status, ...(serverCode && { serverCode }) })
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
+import { parseJson } from '@/lib/parse-json'
 import { storage as phoneStorage } from '@/platform/storage'
 import { DEFAULT_READER_PREFS, READER_CHOICES, type ReaderPrefs } from './reader-prefs'
 import { clampRatio } from './reader-ratio'
@@ -79,11 +80,3 @@ export function saveReadingPosition(
 }
 
 const nameOf = (source: ReaderSource): string => `${source.kind}:${storyIdOf(source)}`
-
-function parseJson(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? '')
-  } catch {
-    return undefined
-  }
-}

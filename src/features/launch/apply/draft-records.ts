@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { decode, decodeOrNull, lenient, readableEntries } from '@/lib/decode'
+import { parseJson } from '@/lib/parse-json'
 import { ceremonyRecordingSchema, isValidCeremonyRecording, type CeremonyRecording } from './ceremony-recording'
 import type { CeremonyDraft } from './draft-rules'
 
@@ -83,11 +84,4 @@ export const readRetiredRecording = (stored: unknown): RetiredCeremonyRecording 
   decodeOrNull(retiredSchema, unpack(stored))
 
 /** Some phones give back the text that they have stored. */
-function unpack(stored: unknown): unknown {
-  if (typeof stored !== 'string') return stored
-  try {
-    return JSON.parse(stored)
-  } catch {
-    return null
-  }
-}
+const unpack = (stored: unknown): unknown => (typeof stored === 'string' ? parseJson(stored) : stored)

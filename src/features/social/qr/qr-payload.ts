@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
 import { decodeBase64UrlUtf8 } from '@/lib/encoding'
+import { parseJson } from '@/lib/parse-json'
 
 export const PROFILE_QR_PREFIX = 'lumo:profile-qr:v1:'
 export const FRIEND_QR_PREFIX = 'lumo:friend-qr:v1:'
@@ -44,16 +45,8 @@ export type FriendQr =
 /** Cards of an older kind. The app makes none any more. */
 export function parseFriendQr(text: string, now = Date.now()): FriendQr {
   const encoded = text.startsWith(FRIEND_QR_PREFIX) ? text.slice(FRIEND_QR_PREFIX.length) : ''
-  const card = decodeOrNull(friendSchema, jsonOrNull(decodeBase64UrlUtf8(encoded)))
+  const card = decodeOrNull(friendSchema, parseJson(decodeBase64UrlUtf8(encoded)))
   if (!card) return { ok: false, reasonCode: 'invalid', message: '二维码格式无效' }
   if (Date.parse(card.e) <= now) return { ok: false, reasonCode: 'expired', message: '二维码已过期' }
   return { ok: true, intent: card.i, revision: card.r, token: card.t, expiresAt: card.e }
-}
-
-function jsonOrNull(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? '')
-  } catch {
-    return null
-  }
 }

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
 import { isAbsoluteHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
+import { parseJson } from '@/lib/parse-json'
 import { createStreamEventReader, type StreamEvent } from '@/lib/stream-events'
 import { filledText } from '../creation-delivery-decode'
 
@@ -104,10 +105,6 @@ export function createReadAloudReceiver({ onSegment, onComplete, onError }: Read
 }
 
 function parseRecord(data: string | undefined): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(data ?? '')
-    return isObjectRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(data)
+  return isObjectRecord(value) ? value : undefined
 }

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { decode, lenient } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { parseJson } from '@/lib/parse-json'
 import { createStreamEventReader, type StreamEvent } from '@/lib/stream-events'
 import { decodeTurnResult } from '../api/chat-records'
 import type { ChatStreamError, ChatStreamHandlers } from './reply-stream-types'
@@ -40,7 +41,7 @@ export function createChatEventParser(handlers: ChatStreamHandlers): ChatEventPa
 
   function readEvent({ name, data }: StreamEvent): void {
     if (name !== undefined) eventName = name
-    const value = data === undefined ? undefined : parseJson(data)
+    const value = parseJson(data)
     if (value !== undefined) dispatch(value)
   }
 
@@ -79,13 +80,5 @@ export function createChatEventParser(handlers: ChatStreamHandlers): ChatEventPa
     feed: (text) => events.read(text).forEach(readEvent),
     flush: () => readEvent(events.flush()),
     isComplete: (needsSpeech) => hasFailed || (isDone && (isSpeechSettled || !needsSpeech)),
-  }
-}
-
-function parseJson(data: string): unknown {
-  try {
-    return JSON.parse(data)
-  } catch {
-    return undefined
   }
 }

@@ -1,5 +1,6 @@
 import { chineseTextOr } from '@/lib/chinese-text'
 import { isObjectRecord } from '@/lib/object-record'
+import { parseJson } from '@/lib/parse-json'
 import type { CoverOperationFailure } from './cover-records'
 
 /** What the server said: the wanted data, or why there is none. */
@@ -23,14 +24,6 @@ export function readCoverAnswer(status: number, body: string): CoverAnswer | nul
     data: answer.data,
     message: typeof message === 'string' ? message.trim() : '',
     ...(typeof code === 'string' && code && { code }),
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }
 

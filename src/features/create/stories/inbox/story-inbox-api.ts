@@ -3,6 +3,7 @@ import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
 import { apiBaseUrl } from '@/api/service-runtime'
 import { guardedUploadFile } from '@/api/uploads/guarded-transfer'
 import { isObjectRecord } from '@/lib/object-record'
+import { parseJson } from '@/lib/parse-json'
 import { withQuery } from '@/lib/query'
 import { randomHex } from '@/platform/random'
 import { COVER_QUOTE_TIMEOUT_MS } from '../../publishing/covers/cover-failures'
@@ -178,14 +179,6 @@ function readUploadAnswer(status: number, body: string): StoryInboxResult<CoverC
   if (status >= 200 && status <= 299) return decodeCoverCandidate(answer)
   const error = isObjectRecord(answer) && isObjectRecord(answer.error) ? answer.error : {}
   return storyInboxFailure({ ...error, status }, '候选封面上传失败')
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** Gives the reply's data, and throws what the client throws. */

@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { parseJson } from '@/lib/parse-json'
 import { voiceProblem, type VoiceFailure, type VoiceRecognition } from '../capture/voice-capture-types'
 import { finiteNumberOrUndefined, trimmedText } from '../outbox/voice-readers'
 
@@ -27,12 +28,8 @@ export const signInFirst = (): VoiceFailure => voiceProblem('unauthorized', '请
 
 /** The `data` and `error` of a reply; neither when it can't be read. */
 export function readVoiceEnvelope(body: string): { data?: unknown; error?: unknown } {
-  try {
-    const envelope: unknown = JSON.parse(body)
-    return isObjectRecord(envelope) ? envelope : {}
-  } catch {
-    return {}
-  }
+  const envelope = parseJson(body)
+  return isObjectRecord(envelope) ? envelope : {}
 }
 
 export function parseVoiceRecognizePayload(status: number, body: string): VoiceRecognition {

@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { parseJson } from '@/lib/parse-json'
 import { settleWithin } from '@/lib/settle-within'
 
 /** A piece of sound as the recorder hands it out. */
@@ -171,10 +172,6 @@ export function openVoiceStream(ports: VoiceStreamPorts): VoiceStream {
 }
 
 function parse(text: string): Record<string, unknown> | undefined {
-  try {
-    const message: unknown = JSON.parse(text)
-    return isObjectRecord(message) ? message : undefined
-  } catch {
-    return undefined
-  }
+  const message = parseJson(text)
+  return isObjectRecord(message) ? message : undefined
 }
