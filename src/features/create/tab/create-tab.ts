@@ -29,6 +29,7 @@ import { createVoiceRoom } from './voice/voice-room'
 import { findRefusedVoices } from './writing/points/refused-voices'
 import { tellWriting, writingForStory } from './writing/tell-writing'
 import { createWritingRoom, type WritingRoom } from './writing/writing-room'
+import { openMyStories } from './writing/generation/written-stories'
 
 const STORY_PATIENCE_MS = 3000
 
@@ -355,7 +356,7 @@ export function useCreateTab() {
       if (!visit.isSignedIn.value) void navigateRequiringSession(ownRoute())
       else if (!room.isSwitching.value) chats.open()
     },
-    openMyStories: (): void => void navigateRequiringSession('/pages/create/my-stories'),
+    openMyStories,
     switchChat,
   }
 }

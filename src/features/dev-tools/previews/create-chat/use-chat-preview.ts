@@ -3,6 +3,7 @@ import { forgetMessage, openMessages } from '@/features/create/chat/ledger/messa
 import type { ChatDisplayMessage } from '@/features/create/chat/messages/display-message'
 import { useCreateChatConversation } from '@/features/create/chat/use-create-chat-conversation'
 import type { ChatOperations, ChatScreenView } from '@/features/create/tab/screen/screen-types'
+import { openMyStories } from '@/features/create/tab/writing/generation/written-stories'
 import { parseQuery } from '@/lib/query'
 import { readWebLocation } from '@/platform/launch'
 import { writeLog } from '@/platform/log'
@@ -73,13 +74,13 @@ export function useChatPreview(query: PreviewQuery) {
   const operations: ChatOperations = {
     historyChats: () => void (sheets.isOpen.history = true),
     close: () => void switchTab('/pages/me/mine-home'),
+    openStories: openMyStories,
     send: (text) => void send(text),
     updateDraft: composer.replaceDraft,
     recording: composer.recording,
     ...staticTalk?.operations,
     // There is one page of history, it never fails, and no message gets stuck.
     loadHistoryPage: async () => false,
-    openStories: nothing,
     retry: nothing,
     checkOutgoing: nothing,
     retryRequest: nothing,
