@@ -31,7 +31,7 @@ export function connectReferrals(): void {
   }
   accountConnections.referrals = {
     waitForHandoffs: waitReferralHandoffs,
-    // No app store hands over invitations yet.
+    // No app store hands over invitations.
     acceptInstallReferrer: async () => undefined,
     readReadyToken: (origin) => ask((services) => services.readReferralToken(origin)),
     finish: (origin) => ask((services) => services.finishReferral(origin)),

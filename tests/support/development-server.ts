@@ -10,7 +10,7 @@ export interface DevelopmentServer {
 }
 
 /**
- * Gives the app's own modules by name, so that a test can ask what no page asks yet, and the pages in `dev/`. Don't start two at
+ * Gives the app's own modules by name, so that a test can call them without a page, and the pages in `dev/`. Don't start two at
  * the same time: the settings are read from the environment.
  */
 export async function startDevelopmentServer(mode: BuildName): Promise<DevelopmentServer> {

@@ -33,7 +33,7 @@ export interface PremiereDramaPresentation {
   coverMediaId: string | null
   summary: string | null
   tags: readonly string[]
-  /** No release names its actors yet. */
+  /** Missing as long as releases don't name their actors. */
   cast?: readonly PremiereActor[]
   creator: PremiereCreator | null
   originalStory: PremiereStory | null
