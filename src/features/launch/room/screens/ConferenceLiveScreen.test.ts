@@ -58,7 +58,7 @@ it('shows a flower when it has arrived, but not over a film that is watched with
   await press('清屏观看')
   expect(screen.emitted('danmaku-close')).toHaveLength(1)
   await screen.setProps({ flowerEffectRevision: 2 })
-  expect(screen.find('.rail, .flower, .moved').exists()).toBe(false)
+  expect(screen.find('.video-rail, .flower, .moved').exists()).toBe(false)
   // What is being written, and the way to a film that failed, stay.
   expect(screen.get('danmaku-composer-stub').attributes()).toMatchObject({ active: 'true', draft: '再看一遍' })
   await press('重试播放')
