@@ -1,4 +1,5 @@
 import { codePointLength, cutToCodePoints } from '@/lib/code-points'
+import { shortCount } from '@/lib/short-count'
 import { titleInMarks, titleWithoutMarks } from '@/lib/work-title'
 
 const MAX_LENGTH = 30
@@ -37,11 +38,8 @@ export function buildShareCaption(title: string, kindLabel: string, ownText = ''
 export function formatShareCount(value: unknown): string {
   if (!Number.isSafeInteger(value) || (value as number) < 0) return '—'
   const count = value as number
-  if (count >= 10_000) return `${roundToTenth(count / 10_000)}w`
-  return count >= 1000 ? `${roundToTenth(count / 1000)}k` : String(count)
+  return count >= 1000 && count < 10_000 ? `${Number((count / 1000).toFixed(1))}k` : shortCount(count)
 }
-
-const roundToTenth = (value: number): string => value.toFixed(1).replace(/\.0$/, '')
 
 export function defaultShareStats(likeCount: unknown, favoriteCount: unknown): ShareStat[] {
   return [

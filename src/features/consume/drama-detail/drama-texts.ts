@@ -1,8 +1,7 @@
+import { shortCount } from '@/lib/short-count'
+
 /** "1.2w" for 12345; "—" for a count that nobody knows. */
-export function formatViewerCount(count: number | null | undefined): string {
-  if (count == null) return '—'
-  return count < 10_000 ? String(count) : `${(count / 10_000).toFixed(1).replace(/\.0$/, '')}w`
-}
+export const formatViewerCount = (count: number | null | undefined): string => (count == null ? '—' : shortCount(count))
 
 /** People rate with five stars and read a score of ten: "9.0". */
 export const formatScore = (averageRating: number): string => (averageRating * 2).toFixed(1)

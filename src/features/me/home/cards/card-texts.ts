@@ -1,10 +1,9 @@
 import { formatPremiereTime } from '@/lib/date-time'
+import { shortCount } from '@/lib/short-count'
 
 /** 12345 as "1.2w". What isn't a number counts as nothing. */
-export function formatMineCount(value: unknown): string {
-  const count = typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : 0
-  return count < 10_000 ? String(count) : `${Number((count / 10_000).toFixed(1))}w`
-}
+export const formatMineCount = (value: unknown): string =>
+  shortCount(typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : 0)
 
 /** "2025-06-21 20:00" as "2025年06月21日 20:00". */
 export const withChineseDate = (label: string): string =>
