@@ -1,6 +1,5 @@
+import { formatPointCount } from '@/features/wallet/payments/money-texts'
 import type { PromoCreationRecord } from '../../creations/creation-record'
-
-export const formatPoints = (points: number): string => points.toLocaleString('zh-CN')
 
 /** The day of work that was paid for is over. */
 export const isRoundTimedOut = (production: PromoCreationRecord | null): boolean =>
@@ -18,12 +17,14 @@ export function isBillingOpen(production: PromoCreationRecord | null): boolean {
 export function billingStatusText(production: PromoCreationRecord | null): string {
   const billing = production?.point_billing
   if (!billing) return ''
-  const settled = `累计扣除 ${formatPoints(billing.settled_points)} 积分`
+  const settled = `累计扣除 ${formatPointCount(billing.settled_points)} 积分`
   if (billing.state === 'active') {
     if (production?.final_delivery?.state === 'stored') return '正在结算积分'
-    return billing.deadline === null ? `按环节结算，${settled}` : `本轮已冻结 ${formatPoints(billing.held_points)} 积分`
+    return billing.deadline === null
+      ? `按环节结算，${settled}`
+      : `本轮已冻结 ${formatPointCount(billing.held_points)} 积分`
   }
-  const released = billing.released_points > 0 ? `，本轮释放 ${formatPoints(billing.released_points)} 积分` : ''
+  const released = billing.released_points > 0 ? `，本轮释放 ${formatPointCount(billing.released_points)} 积分` : ''
   return `${settled}${released}${billing.cost_pending ? '，费用核对中' : ''}`
 }
 
@@ -42,11 +43,11 @@ export function describeStart({ required, available, isRefused = false }: StartC
   const balance =
     available === null
       ? '当前可用积分不足。'
-      : `当前可用 ${formatPoints(available)}，还差 ${formatPoints(missing)} 积分。`
+      : `当前可用 ${formatPointCount(available)}，还差 ${formatPointCount(missing)} 积分。`
   return {
     isShort,
     title: isShort ? '积分不足' : '开始生成宣发？',
-    message: `开始时需至少 ${formatPoints(required)} 积分。${isShort ? balance : '不冻结积分，'}各环节完成后按实际费用扣除。`,
+    message: `开始时需至少 ${formatPointCount(required)} 积分。${isShort ? balance : '不冻结积分，'}各环节完成后按实际费用扣除。`,
     confirmLabel: isShort ? '去购买积分' : '继续生成',
   }
 }

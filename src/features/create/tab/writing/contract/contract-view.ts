@@ -1,3 +1,4 @@
+import { formatPointCount } from '@/features/wallet/payments/money-texts'
 import { buildContractCard, confirmedAssetRefs, type ContractCard } from '../../../chat/writing/contract-card'
 import { isContractDismissed } from '../../../chat/writing/owner-notes'
 import { readinessIssueText } from '../../../chat/writing/readiness'
@@ -30,10 +31,8 @@ export const UNVERIFIED = {
 export const contractDismissKey = ({ nativeHandoffId, offerId, assetSnapshotDigest }: WritingOffer): string =>
   `native-writing:${nativeHandoffId}:${offerId}:${assetSnapshotDigest}`
 
-const withGroups = (points: number): string => points.toLocaleString('zh-CN')
-
 export function offerCostHint({ maximumPoints, billingVersion, billingMode }: WritingOffer): string {
-  const points = `${withGroups(maximumPoints)} 积分`
+  const points = `${formatPointCount(maximumPoints)} 积分`
   const isPerCharacter = billingVersion === 'output_char_v1' && billingMode === 'per_unit'
   return isPerCharacter ? `预冻结 ${points}；最终按正文实际字数结算，多退少补，余额可为负` : `最高 ${points}`
 }
