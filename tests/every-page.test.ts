@@ -29,7 +29,7 @@ function findFault({ routes, refusal }: Sight): string | null {
   const buttons = [...(page?.querySelectorAll('button') ?? [])].map((button) => button.innerText.trim())
   if (buttons.some((label) => /^(重试|重新加载|重新读取)/.test(label))) return `has failed: ${text.slice(0, 200)}`
   if (/正在(打开|加载|读取|进入)/.test(text)) return `goes on loading: ${text.slice(0, 200)}`
-  // Nobody pays money out yet, and the pages about it say so.
+  // Real money isn't paid out, and the pages about it say so.
   const complaint =
     /.{0,20}(缺少|无效( |$)|已失效|(?<!提现服务)[暂已]不可用|不存在，|尚未收到|暂时无法|未就绪|未找到|状态未知|功能升级中)/
   const [told] = complaint.exec(text) ?? []

@@ -4,7 +4,7 @@ import { findSamplePerson } from '../service/people'
 import { developmentOrigin, openApp } from './support/app'
 import { startOwnServer } from './support/own-server'
 
-/** No page of the app opens these dialogs yet, so the kit does. */
+/** The kit opens these dialogs with one tap. */
 async function openKit(section: string, origin = developmentOrigin()) {
   const { page, service } = await openApp({ origin, file: 'dev/kit/phone.html', as: 'linwan', pose: { section } })
   const tap = (name: string) => page.getByRole('button', { name, exact: true }).tap()
