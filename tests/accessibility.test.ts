@@ -169,3 +169,14 @@ it('takes the focus along: to each next page, back to the button by which it was
   await page.getByRole('button', { name: '接受邀请' }).press('Enter')
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent?.trim())).toBe('上传参演素材')
 })
+
+it('leads back into the sheet from which a link led away', async () => {
+  const { page } = await openApp({ as: 'linwan', path: '/pages/consume/drama-detail?releaseId=drama-umbrella' })
+  await page.getByRole('button', { name: '分享' }).tap()
+  const sheet = page.getByRole('dialog', { name: '分享至' })
+  await sheet.waitFor()
+  await page.evaluate(() => (location.hash = '#/pages/me/settings'))
+  await expect.poll(() => focusedLabel(page)).toBe('设置')
+  await page.goBack()
+  await expect.poll(() => sheet.evaluate((panel) => panel.contains(document.activeElement))).toBe(true)
+})

@@ -22,10 +22,12 @@ function focusPage(page: PageRecord): void {
   const element = pageElement(page)
   // The page may have chosen by itself.
   if (!element || element.contains(document.activeElement)) return
-  waysOut.get(page)?.focus({ preventScroll: true })
-  if (element.contains(document.activeElement)) return
   const dialogs = element.querySelectorAll<HTMLElement>('[aria-modal="true"]:not([inert])')
-  focusPlace([...dialogs].at(-1) ?? element)
+  const place = [...dialogs].at(-1) ?? element
+  const wayOut = waysOut.get(page)
+  // A link may lead away from a dialog, over the very control that opened it.
+  if (wayOut && place.contains(wayOut)) wayOut.focus({ preventScroll: true })
+  if (!place.contains(document.activeElement)) focusPlace(place)
 }
 
 let watched: HTMLElement | undefined
