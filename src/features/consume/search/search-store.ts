@@ -1,3 +1,4 @@
+import { firstOfEach } from '@/lib/first-of-each'
 import type { FeedItem } from '../content/feed-item'
 import type { ProfileSearchItem } from '../content/profile-search'
 import type { PublicContentCard } from '../content/public-content-card'
@@ -91,7 +92,7 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
     const answer = await ask(key, { ...term, ...(isMore && nextCursor && { cursor: nextCursor }), limit: PAGE_SIZE })
     if (own.term !== termGeneration || snapshot.tabs[key].requestGeneration !== own.request) return
     if (!answer.ok) return changeTab(key, { phase: 'error', error: answer.message })
-    const items = withoutRepeats([...(isMore ? snapshot.tabs[key].items : []), ...answer.items])
+    const items = firstOfEach([...(isMore ? snapshot.tabs[key].items : []), ...answer.items], keyOfResult)
     const isEmpty = items.length === 0
     changeTab(key, { items, nextCursor: answer.nextCursor, phase: isEmpty ? 'empty' : 'ready', error: null })
   }
@@ -139,13 +140,4 @@ function emptyTabs(requestGeneration: number): SearchSnapshot['tabs'] {
 function worksOf(item: FeedItem): PublicContentCard[] {
   if (item.itemType !== 'content' || !CONTENT_KINDS.includes(item.publicContentCard.contentKind)) return []
   return [item.publicContentCard]
-}
-
-function withoutRepeats(items: readonly SearchResultItem[]): SearchResultItem[] {
-  const known = new Set<string>()
-  return items.filter((item) => {
-    const isNew = !known.has(keyOfResult(item))
-    known.add(keyOfResult(item))
-    return isNew
-  })
 }

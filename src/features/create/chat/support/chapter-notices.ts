@@ -1,3 +1,4 @@
+import { firstOfEach } from '@/lib/first-of-each'
 import { ASSET_CARD_TITLES, outlineChapters, type CreationProject } from '../../project/creation-project'
 import { activeReviewItem, reviewMessages } from '../../project/review-items'
 import type { CreationNotice } from '../api/creation-notices'
@@ -12,10 +13,7 @@ export function collectChapterNotices(
   notices: readonly CreationNotice[],
   project: CreationProject | null,
 ): ChatDisplayMessage[] {
-  const isFirst = ({ noticeId }: CreationNotice, index: number): boolean =>
-    notices.findIndex((other) => other.noticeId === noticeId) === index
-  const rows = notices
-    .filter(isFirst)
+  const rows = firstOfEach(notices, ({ noticeId }) => noticeId)
     .filter(isWorthTelling)
     .map((notice) => toRow(notice, project))
     .sort((first, second) => first.timestamp - second.timestamp)

@@ -1,3 +1,4 @@
+import { firstOfEach } from '@/lib/first-of-each'
 import type { InboxGeneration, StoryInboxItem, StoryInboxSnapshot } from './inbox-records'
 
 export const isStory = (item: StoryInboxItem) => item.kind === 'story'
@@ -26,19 +27,14 @@ export function outdatedGenerations(completedIds: readonly string[], generations
     item.creationTaskId === undefined ? replaced.has(item.taskId) : completed.has(item.creationTaskId)
 }
 
-export function withoutRepeats<Item extends StoryInboxItem>(items: readonly Item[]): Item[] {
-  const keys = new Set<string>()
-  return items.filter((item) => {
-    const key = inboxItemKey(item)
-    return !keys.has(key) && keys.add(key)
-  })
-}
-
 /** What a page lists: work that goes on, work that waits for somebody, and then the stories. */
 export function visibleInboxItems(snapshot: StoryInboxSnapshot): StoryInboxItem[] {
   const candidates = [...snapshot.activeTasks, ...snapshot.attentionTasks, ...snapshot.items]
   const isOutdated = outdatedGenerations(completedTaskIds(snapshot), candidates.filter(isGeneration))
-  return withoutRepeats(candidates.filter((item) => isStory(item) || !isOutdated(item)))
+  return firstOfEach(
+    candidates.filter((item) => isStory(item) || !isOutdated(item)),
+    inboxItemKey,
+  )
 }
 
 /** A task that fails again is news again. */

@@ -1,11 +1,5 @@
-import {
-  completedTaskIds,
-  inboxItemKey,
-  isGeneration,
-  isStory,
-  outdatedGenerations,
-  withoutRepeats,
-} from './inbox-items'
+import { firstOfEach } from '@/lib/first-of-each'
+import { completedTaskIds, inboxItemKey, isGeneration, isStory, outdatedGenerations } from './inbox-items'
 import type { InboxGeneration, StoryInboxItem, StoryInboxSnapshot } from './inbox-records'
 
 export const EMPTY_INBOX: StoryInboxSnapshot = {
@@ -41,7 +35,10 @@ export function mergeInboxSnapshots(
   const current = tasks.filter((task) => !isOutdated(task))
   return {
     ...newer,
-    items: withoutRepeats(items.filter((item) => isStory(item) || !isOutdated(item))),
+    items: firstOfEach(
+      items.filter((item) => isStory(item) || !isOutdated(item)),
+      inboxItemKey,
+    ),
     activeTasks: current.filter(({ state }) => state !== 'failed'),
     attentionTasks: current.filter(({ state }) => state === 'failed'),
     completedCreationTaskIds,

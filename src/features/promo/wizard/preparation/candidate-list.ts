@@ -1,3 +1,4 @@
+import { firstOfEach } from '@/lib/first-of-each'
 import type { PromoGeneratedChoice } from '../../workbench/commands/local-confirmation'
 import type { PromoCandidatePage } from '../../workbench/records/asset-use'
 import { isSameVersion } from '../../workbench/records/fields'
@@ -82,12 +83,7 @@ export function listCandidates(
     ...library.filter((tile) => !isSameAsset(tile, asset)),
     review && reviewTile(review, requirement),
   ].filter((tile) => tile !== null && tile !== undefined)
-  return { tiles: firstOfEachKey(tiles), selected }
-}
-
-function firstOfEachKey(tiles: PromoAssetTile[]): PromoAssetTile[] {
-  const keys = new Set<string>()
-  return tiles.filter(({ key }) => !keys.has(key) && keys.add(key))
+  return { tiles: firstOfEach(tiles, ({ key }) => key), selected }
 }
 
 /** What isn't on the screen yet. */

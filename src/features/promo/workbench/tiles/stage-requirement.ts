@@ -1,3 +1,4 @@
+import { firstOfEach } from '@/lib/first-of-each'
 import type { PromoRequirement } from '../records/workspace'
 import { requirementAgeStage } from '../requirement-rules'
 
@@ -38,9 +39,7 @@ export function assetSteps(
 ): { steps: PromoStageRequirement[]; index: number } {
   const current = items.find((item) => item.itemRef === itemRef)
   const isByEntity = items[0]?.kind === 'character'
-  const steps = isByEntity
-    ? items.filter((item, at) => items.findIndex((one) => one.entityRef === item.entityRef) === at)
-    : [...items]
+  const steps = isByEntity ? firstOfEach(items, ({ entityRef }) => entityRef) : [...items]
   const isCurrent = (step: PromoStageRequirement) =>
     isByEntity ? step.entityRef === current?.entityRef : step.itemRef === itemRef
   return { steps, index: current ? steps.findIndex(isCurrent) : -1 }
