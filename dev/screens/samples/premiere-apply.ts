@@ -38,6 +38,7 @@ export default {
       long: { ...given, context: { ...context, dramaTitle: '旧书店不打烊，以及一封写了三十年还没有寄出的信' } },
       spoken: { ...given, voiceMode: 'custom', selectedSlotId: 'c', maximumPoints: 21, voice: spoken('playing') },
       speaking: { ...given, voiceMode: 'custom', voice: { ...spoken('recording'), waveform: null } },
+      submitting: { ...given, submitting: true, submissionPhase: 'uploading' },
       loading: { context: buildApplyPageContext(), loading: true },
       failed: {
         context: buildApplyPageContext(),

@@ -110,6 +110,7 @@ export default {
     states: {
       full: { ...share, problem: '作品名称需为 2 至 14 个字，请先修改故事名称' },
       reviewing: { ...share, reviewing: true, reviewStatusLabel: '审核中' },
+      submitting: { ...share, submitting: true },
       loading: { title: '', coverLabel: '' },
       failed: { title: '', coverLabel: '', statusMessage: '发布信息读取失败，请返回后重试' },
       empty: { ...share, coverUrl: null, coverLabel: '', canPublish: false },
@@ -120,6 +121,7 @@ export default {
     states: {
       full: centerOf('published'),
       rejected: { ...rejected, vodState: 'transcoding' },
+      deleting: { ...rejected, deletePending: true },
       'deletion failed': { ...rejected, deletionFailure: '网络异常，删除失败，请重试' },
       loading: { ...centerOf('unknown'), hydrating: true },
       failed: { ...centerOf('unknown'), hydrateFailed: true },

@@ -196,6 +196,7 @@ export default {
       full: { ...novelEditor, publishBlockedMessage: '书名需 2-14 字' },
       'new cover': { ...novelEditor, coverCandidateUrl: coverUrl, conflict: true },
       reviewing: { ...novelEditor, reviewLocked: true, editingLocked: true },
+      publishing: { ...novelEditor, publishing: true },
       loading: { ...novelEditor, hydrating: true },
       failed: { ...novelEditor, hydrateFailed: true },
     },

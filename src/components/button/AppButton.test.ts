@@ -15,3 +15,14 @@ it.each([
   expect(send).toHaveBeenCalledTimes(count)
   form.unmount()
 })
+
+it.each([
+  ['says what is under way', '正在支付…', [true, false]],
+  ['shows dots without such words', undefined, [false, true]],
+])('while waiting %s', async (_name, waitLabel, shown) => {
+  const button = mount(AppButton, { props: { waitLabel }, slots: { default: '立即支付' } })
+  const read = (): boolean[] => [button.text().includes('正在支付…'), button.find('.app-button__dots').exists()]
+  expect(read()).toEqual([false, false])
+  await button.setProps({ loading: true })
+  expect(read()).toEqual(shown)
+})
