@@ -180,3 +180,16 @@ it('leads back into the sheet from which a link led away', async () => {
   await page.goBack()
   await expect.poll(() => sheet.evaluate((panel) => panel.contains(document.activeElement))).toBe(true)
 })
+
+it('is in the comments again once one was sent that a link had interrupted', async () => {
+  const { page } = await openApp({ as: 'suye', path: '/pages/consume/player?releaseId=drama-umbrella' })
+  await page.getByRole('button', { name: '评论' }).first().tap()
+  await page.getByRole('button', { name: '写评论' }).tap()
+  await page.getByRole('textbox', { name: '写评论' }).fill('雨停了')
+  await page.evaluate(() => (location.hash = '#/pages/me/settings'))
+  await expect.poll(() => focusedLabel(page)).toBe('设置')
+  await page.goBack()
+  await page.getByRole('dialog', { name: '写评论' }).getByRole('button', { name: '发送' }).tap()
+  const comments = page.getByRole('dialog', { name: '评论', exact: true })
+  await expect.poll(() => comments.evaluate((panel) => panel.contains(document.activeElement))).toBe(true)
+})

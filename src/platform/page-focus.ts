@@ -22,7 +22,7 @@ function focusPage(page: PageRecord): void {
   const element = pageElement(page)
   // The page may have chosen by itself.
   if (!element || element.contains(document.activeElement)) return
-  const dialogs = element.querySelectorAll<HTMLElement>('[aria-modal="true"]:not([inert])')
+  const dialogs = element.querySelectorAll<HTMLElement>('[role="dialog"]:not([inert])')
   const place = [...dialogs].at(-1) ?? element
   const wayOut = waysOut.get(page)
   // A link may lead away from a dialog, over the very control that opened it.
