@@ -133,11 +133,15 @@ it('opens the page of a link though the start took longer than the splash', asyn
   await isOpenAfterReload()
 })
 
-it('leaves people where they went while the start took its time', async () => {
+it.each([
+  ['', ''],
+  [', also when another link had come before', "posedPhone.openLink('lumo://pages/consume/drama-detail?id=8')"],
+])('leaves people where they went while the start took its time%s', async (_case, comes) => {
   const { page, service } = await openApp({ as: 'linwan', path: '/pages/me/mine-home' })
   await service.fail({ path: '/api/v1/account-closure', does: 'answer-late', delayMs: 6500 })
   await page.reload()
   await page.locator('.splash').waitFor({ state: 'detached', timeout: 6000 })
+  await page.evaluate(comes)
   await page.evaluate(() => (location.hash = '/pages/launch/conference'))
   await page.waitForResponse(/auth\/refresh$/)
   await page.waitForTimeout(500)

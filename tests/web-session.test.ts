@@ -1,21 +1,18 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, type OpenedApp } from './support/app'
+import { signIn } from './support/create-tab'
 
 const TASKS = '/pages/me/points-tasks'
+const ME = '/pages/me/mine-home'
 const REFRESH = '/api/v1/auth/refresh'
+const LINWAN = '13800010001'
+const CHENMO = '13800010002'
 
 /** A browser in which linwan has signed in. From now on each document notes every page that it shows, however shortly. */
 async function openSignedIn(): Promise<OpenedApp> {
   const app = await openApp({ build: 'web', path: TASKS })
-  const { page, service } = app
-  await page.getByLabel('手机号', { exact: true }).fill('13800010001')
-  await page.getByRole('button', { name: '获取验证码' }).tap()
-  await page.getByRole('button', { name: '同意并获取验证码' }).tap()
-  await page.getByText('秒后可重发').waitFor()
-  await page.getByLabel('验证码', { exact: true }).fill(await service.readSmsCode('13800010001'))
-  await page.locator('button[type=submit]').tap()
-  await expect.poll(() => page.url()).toContain(`#${TASKS}`)
+  await signIn(app, LINWAN)
   await app.context.addInitScript(`
     window.shownPages = new Set()
     new MutationObserver(() => {
@@ -68,14 +65,57 @@ it('leads on from the sign-in that a longer fault has led to', async () => {
   await expect.poll(() => page.url()).toContain(`#${TASKS}`)
 })
 
-it('signs out at once and for good, though the service never answers', async () => {
-  const { page, service, origin } = await openSignedIn()
-  await page.evaluate("location.hash = '/pages/me/settings'")
-  await service.fail({ path: '/api/v1/auth/session', does: 'hang' })
+async function signOut({ page }: OpenedApp): Promise<void> {
+  await goTo(page, '/pages/me/settings')
   await page.getByRole('button', { name: '退出登录' }).tap()
   await page.getByRole('button', { name: '确认退出' }).tap()
   await page.waitForURL(/#\/pages\/me\/mine-guest/, { timeout: 8000 })
+}
+
+const goTo = (page: Page, path: string) => page.evaluate((hash) => void (location.hash = hash), path)
+
+it('signs out at once and for good, though the service never answers', async () => {
+  const app = await openSignedIn()
+  const { page, service, origin } = app
+  await service.fail({ path: '/api/v1/auth/session', does: 'hang' })
+  await signOut(app)
   await page.goto('about:blank')
   await page.goto(`${origin}/#${TASKS}`)
   await expect.poll(() => page.getByLabel('手机号', { exact: true }).count()).toBe(1)
+})
+
+it('lets somebody else sign in at once after a sign-out that the service never answers', async () => {
+  const app = await openSignedIn()
+  await app.service.fail({ path: '/api/v1/auth/session', does: 'hang' })
+  await signOut(app)
+  await goTo(app.page, TASKS)
+  await signIn(app, CHENMO)
+  await goTo(app.page, ME)
+  await expect.poll(() => app.page.getByText('陈默').count()).toBeGreaterThan(0)
+})
+
+/** As when its window comes to the front. */
+const lookAt = (page: Page) =>
+  page.evaluate(() => {
+    for (const isHidden of [true, false]) {
+      Object.defineProperty(document, 'hidden', { value: isHidden, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    }
+  })
+
+it('knows in every window of a browser who has signed in in one of them', async () => {
+  const one = await openApp({ build: 'web', path: TASKS })
+  const [form, guest] = [
+    await openApp({ build: 'web', path: TASKS, sameAs: one }),
+    await openApp({ build: 'web', sameAs: one }),
+  ]
+  await form.page.getByLabel('手机号', { exact: true }).waitFor()
+  await guest.page.locator('[data-route]').first().waitFor()
+  await signIn(one, LINWAN)
+  await goTo(guest.page, ME)
+  await guest.page.getByText('未登录').first().waitFor()
+  await lookAt(guest.page)
+  await guest.page.getByText('林晚').first().waitFor()
+  await lookAt(form.page)
+  await expect.poll(() => form.page.url()).toContain(`#${TASKS}`)
 })

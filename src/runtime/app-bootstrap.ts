@@ -1,9 +1,11 @@
 import { accountConnections } from '@/features/account/account-connections'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { getStartupSeenStore, shouldShowStartup } from '@/features/account/startup-seen'
+import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { afterFirstPicture } from '@/platform/first-picture'
 import { onNewLink, readLaunchArgument } from '@/platform/launch'
 import { showToast } from '@/platform/messages'
+import { captureWhereabouts } from './app-bootstrap/first-navigation'
 import { APP_STARTUP_ROUTE, homeTarget, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
 import { createLaunchRunner, type LaunchRunner } from './app-bootstrap/launch-runner'
 import { resolveColdLaunch } from './app-bootstrap/launch-source'
@@ -61,9 +63,15 @@ export async function welcomeBack(): Promise<void> {
   if (accountConnections.aiConsent?.isReady() ?? true) await rememberNextDayOwner()
 }
 
+/** The user of the newest link. One that came after the start moves them wherever they are. */
+let isStillThere = (): boolean => true
+
 export const nativeLinkQueue = createNativeLinkQueue({
   read: readLaunchArgument,
-  received: (link) => neighbours.referrals?.beginHandoff(link),
+  received(link) {
+    isStillThere = getStartupGate().isPending() ? captureWhereabouts() : () => true
+    return neighbours.referrals?.beginHandoff(link)
+  },
   dispatch: openLink,
   failed: () => void showToast({ text: '暂时无法打开分享内容，请重试' }),
 })
@@ -79,7 +87,7 @@ async function openLink(link: string, isLatest: () => boolean, receivedAt: numbe
     resolveLaunchSource: async () => ({ kind: 'hot', rawUrl: link, receivedAt, isLatest }),
     async navigateFirst(target, kind) {
       const opensHomeOnly = target.reason === 'default-home' || target.reason === 'session-home'
-      if (isLatest() && !(isReceipt && opensHomeOnly)) await navigateFirst(target, kind)
+      if (isLatest() && isStillThere() && !(isReceipt && opensHomeOnly)) await navigateFirst(target, kind)
     },
   })
   const result = await runner.run()

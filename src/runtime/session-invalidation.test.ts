@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { ACCOUNT_CLOSING } from '@/api/session-holder'
+import { getAccountState } from '@/features/account/account-state'
 import { markSigningOut } from '@/features/account/sign-out-flag'
 import { addNavigationInterceptor, relaunchPage, startPageHost } from '@/platform/page-host'
 import { signInAs, signOut } from '../../tests/support/account-app'
@@ -88,4 +89,13 @@ it('does nothing when a stored session is refused at the start', async () => {
   endSession()
   await settled()
   expect(seen).toEqual([])
+})
+
+it('knows who is signed in when a window takes over the session of another one', async () => {
+  await stayOn('/pages/me/mine-home')
+  getAccountState().logout()
+  getConsumerSession()
+    .captureSession()
+    .commit({ accessToken: `${btoa('{"sub":"ana"}').replaceAll('=', '')}.signature` })
+  expect(getAccountState().getAccountId()).toBe('ana')
 })

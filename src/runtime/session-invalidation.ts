@@ -1,5 +1,6 @@
 import { getConsumerSession, hasPendingAccountClosure } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { restoreLoginIdentity } from '@/features/account/session-guard'
 import { isSigningOut } from '@/features/account/sign-out-flag'
 import { currentRouteForRedirect, loginUrlWithRedirect } from '@/lib/routes/login-redirect'
 import { relaunchPage, switchTab, topPage } from '@/platform/page-host'
@@ -21,7 +22,10 @@ export function leadOnFromEndedSessions(): () => void {
   let wasHeld = Boolean(session.getAccessToken())
   return session.subscribe((event) => {
     const hasEnded = event.type === 'session_invalidated' && wasHeld
-    wasHeld = event.type === 'session_updated' && Boolean(session.getAccessToken())
+    const isHeld = event.type === 'session_updated' && Boolean(session.getAccessToken())
+    // A browser's window may take over the session of another one with any request.
+    if (isHeld && !wasHeld) restoreLoginIdentity()
+    wasHeld = isHeld
     if (hasEnded) void leaveForSignIn()
   })
 }

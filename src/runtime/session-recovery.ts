@@ -1,4 +1,9 @@
-import { getConsumerSession, restoreConsumerSessionState, type SessionRestoreState } from '@/api/consumer-auth'
+import {
+  getConsumerSession,
+  hasPendingAccountClosure,
+  restoreConsumerSessionState,
+  type SessionRestoreState,
+} from '@/api/consumer-auth'
 import { monotonicNowMs } from '@/platform/clock'
 import { onNetworkChange } from '@/platform/network'
 
@@ -9,9 +14,10 @@ const JUST_NOW_MS = 1500
 
 /**
  * The phone keeps somebody's session, but the start could not exchange it: the connection was lost, or one call was
- * refused. Until they are known again, or turn out to be nobody, it is tried anew whenever there is reason to hope.
+ * refused. Until they are known again, or turn out to be nobody, it is tried anew whenever there is reason to hope. In a
+ * browser a guest may at any time have signed in in another window, so there it is never settled who they are.
  */
-export function createSessionRecovery() {
+export function createSessionRecovery(isBrowser = !__PHONE__) {
   let running: Promise<SessionRestoreState> | undefined
   let isOpen = false
   let endedAtMs = -Infinity
@@ -20,22 +26,26 @@ export function createSessionRecovery() {
   let timer: ReturnType<typeof setTimeout> | undefined
   let onRecovered = (): void => undefined
 
+  const hasAsked = (): boolean => endedAtMs > -Infinity
+  const isGuest = (): boolean => !getConsumerSession().getAccessToken() && !hasPendingAccountClosure()
+  const mayHaveSignedInElsewhere = (): boolean => isBrowser && hasAsked() && isGuest()
+
   function restore(): Promise<SessionRestoreState> {
+    const isNews = hasAsked() && !getConsumerSession().getAccessToken()
     running ??= restoreConsumerSessionState()
-      .then(note)
+      .then((outcome) => note(outcome, isNews))
       .finally(() => (running = undefined))
     return running
   }
 
-  function note(outcome: SessionRestoreState): SessionRestoreState {
-    const wasOpen = isOpen
+  function note(outcome: SessionRestoreState, isNews: boolean): SessionRestoreState {
     isOpen = outcome.state === 'retryable'
     failures = isOpen ? failures + 1 : 0
     endedAtMs = monotonicNowMs()
     clearTimeout(timer)
     const delayMs = RETRY_DELAYS_MS[triesByItself]
     if (isOpen && delayMs !== undefined) timer = setTimeout(tryByItself, delayMs)
-    if (wasOpen && outcome.state === 'authenticated') onRecovered()
+    if (isNews && outcome.state === 'authenticated') onRecovered()
     return outcome
   }
 
@@ -47,7 +57,7 @@ export function createSessionRecovery() {
   async function retry(): Promise<void> {
     // Somebody may have signed in meanwhile.
     if (getConsumerSession().getAccessToken()) isOpen = false
-    if (isOpen) await restore()
+    if (isOpen || mayHaveSignedInElsewhere()) await restore()
   }
 
   return {
@@ -57,7 +67,7 @@ export function createSessionRecovery() {
     isWorthAsking(): boolean {
       // One lost call is tried again at once: the start may have met it just before a page that needs a sign-in.
       const hasJustAsked = failures > 1 && monotonicNowMs() - endedAtMs < JUST_NOW_MS
-      return running !== undefined || (isOpen && !hasJustAsked)
+      return running !== undefined || ((isOpen || mayHaveSignedInElsewhere()) && !hasJustAsked)
     },
     /** Gives the call that ends it. */
     start(whenRecovered: () => void): () => void {

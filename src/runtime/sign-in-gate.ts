@@ -31,7 +31,9 @@ export function installSignInGate(): () => void {
 
   return addNavigationInterceptor((call) => {
     const asks = call.kind !== 'back' && routePathOf(call.url) === SIGN_IN_ROUTE
-    if (!asks || isLetThrough || !sessionRecovery.isWorthAsking()) return 'pass'
+    // Whose session has just ended is told so, even if somebody else has signed in in another window.
+    if (!asks || parseLoginRedirect(call.url)?.expired || isLetThrough || !sessionRecovery.isWorthAsking())
+      return 'pass'
     void recover(call)
     return 'refuse'
   })

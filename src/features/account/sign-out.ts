@@ -14,7 +14,8 @@ import { rememberConsumerLoginIdentity } from './login-identity'
 import { beginSignInAttempt } from './sign-in-attempt'
 import { markSigningOut } from './sign-out-flag'
 
-const ANSWER_LIMIT_MS = 15_000
+/** In a browser whoever signs in next has to wait for it. It has passed before they have read their code. */
+const ANSWER_LIMIT_MS = __PHONE__ ? 15_000 : 5000
 
 /**
  * Signs the user out on this device at once, whatever the service makes of it. Fails only when the stored token can't be

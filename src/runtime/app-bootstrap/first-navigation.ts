@@ -12,6 +12,15 @@ export function hasLeftHome(): boolean {
   return route !== undefined && `/${route}` !== STARTUP_HOME_ROUTE
 }
 
+/** The page that the start, or a link, has led to. */
+let openedPageId: number | undefined
+
+/** For a link that has to wait for the start. The result tells whether its user has gone nowhere by themselves since. */
+export function captureWhereabouts(): () => boolean {
+  const pageId = topPage()?.id
+  return () => [pageId, openedPageId].includes(topPage()?.id)
+}
+
 /**
  * Opens the first page and resolves once it is ready. When the time runs out, the start goes on without it; the page
  * still opens as soon as the phone gets there.
@@ -19,18 +28,19 @@ export function hasLeftHome(): boolean {
 export async function navigateFirstPage(url: string): Promise<void> {
   const time = startTimeLimit()
   try {
-    await Promise.race([openAndWait(url, time.hasPassed), time.limit])
+    await Promise.race([openAndWait(url), time.limit])
   } finally {
     time.stop()
   }
 }
 
-async function openAndWait(url: string, isLate: () => boolean): Promise<void> {
+async function openAndWait(url: string): Promise<void> {
   const gate = getStartupGate()
   const route = routePathOf(url)
   expectPage(`/${route}`)
+  const wasAtHome = !hasLeftHome()
   await gate.whenFirstPageReady()
-  if (isLate() && hasLeftHome()) return
+  if (wasAtHome && hasLeftHome()) return
 
   const chatLink = sanitizeCreateEntryLink(url)
   const isTab = !chatLink && isRootTabRoute(url)
@@ -40,17 +50,14 @@ async function openAndWait(url: string, isLate: () => boolean): Promise<void> {
     const outcome = await (isTab ? switchTab(`/${route}`) : relaunchPage(chatLink ?? url))
     if (!outcome.ok) throw new Error('startup_navigation_failed')
   }
+  openedPageId = topPage()?.id
   await ready
 }
 
 function startTimeLimit() {
-  let isOver = false
   let timer: ReturnType<typeof setTimeout>
   const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => {
-      isOver = true
-      reject(new Error('startup_navigation_timeout'))
-    }, LIMIT_MS)
+    timer = setTimeout(() => reject(new Error('startup_navigation_timeout')), LIMIT_MS)
   })
-  return { limit, hasPassed: () => isOver, stop: () => clearTimeout(timer) }
+  return { limit, stop: () => clearTimeout(timer) }
 }
