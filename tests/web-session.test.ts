@@ -94,6 +94,21 @@ it('lets somebody else sign in at once after a sign-out that the service never a
   await expect.poll(() => app.page.getByText('陈默').count()).toBeGreaterThan(0)
 })
 
+it('signs out at once though the session is just being renewed, and the service never answers', async () => {
+  const app = await openSignedIn()
+  const { page, service } = app
+  await goTo(page, '/pages/me/settings')
+  await page.getByRole('button', { name: '退出登录' }).waitFor()
+  await service.fail({ path: REFRESH, does: 'hang' })
+  await service.call('POST', '/dev/access-tokens', { lifetimeSeconds: 900 })
+  const renewal = page.waitForRequest((request) => request.url().endsWith(REFRESH))
+  await goTo(page, TASKS)
+  await renewal
+  await signOut(app)
+  await goTo(page, TASKS)
+  await expect.poll(() => page.getByLabel('手机号', { exact: true }).count()).toBe(1)
+})
+
 /** As when its window comes to the front. */
 const lookAt = (page: Page) =>
   page.evaluate(() => {

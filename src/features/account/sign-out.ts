@@ -16,6 +16,7 @@ import { markSigningOut } from './sign-out-flag'
 
 /** In a browser whoever signs in next has to wait for it. It has passed before they have read their code. */
 const ANSWER_LIMIT_MS = __PHONE__ ? 15_000 : 5000
+const TURN_LIMIT_MS = 1000
 
 /**
  * Signs the user out on this device at once, whatever the service makes of it. Fails only when the stored token can't be
@@ -26,10 +27,18 @@ export async function logoutConsumer(): Promise<void> {
   await markSigningOut(
     () =>
       new Promise<void>((resolve, reject) => {
+        let hasEnded = false
+        const endHere = (): Promise<void> => {
+          hasEnded = true
+          return endLocalSession().then(resolve, reject)
+        }
+        // In a browser the turn comes after a call that renews the session. One that hangs ends with the session.
+        const timer = setTimeout(endHere, TURN_LIMIT_MS)
         const signOut = async (): Promise<void> => {
+          clearTimeout(timer)
           beginSignInAttempt()
           const answer = endServerSession()
-          await endLocalSession().then(resolve, reject)
+          if (!hasEnded || getConsumerSession().getAccessToken()) await endHere()
           // In a browser the answer deletes the cookie, and that must not be the cookie of whoever signs in next.
           await answer
         }
