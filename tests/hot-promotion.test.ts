@@ -8,8 +8,11 @@ it('promotes a video from the me tab, given up in the wallet at first and paid t
   const named = (name: string) => page.getByRole('button', { name, exact: true })
   await page.getByRole('tab', { name: '视频', exact: true }).tap()
   await named('为《雨停之前别回头》上热门').tap()
-  const place = await named('立即支付 ¥9.00').boundingBox()
-  await named('立即支付 ¥9.00').tap()
+  const pay = named('立即支付 ¥9.00')
+  // A tap waits until the page has come.
+  await pay.tap({ trial: true })
+  const place = await pay.boundingBox()
+  await pay.tap()
   expect(await named('正在支付…').boundingBox()).toEqual(place)
   await named('取消付款').tap()
   await page.getByText('支付结果暂未确认，请查询订单状态。').waitFor()
