@@ -40,9 +40,12 @@ it('signs a new user in on a small phone with its keyboard open, and leads on to
   // The cursor waits for the code, above the keyboard like everything that is needed.
   await expect.poll(() => codeField(page).evaluate((field) => field === document.activeElement)).toBe(true)
   for (const element of [phoneField(page), codeField(page), submitButton(page)]) {
-    const { y, height } = (await element.boundingBox()) ?? { y: NaN, height: NaN }
-    expect(y).toBeGreaterThanOrEqual(32)
-    expect(y + height).toBeLessThanOrEqual(SMALL.height - KEYBOARD_HEIGHT)
+    const isInSight = async (): Promise<boolean> => {
+      const { y, height } = (await element.boundingBox()) ?? { y: NaN, height: NaN }
+      return y >= 32 && y + height <= SMALL.height - KEYBOARD_HEIGHT
+    }
+    // The form moves up as the keyboard rises.
+    await expect.poll(isInSight).toBe(true)
   }
   await page.keyboard.type(await app.service.readSmsCode(PHONE))
   await submitButton(page).tap()
