@@ -21,7 +21,8 @@ export async function measureChatOpening(context: BrowserContext, app: string): 
     page.goto(`${app}/?${query}#/pages/launch/conference`).then(() => page.waitForLoadState('networkidle'))
   await start('as=linwan')
   await page.evaluate(OPEN_TAB)
-  await page.waitForLoadState('networkidle')
+  // The phone notes a chat right after it is shown. Nobody leaves within those few milliseconds.
+  await page.waitForTimeout(1000)
   const ratio = await compareHeldAnswers(page, OPEN_TAB, (round) => start(`round=${round}`))
   await page.close()
   return ratio
