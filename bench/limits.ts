@@ -34,7 +34,7 @@ export const LIMITS = {
   /** Memory of the whole browser with a hundred watched videos, against twenty. */
   videoMemoryRatio: 1.2,
   /** From start to the first frame of the feed, against a bare page with that video. */
-  feedStartRatio: 2.2,
+  feedStartRatio: 1.8,
   /** The same for somebody who is signed in, against a guest. */
   signedInStartRatio: 1.4,
   /** From a tap on a card to the first frame of its episode, prepared against unprepared. */

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { build, type Alias, type Connect } from 'vite'
@@ -8,7 +9,10 @@ interface DevScriptOptions {
   isCached: boolean
 }
 
-/** Serves `dev/NAME.ts` as the one file `/dev/NAME.js`, so that a page and a service worker can both load it. */
+/**
+ * Serves `dev/NAME.ts` as the one file `/dev/NAME.js`, so that a page and a service worker can both load it. A browser that has
+ * the file keeps it: the posed phone is longer than the app's own start, and no real phone loads it.
+ */
 export function bundleDevScript({ root, alias, isCached }: DevScriptOptions): Connect.NextHandleFunction {
   const bundles = new Map<string, Promise<string>>()
   return (request, response, next) => {
@@ -18,10 +22,13 @@ export function bundleDevScript({ root, alias, isCached }: DevScriptOptions): Co
     const bundle = (isCached && bundles.get(file)) || bundleFile(file, root, alias)
     bundles.set(file, bundle)
     bundle.then((code) => {
+      const tag = `"${createHash('sha1').update(code).digest('hex')}"`
       response.setHeader('Content-Type', 'text/javascript; charset=utf-8')
       response.setHeader('Cache-Control', 'no-cache')
       response.setHeader('Service-Worker-Allowed', '/')
-      response.end(code)
+      response.setHeader('ETag', tag)
+      response.statusCode = request.headers['if-none-match'] === tag ? 304 : 200
+      response.end(response.statusCode === 200 ? code : undefined)
     }, next)
   }
 }
