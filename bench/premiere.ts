@@ -5,7 +5,9 @@ const DANMAKU = '[data-route="pages/launch/conference-room"] .danmaku-layer'
 /** Danmaku have left the screen by then, and everything that was sent has been heard. */
 const SETTLED_MS = 22_000
 const SECONDS_OF_FILM = 600
-const ROUNDS = 3
+const ROUNDS = 5
+/** They only fill the screen with danmaku, and take less work than those that come after. */
+const FIRST_ROUNDS = 2
 
 interface Evening {
   page: Page
@@ -78,7 +80,7 @@ async function measureEvents(context: BrowserContext, app: string, earlierEvents
     times.push((await readSeconds()) - before)
   }
   await page.close()
-  return median(times)
+  return median(times.slice(FIRST_ROUNDS))
 }
 
 /** How long the page works while 200 events come after 5,000 others, against after 50. */
