@@ -1,6 +1,7 @@
 import { vi } from 'vitest'
 import { notifyPaymentForeground } from '@/features/wallet/payments/payment-wait'
 import type { WalletModule } from '@/platform/shell'
+import { storage } from '@/platform/storage'
 import { poseAppStore } from '../../dev/posed-phone/app-store'
 import { poseFromQuery, type Pose } from '../../dev/posed-phone/pose'
 import { describeSystem } from '../../dev/posed-phone/system'
@@ -30,6 +31,12 @@ export interface Books {
 
 /** Samples have names for ids. */
 const isSample = ({ payableId }: BookedPayment): boolean => !/^[\da-f]{8}-/.test(payableId)
+
+/** What was noted of a purchase of points can't be read any more. */
+export function spoilOrderNote(): void {
+  const key = storage.keys().find((name) => name.startsWith('lumo.points.order'))
+  if (key) storage.set(key, 'spoiled')
+}
 
 /** A phone with wallets, in the hands of somebody who buys. It has a local back end of its own. Close it. */
 export async function openBuyerPhone(as = 'chenmo') {

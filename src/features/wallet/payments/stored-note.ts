@@ -7,7 +7,7 @@ import { storage } from '@/platform/storage'
  * come between a look and a change.
  */
 export interface StoredNote<Note> {
-  /** Fails when it can't be read. It is never repaired: it may stand for money. */
+  /** Fails when it can't be read: it may stand for money. */
   read(): Note | null
   /** Fails when the phone refuses it. */
   write(next: Note): void

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { watch } from 'vue'
 import { parseQuery } from '@/lib/query'
-import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
+import { openBuyerPhone, spoilOrderNote } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { usePointsOutcome } from './outcome/use-points-outcome'
@@ -121,7 +121,7 @@ async function buyAtRandom(seed: number) {
     phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
     const does = chance.pick(LOSSES) ?? 'drop-answer'
     if (chance.isIn(0.35)) await phone.fail({ path: '/api/v1/point-orders*', method: 'POST', does, times: 1 })
-    const deed = chance.isIn(0.7) ? press : chance.pick([leave, lendPhone, payLater, restart, restart])
+    const deed = chance.isIn(0.7) ? press : chance.pick([leave, lendPhone, payLater, restart, restart, spoilOrderNote])
     void deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
     shop.follow()

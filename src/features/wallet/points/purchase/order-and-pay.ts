@@ -1,4 +1,5 @@
 import { createUuid } from '@/platform/random'
+import type { OrderNote } from '../../payments/order-note'
 import type { WalletProvider } from '../../payments/payment-capability'
 import type { FundsScope } from '../../payments/payment-record'
 import type { PointOrder } from '../../payments/point-order'
@@ -12,6 +13,7 @@ import { describePointOrder } from '../../payments/point-order-status'
 import { clearOrderNote, readOrderNote, writeOrderNote } from '../order-note'
 import type { PointPackage } from '../point-packages'
 import { createPointOrder } from './create-order'
+import { recoverOrderNote } from './recover-note'
 
 export interface PurchaseWish {
   pack: PointPackage
@@ -55,9 +57,19 @@ function isPayable(order: PointOrder, { pack, fundsScope }: PurchaseWish): boole
   return isSameFunds && order.originalPoints === pack.points && order.amountMinor === pack.amountMinor
 }
 
+async function readOrRecoverNote({ isActive }: PurchaseWish): Promise<OrderNote | null> {
+  try {
+    return readOrderNote()
+  } catch {
+    const note = await recoverOrderNote()
+    if (isActive()) writeOrderNote(note)
+    return note
+  }
+}
+
 /** The earlier wish comes first, if it may still be paid or nobody has told its buyer how it ended. */
 async function findEarlierOrder(wish: PurchaseWish): Promise<PayableOrder | PurchaseEnd> {
-  const [key = '', packageId = '', orderId = ''] = readOrderNote() ?? []
+  const [key = '', packageId = '', orderId = ''] = (await readOrRecoverNote(wish)) ?? []
   const isSame = packageId === wish.pack.id
   if (!orderId) return key && isSame ? { key, orderId, isKnownKey: true } : newOrder()
   const answer = await fetchPointOrder(orderId)

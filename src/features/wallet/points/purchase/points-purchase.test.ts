@@ -1,11 +1,10 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { openBuyerPhone } from '../../../../../tests/support/buyer-phone'
+import { openBuyerPhone, spoilOrderNote } from '../../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import type { Pose } from '../../../../../dev/posed-phone/pose'
 import { refuseNotes } from '../../../../../dev/posed-phone/storage'
 import type { FaultOrder } from '../../../../../service/fault-orders'
-import { storage } from '@/platform/storage'
 import { readOrderNote, writeOrderNote } from '../order-note'
 import { usePointsPurchase } from './use-points-purchase'
 
@@ -224,17 +223,23 @@ it('leaves what one person has begun to them', async () => {
   expect([await states(), await phone.readPoints()]).toEqual([['succeeded'], 5060])
 })
 
-it('buys nothing while it can’t read what was begun before', async () => {
+it('asks the server what was begun before when the phone can’t tell, and sells again once that is over', async () => {
   phone.pose.wallet = 'leaves'
   await (await openPurchase()).buy()
   closePageSetups()
-  const key = Object.keys(localStorage).find((name) => name.startsWith('lumo.points.order')) ?? ''
-  storage.set(key, 'spoiled')
+  phone.pose.wallet = 'pays'
+  spoilOrderNote()
+  await phone.fail({ ...lost(CREATE, 'drop-request'), method: 'GET' })
   const page = await openPurchase()
   await page.buy()
-  expect([page.payment.error, (await states()).length]).toEqual(['暂时无法核对购买信息，请稍后重试。', 1])
-  expect(storage.get(key)).toBe('spoiled')
-  storage.remove(key)
+  expect([page.payment.error, await states()]).toEqual(['暂时无法核对购买信息，请稍后重试。', ['pending']])
+  await page.buy()
+  expect([ledTo().includes('points-success?orderId='), await states()]).toEqual([true, ['pending']])
+  closePageSetups()
+  await phone.call('/dev/finance', { skipSeconds: 900 })
+  spoilOrderNote()
+  await (await openPurchase()).buy()
+  expect([await states(), await phone.readPoints()]).toEqual([['cancelled', 'succeeded'], 5060])
 })
 
 it('never takes an order for gone that the server only refuses to show', async () => {

@@ -28,8 +28,14 @@ export function judgeRetryOrder(
 
 /** This phone has ordered anew in its place, and may not have heard the answer: that purchase goes on. */
 function isReplacedHere({ replacementOrderId }: PointOrder): boolean {
-  const notedId = readOrderNote()?.[2]
-  return replacementOrderId !== null && (notedId === '' || notedId === replacementOrderId)
+  if (replacementOrderId === null) return false
+  try {
+    const notedId = readOrderNote()?.[2]
+    return notedId === '' || notedId === replacementOrderId
+  } catch {
+    // The page of the failed order leads to the one in its place.
+    return false
+  }
 }
 
 function refusalOf(order: PointOrder, fundsScope: FundsScope | null, isInStore: boolean): string {
