@@ -19,7 +19,7 @@ it.each([
 ])('opens "%s" and comes back to the cards', async (label, text) => {
   const { view, tap } = open()
   await tap(label)
-  expect(document.body.textContent).toContain(text)
+  await expect.poll(() => document.body.textContent).toContain(text)
   await tap('取消')
   await tap('返回')
   expect(view.text()).toContain('十八岁那年')
