@@ -66,6 +66,18 @@ it('closes one thing with each swipe: the question about unsent words, the drawe
   await expect.poll(() => page.url()).toContain('/pages/consume/home')
 })
 
+it('shows its words as large as they were chosen in another window', async () => {
+  const { page } = await openCreateTab('android')
+  const words = page.locator('.message-text:visible').last()
+  const readSize = (): Promise<number> => words.evaluate((element) => parseFloat(getComputedStyle(element).fontSize))
+  const before = await readSize()
+  await page.evaluate(() => localStorage.setItem('lumo.create.chat-font-scale.v2', '"large"'))
+  await page.goBack()
+  await expect.poll(() => page.url()).toContain('/pages/consume/home')
+  await page.locator('[data-tab-id="create"]:visible').tap()
+  await expect.poll(readSize).toBeGreaterThan(before)
+})
+
 it('reads a chat by itself once the network is back', async () => {
   const anyPage = await openApp({ as: 'linwan', path: '/pages/consume/home' })
   await anyPage.service.fail({ path: '/api/v1/creation/*', does: 'refuse', status: 503 })

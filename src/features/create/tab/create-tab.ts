@@ -326,7 +326,11 @@ export function useCreateTab() {
     isReportOpen,
     ownRoute,
     leaveToHome,
-    show: arrival.show,
+    show(): void {
+      // It may have been chosen in another window.
+      fontPreference.value = readChatFontScale()
+      void arrival.show()
+    },
     hide(): void {
       closeSettings()
       chats.close()
