@@ -20,3 +20,13 @@ it('pauses a preview with the keyboard, and shows where the keys go', async () =
   await page.keyboard.press('Enter')
   await expect.poll(isPaused).toBe(false)
 })
+
+it('lets danmaku fly below the tabs of the feed', async () => {
+  const { page } = await openFeed({ phone: 'ios' })
+  await page.locator('.danmaku-layer').waitFor({ state: 'attached' })
+  const [danmaku, tabs] = [
+    await page.locator('.danmaku-layer').boundingBox(),
+    await page.locator('.home-bar').boundingBox(),
+  ]
+  expect(danmaku?.y).toBeGreaterThan((tabs?.y ?? NaN) + (tabs?.height ?? NaN))
+})
