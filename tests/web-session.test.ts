@@ -109,6 +109,17 @@ it('signs out at once though the session is just being renewed, and the service 
   await expect.poll(() => page.getByLabel('手机号', { exact: true }).count()).toBe(1)
 })
 
+it('tells whoever leaves in a browser where they can think again', async () => {
+  const { page, service } = await openSignedIn()
+  await goTo(page, '/pages/me/settings-account-delete-confirm')
+  await page.getByRole('button', { name: '获取验证码' }).tap()
+  await page.getByText(/秒后重试/).waitFor()
+  await page.getByLabel('短信验证码').fill(await service.readSmsCode(LINWAN))
+  await page.getByRole('button', { name: '提交注销申请' }).tap()
+  await page.getByText('如需取消注销，请在Tavlo App 中操作。').waitFor()
+  expect(await page.getByRole('button', { name: '取消注销' }).count()).toBe(0)
+})
+
 /** As when its window comes to the front. */
 const lookAt = (page: Page) =>
   page.evaluate(() => {

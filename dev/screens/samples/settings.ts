@@ -80,6 +80,7 @@ export default {
       loading: { ...closure, view: 'confirm', loading: true },
       failed: { ...closure, view: 'confirm', error: '注销状态获取失败，请重试' },
       cooling: { ...closure, view: 'cooling', coolingOffEndsText: '2026-12-31 09:05' },
+      browser: { ...closure, view: 'cooling', coolingOffEndsText: '2026-12-31 09:05', inBrowser: true },
       processing: { ...closure, view: 'processing' },
       blocked: { ...closure, view: 'blocked', blockedReason: '还有一笔提现正在处理，到账后会继续注销。' },
       closed: { ...closure, view: 'closed', cleanupPending: true, error: '首映录音删除失败，请重试' },

@@ -55,9 +55,13 @@ async function findInState(state: AccountClosureState): Promise<ClosureResult<Ac
   }
 }
 
+/** A browser has no token that opens a closure. It shows what the server said when its user asked to leave. */
+let submittedHere: AccountClosure | undefined
+
 /** Null: the account isn't being closed. Whoever was kept from signing in by a closure that is over can do so again. */
 export async function fetchAccountClosure(): Promise<ClosureResult<AccountClosure | null>> {
   const isLeaving = hasPendingAccountClosure()
+  if (isLeaving && submittedHere) return { ok: true, data: submittedHere }
   const leaveRecovery = prepareToLeaveRecovery()
   try {
     const reply = await (isLeaving ? requestConsumerClosureRecovery(PATH) : getConsumerApiClient().request(PATH))
@@ -93,6 +97,7 @@ export async function submitAccountClosure(
       const { data } = await getConsumerApiClient().request(PATH, { method: 'POST', body: JSON.stringify(wish) })
       const result = checkClosure(data, 'cooling_off', '注销申请回执状态异常，请刷新查看')
       if (result.ok) await enterAccountClosureRecovery()
+      if (result.ok && !__PHONE__) submittedHere = result.data
       return result
     } catch (error) {
       const accepted = await findInState('cooling_off')
