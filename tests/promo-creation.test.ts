@@ -3,6 +3,8 @@ import { PICTURE_POINTS, VIDEO_POINTS } from '../service/promo/spending'
 import { buyPoints } from './support/points-shop'
 import { openWizard, readProductions, type OpenedWizard } from './support/promo-wizard'
 
+const STORY = { workId: 'story-umbrella', novelVersionId: 'story-umbrella-v1', source: 'mine' }
+
 it('begins one production, though the answer is lost and the app is closed while it is made', async () => {
   const app = await openWizard()
   await app.service.fail({ path: '/api/v1/promo-creations', method: 'POST', does: 'drop-answer' })
@@ -14,6 +16,20 @@ it('begins one production, though the answer is lost and the app is closed while
   await named('生宣发视频').tap()
   await page.getByText('雨停之前别回头 · 宣发视频').waitFor()
   expect(await readProductions(app)).toHaveLength(1)
+})
+
+it('asks whoever goes back from the first asset of a video they went on with, and leaves', async () => {
+  const app = await openWizard()
+  await app.service.call('POST', '/dev/promos', { pace: 0.05 })
+  await app.begin()
+  await app.stage.waitFor()
+  const [production] = await readProductions(app)
+  const path = `/pages/trailer/promo-creation?${new URLSearchParams({ ...STORY, creationId: production?.id ?? '' })}`
+  const { page, named, stage } = await openWizard(app, { path })
+  await stage.waitFor()
+  await page.goBack()
+  await named('直接退出').tap()
+  await expect.poll(() => page.url()).toContain('/pages/me/mine-home?tab=novels')
 })
 
 it.each(['android', 'ios'] as const)(

@@ -35,7 +35,10 @@ export function createFlowBack(parts: FlowParts): () => void {
   }
 
   function returnToPrevious(): void {
-    if (!parts.navigation.returnToVisited() && !flow.creationId) flow.hasBackedToIntro = true
+    if (parts.navigation.returnToVisited()) return
+    // Whoever goes on with a production has come from a list, and never saw the introduction.
+    if (flow.creationId) parts.exit.ask()
+    else flow.hasBackedToIntro = true
   }
 
   const STEPS: Readonly<Record<BackStep, () => unknown>> = {
