@@ -46,10 +46,20 @@ function statusOf({ state, creatorReviewState }: CastInvitationSummary): Status 
   return creatorReviewState === 'accepted' ? { ...status, statusLabel: '作者已通过' } : status
 }
 
-function captionOf({ mediaId, authorizationVersion }: CastInvitationSummary): string {
-  if (!mediaId) return '作品名称未提供 · 尚未绑定参演素材'
+/** Authors look for those who wait for them. */
+function statusForAuthor(invitation: CastInvitationSummary): Status {
+  const { state, creatorReviewState, mediaId } = invitation
+  if (state !== 'accepted') return statusOf(invitation)
+  if (creatorReviewState === 'declined') return { statusLabel: '未通过', statusKind: 'neutral' }
+  if (creatorReviewState === 'reupload_requested') return { statusLabel: '待重传', statusKind: 'neutral' }
+  if (creatorReviewState === 'pending' && mediaId) return { statusLabel: '待审核', statusKind: 'warning' }
+  return statusOf(invitation)
+}
+
+function materialOf({ mediaId, authorizationVersion }: CastInvitationSummary): string {
+  if (!mediaId) return '尚未绑定参演素材'
   const authorization = authorizationVersion ? `授权版本 ${authorizationVersion}` : '授权未确认'
-  return `作品名称未提供 · 已绑定素材 · ${authorization}`
+  return `已绑定素材 · ${authorization}`
 }
 
 type Action = Pick<RoleRow, 'actionLabel' | 'actionTarget'>
@@ -86,8 +96,8 @@ export function roleVersionsOf(
     roles: listed.map((invitation) => ({
       roleId: invitation.roleId,
       title: isSent ? castRoleDisplayName(invitation) : '角色名称未提供 · 当前账号',
-      ...statusOf(invitation),
-      caption: captionOf(invitation),
+      ...(isSent ? statusForAuthor(invitation) : statusOf(invitation)),
+      caption: isSent ? materialOf(invitation) : `作品名称未提供 · ${materialOf(invitation)}`,
       ...(isSent ? actionForAuthor(invitation) : actionForInvitee(invitation)),
     })),
   }

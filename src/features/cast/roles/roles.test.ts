@@ -118,6 +118,21 @@ it('shows authors whom they have invited, and what waits for them when they come
   await vi.waitFor(() => expect(app.opened).toEqual(['navigate /pages/cast/cast-review?invitationId=i2&assetId=film']))
 })
 
+it('tells authors who waits for them', async () => {
+  const states: [object, string][] = [
+    [{}, '待审核'],
+    [{ mediaId: null, materialRevision: 0 }, '已接受邀请'],
+    [{ creatorReviewState: 'reupload_requested' }, '待重传'],
+    [{ creatorReviewState: 'declined' }, '未通过'],
+    [{ creatorReviewState: 'accepted' }, '作者已通过'],
+    [{ state: 'pending', mediaId: null }, '待处理'],
+  ]
+  answers[MINE] = () => list()
+  answers[FILM] = () => list(...states.map(([more], place) => ({ ...sent, invitationId: `i${place}`, ...more })))
+  const { result } = await openRoles({ assetId: 'film' })
+  expect(result.context.value.roles.map((role) => role.statusLabel)).toEqual(states.map(([, label]) => label))
+})
+
 it('keeps what authors have seen of their friends when it can’t be read again', async () => {
   answers[MINE] = () => list()
   answers[FILM] = () => list({ ...sent, invitationId: 'i2' })
