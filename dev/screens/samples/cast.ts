@@ -81,6 +81,11 @@ export default {
         statusMessage: '已接受邀请，请继续上传素材',
         statusKind: 'info',
       },
+      decided: {
+        ...work,
+        context: SAMPLE_ACCEPT_TEXTS,
+        standing: { status: '资料已通过', text: '作者已审核通过', tone: 'success' },
+      },
       loading: { loading: true },
       failed: { statusMessage: FAILED, unread: true },
     },

@@ -20,7 +20,6 @@ const UNANSWERED = {
 }
 const ACCEPTED = { text: '已接受邀请，请继续上传素材', kind: 'info' }
 const DECLINED = { text: '已暂不参演', kind: 'info' }
-const CLOSED = { text: '邀请不可用', kind: 'danger' }
 
 let app: AccountApp
 let world: string
@@ -103,10 +102,10 @@ afterEach(() => {
 })
 
 it.each([
-  ['accept', 'drop-request', 'pending', null],
-  ['accept', 'drop-answer', 'accepted', ACCEPTED],
-  ['reject', 'drop-request', 'pending', null],
-  ['reject', 'drop-answer', 'rejected', CLOSED],
+  ['accept', 'drop-request', 'pending', { notice: null, standing: null }],
+  ['accept', 'drop-answer', 'accepted', { notice: ACCEPTED, standing: null }],
+  ['reject', 'drop-request', 'pending', { notice: null, standing: null }],
+  ['reject', 'drop-answer', 'rejected', { notice: null, standing: { status: '已婉拒' } }],
 ] as const)('tells the truth when the connection breaks (%s, %s)', async (action, does, state, afterReload) => {
   await order({ path: ALL, method: 'POST', does })
   const page = await open(useCastAcceptPage)
@@ -115,7 +114,7 @@ it.each([
   expect((await readAsAuthor())?.state).toBe(state)
 
   const again = await open(useCastAcceptPage)
-  expect(again.state).toMatchObject({ notice: afterReload, isMaterialWanted: state === 'accepted' })
+  expect(again.state).toMatchObject({ ...afterReload, isMaterialWanted: state === 'accepted' })
 })
 
 it('leaves nobody in doubt about an answer that was given offline', async () => {
@@ -283,7 +282,7 @@ it('asks for another file when the author does, and tells what became of it', as
   const { reviewRevision: latest } = (await readAsAuthor())!
   await call(`${FILM}/${link.invitationId}/review`, { action: 'accept', expectedRevision: latest })
   const { state } = await open(useCastAcceptPage)
-  expect(state).toMatchObject({ standing: { status: '资料已通过' }, notice: CLOSED })
+  expect(state).toMatchObject({ standing: { status: '资料已通过' }, notice: null })
 })
 
 it('says when the phone has no picker for sounds, and nothing when somebody changes their mind', async () => {

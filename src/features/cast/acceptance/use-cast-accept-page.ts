@@ -90,7 +90,8 @@ export function useCastAcceptPage() {
     if (decision.kind === 'pending') return
     state.standing = standingOf(invitation)
     if (isMaterialWanted(invitation)) return askForMaterial()
-    tell(messageOf(inChinese(decision)) || '邀请不可用', 'danger')
+    // An invitation that was answered is no failure: its state says all.
+    if (!state.standing) tell(messageOf(inChinese(decision)) || '邀请不可用', 'danger')
   }
 
   function askForMaterial(): void {
@@ -99,7 +100,7 @@ export function useCastAcceptPage() {
   }
 
   async function respond(action: 'accept' | 'reject'): Promise<void> {
-    if (!acceptance || state.notice || state.isBusy || state.isLoading) return
+    if (!acceptance || state.notice || state.standing || state.isBusy || state.isLoading) return
     state.isBusy = true
     const { capability, isSample } = link
     const isOffline = (await readNetworkType()) === 'none'
