@@ -17,6 +17,11 @@ it('lets somebody leave, think again after a restart, and find everything as it 
 
   await page.goto(page.url().replace('as=heqingshan', 'again=1').replace(/#.*/, '#/pages/me/my-novels'))
   await isOn('/pages/me/account-closure')
+
+  // This start doesn't hear that the account is being closed, and shows its welcome meanwhile.
+  await service.fail({ path: '/api/v1/account-closure', does: 'refuse', status: 503, times: 1 })
+  await page.goto(page.url().replace(/#.*/, ''))
+  await isOn('/pages/me/account-closure')
   await tap('取消注销')
   await page.getByText('已取消注销').waitFor()
   await tap('返回')

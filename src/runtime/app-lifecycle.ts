@@ -1,4 +1,4 @@
-import { getConsumerSession } from '@/api/consumer-auth'
+import { getConsumerSession, hasPendingAccountClosure } from '@/api/consumer-auth'
 import { accountConnections } from '@/features/account/account-connections'
 import { getStartupGate } from '@/features/consume/home/startup-gate'
 import { routePerf } from '@/features/consume/home/route-performance'
@@ -6,10 +6,10 @@ import { emitAppVisibility } from '@/platform/app-visibility'
 import { setUnrefTimeout } from '@/platform/clock'
 import { hideNativeTabBar } from '@/platform/native-tab-bar'
 import { afterFirstPicture, expectFirstPicture } from '@/platform/first-picture'
-import { finishHostStart, topPage, type AppHooks } from '@/platform/page-host'
+import { finishHostStart, relaunchPage, topPage, type AppHooks } from '@/platform/page-host'
 import { setPermissionForeground } from '@/platform/permissions'
 import { getLaunchRunner, listenNativeNewIntent, nativeLinkQueue, welcomeBack } from './app-bootstrap'
-import { STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
+import { APP_STARTUP_ROUTE, STARTUP_HOME_ROUTE } from './app-bootstrap/home-target'
 import { getSplashCloser } from './app-bootstrap/splash-closer'
 import { runLaunchOverride } from './launch-override'
 import { neighbours } from './neighbours'
@@ -88,11 +88,17 @@ async function openFirstPage(): Promise<void> {
 
 /** The start had to go on without knowing who is signed in; what it left out is done now. */
 function resumeForUser(): void {
+  if (hasPendingAccountClosure()) return leadToClosure()
   void welcomeBack()
   neighbours.checkLegalConsent?.()
   void startVoiceOutbox()
   neighbours.settlePendingApplePurchases?.()
   void restorePromoUploads()
+}
+
+/** Their first page would have been this one. Whoever watches something by now is led there by the next page of their own. */
+function leadToClosure(): void {
+  if (`/${topPage()?.route}` === APP_STARTUP_ROUTE) void relaunchPage('/pages/me/account-closure')
 }
 
 function startBackgroundWork(): void {

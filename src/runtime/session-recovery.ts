@@ -45,7 +45,7 @@ export function createSessionRecovery(isBrowser = !__PHONE__) {
     clearTimeout(timer)
     const delayMs = RETRY_DELAYS_MS[triesByItself]
     if (isOpen && delayMs !== undefined) timer = setTimeout(tryByItself, delayMs)
-    if (isNews && outcome.state === 'authenticated') onRecovered()
+    if (isNews && (outcome.state === 'authenticated' || outcome.state === 'closure_pending')) onRecovered()
     return outcome
   }
 
