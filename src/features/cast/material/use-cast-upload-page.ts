@@ -20,6 +20,7 @@ import {
   type CastMaterialSelection,
   type CastMaterialSubmission,
 } from './submission'
+import { forgetUnsentMaterial, keepUnsentMaterial, readUnsentMaterial } from './unsent-material'
 import { uploadCastMaterial, type CastMaterialUploadResult, type CastUploadFailure } from './upload-material'
 import { SAMPLE_UPLOAD_TEXTS, UPLOAD_TEXTS } from './upload-texts'
 
@@ -48,6 +49,7 @@ export function useCastUploadPage() {
   /** What the server had before the next file is sent; not known as long as it wasn't read. */
   let invitation: CastInvitationDetail | undefined
   let hasLeft = false
+  let keeping = Promise.resolve()
 
   const tell = (text: string, kind: CastStatus['kind']): void => void (state.notice = { text, kind })
 
@@ -55,8 +57,10 @@ export function useCastUploadPage() {
     link = readCastLink(page.options)
     const { invitationId, capability, role, isSample } = link
     // Whoever asks again after a failed upload has picked their file already.
-    const selection = castSubmissionHandoff.read() ? null : state.selection
+    const hasSent = castSubmissionHandoff.read() !== null
     castSubmissionHandoff.clear()
+    state.isLoading = true
+    const selection = hasSent || isSample ? null : (state.selection ?? (await readUnsentMaterial(invitationId)))
     submission = invitation = undefined
     const known = { workTitle: state.work.title, roleName: role || UPLOAD_TEXTS.roleName }
     const context = isSample ? SAMPLE_UPLOAD_TEXTS : { ...UPLOAD_TEXTS, ...known }
@@ -90,6 +94,7 @@ export function useCastUploadPage() {
     state.selection = selection.ok ? selection : null
     state.canSubmit = selection.ok && !state.isUploading
     if (!selection.ok) return tell(selection.message, 'danger')
+    keeping = keepUnsentMaterial(link.invitationId, selection)
     tell(kind === 'photo' ? '已选择照片，可提交' : '已选择语音，可提交', 'info')
   }
 
@@ -151,6 +156,7 @@ export function useCastUploadPage() {
     const { mediaId, componentId: transportAssetId } = answer
     const { invitationId, roleName, castSubmissionId } = submission
     castSubmissionHandoff.write({ invitationId, mediaId, transportAssetId, roleName, castSubmissionId })
+    void keeping.then(forgetUnsentMaterial)
     if (invitation) invitation = { ...invitation, mediaId }
     state.reuploadReason = ''
     tell(MATERIAL_RECEIVED, 'info')
