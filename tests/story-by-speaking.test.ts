@@ -6,7 +6,7 @@ const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨�
 const SLOW = { timeout: 45_000 }
 
 /** The create tab in a new chat, in which nobody will type a word. */
-async function openSpokenTalk(road: 'talk' | 'buttons', realLife?: number): Promise<Telling> {
+async function openSpokenTalk(road: 'talk' | 'buttons' | 'interview', realLife?: number): Promise<Telling> {
   const telling = await openTelling({ phone: 'android', realLife })
   const { page, service } = telling
   await service.call('POST', '/dev/interviewer', { road })
@@ -17,11 +17,15 @@ async function openSpokenTalk(road: 'talk' | 'buttons', realLife?: number): Prom
   return telling
 }
 
-async function say({ service, tell, send, rows }: Telling, text: string): Promise<void> {
+async function speak({ service, tell, send }: Telling, text: string): Promise<void> {
   await service.call('POST', '/dev/voice', { texts: [text] })
   await tell()
   await send.tap()
-  await expect.poll(() => rows(2), SLOW).toEqual(['讲述', expect.stringMatching(/^记者：.{9}/)])
+}
+
+async function say(telling: Telling, text: string): Promise<void> {
+  await speak(telling, text)
+  await expect.poll(() => telling.rows(2), SLOW).toEqual(['讲述', expect.stringMatching(/^记者：.{9}/)])
 }
 
 /** Says yes to the contract, and gives the beginning of what was written. */
@@ -65,3 +69,18 @@ it.each(SERVERS)(
     expect(await readStory(telling)).toContain('红伞')
   },
 )
+
+it('ends an interview by speaking alone, and goes on with whoever takes over', async () => {
+  const telling = await openSpokenTalk('interview')
+  const { page, rows } = telling
+  const hears = (words: RegExp) => expect.poll(() => rows(1), SLOW).toEqual([expect.stringMatching(words)])
+  await say(telling, '我想讲讲我外婆，她在灯笼巷修伞。')
+  await speak(telling, '结束采访')
+  await hears(/采访先到这里？/)
+  await speak(telling, '开始整理')
+  await hears(/我是整理师/)
+  await speak(telling, '开始吧')
+  await hears(/好，《.+》交给我/)
+  await page.reload()
+  await page.getByText('Miroo（AI小说构架师）').waitFor(SLOW)
+})

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
+import { classifyInterviewFinishReply } from '@/features/create/chat/interview/classify-finish-reply'
+import type { M2Command } from '@/features/create/chat/interview/m2-handoff'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inChat, ROOT, type ChatCall } from '../creation-call'
@@ -19,6 +21,9 @@ const ORGANIZING_MS = 5000
 const ASK_TO_FINISH = '采访先到这里？我可以马上开始整理故事，也可以只结束采访，下次再整理。'
 const CURATOR_SAYS =
   '我是整理师。你讲的人、地方和那几件事，我都排好了顺序，故事线已经清楚。接着跟我说一句“开始吧”，我就请构架师来写。'
+
+/** Spoken words don't name what they answer. */
+const YES = /^(好|行|可以|开始|写吧)/
 
 /** An interview that comes to its end, and what is made of it. */
 export interface InterviewHandoff {
@@ -86,24 +91,56 @@ function act({ creation, chat, body }: ChatCall): Response {
     return id
   }
   if (text) say('user', text)
+  const words = moveOn(creation, handoff, action)
+  if (words) {
+    const id = say('assistant', words)
+    if (action === 'ask') handoff.questionId = id
+  }
+  return success(describeHandoff(creation, chat))
+}
+
+/** Gives what the interviewer says to it. */
+function moveOn(creation: CreationWorld, handoff: InterviewHandoff, action: M2Command['action']): string | undefined {
   delete handoff.questionId
   if (action === 'ask') {
     handoff.status = 'awaiting_confirmation'
-    handoff.questionId = say('assistant', ASK_TO_FINISH)
-  } else if (action === 'finish_and_organize' || action === 'start' || action === 'retry') {
+    return ASK_TO_FINISH
+  }
+  if (action === 'finish_and_organize' || action === 'start' || action === 'retry') {
     handoff.status = 'preparing'
     handoff.dueAtMs = Date.now() + PREPARING_MS * creation.pace
-  } else {
-    handoff.status = 'interview'
-    say('assistant', action === 'finish' ? '好，今天就到这里。你讲过的都留着。' : '好，我们接着讲。')
+    return undefined
   }
-  return success(describeHandoff(creation, chat))
+  handoff.status = 'interview'
+  return action === 'finish' ? '好，今天就到这里。你讲过的都留着。' : '好，我们接着讲。'
+}
+
+/** The app makes commands only of what is typed. Who speaks, or wrote without a network, can end the interview as well. */
+export function answerInterviewEnd(
+  creation: CreationWorld,
+  chat: Chat,
+  { text }: MessageOrder,
+): StoryReply | undefined {
+  if (!chat.state?.m2Available) return undefined
+  const handoff = settle(creation, chat)
+  const command = classifyInterviewFinishReply(text, handoff, handoff.questionId)
+  // Whoever goes on telling has answered the question.
+  if (!command && handoff.status === 'awaiting_confirmation') moveOn(creation, handoff, 'continue')
+  if (!command) return undefined
+  return {
+    text: moveOn(creation, handoff, command.action) ?? '好，我这就开始整理。',
+    receipt(answer) {
+      if (command.action === 'ask' && answer) handoff.questionId = `seq-${answer.seq}`
+      return {}
+    },
+  }
 }
 
 /** Whoever follows the curator's invitation has the story written, and goes on in a chat about it. */
 export function answerInvitation(creation: CreationWorld, chat: Chat, order: MessageOrder): StoryReply | undefined {
   const handoff = settle(creation, chat)
-  const { architectInvitationId, clientRequestId = randomUUID() } = order
+  const { clientRequestId = randomUUID() } = order
+  const architectInvitationId = order.architectInvitationId ?? (YES.test(order.text) && handoff.architectInvitationId)
   if (!architectInvitationId || architectInvitationId !== handoff.architectInvitationId) return undefined
   const need = writingNeed(clientRequestId)
   const billingRequired = findShortfall(creation, chat.ownerId, need)

@@ -3,7 +3,7 @@ import type { Chat, CreationWorld } from '../creation-world'
 import { reply } from '../interviewer/interview'
 import { deliver, deliveryStateOf, nextStage, presentationOf, settleDelivery } from './deliveries'
 import { newestHandoff, offerWriting, proposalOf } from './handoffs'
-import { answerInvitation } from './interview-handoffs'
+import { answerInterviewEnd, answerInvitation } from './interview-handoffs'
 import { startLoop } from './loops'
 import { change, confirmAsset, createProject, NATIVE_PATH, putDraft, settledProject } from './projects'
 import { createRewrite, createStory } from './create-story'
@@ -17,8 +17,8 @@ const NO = /不对|不是|不像|不好|改|换|重来/
 
 /** Answers a message, and moves the story on that the chat works on. */
 export function answerMessage(creation: CreationWorld, chat: Chat, order: MessageOrder): StoryReply {
-  const invited = answerInvitation(creation, chat, order)
-  if (invited) return invited
+  const ofInterview = answerInvitation(creation, chat, order) ?? answerInterviewEnd(creation, chat, order)
+  if (ofInterview) return ofInterview
   const story = storyOfChat(creation, chat.chatId)
   const project = story && settledProject(story)
   if (story && project?.executionPath === NATIVE_PATH) return answerPresentation(creation, story, order)
