@@ -36,6 +36,13 @@ it('follows the browser back and forward, also after a reload', async () => {
   await expect.poll(shownPage(page)).toBe(`${PRIVACY}?part=2`)
   await page.goBack()
   await expect.poll(shownPage(page)).toBe(COLLECTED)
+
+  // The page's own button leads to the same page.
+  await page.goForward()
+  await expect.poll(shownPage(page)).toBe(`${PRIVACY}?part=2`)
+  await page.reload()
+  await page.getByRole('button', { name: '返回' }).click()
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
 })
 
 it('leaves the app from a tab page', async () => {

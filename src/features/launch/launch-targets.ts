@@ -1,6 +1,5 @@
 import { withQuery } from '@/lib/query'
 import { goBackOr, openPage, redirectPage, switchTab, type NavigationOutcome } from '@/platform/page-host'
-import { goBackInBrowser } from '@/platform/page-host/browser-back'
 import { showToast } from '@/platform/messages'
 import { safeIdOrNull } from '@/lib/safe-id'
 
@@ -77,11 +76,6 @@ export async function openLaunchTarget(target: LaunchTarget): Promise<Navigation
 /** A page that a link has opened makes way for the other one: else whoever goes back goes round between them. */
 export const backOrOpenLaunchTarget = (target: { kind: 'conference' | 'my-launches' }): Promise<NavigationOutcome> =>
   goBackOr(() => (target.kind === 'conference' ? openLaunchTarget(target) : redirectPage(PAGES[target.kind])))
-
-/** For friends without an account: phone browsers load their pages anew whenever they like. */
-export function leaveFriendPage(): void {
-  if (!goBackInBrowser()) void backOrOpenLaunchTarget({ kind: 'conference' })
-}
 
 export async function openCreateTab(): Promise<void> {
   if (!(await switchTab('/pages/create/create-entry')).ok) showToast({ text: '创作页暂时无法打开，请稍后重试' })

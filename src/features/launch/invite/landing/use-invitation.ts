@@ -2,7 +2,7 @@ import { computed, onScopeDispose, shallowRef } from 'vue'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { openPage, usePage } from '@/platform/page-host'
-import { leaveFriendPage } from '../../launch-targets'
+import { backOrOpenLaunchTarget } from '../../launch-targets'
 import { fetchPremierePublicDetail } from '../../premiere-entry-api'
 import type { PremierePublicDetail } from '../../tickets/entry-records'
 import { participantCapabilities } from '../../tickets/participant-ids'
@@ -60,6 +60,6 @@ export function useInvitation(successPath: string) {
       isAnswering.value = false
       await openPage(successPath, { premiereId, ticketId })
     },
-    back: leaveFriendPage,
+    back: () => void backOrOpenLaunchTarget({ kind: 'conference' }),
   }
 }

@@ -3,7 +3,7 @@ import { hasConsumerSession, navigateToLogin } from '@/features/account/session-
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { usePage } from '@/platform/page-host'
-import { launchPageOf, leaveFriendPage, openLaunchTarget } from '../../launch-targets'
+import { backOrOpenLaunchTarget, launchPageOf, openLaunchTarget } from '../../launch-targets'
 import { fetchPremierePublicDetail } from '../../premiere-entry-api'
 import type { PremierePublicDetail } from '../../tickets/entry-records'
 import { parseParticipationReceiptKey, participationReceipts } from '../../tickets/participation-receipts'
@@ -41,6 +41,6 @@ export function useParticipationResult(successMessage: string) {
       if (__PHONE__ && !hasConsumerSession()) await navigateToLogin(launchPageOf(lobby) ?? '', { gate: true })
       else await openLaunchTarget(lobby)
     },
-    back: leaveFriendPage,
+    back: () => void backOrOpenLaunchTarget({ kind: 'conference' }),
   }
 }
