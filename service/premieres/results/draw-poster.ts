@@ -1,3 +1,5 @@
+import { titleInMarks } from '@/lib/work-title'
+
 interface PosterWords {
   title: string
   author: string
@@ -46,7 +48,7 @@ ${folds}
 <rect ${frame} fill="none" stroke="url(#gold)" stroke-width="14"/>
 <g text-anchor="middle" fill="#fff" font-family="PingFang SC, Noto Sans CJK SC, Noto Sans SC, sans-serif">
 ${line('线上首映礼 · 纪念', 120, 44, 'fill="url(#gold)" letter-spacing="10"')}
-${line(`《${title}》`, 1256, 76, 'font-weight="700" font-family="Songti SC, Noto Serif CJK SC, serif"')}
+${line(titleInMarks(title), 1256, 76, 'font-weight="700" font-family="Songti SC, Noto Serif CJK SC, serif"')}
 ${line(`主创 · ${author}`, 1326, 36, 'fill="#ffe3a0"')}
 ${line([date, ...counts].join('　'), 1396, 34)}
 ${quotes.join('\n')}

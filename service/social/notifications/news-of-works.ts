@@ -1,3 +1,4 @@
+import { titleInMarks } from '@/lib/work-title'
 import { findCreation, type CreationWorld } from '../../creation/creation-world'
 import { dramasOf, dramaWorldOf } from '../../creation/dramas/dramas'
 import { manuscriptsOf } from '../../creation/stories/manuscripts'
@@ -18,11 +19,11 @@ interface Standing {
 }
 
 const rejected = (title: string, reason: string | null) => ({
-  ...{ title: '审核未通过', body: `《${title}》：${reason ?? '请修改后重新提交'}` },
+  ...{ title: '审核未通过', body: `${titleInMarks(title)}：${reason ?? '请修改后重新提交'}` },
 })
 const published = (title: string, releaseId: string): News => ({
   ...{ kind: 'system', deepLinkKind: 'release', resourceRef: releaseId, title: '作品已发布' },
-  body: `《${title}》已经通过审核，大家都能看到了。`,
+  body: `${titleInMarks(title)}已经通过审核，大家都能看到了。`,
 })
 
 function storiesBy(creation: CreationWorld, ownerId: string): Standing[] {
@@ -39,7 +40,7 @@ function storiesBy(creation: CreationWorld, ownerId: string): Standing[] {
       return { id, state: `rejected ${decidedAtMs}`, since: decidedAtMs, news }
     }
     if (reviewState === 'reviewing') return { id, state: reviewState }
-    const words = { title: '故事文稿已生成', body: `《${title}》写好了，打开就能读。` }
+    const words = { title: '故事文稿已生成', body: `${titleInMarks(title)}写好了，打开就能读。` }
     return { id, state: 'finished', since: finishedAt, news: { ...target, type: 'novel_ready', ...words } }
   })
 }
@@ -66,7 +67,7 @@ function promosBy(creation: CreationWorld, account: Person): Standing[] {
       const news = { ...target, ...rejected(title, reviewReason) }
       return { id, state: `rejected ${decidedAtMs}`, since: decidedAtMs, news }
     }
-    const body = `《${title}》可以看了，也可以分享给大家。`
+    const body = `${titleInMarks(title)}可以看了，也可以分享给大家。`
     if (reviewStatus === 'published') {
       return { id, state: reviewStatus, since: decidedAtMs, news: { ...target, title: '宣发视频已发布', body } }
     }

@@ -1,3 +1,4 @@
+import { titleInMarks } from '@/lib/work-title'
 import { everybody } from '../../audience'
 import { works } from '../../catalogue/works'
 import { commentsOf } from '../../kept-comments'
@@ -69,7 +70,7 @@ function tellOf(world: World, { releaseId, title }: (typeof works)[number], fanI
   const name = world.accounts.get(actorId)?.name ?? '有人'
   return {
     ...{ kind: 'interaction', deepLinkKind: 'release', resourceRef: releaseId, title: told },
-    body: comment ? `${name}：${comment.body}` : `${name}${deed}《${title}》`,
+    body: comment ? `${name}：${comment.body}` : `${name}${deed}${titleInMarks(title)}`,
     interaction: { action, actorId, releaseId, ...(comment && { comment }) },
   }
 }

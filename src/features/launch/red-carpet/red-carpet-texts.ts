@@ -1,3 +1,4 @@
+import { titleInMarks } from '@/lib/work-title'
 import type { RedCarpetGenerationState } from './generation-state'
 import type { RedCarpetRole, RedCarpetState } from './red-carpet-state'
 
@@ -26,6 +27,5 @@ export function stepLine(
 /** Photos from an earlier visit may belong to another premiere. */
 export function finaleLine(dramaTitle: string, isOfThisVisit: boolean): string {
   if (!isOfThisVisit) return '我的红毯纪念照'
-  const title = dramaTitle.trim()
-  return `${/^《.*》$/s.test(title) ? title : `《${title}》`}线上首映礼`
+  return `${titleInMarks(dramaTitle.trim())}线上首映礼`
 }

@@ -1,11 +1,12 @@
 import { withQuery } from '@/lib/query'
+import { titleInMarks } from '@/lib/work-title'
 import type { InteractionItem } from './interaction-records'
 
 /** What somebody has done. */
 export function interactionText({ action, body, comment, content }: InteractionItem): string {
   if (comment) return comment.body
   if (!content) return body
-  const title = `《${content.title}》`
+  const title = titleInMarks(content.title)
   if (action === 'like') return `赞了你的${content.kind === 'novel' ? '故事' : '视频'} ${title}`
   if (action === 'favorite') return `收藏了 ${title}`
   return action === 'flower' ? `向 ${title} 献花` : body

@@ -80,3 +80,10 @@ it('lets nothing be sent while the last clip ends, and says when somebody was mo
   expect(screen.get('.moved__button').attributes()).toMatchObject({ 'aria-pressed': 'true', disabled: '' })
   screen.unmount()
 })
+
+it.each([
+  ['雨夜', '《雨夜》首映礼'],
+  ['《雨》和《夜》', '《雨》和《夜》首映礼'],
+])('names the film in one pair of marks: %s', (dramaTitle, text) => {
+  expect(watch({ dramaTitle }).screen.get('h2').text()).toBe(text)
+})
