@@ -54,7 +54,7 @@ it.each<[NotificationItem['deepLinkKind'], RegExp]>([
   ])
   await detail.open()
   await list.open(id)
-  expect([phone.opened.length, detail.trouble.value, list.error.value]).toEqual([
+  expect([phone.opened.length, detail.trouble.value, list.trouble.value]).toEqual([
     2,
     '该通知入口已经处理',
     '该通知入口已经处理',
