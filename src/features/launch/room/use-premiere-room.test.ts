@@ -1,7 +1,9 @@
+import { mount } from '@vue/test-utils'
 import { afterEach, expect, it } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { eventually, openVoicePhone } from '../../../../tests/support/voice-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import PremiereRoomView from './PremiereRoomView.vue'
 import { usePremiereRoom } from './use-premiere-room'
 
 afterEach(closePageSetups)
@@ -40,4 +42,13 @@ it('asks nobody any more while the page is hidden, and begins anew when it is sh
   show()
   await eventually(() => expect(isReady.value).toBe(true))
   expect(phone.sent.length).toBeGreaterThan(count)
+})
+
+it('keeps the theater out of reach while its author has the word', async () => {
+  const { result: room, sees } = await openRoom({ kind: 'items', inSeconds: 40 })
+  await sees('theater')
+  const view = mount(PremiereRoomView, { props: { room }, global: { stubs: { RoomStage: true } } })
+  await eventually(() => expect(view.text()).toContain('主创就位'))
+  expect(view.get('.room__screen').attributes()).toHaveProperty('inert')
+  view.unmount()
 })
