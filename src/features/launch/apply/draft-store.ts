@@ -6,11 +6,15 @@ import { createDraftCleanup } from './draft-cleanup'
 import { normalizeCeremonyDraft, type SubmittedCeremonySample } from './draft-records'
 import type { CeremonyDraft } from './draft-rules'
 import { createDraftShelf } from './draft-shelf'
-import { abortMediaUploadSession } from './premiere-application-api'
+import type { abortMediaUploadSession } from './premiere-application-api'
 import { createRetiredTakes } from './retired-takes'
 
 /** A draft that nobody has touched for so long goes, and its voice with it. */
 const DRAFT_LIFE_MS = 30 * 24 * 3_600_000
+
+/** Few drafts have an upload to end, so its call comes late. */
+const abortLate: typeof abortMediaUploadSession = async (uploadSessionId) =>
+  (await import('../launch-facade')).launchFacade.abortMediaUploadSession(uploadSessionId)
 
 export interface CeremonyDraftStoreOptions {
   accountId: string
@@ -35,7 +39,7 @@ export function createCeremonyDraftStore(options: CeremonyDraftStoreOptions) {
   const accountId = options.accountId.trim()
   if (!accountId) throw new Error('ceremony_draft_account_required')
   const { now = Date.now, storage = createStorageKeyLister() } = options
-  const { fileStore = createPremiereCeremonyNative(), abortUpload = abortMediaUploadSession } = options
+  const { fileStore = createPremiereCeremonyNative(), abortUpload = abortLate } = options
   const shelf = createDraftShelf(accountId, storage)
   const files = createCeremonyFiles({ accountId, fileStore, abortUpload })
   const retired = createRetiredTakes(shelf, files)
