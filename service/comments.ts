@@ -3,6 +3,7 @@ import * as v from 'valibot'
 import type { commentItemSchema, commentsPageSchema } from '@/features/consume/comments/comment-records'
 import type { CursorPage } from '@/features/consume/content/cursor-page'
 import type { MyCommentEntry } from '@/features/me/activity/my-comments'
+import { nonEmpty } from '@/lib/decode'
 import { describeResource, isListed } from './activity/resource'
 import { works } from './catalogue/works'
 import { commentsOf, isPlain } from './kept-comments'
@@ -94,7 +95,7 @@ function answerList({ world, url, request }: Call): Response {
 }
 
 const newCommentSchema = v.object({
-  release_id: v.pipe(v.string(), v.minLength(1)),
+  release_id: nonEmpty,
   body: v.pipe(v.string(), v.regex(/\S/), v.maxLength(500)),
   kind: v.picklist(['basic', 'drama_review']),
   rating: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(5))),

@@ -6,6 +6,7 @@ import type {
   danmakuReceiptSchema,
   DanmakuItem,
 } from '@/features/consume/danmaku/danmaku-records'
+import { nonEmpty } from '@/lib/decode'
 import { readNumber, type EventStream } from './event-streams'
 import { sampleDanmaku } from './danmaku-samples'
 import { Refusal, success, type Reply } from './replies'
@@ -42,7 +43,7 @@ function answerHistory({ world, params, url }: Call): Response {
 }
 
 const danmakuSchema = v.object({
-  clientMessageId: v.pipe(v.string(), v.minLength(1)),
+  clientMessageId: nonEmpty,
   content: v.pipe(v.string(), v.regex(/\S/), v.regex(/^.{1,40}$/u)),
   position: v.variant('kind', [
     v.object({ kind: v.picklist(['episode', 'video']), playbackMs: v.number() }),

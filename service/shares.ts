@@ -1,10 +1,11 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { requireWork } from './catalogue/works'
 import { Refusal, success } from './replies'
 import { signedIn, type Routes } from './router'
 
 const actionSchema = v.object({
-  actionId: v.pipe(v.string(), v.minLength(1)),
+  actionId: nonEmpty,
   channel: v.picklist(['wechat_chat', 'wechat_moments', 'system', 'direct_message', 'copy_link']),
 })
 

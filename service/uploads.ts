@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { UploadPartGrant, UploadSessionRecord } from '@/api/uploads/upload-session-decode'
 import type { ManualPromoUploadSession } from '@/features/promo/uploads/upload-session'
+import { nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { Refusal, success } from './replies'
 import { signedIn, type Call, type Routes } from './router'
@@ -10,16 +11,16 @@ import type { UploadGrant, UploadSession } from './world'
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const sha256 = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
 const fileSchema = v.strictObject({
-  purpose: v.pipe(v.string(), v.nonEmpty()),
-  filename: v.pipe(v.string(), v.nonEmpty()),
+  purpose: nonEmpty,
+  filename: nonEmpty,
   sizeBytes: count,
-  mimeType: v.pipe(v.string(), v.nonEmpty()),
+  mimeType: nonEmpty,
   sha256,
   partSizeBytes: count,
   generation: v.literal(1),
 })
 const archiveSchema = v.strictObject({
-  filename: v.pipe(v.string(), v.nonEmpty()),
+  filename: nonEmpty,
   sizeBytes: count,
   mimeType: v.string(),
   sha256,

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import { ENVIRONMENT_ORIGINS } from '@/lib/environments'
 import type { castInvitationReceiptSchema } from '@/features/cast/records'
+import { filledTrimmed } from '@/lib/decode'
 import { cutRange } from '../../dev/media-range'
 import { inCreation, type CreationCall } from '../creation/creation-call'
 import { canInviteFor } from '../creation/works/promos'
@@ -45,7 +46,7 @@ const inInvitation = (handler: Handler<FilmCall & { invitation: Invitation }>) =
   })
 
 const orderSchema = v.object({
-  roleId: v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(40)),
+  roleId: v.pipe(filledTrimmed, v.maxLength(40)),
   expiresAt: v.pipe(
     v.string(),
     v.check((text) => Date.parse(text) > Date.now()),
@@ -145,7 +146,7 @@ function tellOfReview(
 const reviewSchema = v.object({
   action: v.picklist(['accept', 'decline', 'request_reupload']),
   expectedRevision: v.number(),
-  reason: v.optional(v.pipe(v.string(), v.trim(), v.nonEmpty()), undefined),
+  reason: v.optional(filledTrimmed, undefined),
 })
 
 function review(call: FilmCall & { invitation: Invitation }): Response {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
+import { filled, nonEmpty } from '@/lib/decode'
 import { shownMessages } from '../mood'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
@@ -118,8 +119,8 @@ function describeBinding({ turns }: Chat, clientRequestId: string) {
 }
 
 const turnSchema = v.object({
-  text: v.pipe(v.string(), v.regex(/\S/)),
-  clientRequestId: v.pipe(v.string(), v.nonEmpty()),
+  text: filled,
+  clientRequestId: nonEmpty,
   creationDeliveryRef: v.optional(v.object({ deliveryId: v.string() })),
   architectInvitationId: v.optional(v.string()),
   nativeWritingRetryOf: v.optional(v.string()),

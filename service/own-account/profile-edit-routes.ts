@@ -1,16 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
+import { filledTrimmed } from '@/lib/decode'
 import { MEDIA_ORIGIN } from '../../dev/media-places'
 import type { Person } from '../people'
 import { checked } from '../promo/checked'
 import { Refusal, success } from '../replies'
 import { signedIn, type Call, type Handler, type Routes } from '../router'
 
-const filled = (longest: number) => v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(longest))
+const textUpTo = (longest: number) => v.pipe(filledTrimmed, v.maxLength(longest))
 const short = (longest: number) => v.pipe(v.string(), v.maxLength(longest))
 const isPast = (day: string): boolean => day <= new Date(Date.now() + 24 * 3_600_000).toISOString().slice(0, 10)
 const editSchema = v.object({
-  displayName: filled(40),
+  displayName: textUpTo(40),
   bio: short(300),
   details: v.object({
     gender: v.picklist(['', 'female', 'male', 'unspecified']),
@@ -22,12 +23,12 @@ const editSchema = v.object({
     ),
     education: v.pipe(
       v.array(
-        v.object({ stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']), schoolName: filled(80) }),
+        v.object({ stage: v.picklist(['primary', 'middle', 'high', 'university', 'other']), schoolName: textUpTo(80) }),
       ),
       v.maxLength(8),
     ),
     tags: v.pipe(
-      v.array(filled(12)),
+      v.array(textUpTo(12)),
       v.maxLength(6),
       v.check((tags) => new Set(tags).size === tags.length),
     ),

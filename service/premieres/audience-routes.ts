@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { premiereDanmakuReceiptSchema } from '@/features/launch/live/event-decode'
 import { liveCommandSchema, type liveReceiptSchema } from '@/features/launch/live/live-commands'
+import { nonEmpty } from '@/lib/decode'
 import type { Person } from '../people'
 import { Refusal, success, type Reply } from '../replies'
 import { signedIn, type Call, type Routes } from '../router'
@@ -11,7 +12,7 @@ import { isAdmitted } from './tickets'
 const P = '/api/v1/premieres/:premiereId'
 
 const danmakuSchema = v.strictObject({
-  clientMessageId: v.pipe(v.string(), v.minLength(1)),
+  clientMessageId: nonEmpty,
   content: v.pipe(v.string(), v.regex(/\S/), v.regex(/^.{1,40}$/u)),
 })
 

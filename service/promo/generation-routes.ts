@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import * as v from 'valibot'
 import type { PromoMediaRef } from '@/features/promo/workbench/records/fields'
+import { nonEmpty } from '@/lib/decode'
 import { Refusal } from '../replies'
 import type { Routes } from '../router'
 import { notAdmitted } from './asset-sources'
@@ -11,22 +12,21 @@ import { inWorkbench, missing, ROOT, type ProductionCall } from './productions'
 import { now, type Generation } from './promo-world'
 import { PICTURE_POINTS, spend } from './spending'
 
-const text = v.pipe(v.string(), v.nonEmpty())
 const orderSchema = v.object({
-  operation_key: text,
-  requirement_id: text,
-  description: text,
+  operation_key: nonEmpty,
+  requirement_id: nonEmpty,
+  description: nonEmpty,
   expected_task_revision: v.nullish(v.number()),
-  source_upload: v.nullish(text),
+  source_upload: v.nullish(nonEmpty),
   use_on_success: v.optional(v.literal(true)),
 })
-const resumeSchema = v.object({ operation_key: text, resume_key: text, expected_run_revision: v.number() })
+const resumeSchema = v.object({ operation_key: nonEmpty, resume_key: nonEmpty, expected_run_revision: v.number() })
 const photoSchema = v.object({
-  operation_key: text,
-  requirement_id: text,
-  sha256: text,
+  operation_key: nonEmpty,
+  requirement_id: nonEmpty,
+  sha256: nonEmpty,
   byte_count: v.number(),
-  content_base64: text,
+  content_base64: nonEmpty,
 })
 
 const findGeneration = ({ production }: ProductionCall, key: unknown): Generation | undefined =>

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import type { Person } from '../people'
 import { checked } from '../promo/checked'
 import { Refusal, success } from '../replies'
@@ -16,14 +17,13 @@ type OrderCall = Call & { account: Person; order: KeptPointOrder }
 const inOrder = (handler: Handler<OrderCall>): Handler =>
   signedIn((call) => handler({ ...call, order: requireOrder(call.world, call.account.userId, call.params.orderId) }))
 
-const id = v.pipe(v.string(), v.nonEmpty())
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 
 const wishSchema = v.object({
-  packageId: id,
+  packageId: nonEmpty,
   idempotencyKey: v.pipe(v.string(), v.minLength(8)),
-  replacesFailedOrderId: v.optional(id),
-  expectedFailedPaymentId: v.optional(id),
+  replacesFailedOrderId: v.optional(nonEmpty),
+  expectedFailedPaymentId: v.optional(nonEmpty),
   expectedAmountMinor: v.optional(count),
   expectedPoints: v.optional(count),
 })
@@ -31,14 +31,14 @@ const wishSchema = v.object({
 const checkoutSchema = v.object({
   expectedFundsScope: v.optional(v.string()),
   expectedAmountMinor: v.optional(count),
-  expectedPaymentId: v.optional(id),
-  expectedRetryPackageId: v.optional(id),
+  expectedPaymentId: v.optional(nonEmpty),
+  expectedRetryPackageId: v.optional(nonEmpty),
   expectedRetryPoints: v.optional(count),
-  expectedFailedPaymentId: v.optional(id),
+  expectedFailedPaymentId: v.optional(nonEmpty),
 })
 const walletCheckoutSchema = v.object({ channel: v.picklist(['alipay', 'wechat']), ...checkoutSchema.entries })
 
-const cancelSchema = v.object({ expectedPaymentId: id, expectedFundsScope: id })
+const cancelSchema = v.object({ expectedPaymentId: nonEmpty, expectedFundsScope: nonEmpty })
 
 const ONE = '/api/v1/point-orders/:orderId'
 
@@ -82,7 +82,7 @@ const switchesSchema = v.strictObject({
   funding: v.optional(v.picklist(FUNDINGS)),
   closedChannels: v.optional(v.array(v.picklist(['alipay', 'wechat']))),
   /** What is sold from now on. */
-  packages: v.optional(v.array(v.object({ packageId: id, pointsGranted: count, priceCnyMinor: count }))),
+  packages: v.optional(v.array(v.object({ packageId: nonEmpty, pointsGranted: count, priceCnyMinor: count }))),
   /** Every step dearer than the one before. */
   pricingRevision: v.optional(count),
   /** Lets so much time pass for everything that was ordered. */
@@ -113,7 +113,7 @@ export const financeTools: Routes = {
   },
   /** What the other app tells the provider. */
   'POST /dev/payments': ({ world, body }) => {
-    const { paymentId, isPaid } = checked(v.object({ paymentId: id, isPaid: v.boolean() }), body)
+    const { paymentId, isPaid } = checked(v.object({ paymentId: nonEmpty, isPaid: v.boolean() }), body)
     const payment = world.finance.payments.find((one) => one.paymentId === paymentId)
     if (!payment) throw new Refusal(404, 'payment_not_found')
     payAtProvider(payment, isPaid)

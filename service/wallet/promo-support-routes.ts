@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { findWork } from '../catalogue/works'
 import type { PromoVideo } from '../catalogue/work'
 import type { Person } from '../people'
@@ -24,12 +25,11 @@ const ofVideo = (handler: Handler<VideoCall>): Handler =>
     return handler({ ...call, video })
   })
 
-const key = v.pipe(v.string(), v.nonEmpty())
 const wishSchema = v.object({
   amountMinor: v.pipe(v.number(), v.safeInteger()),
   channel: v.picklist(['alipay', 'wechat', 'sandbox']),
   expectedFundsScope: v.string(),
-  idempotencyKey: key,
+  idempotencyKey: nonEmpty,
 })
 
 const VIDEO = '/api/v1/promo-support/:releaseId'
@@ -38,7 +38,7 @@ const ORDERS = '/api/v1/promo-sponsorships'
 export const promoSupportRoutes: Routes = {
   [`GET ${VIDEO}/want`]: ofVideo(({ world, account, video }) => success(describeWant(world, account.userId, video))),
   [`POST ${VIDEO}/want`]: ofVideo(({ world, account, video, body }) => {
-    const { idempotencyKey } = checked(v.object({ idempotencyKey: key }), body)
+    const { idempotencyKey } = checked(v.object({ idempotencyKey: nonEmpty }), body)
     return success(contributeWant(world, account.userId, video, idempotencyKey))
   }),
   [`GET ${VIDEO}/sponsorship`]: ofVideo(({ world, account, video }) =>

@@ -1,10 +1,10 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { checked } from '../promo/checked'
 import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
 import { accountTokenOf, beginAttempt, productIdOf, settlePurchase } from './store-purchases'
 
-const id = v.pipe(v.string(), v.nonEmpty())
 const ROOT = '/api/v1/apple-iap'
 
 /** Points that are sold by the phone's own store. */
@@ -21,7 +21,7 @@ export const storeRoutes: Routes = {
     }),
   ),
   [`POST ${ROOT}/attempts`]: signedIn(({ world, account, body }) => {
-    const { productId } = checked(v.object({ productId: id }), body)
+    const { productId } = checked(v.object({ productId: nonEmpty }), body)
     return success({ appAccountToken: beginAttempt(world, account.userId, productId) })
   }),
   /** The store tells of a purchase by itself, also when the phone never does. */
@@ -34,7 +34,7 @@ export const storeRoutes: Routes = {
     return success(transaction ? settlePurchase(world, account.userId, transaction) : { finishTransaction: false })
   }),
   [`POST ${ROOT}/transactions/verify`]: signedIn(({ world, account, body }) => {
-    const { transactionId } = checked(v.object({ transactionId: id }), body)
+    const { transactionId } = checked(v.object({ transactionId: nonEmpty }), body)
     const transaction = world.finance.storeTransactions.find((one) => one.transactionId === transactionId)
     return success(settlePurchase(world, account.userId, transaction))
   }),
@@ -43,7 +43,10 @@ export const storeRoutes: Routes = {
 /** What the store has sold. */
 export const storeTools: Routes = {
   'POST /dev/store-transactions': ({ world, body }) => {
-    const transaction = checked(v.strictObject({ transactionId: id, productId: id, userName: id }), body)
+    const transaction = checked(
+      v.strictObject({ transactionId: nonEmpty, productId: nonEmpty, userName: nonEmpty }),
+      body,
+    )
     const { storeTransactions } = world.finance
     if (!storeTransactions.some(({ transactionId }) => transactionId === transaction.transactionId)) {
       storeTransactions.push(transaction)

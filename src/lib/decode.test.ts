@@ -1,6 +1,19 @@
 import * as v from 'valibot'
 import { expect, it } from 'vitest'
-import { decode, filledText, record } from './decode'
+import {
+  decode,
+  decodeOrNull,
+  filled,
+  filledText,
+  filledTrimmed,
+  lenientOrNull,
+  listOrEmpty,
+  nonEmpty,
+  record,
+  textIfGiven,
+  textOrEmpty,
+  trimmedOrEmpty,
+} from './decode'
 
 const cardSchema = record('card', ['title', 'note'], {
   title: filledText('title'),
@@ -24,4 +37,28 @@ it('keeps texts as they were sent and drops what it does not know', () => {
   const card = decode(cardSchema, { title: ' a ', note: null, other: 1 })
   expect(card).toEqual({ title: ' a ', note: null })
   expect(card.title.length + (card.tag?.length ?? 0)).toBe(3)
+})
+
+it.each([
+  // What comes,  as filled, filledTrimmed, nonEmpty, textOrEmpty, trimmedOrEmpty, textIfGiven
+  [' a\n', ' a\n', 'a', ' a\n', ' a\n', 'a', ' a\n'],
+  ['\u3000', null, null, '\u3000', '\u3000', '', '\u3000'],
+  ['', null, null, null, '', '', ''],
+  [5, null, null, null, '', '', undefined],
+  [null, null, null, null, '', '', undefined],
+  [undefined, null, null, null, '', '', undefined],
+])('reads %j by the rule that a field names', (sent, ...expected) => {
+  const rules = [filled, filledTrimmed, nonEmpty, textOrEmpty, trimmedOrEmpty, textIfGiven]
+  expect(rules.map((rule) => decodeOrNull(rule, sent))).toEqual(expected)
+})
+
+it('costs a record nothing when a lenient field is missing or of another type', () => {
+  const schema = v.object({ cover: lenientOrNull(filled), tags: listOrEmpty(filled) })
+  const empty = { cover: null, tags: [] }
+  expect([{}, { cover: 5, tags: 'a' }, { cover: ' ', tags: [5, ' '] }].map((sent) => decode(schema, sent))).toEqual([
+    empty,
+    empty,
+    empty,
+  ])
+  expect(decode(schema, { cover: 'a', tags: ['b', null, 'c'] })).toEqual({ cover: 'a', tags: ['b', 'c'] })
 })

@@ -19,6 +19,10 @@ export function decodeOrNull<Schema extends AnySchema>(schema: Schema, value: un
 /** For a field that may be missing. What can't be read is left out and costs nothing else. */
 export const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 
+/** The same for a field that is then null. */
+export const lenientOrNull = <Schema extends v.GenericSchema>(schema: Schema) =>
+  v.fallback(v.nullish(schema, null), null)
+
 /** A list that keeps, in order, the entries that can be read. */
 export function readableEntries<Schema extends v.GenericSchema>(schema: Schema) {
   const keepReadable = (entries: v.InferInput<Schema>[]): v.InferOutput<Schema>[] =>
@@ -29,7 +33,22 @@ export function readableEntries<Schema extends v.GenericSchema>(schema: Schema) 
   return v.pipe(v.custom<v.InferInput<Schema>[]>(Array.isArray), v.transform(keepReadable))
 }
 
-/** A text with more in it than blanks, kept as it was sent. */
+/** A list of that kind. Whatever is no list is an empty one. */
+export const listOrEmpty = <Schema extends v.GenericSchema>(entry: Schema) =>
+  v.fallback(v.optional(readableEntries(entry), []), [])
+
+// The checks of a text. "Filled" means that there is more in it than blanks.
+
+export const filled = v.pipe(v.string(), v.regex(/\S/))
+export const filledTrimmed = v.pipe(v.string(), v.trim(), v.nonEmpty())
+/** A blank is enough. */
+export const nonEmpty = v.pipe(v.string(), v.nonEmpty())
+/** Whatever is no text is an empty one. */
+export const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
+export const trimmedOrEmpty = v.fallback(v.optional(v.pipe(v.string(), v.trim()), ''), '')
+export const textIfGiven = lenient(v.string())
+
+/** Filled, or a failure that names the field. */
 export function filledText(name: string) {
   const message = `${name} must be a non-empty string`
   return v.pipe(v.string(message), v.regex(/\S/, message))

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { interviewInviteSchema, inviteExchangeSchema } from '@/features/create/interviews/interview-records'
 import type { AnswerReceipt } from '@/features/create/interviews/invitation/answer-receipt'
+import { filled } from '@/lib/decode'
 import { Refusal, success, type Reply } from '../../replies'
 import type { Call, Routes } from '../../router'
 import type { Interview, Invite } from './interview'
@@ -73,7 +74,7 @@ const answerSchema = v.object({
   invitationId: v.string(),
   interviewId: v.string(),
   questionId: v.string(),
-  text: v.pipe(v.string(), v.regex(/\S/)),
+  text: filled,
   authorizationConfirmed: v.literal(true),
   capability: v.optional(v.string()),
 })

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { createdInviteSchema, interviewRecordSchema } from '@/features/create/interviews/interview-records'
 import type { SelfAnswer, SelfInterview } from '@/features/create/interviews/self/self-answer-records'
+import { filled } from '@/lib/decode'
 import type { Person } from '../../people'
 import { Refusal, success, type Reply } from '../../replies'
 import { signedIn, type Call, type Routes } from '../../router'
@@ -63,7 +64,7 @@ function whyBlocked({ state }: Interview, answer: KeptAnswer | undefined): strin
 }
 
 const submissionSchema = v.object({
-  text: v.pipe(v.string(), v.regex(/\S/)),
+  text: filled,
   authorizationConfirmed: v.literal(true),
   expectedAnswerRevision: v.number(),
 })

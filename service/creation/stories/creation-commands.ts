@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { ASSET_STAGES, workingRevision, type CreationProject } from '@/features/create/project/creation-project'
+import { nonEmpty } from '@/lib/decode'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
@@ -22,7 +23,7 @@ const ASSESSMENT_TAKES_MS = 4000
 
 const text = v.optional(v.string(), '')
 const commandSchema = v.object({
-  requestId: v.pipe(v.string(), v.nonEmpty()),
+  requestId: nonEmpty,
   expectedVersion: v.number(),
   action: v.string(),
   stage: v.picklist(ASSET_STAGES),

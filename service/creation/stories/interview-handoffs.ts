@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import { classifyInterviewFinishReply } from '@/features/create/chat/interview/classify-finish-reply'
 import type { M2Command } from '@/features/create/chat/interview/m2-handoff'
+import { nonEmpty } from '@/lib/decode'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inChat, ROOT, type ChatCall } from '../creation-call'
@@ -73,7 +74,7 @@ const describeHandoff = (creation: CreationWorld, chat: Chat) => {
 
 const commandSchema = v.object({
   action: v.picklist(['ask', 'finish', 'finish_and_organize', 'continue', 'cancel', 'start', 'retry']),
-  clientRequestId: v.pipe(v.string(), v.nonEmpty()),
+  clientRequestId: nonEmpty,
   text: v.optional(v.string(), ''),
 })
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
@@ -72,7 +73,7 @@ function requireLoop({ creation, account, params }: CreationCall): Story & { loo
 
 const commandSchema = v.object({
   command: v.picklist(['confirm_object', 'submit_answer']),
-  clientRequestId: v.pipe(v.string(), v.nonEmpty()),
+  clientRequestId: nonEmpty,
   stateVersion: v.optional(v.number()),
   questionId: v.optional(v.string()),
 })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { TestScenarioBatch, TestScenarioKind } from '@/features/create/test-scenarios/scenario-calls'
+import { nonEmpty } from '@/lib/decode'
 import { findSamplePerson } from '../../people'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
@@ -38,7 +39,7 @@ const TELLING = {
 }
 
 const orderSchema = v.object({
-  requestId: v.pipe(v.string(), v.nonEmpty()),
+  requestId: nonEmpty,
   scenario: v.picklist(['success', 'fail_once']),
 })
 

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { ASSET_STAGES } from '@/features/create/project/creation-project'
+import { nonEmpty } from '@/lib/decode'
 import { Refusal, success } from '../../replies'
 import type { Routes } from '../../router'
 import { inCreation, ROOT, type CreationCall } from '../creation-call'
@@ -60,7 +61,7 @@ const describeHandoff = (call: CreationCall, handoff: Handoff) => {
 const requireWritingPoints = ({ creation, account }: CreationCall): void =>
   requirePoints(creation, account.userId, { requiredPoints: WRITING_POINTS, comparison: 'gte', mode: 'background' })
 
-const approvalSchema = v.object({ offerId: v.string(), clientRequestId: v.pipe(v.string(), v.nonEmpty()) })
+const approvalSchema = v.object({ offerId: v.string(), clientRequestId: nonEmpty })
 
 function approve(call: CreationCall): Response {
   const handoff = requireHandoff(call, call.body.nativeHandoffId)

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { VoiceMessageInput } from '@/features/create/chat/voice/delivery/voice-message-records'
 import { waveformSchema } from '@/features/create/chat/voice/waveform'
+import { nonEmpty } from '@/lib/decode'
 import { ADDRESS_MS, checkAddress, signMediaAddress } from '../../media-addresses'
 import { shownMessages } from '../../mood'
 import { Refusal, success } from '../../replies'
@@ -12,19 +13,18 @@ import { hearFile } from './hearing'
 import { voicesOf, type SpokenMessage } from './voice-world'
 
 const MESSAGE = `${ROOT}/chats/:chatId/voice-messages/:voiceMessageId`
-const id = v.pipe(v.string(), v.nonEmpty())
-const ticket = v.optional(v.object({ attemptId: id }))
+const ticket = v.optional(v.object({ attemptId: nonEmpty }))
 
 const sendingSchema = v.object({
-  chatId: id,
-  clientRequestId: id,
-  voiceMessageId: id,
+  chatId: nonEmpty,
+  clientRequestId: nonEmpty,
+  voiceMessageId: nonEmpty,
   inputTicket: ticket,
-  streamSessionId: v.optional(id),
-  creationDeliveryRef: v.optional(v.strictObject({ deliveryId: id })),
+  streamSessionId: v.optional(nonEmpty),
+  creationDeliveryRef: v.optional(v.strictObject({ deliveryId: nonEmpty })),
   durationMs: v.optional(v.pipe(v.number(), v.gtValue(0))),
   waveform: v.optional(waveformSchema),
-  mediaId: v.optional(id),
+  mediaId: v.optional(nonEmpty),
 })
 type Sending = v.InferOutput<typeof sendingSchema>
 
@@ -158,7 +158,7 @@ export const voiceMessageRoutes: Routes = {
 
   [`POST ${MESSAGE}/archive`]: ofMessage((call) => {
     const { message, chat, body } = call
-    const { mediaId } = checked(v.object({ mediaId: id }), body)
+    const { mediaId } = checked(v.object({ mediaId: nonEmpty }), body)
     message.sound = hearFile(soundOf(call, mediaId))
     change(message, { mediaId, archiveState: 'ready' })
     if (message.status.state === 'delivered') showInHistory(chat, message)

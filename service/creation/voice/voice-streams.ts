@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { Refusal, success } from '../../replies'
 import type { Handler, Routes } from '../../router'
 import type { SocketCall, SocketRoutes } from '../../sockets'
@@ -9,8 +10,12 @@ import { voicesOf, type VoiceStream } from './voice-world'
 
 const STREAM = `${ROOT}/voice-streams/:sessionId`
 const PIECE_HEADER_BYTES = 4
-const id = v.pipe(v.string(), v.nonEmpty())
-const streamSchema = v.object({ sessionId: id, voiceMessageId: id, clientRequestId: id, chatId: id })
+const streamSchema = v.object({
+  sessionId: nonEmpty,
+  voiceMessageId: nonEmpty,
+  clientRequestId: nonEmpty,
+  chatId: nonEmpty,
+})
 const finishSchema = v.object({ type: v.literal('finish'), lastSequence: v.number(), pcmBytes: v.number() })
 
 const endStream: Handler<CreationCall> = ({ world, params }) => {

@@ -10,6 +10,7 @@ import { signedIn, type Call, type Routes } from '../../router'
 import { requireAvailable, spendPoints } from '../../wallet/points-account'
 import type { dramaEligibilitySchema } from '@/features/launch/apply/drama-eligibility'
 import type { ceremonyVoiceQuoteSchema } from '@/features/launch/apply/voice-quote'
+import { filledTrimmed, nonEmpty } from '@/lib/decode'
 import { beginEvening, isoTime, requireEvening, type Evening } from '../evening'
 import type { SpeechName } from '../speeches'
 import { deskOf } from './desk'
@@ -18,11 +19,11 @@ import { slotsOf } from './slots'
 
 type OwnCall = Call & { account: Person }
 
-const words = v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(200))
+const words = v.pipe(filledTrimmed, v.maxLength(200))
 const wordsSchema = v.object({ creatorWords: words, curtainThanks: words })
 const applicationSchema = v.object({
-  dramaId: v.pipe(v.string(), v.nonEmpty()),
-  slotId: v.pipe(v.string(), v.nonEmpty()),
+  dramaId: nonEmpty,
+  slotId: nonEmpty,
   ceremony: v.strictObject({
     ...wordsSchema.entries,
     schemaVersion: v.literal(1),

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { Refusal } from '../../replies'
 import { checked } from '../checked'
 import { notAdmitted } from '../asset-sources'
@@ -11,13 +12,12 @@ import type { PersonGeneration } from './person-state'
 import { describePreparation, requirePreparation } from './preparations'
 import { requireRole } from './role-uses'
 
-const text = v.pipe(v.string(), v.nonEmpty())
-const common = { operation_key: text, description: v.string(), source_upload: v.optional(text) }
-const missingSchema = v.object({ ...common, period_id: v.optional(text) })
+const common = { operation_key: nonEmpty, description: v.string(), source_upload: v.optional(nonEmpty) }
+const missingSchema = v.object({ ...common, period_id: v.optional(nonEmpty) })
 const startSchema = v.object({
   ...common,
-  role_id: text,
-  display_name: text,
+  role_id: nonEmpty,
+  display_name: nonEmpty,
   numbered_name: v.optional(v.literal(true)),
 })
 

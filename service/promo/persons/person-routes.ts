@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import type { PersonRecord, PersonUse } from '@/features/promo/characters/person-records'
+import { nonEmpty } from '@/lib/decode'
 import { Refusal } from '../../replies'
 import type { Routes } from '../../router'
 import { notAdmitted } from '../asset-sources'
@@ -24,16 +25,19 @@ import {
 } from './preparations'
 import { describeRoleUse, keepView, renewView, requireRole, startRoleUse } from './role-uses'
 
-const text = v.pipe(v.string(), v.nonEmpty())
 const preparationSchema = v.object({
-  operation_key: text,
-  role_id: text,
-  display_name: text,
-  source_preparation_ref: v.optional(text),
-  person_id: v.optional(text),
+  operation_key: nonEmpty,
+  role_id: nonEmpty,
+  display_name: nonEmpty,
+  source_preparation_ref: v.optional(nonEmpty),
+  person_id: v.optional(nonEmpty),
 })
-const useSchema = v.object({ operation_key: text, view_ref: v.optional(text), source_view_ref: v.optional(text) })
-const viewSchema = v.object({ operation_key: text, preparation_ref: text })
+const useSchema = v.object({
+  operation_key: nonEmpty,
+  view_ref: v.optional(nonEmpty),
+  source_view_ref: v.optional(nonEmpty),
+})
+const viewSchema = v.object({ operation_key: nonEmpty, preparation_ref: nonEmpty })
 const rootOf = ({ production }: ProductionCall): string => ROOT.replace(':productionId', production.id)
 
 /** Everything that was done with persons: drawn ones first, then who got a role. */

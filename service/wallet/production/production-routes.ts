@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { inCreation } from '../../creation/creation-call'
 import type { Person } from '../../people'
 import { checked } from '../../promo/checked'
@@ -16,13 +17,17 @@ import {
 } from './productions'
 import { quoteStory, requireProducedStory } from './quotes'
 
-const id = v.pipe(v.string(), v.nonEmpty())
 const amount = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const fundsScope = v.picklist(['real', 'sandbox'])
 
 const wishSchema = v.object({
-  buyerId: id,
-  ...{ sourceVersionId: id, packageId: id, quoteToken: id, idempotencyKey: v.pipe(v.string(), v.minLength(8)) },
+  buyerId: nonEmpty,
+  ...{
+    sourceVersionId: nonEmpty,
+    packageId: nonEmpty,
+    quoteToken: nonEmpty,
+    idempotencyKey: v.pipe(v.string(), v.minLength(8)),
+  },
   ...{ expectedFundsScope: fundsScope, expectedAmountMinor: amount, deferPayment: v.literal(true) },
 })
 const checkoutSchema = v.object({
@@ -30,7 +35,7 @@ const checkoutSchema = v.object({
   expectedFundsScope: v.optional(fundsScope),
   expectedAmountMinor: amount,
 })
-const cancelSchema = v.object({ reason: id, expectedState: v.literal('awaiting_payment') })
+const cancelSchema = v.object({ reason: nonEmpty, expectedState: v.literal('awaiting_payment') })
 
 type ProductionCall = Call & { account: Person; order: KeptProduction }
 const inProduction = (handler: Handler<ProductionCall>): Handler =>

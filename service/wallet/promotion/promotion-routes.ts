@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import type { Person } from '../../people'
 import { checked } from '../../promo/checked'
 import { success } from '../../replies'
@@ -8,9 +9,8 @@ import { clientActionOf } from '../payments'
 import { PROMOTION_TIERS, type KeptPromotion } from './kept-promotion'
 import { describePromotion, orderPromotion, payForPromotion, settlePromotion } from './promotions'
 
-const id = v.pipe(v.string(), v.nonEmpty())
 const wishSchema = v.object({
-  ...{ releaseId: id, packageId: id, idempotencyKey: v.pipe(v.string(), v.minLength(8)) },
+  ...{ releaseId: nonEmpty, packageId: nonEmpty, idempotencyKey: v.pipe(v.string(), v.minLength(8)) },
   deferPayment: v.literal(true),
 })
 const checkoutSchema = v.object({

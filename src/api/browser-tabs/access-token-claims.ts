@@ -1,9 +1,10 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { decodeBase64UrlUtf8 } from '@/lib/encoding'
 
 const claimsSchema = v.object({
-  sub: v.pipe(v.string(), v.nonEmpty()),
-  sid: v.pipe(v.string(), v.nonEmpty()),
+  sub: nonEmpty,
+  sid: nonEmpty,
   realm: v.literal('consumer'),
   exp: v.pipe(v.number(), v.finite()),
 })

@@ -1,13 +1,12 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, lenientOrNull } from '@/lib/decode'
 
-const filledText = v.pipe(v.string(), v.trim(), v.nonEmpty())
-const filledTextOrNull = v.fallback(v.nullable(filledText), null)
+const filledTextOrNull = lenientOrNull(filledTrimmed)
 
 /** Where the bytes of one part may be put, and the headers to send along. */
 const partGrantSchema = v.object({
   partNumber: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
-  uploadUrl: filledText,
+  uploadUrl: filledTrimmed,
   headers: v.fallback(v.pipe(v.record(v.string(), v.unknown()), v.transform(keepTexts)), () => ({})),
 })
 export type UploadPartGrant = v.InferOutput<typeof partGrantSchema>
@@ -22,9 +21,9 @@ const partGrantsSchema = v.fallback(
 )
 
 const uploadSessionSchema = v.object({
-  uploadSessionId: filledText,
+  uploadSessionId: filledTrimmed,
   /** "uploading", "finalizing", "verifying", "completed", "failed", "aborted", "expired", or one that the app doesn't know. */
-  state: filledText,
+  state: filledTrimmed,
   mediaId: filledTextOrNull,
   parts: partGrantsSchema,
   failureReason: filledTextOrNull,

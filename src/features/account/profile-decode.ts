@@ -1,9 +1,8 @@
 import * as v from 'valibot'
-import { lenient, readableEntries } from '@/lib/decode'
+import { filledTrimmed, lenient, listOrEmpty, nonEmpty, textIfGiven } from '@/lib/decode'
 
 // Profiles were written by many versions of the service: a field of another type counts as not set.
 
-const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
 const asText = v.pipe(v.union([v.string(), v.number()]), v.transform(String))
 const count = v.fallback(v.number(), 0)
 
@@ -16,25 +15,22 @@ const educationSchema = v.object({
 export type ProfileGender = v.InferOutput<typeof genderSchema> | ''
 export type ProfileEducation = v.InferOutput<typeof educationSchema>
 
-const entriesOf = <Schema extends v.GenericSchema>(schema: Schema) =>
-  v.fallback(v.optional(readableEntries(schema), []), [])
-
 /** What GET /profiles/{userId} gives. */
 export const profileReplySchema = v.object({
   userId: lenient(asText),
   publicUserId: lenient(asText),
-  displayName: lenient(v.string()),
+  displayName: textIfGiven,
   isCreator: lenient(v.boolean()),
-  avatarUrl: lenient(v.string()),
-  coverUrl: lenient(v.string()),
-  coverMediaId: lenient(filled),
-  bio: lenient(v.string()),
+  avatarUrl: textIfGiven,
+  coverUrl: textIfGiven,
+  coverMediaId: lenient(filledTrimmed),
+  bio: textIfGiven,
   gender: lenient(genderSchema),
   birthday: lenient(asText),
   region: lenient(asText),
-  regionCodes: entriesOf(v.pipe(v.string(), v.regex(/^\d{6}$/))),
-  education: entriesOf(educationSchema),
-  tags: entriesOf(filled),
+  regionCodes: listOrEmpty(v.pipe(v.string(), v.regex(/^\d{6}$/))),
+  education: listOrEmpty(educationSchema),
+  tags: listOrEmpty(filledTrimmed),
   stats: lenient(
     v.object({
       followingCount: count,
@@ -48,11 +44,11 @@ export const profileReplySchema = v.object({
 
 /** What GET /auth/me gives. */
 export const accountReplySchema = v.object({
-  userId: lenient(v.pipe(v.string(), v.nonEmpty())),
+  userId: lenient(nonEmpty),
   publicUserId: lenient(asText),
-  defaultNickname: lenient(v.string()),
+  defaultNickname: textIfGiven,
   isCreator: lenient(v.boolean()),
-  phoneMasked: lenient(v.string()),
+  phoneMasked: textIfGiven,
   passwordConfigured: lenient(v.boolean()),
 })
 

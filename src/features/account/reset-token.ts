@@ -1,12 +1,13 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { randomHex } from '@/platform/random'
 
 const PREFIX = 'local-reset:'
 
 const resetProofSchema = v.object({
-  phoneE164: v.pipe(v.string(), v.nonEmpty()),
-  challengeId: v.pipe(v.string(), v.nonEmpty()),
-  code: v.pipe(v.string(), v.nonEmpty()),
+  phoneE164: nonEmpty,
+  challengeId: nonEmpty,
+  code: nonEmpty,
 })
 
 /** Who may set a new password: the service checks the code only with the reset itself. */

@@ -1,19 +1,19 @@
 import * as v from 'valibot'
-import { decode, lenient } from '@/lib/decode'
+import { decode, filledTrimmed, lenient, nonEmpty, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 export const authReplySchema = v.object({
   session: v.object({
-    accessToken: v.pipe(v.string(), v.nonEmpty()),
-    refreshToken: lenient(v.string()),
-    accessExpiresAt: lenient(v.string()),
-    refreshExpiresAt: lenient(v.string()),
+    accessToken: nonEmpty,
+    refreshToken: textIfGiven,
+    accessExpiresAt: textIfGiven,
+    refreshExpiresAt: textIfGiven,
   }),
   subject: v.optional(
     v.object({
-      userId: lenient(v.pipe(v.string(), v.nonEmpty())),
+      userId: lenient(nonEmpty),
       isCreator: lenient(v.boolean()),
-      defaultNickname: lenient(v.string()),
+      defaultNickname: textIfGiven,
       defaultAvatarUrl: lenient(v.nullable(v.string())),
     }),
   ),
@@ -26,11 +26,11 @@ export type AuthReply = v.InferOutput<typeof authReplySchema>
 const wholeSeconds = v.pipe(v.union([v.number(), v.string()]), v.transform(Number), v.safeInteger(), v.minValue(1))
 
 export const smsChallengeSchema = v.object({
-  challengeId: v.pipe(v.string(), v.trim(), v.nonEmpty()),
+  challengeId: filledTrimmed,
   /** "unknown" when the provider has not confirmed that the message went out. */
   deliveryState: v.fallback(v.picklist(['submitted', 'unknown']), 'submitted'),
   cooldownSeconds: wholeSeconds,
-  expiresAt: v.pipe(v.string(), v.nonEmpty()),
+  expiresAt: nonEmpty,
 })
 
 export type SmsChallengeIssue = v.InferOutput<typeof smsChallengeSchema>

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { parseAbsoluteUrl } from '@/lib/absolute-url'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 
-const text = v.nullish(v.pipe(v.string(), v.trim(), v.nonEmpty()), null)
+const text = v.nullish(filledTrimmed, null)
 const code = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 
 const isAddress = (url: string): boolean =>
@@ -12,7 +12,7 @@ const address = v.pipe(v.string(), v.check(isAddress))
 const updateSchema = v.pipe(
   v.object({
     hasUpdate: v.literal(true),
-    latestVersion: v.pipe(v.string(), v.trim(), v.nonEmpty()),
+    latestVersion: filledTrimmed,
     latestVersionCode: code,
     forceUpdate: v.boolean(),
     /** "wgt": new pages and scripts. "full": a new shell, too. */

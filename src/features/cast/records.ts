@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 const INVITATION_STATES = [
@@ -35,7 +36,7 @@ const BAD_AUTHORIZATION = 'cast_invitation_authorization_version_invalid'
 const BAD_MATERIAL = 'cast_invitation_material_revision_invalid'
 const BAD_REVIEW = 'cast_invitation_review_fields_invalid'
 
-const filled = v.pipe(v.string(INCOMPLETE), v.trim(), v.minLength(1, INCOMPLETE))
+const required = v.message(filledTrimmed, INCOMPLETE)
 const reviewText = v.string(BAD_REVIEW)
 const instant = v.pipe(
   reviewText,
@@ -47,10 +48,10 @@ const knownReviewState = (text: string): CastCreatorReviewState =>
 /** The fields are checked in this order; the first that breaks a rule names the failure. */
 export const castInvitationSchema = v.object(
   {
-    invitationId: filled,
-    assetId: filled,
-    roleId: filled,
-    state: v.pipe(filled, v.picklist(INVITATION_STATES, INCOMPLETE)),
+    invitationId: required,
+    assetId: required,
+    roleId: required,
+    state: v.pipe(required, v.picklist(INVITATION_STATES, INCOMPLETE)),
     authorizationVersion: v.nullish(
       v.pipe(v.number(BAD_AUTHORIZATION), v.safeInteger(BAD_AUTHORIZATION), v.minValue(1, BAD_AUTHORIZATION)),
       null,
@@ -125,14 +126,14 @@ export function decodeCastInvitationList(sent: unknown): CastDecodeResult<CastIn
 
 /** What comes back when an invitation was made. Whatever breaks it leaves open whether there is one. */
 export const castInvitationReceiptSchema = v.object({
-  invitationId: v.pipe(v.string(), v.trim(), v.nonEmpty()),
-  assetId: v.pipe(v.string(), v.trim(), v.nonEmpty()),
+  invitationId: filledTrimmed,
+  assetId: filledTrimmed,
   state: v.literal('pending'),
   expiresAt: v.pipe(
     v.string(),
     v.check((text) => Date.parse(text) > Date.now()),
   ),
   /** Opens the invitation to whoever holds the link. Never keep or log it. */
-  token: v.pipe(v.string(), v.trim(), v.nonEmpty()),
+  token: filledTrimmed,
 })
 export type CastInvitationReceipt = v.InferOutput<typeof castInvitationReceiptSchema>

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { DeepReadonly } from 'vue'
-import { filledText } from '@/lib/decode'
+import { filledText, nonEmpty } from '@/lib/decode'
 import { BUILTIN_LEGAL_DOCUMENTS, BUILTIN_LEGAL_MANIFEST } from './builtin-documents'
 import {
   legalKindSchema,
@@ -15,7 +15,7 @@ const filledList = <Schema extends v.GenericSchema>(schema: Schema) => v.pipe(v.
 const headingSchema = v.strictObject({ type: v.literal('heading'), level: v.picklist([1, 2, 3]), text: v.string() })
 
 const runSchema = v.strictObject({
-  text: v.pipe(v.string(), v.minLength(1)),
+  text: nonEmpty,
   strong: v.exactOptional(v.boolean()),
 })
 

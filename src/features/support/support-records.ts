@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { lenientOrNull, textOrEmpty } from '@/lib/decode'
 
 const FAQ_CATEGORIES = ['general', 'creation', 'payment', 'premiere', 'casting', 'withdrawal'] as const
 /** What a user can write about, in the order of the picker. */
@@ -39,14 +40,14 @@ const ticketFields = {
   createdAt: ticket.text,
   updatedAt: ticket.text,
   kind: v.optional(v.picklist(['feedback', 'report'], 'ticket_kind_invalid'), 'feedback'),
-  reportSource: lenient(v.picklist(REPORT_SOURCES)),
-  reportReason: lenient(v.string()),
+  reportSource: lenientOrNull(v.picklist(REPORT_SOURCES)),
+  reportReason: lenientOrNull(v.string()),
 }
 export const ticketSchema = v.object(ticketFields, 'ticket_missing_record')
 export type SupportTicket = v.InferOutput<typeof ticketSchema>
 
 export const ticketPageSchema = v.object(
-  { items: v.array(ticketSchema, 'ticket_page_malformed'), nextCursor: lenient(v.number()) },
+  { items: v.array(ticketSchema, 'ticket_page_malformed'), nextCursor: lenientOrNull(v.number()) },
   'ticket_page_malformed',
 )
 export type SupportTicketPage = v.InferOutput<typeof ticketPageSchema>
@@ -61,20 +62,15 @@ export type SupportTicketReply = v.InferOutput<typeof replySchema>
 export const ticketDetailSchema = v.object(
   {
     ...ticketFields,
-    contact: v.optional(v.fallback(v.string(), ''), ''),
-    mediaId: lenient(v.string()),
+    contact: textOrEmpty,
+    mediaId: lenientOrNull(v.string()),
     replies: v.pipe(
       v.unknown(),
       v.transform((value) => (Array.isArray(value) ? (value as unknown[]) : [])),
       v.array(replySchema),
     ),
-    screenshotUrl: lenient(v.string()),
+    screenshotUrl: lenientOrNull(v.string()),
   },
   'ticket_missing_record',
 )
 export type SupportTicketDetail = v.InferOutput<typeof ticketDetailSchema>
-
-/** Absent and unreadable both mean that there is none. */
-function lenient<Schema extends v.BaseSchema<unknown, unknown, v.BaseIssue<unknown>>>(schema: Schema) {
-  return v.optional(v.fallback(v.nullable(schema), null), null)
-}

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isStrictInstant } from '@/lib/date-time'
-import { decode } from '@/lib/decode'
+import { decode, filled } from '@/lib/decode'
 import { accountFailure, type AccountResult } from '../account-result'
 import { hasConsumerSession } from '../session-guard'
 
@@ -28,7 +28,7 @@ const optionalText = v.nullish(v.pipe(v.string(), v.trim()), '')
 const sessionsSchema = v.array(
   v.pipe(
     v.object({
-      sessionId: v.pipe(v.string(), v.regex(/\S/)),
+      sessionId: filled,
       lastSeenAt: v.pipe(v.string(), v.check(isStrictInstant)),
       current: v.boolean(),
       deviceLabel: optionalText,

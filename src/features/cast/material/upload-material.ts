@@ -2,11 +2,12 @@ import * as v from 'valibot'
 import { apiBaseUrl } from '@/api/service-runtime'
 import { guardedUploadFile } from '@/api/uploads/guarded-transfer'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { nonEmpty, lenientOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
 
 const NOT_AN_OBJECT = 'cast_material_upload_decode_failed'
-const filled = (field: string) => {
+const required = (field: string) => {
   const missing = `cast_material_upload_missing_${field}`
   return v.pipe(v.string(missing), v.minLength(1, missing))
 }
@@ -14,12 +15,12 @@ const filled = (field: string) => {
 /** The fields are checked in this order; the first that is missing names the failure. */
 const uploadResultSchema = v.object(
   {
-    mediaId: filled('mediaId'),
-    invitationId: filled('invitationId'),
-    componentId: filled('componentId'),
+    mediaId: required('mediaId'),
+    invitationId: required('invitationId'),
+    componentId: required('componentId'),
     revision: v.fallback(v.number(), 0),
-    etag: v.fallback(v.nullable(v.pipe(v.string(), v.minLength(1))), null),
-    creatorReviewState: v.fallback(v.pipe(v.string(), v.minLength(1)), 'pending'),
+    etag: lenientOrNull(nonEmpty),
+    creatorReviewState: v.fallback(nonEmpty, 'pending'),
   },
   // A field that is left out is reported here, too.
   ({ path }) => (path?.[0] ? `cast_material_upload_missing_${String(path[0].key)}` : NOT_AN_OBJECT),

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { filled, lenientOrNull } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 
@@ -9,7 +10,6 @@ const BAD_COMMENT = '评论数据不完整'
 
 export const MAX_CURSOR_LENGTH = 512
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const dateTime = v.pipe(
   v.string(),
   v.check((text) => !Number.isNaN(Date.parse(text))),
@@ -20,7 +20,7 @@ const rating = v.nullable(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxVa
 const share = (most: number) => v.optional(v.nullable(v.pipe(v.number(), v.minValue(0), v.maxValue(most))), null)
 
 // What a comment can do without never costs the comment.
-const textOrNull = v.fallback(v.optional(v.nullable(filled), null), null)
+const textOrNull = lenientOrNull(filled)
 const flag = v.fallback(v.optional(v.boolean(), false), false)
 
 const commentFields = {

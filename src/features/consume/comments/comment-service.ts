@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
+import { filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { commentFailure, postingFailure, readingFailure, type CommentFailure } from './comment-failures'
@@ -43,11 +44,11 @@ export interface PostedComment {
 
 export type PostCommentResult = PostedComment | CommentFailure
 
-const filled = (message: string) => v.pipe(v.string(message), v.trim(), v.minLength(1, message))
+const required = (message: string) => v.message(filledTrimmed, message)
 
 // Both say what is wrong with a request before anything is sent, in the order of their fields.
 const listSchema = v.object({
-  releaseId: filled('缺少作品标识'),
+  releaseId: required('缺少作品标识'),
   limit: v.message(
     v.optional(v.pipe(v.number(), v.safeInteger(), v.minValue(1), v.maxValue(100)), 20),
     '评论分页大小不合法',
@@ -58,9 +59,9 @@ const listSchema = v.object({
 
 const postSchema = v.pipe(
   v.object({
-    releaseId: filled('缺少作品标识'),
-    body: v.pipe(filled('评论内容不能为空'), v.maxLength(500, '评论内容过长')),
-    parentId: v.nullish(filled('缺少回复评论标识')),
+    releaseId: required('缺少作品标识'),
+    body: v.pipe(required('评论内容不能为空'), v.maxLength(500, '评论内容过长')),
+    parentId: v.nullish(required('缺少回复评论标识')),
     rating: v.message(
       v.nullish(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(5))),
       '评分必须是 1 到 5 的整数',

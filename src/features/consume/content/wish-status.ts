@@ -1,11 +1,11 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { failureWordOf } from './engagement-calls'
 
 const wishStatusSchema = v.object({
-  releaseId: v.pipe(v.string(), v.trim(), v.nonEmpty()),
+  releaseId: filledTrimmed,
   wished: v.boolean(),
   wishCount: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
 })

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { lenientOrNull } from '@/lib/decode'
 import { getPageCache, PAGE_CACHE_TTL_MS } from '@/platform/page-cache'
 import { decodeContentCardState, decodePublicContentCard, type PublicContentCard } from '../content/public-content-card'
 import type { ReleaseConsumption } from '../content/release-consumption'
@@ -13,15 +14,15 @@ import {
 export type DramaDetailCacheRecord = Omit<ReleaseConsumption, 'novelDetail' | 'viewerLiked' | 'viewerFavorited'>
 
 const wholeNumber = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
-const countOrNull = v.fallback(v.nullable(wholeNumber), null)
-const numberOrNull = v.fallback(v.nullable(v.number()), null)
+const countOrNull = lenientOrNull(wholeNumber)
+const numberOrNull = lenientOrNull(v.number())
 
 const recordSchema = v.object({
   card: v.pipe(v.unknown(), v.transform(decodePublicContentCard)),
   capability: v.object({
     kind: v.literal('drama'),
     state: v.picklist(['ready', 'unavailable', 'invalid']),
-    reasonCode: v.fallback(v.nullable(v.string()), null),
+    reasonCode: lenientOrNull(v.string()),
     componentIds: v.array(v.string()),
     episodeCount: wholeNumber,
   }),
@@ -30,14 +31,11 @@ const recordSchema = v.object({
   playCount: countOrNull,
   shareCount: countOrNull,
   favoriteCount: countOrNull,
-  publishedAt: v.fallback(
-    v.nullable(
-      v.pipe(
-        v.string(),
-        v.check((text) => !Number.isNaN(Date.parse(text))),
-      ),
+  publishedAt: lenientOrNull(
+    v.pipe(
+      v.string(),
+      v.check((text) => !Number.isNaN(Date.parse(text))),
     ),
-    null,
   ),
   originalStory: v.pipe(v.unknown(), v.transform(decodeContentCardState)),
 })

@@ -1,15 +1,15 @@
 import * as v from 'valibot'
-import { lenient } from '@/lib/decode'
+import { filled, lenient, nonEmpty, textOrEmpty } from '@/lib/decode'
 
 const chapterSchema = v.object({
-  chapterId: v.pipe(v.string(), v.minLength(1)),
-  title: v.fallback(v.string(), ''),
+  chapterId: nonEmpty,
+  title: textOrEmpty,
   /** Blank lines part its paragraphs. Empty where a list names a chapter without its text. */
-  body: v.fallback(v.string(), ''),
+  body: textOrEmpty,
   ordinal: lenient(v.pipe(v.number(), v.gtValue(0))),
   /** "format_error": the server has no readable text of it. "recovered" is readable. */
   contentState: v.fallback(v.picklist(['ready', 'recovered', 'format_error']), 'ready'),
-  contentIssueCode: lenient(v.pipe(v.string(), v.regex(/\S/))),
+  contentIssueCode: lenient(filled),
 })
 
 export type ReaderChapter = v.InferOutput<typeof chapterSchema> & { ordinal: number }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { parseJson } from '@/lib/parse-json'
 import { storage as phoneStorage } from '@/platform/storage'
 import { DEFAULT_READER_PREFS, READER_CHOICES, type ReaderPrefs } from './reader-prefs'
@@ -56,7 +56,7 @@ export function saveReaderPrefs(storage: ReaderStorage, prefs: ReaderPrefs): boo
 }
 
 const bookmarkSchema = v.object({
-  chapterId: v.pipe(v.string(), v.trim(), v.minLength(1)),
+  chapterId: filledTrimmed,
   ratio: v.fallback(v.pipe(v.unknown(), v.transform(Number), v.transform(clampRatio)), 0),
   updatedAt: v.pipe(v.unknown(), v.transform(Number), v.finite()),
 })

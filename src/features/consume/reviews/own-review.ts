@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { filled } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
@@ -20,7 +21,6 @@ const INCOMPLETE = '我的剧评数据不完整'
 /** Ids that tell who a viewer is must never come with a comment. */
 const PRIVATE_KEYS = ['actorId', 'userId', 'viewerId']
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const reviewSchema = v.object({
   commentId: filled,
   releaseId: filled,

@@ -1,19 +1,23 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, lenient, lenientOrNull, textIfGiven } from '@/lib/decode'
 import { showToast } from '@/platform/messages'
 import { createUuid } from '@/platform/random'
 
 const number = lenient(v.number())
-const text = lenient(v.string())
 
 const quoteSchema = v.object({
-  operation: text,
-  state: text,
+  operation: textIfGiven,
+  state: textIfGiven,
   executable: lenient(v.boolean()),
-  reservedPoints: v.fallback(v.optional(v.nullable(v.number()), null), null),
+  reservedPoints: lenientOrNull(v.number()),
   acknowledgement: lenient(
-    v.object({ policyVersion: number, reservedPoints: number, routeFingerprint: text, generationScene: text }),
+    v.object({
+      policyVersion: number,
+      reservedPoints: number,
+      routeFingerprint: textIfGiven,
+      generationScene: textIfGiven,
+    }),
   ),
 })
 

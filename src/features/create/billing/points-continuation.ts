@@ -1,33 +1,31 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, lenient, nonEmpty, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { storage, windowStorage, type KeyValueStorage } from '@/platform/storage'
 
-const id = v.pipe(v.string(), v.nonEmpty())
-const anyText = lenient(v.string())
 const step = {
-  ownerId: id,
+  ownerId: nonEmpty,
   /** The chat that the step belongs to; for a task that has none, its story or the task itself. */
-  chatId: v.pipe(id, v.maxLength(512)),
-  startIntentId: anyText,
+  chatId: v.pipe(nonEmpty, v.maxLength(512)),
+  startIntentId: textIfGiven,
 }
 
 const recordSchema = v.variant('kind', [
-  v.object({ ...step, kind: v.literal('turn'), requestId: id, taskId: anyText, voiceMessageId: anyText }),
-  v.object({ ...step, kind: v.literal('voice'), requestId: id, taskId: anyText, voiceMessageId: id }),
+  v.object({ ...step, kind: v.literal('turn'), requestId: nonEmpty, taskId: textIfGiven, voiceMessageId: textIfGiven }),
+  v.object({ ...step, kind: v.literal('voice'), requestId: nonEmpty, taskId: textIfGiven, voiceMessageId: nonEmpty }),
   v.object({
     ...step,
     kind: v.literal('background-start'),
-    requestId: anyText,
-    taskId: anyText,
-    voiceMessageId: anyText,
+    requestId: textIfGiven,
+    taskId: textIfGiven,
+    voiceMessageId: textIfGiven,
   }),
   v.object({
     ...step,
     kind: v.literal('background-resume'),
-    requestId: id,
-    taskId: id,
-    voiceMessageId: anyText,
+    requestId: nonEmpty,
+    taskId: nonEmpty,
+    voiceMessageId: textIfGiven,
     /** Of the task, when it was refused. If it halts again later, that is another step. */
     revision: lenient(v.number()),
   }),
@@ -35,10 +33,10 @@ const recordSchema = v.variant('kind', [
   v.object({
     ...step,
     kind: v.literal('writing'),
-    contractKey: id,
-    requestId: anyText,
-    taskId: anyText,
-    voiceMessageId: anyText,
+    contractKey: nonEmpty,
+    requestId: textIfGiven,
+    taskId: textIfGiven,
+    voiceMessageId: textIfGiven,
   }),
 ])
 

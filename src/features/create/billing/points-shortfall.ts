@@ -1,17 +1,17 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, filled, lenient, lenientOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 const MODES = ['turn', 'background', 'resume'] as const
 
 const safeInteger = v.pipe(v.number(), v.safeInteger())
 const shortfallSchema = v.object({
-  availablePoints: v.fallback(v.optional(v.nullable(safeInteger), null), null),
+  availablePoints: lenientOrNull(safeInteger),
   requiredPoints: v.pipe(safeInteger, v.minValue(0)),
   /** "gt": the balance must exceed the requirement; "gte": it must reach it. */
   comparison: v.picklist(['gt', 'gte']),
   mode: v.fallback(v.optional(v.picklist(MODES), 'turn'), 'turn'),
-  startIntentId: lenient(v.pipe(v.string(), v.regex(/\S/))),
+  startIntentId: lenient(filled),
 })
 
 /** How many points a step needs that the account doesn't have. */

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
-import { filledText, textIfGiven, type CreationDeliveryState } from './creation-delivery-decode'
+import { decodeOrNull, filled, lenient, textIfGiven } from '@/lib/decode'
+import type { CreationDeliveryState } from './creation-delivery-decode'
 
 const flagIfGiven = lenient(v.boolean())
 const choiceIfGiven = <const Options extends readonly string[]>(options: Options) => lenient(v.picklist(options))
@@ -35,7 +35,7 @@ const generationSchema = v.object({
   outputMethodPresentationHash: textIfGiven,
   message: textIfGiven,
   replayed: flagIfGiven,
-  error: lenient(v.object({ code: filledText, message: filledText, recoverable: flagIfGiven })),
+  error: lenient(v.object({ code: filled, message: filled, recoverable: flagIfGiven })),
 })
 
 /** What became of a user's answer, and what comes next. */

@@ -1,9 +1,7 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, filled, lenient, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
-export const filledText = v.pipe(v.string(), v.regex(/\S/))
-export const textIfGiven = lenient(v.string())
 const numberIfGiven = lenient(v.pipe(v.number(), v.finite()))
 const safeInteger = v.pipe(v.number(), v.safeInteger())
 
@@ -15,17 +13,17 @@ const replyBindingSchema = v.object({
 })
 export type ReplyBinding = v.InferOutput<typeof replyBindingSchema>
 
-export const deliveryReceiptSchema = v.strictObject({ deliveryId: filledText })
+export const deliveryReceiptSchema = v.strictObject({ deliveryId: filled })
 export type DeliveryReceipt = v.InferOutput<typeof deliveryReceiptSchema>
 
-const nextStepSchema = v.object({ kind: filledText, nextStage: textIfGiven })
+const nextStepSchema = v.object({ kind: filled, nextStage: textIfGiven })
 export type VoiceNextStep = v.InferOutput<typeof nextStepSchema>
 
 const targetSchema = v.variant('kind', [
-  v.strictObject({ kind: v.literal('review_item'), itemId: filledText }),
-  v.strictObject({ kind: v.literal('method_option'), optionId: filledText }),
-  v.strictObject({ kind: v.literal('character_person'), personId: filledText, mode: v.picklist(['intro', 'detail']) }),
-  v.strictObject({ kind: v.literal('outline_recap'), recapId: filledText, part: v.pipe(safeInteger, v.minValue(0)) }),
+  v.strictObject({ kind: v.literal('review_item'), itemId: filled }),
+  v.strictObject({ kind: v.literal('method_option'), optionId: filled }),
+  v.strictObject({ kind: v.literal('character_person'), personId: filled, mode: v.picklist(['intro', 'detail']) }),
+  v.strictObject({ kind: v.literal('outline_recap'), recapId: filled, part: v.pipe(safeInteger, v.minValue(0)) }),
 ])
 
 const NOT_WITH_A_CLARIFICATION =
@@ -36,12 +34,12 @@ const creationDeliverySchema = v.pipe(
   v.custom<Record<string, unknown>>(isObjectRecord),
   v.check((raw) => raw.kind === undefined || NOT_WITH_A_CLARIFICATION.every((name) => raw[name] === undefined)),
   v.object({
-    deliveryId: filledText,
-    questionText: filledText,
+    deliveryId: filled,
+    questionText: filled,
     kind: v.optional(v.literal('direction_clarification')),
     target: v.optional(targetSchema),
     question: lenient(nextStepSchema),
-    characterOrder: lenient(v.array(filledText)),
+    characterOrder: lenient(v.array(filled)),
     renderedReply: lenient(v.object({ ...replyBindingSchema.entries, text: v.string() })),
     topic: textIfGiven,
     ownerUserId: textIfGiven,
@@ -81,13 +79,13 @@ const creationDeliveryItemSchema = v.object({
 })
 export type CreationDeliveryItem = v.InferOutput<typeof creationDeliveryItemSchema>
 
-const focusStoryId = v.optional(v.nullable(filledText))
+const focusStoryId = v.optional(v.nullable(filled))
 
 const foundDeliveriesSchema = v.pipe(
   v.object({
     status: v.literal('found'),
     items: v.array(creationDeliveryItemSchema),
-    currentDeliveryId: v.nullable(filledText),
+    currentDeliveryId: v.nullable(filled),
     focusStoryId,
   }),
   v.check(({ items, currentDeliveryId }) => {
@@ -98,7 +96,7 @@ const foundDeliveriesSchema = v.pipe(
 
 export const creationDeliveryStateSchema = v.variant('status', [
   v.object({ status: v.literal('absent'), focusStoryId }),
-  v.object({ status: v.picklist(['unknown', 'unavailable']), message: filledText }),
+  v.object({ status: v.picklist(['unknown', 'unavailable']), message: filled }),
   foundDeliveriesSchema,
 ])
 export type CreationDeliveryState = v.InferOutput<typeof creationDeliveryStateSchema>

@@ -1,28 +1,26 @@
 import * as v from 'valibot'
-import { filledText, lenient, readableEntries } from '@/lib/decode'
+import { filledText, lenient, listOrEmpty, lenientOrNull, readableEntries, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 /** What isn't there, or can't be read, is an empty text. */
-const text = v.fallback(v.string(), '')
 
 /** Records without the list, or with one that can't be read, have an empty one. */
-const listOf = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(readableEntries(schema), [])
 
-const questionSchema = v.object({ questionId: filledText('questionId'), prompt: text })
+const questionSchema = v.object({ questionId: filledText('questionId'), prompt: textOrEmpty })
 
 const answerSchema = v.object({
   questionId: filledText('questionId'),
-  text,
-  mediaId: v.fallback(v.nullable(v.string()), null),
+  text: textOrEmpty,
+  mediaId: lenientOrNull(v.string()),
 })
 
 export const interviewRecordSchema = v.object({
   interviewId: filledText('interviewId'),
-  title: text,
+  title: textOrEmpty,
   /** "open" while it runs, "closed" when it has ended. */
-  state: text,
-  questions: listOf(questionSchema),
-  answers: listOf(answerSchema),
+  state: textOrEmpty,
+  questions: listOrEmpty(questionSchema),
+  answers: listOrEmpty(answerSchema),
 })
 
 export type InterviewQuestion = v.InferOutput<typeof questionSchema>
@@ -40,19 +38,19 @@ export function decodeInterviews(data: unknown): InterviewRecord[] {
 /** An invitation as whoever was invited reads it. */
 export const interviewInviteSchema = v.object({
   interviewId: filledText('interviewId'),
-  title: text,
-  questions: listOf(questionSchema),
-  state: text,
+  title: textOrEmpty,
+  questions: listOrEmpty(questionSchema),
+  state: textOrEmpty,
   /** "active", "expired" or "revoked"; anything else means that it was used. */
-  inviteState: text,
+  inviteState: textOrEmpty,
 })
 
 export const inviteExchangeSchema = v.object({
   /** Answers and receipts are filed under this id, not under that of the link. */
-  invitationId: text,
-  interviewId: text,
+  invitationId: textOrEmpty,
+  interviewId: textOrEmpty,
   /** The right to answer. It is never stored. */
-  token: text,
+  token: textOrEmpty,
   receiptVersion: lenient(v.number()),
 })
 

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { trimmedOrEmpty } from '@/lib/decode'
 import {
   backgroundDetails,
   methodOptionList,
@@ -19,7 +20,6 @@ import {
   isAssetConfirmed,
   isGenerationBusy,
   isNativeDirectionProject,
-  trimmedText,
   type AssetStatus,
 } from './asset-reading'
 import { ASSET_CARD_TITLES, workingRevision, type AssetStage, type CreationProject } from './creation-project'
@@ -173,7 +173,7 @@ function writingAction(project: CreationProject, { completedNovel, novelGenerati
 
 export function assetSummaryLine(project: CreationProject, stage: AssetStage): string {
   const content = assetContent(project, stage)
-  const read = (name: string): string => v.parse(trimmedText, content[name])
+  const read = (name: string): string => v.parse(trimmedOrEmpty, content[name])
   const count = (name: string): number => (Array.isArray(content[name]) ? content[name].length : 0)
   const revision = workingRevision(project, stage)
   const script = revision?.script.trim() ?? ''

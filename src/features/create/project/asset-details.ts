@@ -1,5 +1,6 @@
 import * as v from 'valibot'
-import { filledTexts, listOf, readContent, trimmedText } from './asset-reading'
+import { listOrEmpty, trimmedOrEmpty } from '@/lib/decode'
+import { filledTexts, readContent } from './asset-reading'
 import { workingRevision, type CreationProject } from './creation-project'
 
 export interface OutlineScene {
@@ -34,29 +35,29 @@ const SCENE_PARTS = [
 ] as const
 
 const sceneSchema = v.object({
-  id: trimmedText,
-  function: trimmedText,
-  time: trimmedText,
-  place: trimmedText,
-  pov: trimmedText,
-  goal: trimmedText,
-  pressure: trimmedText,
-  choiceOrReveal: trimmedText,
-  stateChange: trimmedText,
-  title: trimmedText,
-  synopsis: trimmedText,
+  id: trimmedOrEmpty,
+  function: trimmedOrEmpty,
+  time: trimmedOrEmpty,
+  place: trimmedOrEmpty,
+  pov: trimmedOrEmpty,
+  goal: trimmedOrEmpty,
+  pressure: trimmedOrEmpty,
+  choiceOrReveal: trimmedOrEmpty,
+  stateChange: trimmedOrEmpty,
+  title: trimmedOrEmpty,
+  synopsis: trimmedOrEmpty,
   evidenceIds: filledTexts,
 })
 const chapterSchema = v.object({
-  id: trimmedText,
-  title: trimmedText,
-  synopsis: trimmedText,
-  purpose: trimmedText,
+  id: trimmedOrEmpty,
+  title: trimmedOrEmpty,
+  synopsis: trimmedOrEmpty,
+  purpose: trimmedOrEmpty,
   materialIds: filledTexts,
-  gaps: listOf(v.object({ question: trimmedText })),
-  scenes: listOf(sceneSchema),
+  gaps: listOrEmpty(v.object({ question: trimmedOrEmpty })),
+  scenes: listOrEmpty(sceneSchema),
 })
-const outlineSchema = v.object({ chapters: listOf(chapterSchema) })
+const outlineSchema = v.object({ chapters: listOrEmpty(chapterSchema) })
 
 type Scene = v.InferOutput<typeof sceneSchema>
 
@@ -65,7 +66,7 @@ export function outlineChapterList(project: CreationProject): OutlineChapter[] {
   const hasOutline = workingRevision(project, 'outline') !== null
   return readContent(project, 'outline', outlineSchema).chapters.map((chapter, index) => {
     const id = chapter.id || `chapter-${index + 1}`
-    const hash = v.parse(trimmedText, chapterHashes[id])
+    const hash = v.parse(trimmedOrEmpty, chapterHashes[id])
     return {
       id,
       title: chapter.title || `第 ${index + 1} 章`,
@@ -74,7 +75,7 @@ export function outlineChapterList(project: CreationProject): OutlineChapter[] {
       scenes: chapter.scenes.map((scene, place) => describeScene(project, scene, `${id}-scene-${place + 1}`, chapter)),
       materialIds: chapter.materialIds,
       gaps: chapter.gaps.flatMap(({ question }) => (question ? [`待补：${question}`] : [])),
-      confirmed: hasOutline && hash !== '' && hash === v.parse(trimmedText, confirmedChapters[id]),
+      confirmed: hasOutline && hash !== '' && hash === v.parse(trimmedOrEmpty, confirmedChapters[id]),
       reviewedHash: hash,
     }
   })
@@ -100,23 +101,23 @@ function describeScene(
 }
 
 const METHOD_TEXTS = {
-  rationale: trimmedText,
-  perspective: trimmedText,
-  chronology: trimmedText,
-  voice: trimmedText,
-  distance: trimmedText,
-  openingScene: trimmedText,
-  emotionArc: trimmedText,
-  ending: trimmedText,
+  rationale: trimmedOrEmpty,
+  perspective: trimmedOrEmpty,
+  chronology: trimmedOrEmpty,
+  voice: trimmedOrEmpty,
+  distance: trimmedOrEmpty,
+  openingScene: trimmedOrEmpty,
+  emotionArc: trimmedOrEmpty,
+  ending: trimmedOrEmpty,
 }
 const optionSchema = v.object({
   ...METHOD_TEXTS,
-  id: trimmedText,
-  title: trimmedText,
+  id: trimmedOrEmpty,
+  title: trimmedOrEmpty,
   allowedProcessing: filledTexts,
   prohibitedProcessing: filledTexts,
 })
-const methodSchema = v.object({ selectedOptionId: trimmedText, options: listOf(optionSchema) })
+const methodSchema = v.object({ selectedOptionId: trimmedOrEmpty, options: listOrEmpty(optionSchema) })
 
 /** A way of telling the story. */
 export type MethodOption = v.InferOutput<typeof optionSchema> & { selected: boolean }
@@ -132,19 +133,19 @@ export function methodOptionList(project: CreationProject): MethodOption[] {
 }
 
 const evidenceItems = v.pipe(
-  listOf(v.object({ text: trimmedText, materialIds: filledTexts })),
+  listOrEmpty(v.object({ text: trimmedOrEmpty, materialIds: filledTexts })),
   v.transform((items) => items.filter(({ text, materialIds }) => text || materialIds.length > 0)),
 )
 const personSchema = v.object({
-  id: trimmedText,
-  name: trimmedText,
-  role: trimmedText,
+  id: trimmedOrEmpty,
+  name: trimmedOrEmpty,
+  role: trimmedOrEmpty,
   relationships: filledTexts,
   openQuestions: filledTexts,
   facts: evidenceItems,
   interpretations: evidenceItems,
 })
-const peopleSchema = v.object({ people: listOf(personSchema) })
+const peopleSchema = v.object({ people: listOrEmpty(personSchema) })
 
 export type PersonProfile = v.InferOutput<typeof personSchema>
 
@@ -157,30 +158,33 @@ export const personProfileList = (project: CreationProject): PersonProfile[] =>
 
 const SOURCE_KINDS = ['user_memory', 'external_research', 'model_knowledge', 'unknown'] as const
 const entrySchema = v.object({
-  entryId: trimmedText,
-  topic: trimmedText,
-  text: trimmedText,
+  entryId: trimmedOrEmpty,
+  topic: trimmedOrEmpty,
+  text: trimmedOrEmpty,
   sourceIds: filledTexts,
   eraRefs: filledTexts,
   regionRefs: filledTexts,
   verification: v.fallback(v.picklist(['verified', 'unverified']), 'unverified'),
 })
 const sourceSchema = v.object({
-  sourceId: trimmedText,
-  title: trimmedText,
-  locator: trimmedText,
-  excerpt: trimmedText,
-  retrievedAt: trimmedText,
+  sourceId: trimmedOrEmpty,
+  title: trimmedOrEmpty,
+  locator: trimmedOrEmpty,
+  excerpt: trimmedOrEmpty,
+  retrievedAt: trimmedOrEmpty,
   kind: v.fallback(v.picklist(SOURCE_KINDS), 'unknown'),
 })
 const NO_SCOPE = { eras: [], regions: [] }
 const backgroundSchema = v.object({
   scope: v.fallback(
-    v.object({ eras: listOf(v.object({ label: trimmedText })), regions: listOf(v.object({ name: trimmedText })) }),
+    v.object({
+      eras: listOrEmpty(v.object({ label: trimmedOrEmpty })),
+      regions: listOrEmpty(v.object({ name: trimmedOrEmpty })),
+    }),
     NO_SCOPE,
   ),
-  entries: listOf(entrySchema),
-  sources: listOf(sourceSchema),
+  entries: listOrEmpty(entrySchema),
+  sources: listOrEmpty(sourceSchema),
 })
 
 type Entry = Omit<v.InferOutput<typeof entrySchema>, 'entryId'> & {

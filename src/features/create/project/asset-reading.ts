@@ -1,12 +1,8 @@
 import * as v from 'valibot'
-import { decode, readableEntries } from '@/lib/decode'
+import { decode, filledTrimmed, listOrEmpty } from '@/lib/decode'
 import { ASSET_STAGES, workingRevision, type AssetStage, type CreationProject } from './creation-project'
 
-/** Texts are read trimmed; whatever is no text is empty. */
-export const trimmedText = v.fallback(v.optional(v.pipe(v.string(), v.trim()), ''), '')
-export const listOf = <Schema extends v.GenericSchema>(schema: Schema) =>
-  v.fallback(v.optional(readableEntries(schema), []), [])
-export const filledTexts = listOf(v.pipe(v.string(), v.trim(), v.nonEmpty()))
+export const filledTexts = listOrEmpty(filledTrimmed)
 
 export type AssetStatus = 'missing' | 'draft' | 'confirmed' | 'needs_review'
 type MaybeProject = CreationProject | null | undefined

@@ -1,5 +1,16 @@
 import * as v from 'valibot'
-import { decode, decodeOrNull, lenient, readableEntries } from '@/lib/decode'
+import {
+  decode,
+  decodeOrNull,
+  filledTrimmed,
+  lenient,
+  listOrEmpty,
+  nonEmpty,
+  lenientOrNull,
+  textIfGiven,
+  textOrEmpty,
+  trimmedOrEmpty,
+} from '@/lib/decode'
 
 /** What a story grows through, in this order. Projects of the older flow have no background. */
 export const ASSET_STAGES = ['direction', 'background', 'characters', 'method', 'outline'] as const
@@ -15,17 +26,20 @@ export const ASSET_CARD_TITLES: Readonly<Record<AssetStage, string>> = {
 
 // The server's record is read field by field: what is missing or of another type is empty. Members that are not named
 // here are kept as they were sent.
-const text = v.fallback(v.optional(v.string(), ''), '')
 const record = v.fallback(v.optional(v.record(v.string(), v.unknown()), {}), {})
-const listOf = <Schema extends v.GenericSchema>(schema: Schema) =>
-  v.fallback(v.optional(readableEntries(schema), []), [])
-const texts = listOf(v.pipe(v.string(), v.trim(), v.nonEmpty()))
+const texts = listOrEmpty(filledTrimmed)
 const stage = lenient(v.picklist(ASSET_STAGES))
 
-const revisionSchema = v.looseObject({ id: text, hash: text, content: record, script: text, scriptHash: text })
+const revisionSchema = v.looseObject({
+  id: textOrEmpty,
+  hash: textOrEmpty,
+  content: record,
+  script: textOrEmpty,
+  scriptHash: textOrEmpty,
+})
 export type AssetRevision = v.InferOutput<typeof revisionSchema>
 
-const revision = v.fallback(v.optional(v.nullable(revisionSchema), null), null)
+const revision = lenientOrNull(revisionSchema)
 const assetSchema = v.looseObject({
   status: v.fallback(v.picklist(['missing', 'draft', 'confirmed', 'needs_review']), 'missing'),
   draft: revision,
@@ -36,15 +50,15 @@ const assetSchema = v.looseObject({
 export type StoryAsset = v.InferOutput<typeof assetSchema>
 
 const reviewItemSchema = v.looseObject({
-  id: text,
+  id: textOrEmpty,
   stage: v.picklist(ASSET_STAGES),
-  status: text,
-  assetRevisionId: text,
-  assetHash: text,
-  script: text,
-  scriptHash: text,
+  status: textOrEmpty,
+  assetRevisionId: textOrEmpty,
+  assetHash: textOrEmpty,
+  script: textOrEmpty,
+  scriptHash: textOrEmpty,
   target: v.optional(v.unknown()),
-  unavailableReason: lenient(v.string()),
+  unavailableReason: textIfGiven,
 })
 export type ReviewItem = v.InferOutput<typeof reviewItemSchema>
 
@@ -59,19 +73,19 @@ const assetsSchema = v.object({
 const NO_ASSETS: v.InferOutput<typeof assetsSchema> = {}
 
 const projectSchema = v.looseObject({
-  storyId: v.pipe(v.string(), v.nonEmpty()),
-  ownerUserId: text,
-  sessionId: text,
+  storyId: nonEmpty,
+  ownerUserId: textOrEmpty,
+  sessionId: textOrEmpty,
   version: v.fallback(v.optional(v.number(), 0), 0),
-  executionPath: text,
-  assetFlow: text,
-  updatedAt: text,
+  executionPath: textOrEmpty,
+  assetFlow: textOrEmpty,
+  updatedAt: textOrEmpty,
   assets: v.fallback(v.optional(assetsSchema, NO_ASSETS), NO_ASSETS),
   readiness: v.fallback(
     v.looseObject({
       ready: v.fallback(v.boolean(), false),
       blockers: texts,
-      materialHash: text,
+      materialHash: textOrEmpty,
       sceneMaterials: record,
     }),
     { ready: false, blockers: [], materialHash: '', sceneMaterials: {} },
@@ -79,21 +93,22 @@ const projectSchema = v.looseObject({
   generation: lenient(
     v.looseObject({
       /** The command that has begun it. */
-      requestId: text,
-      status: text,
+      requestId: textOrEmpty,
+      status: textOrEmpty,
       stage,
-      error: lenient(v.object({ code: text, message: text })),
-      reviewAssetRevisionId: text,
+      error: lenient(v.object({ code: textOrEmpty, message: textOrEmpty })),
+      reviewAssetRevisionId: textOrEmpty,
     }),
   ),
-  focus: v.fallback(v.looseObject({ mode: text, stage, chapterId: lenient(v.string()) }), { mode: 'interview' }),
-  reviewLedger: lenient(v.looseObject({ granularity: lenient(v.string()), items: listOf(reviewItemSchema) })),
-  currentReviewItem: lenient(v.looseObject({ id: text })),
-  directionDiscussion: lenient(v.looseObject({ assessedRevisionHash: text, blockers: listOf(v.unknown()) })),
+  focus: v.fallback(v.looseObject({ mode: textOrEmpty, stage, chapterId: textIfGiven }), { mode: 'interview' }),
+  reviewLedger: lenient(v.looseObject({ granularity: textIfGiven, items: listOrEmpty(reviewItemSchema) })),
+  currentReviewItem: lenient(v.looseObject({ id: textOrEmpty })),
+  directionDiscussion: lenient(
+    v.looseObject({ assessedRevisionHash: textOrEmpty, blockers: listOrEmpty(v.unknown()) }),
+  ),
 })
 
-const trimmed = v.fallback(v.optional(v.pipe(v.string(), v.trim()), ''), '')
-const chaptersSchema = listOf(v.object({ id: trimmed, title: trimmed }))
+const chaptersSchema = listOrEmpty(v.object({ id: trimmedOrEmpty, title: trimmedOrEmpty }))
 
 /** All that the server keeps of a story in the making. */
 export type CreationProject = v.InferOutput<typeof projectSchema>

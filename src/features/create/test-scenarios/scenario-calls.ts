@@ -1,23 +1,22 @@
 import * as v from 'valibot'
-import { decode, lenient, readableEntries } from '@/lib/decode'
+import { decode, nonEmpty, readableEntries, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { createUuid } from '@/platform/random'
 import { creationPath, requestCreation, type CreationRequest } from '../chat/api/creation-request'
 
 const ROOT = '/test-scenarios'
 
-const text = v.fallback(v.optional(v.string(), ''), '')
 const batchSchema = v.object({
-  batchId: v.pipe(v.string(), v.nonEmpty()),
-  title: text,
+  batchId: nonEmpty,
+  title: textOrEmpty,
   /** "running", "ready", "failed", "done" or "cleaned". */
-  phase: text,
+  phase: textOrEmpty,
   /** "fail_once": its first generation comes to nothing. */
-  scenario: text,
-  storyId: text,
-  createdAt: text,
+  scenario: textOrEmpty,
+  storyId: textOrEmpty,
+  createdAt: textOrEmpty,
   /** The novel that the story has become. */
-  assetId: lenient(v.string()),
+  assetId: textIfGiven,
   meta: v.optional(v.unknown()),
 })
 

@@ -1,11 +1,10 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 
 export const storyTestScenarioSelectionKey = 'lumo.creation.storyTestScenario.selection.v1'
 
-const filledText = v.pipe(v.string(), v.trim(), v.nonEmpty())
-const selectionSchema = v.object({ ownerId: filledText, batchId: filledText })
+const selectionSchema = v.object({ ownerId: filledTrimmed, batchId: filledTrimmed })
 
 /** The test batch that the create tab works on, and who has chosen it. */
 export type ScenarioSelection = v.InferOutput<typeof selectionSchema>

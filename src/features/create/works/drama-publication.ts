@@ -1,6 +1,6 @@
 import * as v from 'valibot'
+import { filled } from '@/lib/decode'
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const textOrNull = v.nullable(v.string())
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 

@@ -2,13 +2,13 @@ import * as v from 'valibot'
 import type { RequestClient } from '@/api/request-client'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { filled, lenientOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { parseReleasePreset } from '../publishing/release-presets'
 import { resolveProductionSourceVersionId } from './production-source'
 import type { WorkItem } from './work-item'
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const entrySchema = v.pipe(
   v.object({
@@ -25,8 +25,8 @@ const entrySchema = v.pipe(
     stats: v.object({ likeCount: count, viewCount: count }),
     publishedAt: v.optional(v.unknown()),
     releasePreset: v.optional(v.unknown()),
-    coverUrl: v.fallback(v.nullable(v.string()), null),
-    coverMediaId: v.fallback(v.nullable(v.string()), null),
+    coverUrl: lenientOrNull(v.string()),
+    coverMediaId: lenientOrNull(v.string()),
   }),
   v.check(
     ({ productionVersionId, versionId }) => (productionVersionId ?? versionId) === versionId,

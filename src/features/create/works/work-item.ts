@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode } from '@/lib/decode'
+import { decode, filledTrimmed, lenientOrNull } from '@/lib/decode'
 import { normalizeCoverSource, type CoverSource } from '@/lib/cover-credit'
 import { isObjectRecord } from '@/lib/object-record'
 import { parseReleasePreset, type ReleasePreset } from '../publishing/release-presets'
@@ -16,12 +16,11 @@ export interface WorkStats {
   playCount: number
 }
 
-const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
 const submissionSchema = v.object({
-  submissionId: filled,
-  versionId: filled,
-  state: filled,
-  decision: v.fallback(v.nullable(v.string()), null),
+  submissionId: filledTrimmed,
+  versionId: filledTrimmed,
+  state: filledTrimmed,
+  decision: lenientOrNull(v.string()),
 })
 /** A work that waits to be reviewed. */
 export type WorkOpenSubmission = v.InferOutput<typeof submissionSchema>
@@ -89,7 +88,7 @@ export function decodeWorkItem(value: unknown, kind: WorkKind): Decoded<WorkItem
   if (!assetId || draftSequence === null || !Array.isArray(parts)) return { ok: false, message: 'works_item_invalid' }
 
   const metadata = recordOf(sent.metadata)
-  const openSubmission = decode(v.fallback(v.nullable(submissionSchema), null), sent.openSubmission ?? null)
+  const openSubmission = decode(lenientOrNull(submissionSchema), sent.openSubmission ?? null)
   const preset = [sent.releasePreset, sent.release_preset, metadata.release_preset, metadata.preset].find(
     (one) => one !== undefined && one !== null,
   )

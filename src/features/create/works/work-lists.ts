@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, trimmedOrEmpty } from '@/lib/decode'
 import { normalizeCoverSource, type CoverSource } from '@/lib/cover-credit'
 import { isObjectRecord } from '@/lib/object-record'
 import { isoDateOrNull, safeCountOrNull, trimmedOr, unwrapData } from './record-readers'
@@ -40,8 +40,12 @@ export const decodeWorksList = (reply: unknown, kind: WorkKind): Decoded<WorkIte
     { list: 'works_list_invalid', duplicate: 'works_duplicate_asset' },
   )
 
-const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
-const releaseSchema = v.object({ releaseId: filled, versionId: filled, assetId: filled, lifecycle: filled })
+const releaseSchema = v.object({
+  releaseId: filledTrimmed,
+  versionId: filledTrimmed,
+  assetId: filledTrimmed,
+  lifecycle: filledTrimmed,
+})
 
 export type ReleaseListEntry = v.InferOutput<typeof releaseSchema> & {
   publishedAt: string | null
@@ -157,12 +161,12 @@ const stateOf = <const States extends readonly string[]>(states: States) => v.fa
 
 const promoSchema = v.pipe(
   v.object({
-    assetId: filled,
-    ownerUserId: filled,
+    assetId: filledTrimmed,
+    ownerUserId: filledTrimmed,
     published: v.boolean(),
     draftSequence: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
-    title: v.fallback(filled, '宣发视频'),
-    intro: v.fallback(v.pipe(v.string(), v.trim()), ''),
+    title: v.fallback(filledTrimmed, '宣发视频'),
+    intro: trimmedOrEmpty,
     coverMediaId: textOrNull,
     coverUrl: textOrNull,
     releaseId: textOrNull,

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { filled } from '@/lib/decode'
 
 /** A short sample of an author's voice, in which their words are spoken at the premiere. */
 export const LONGEST_TAKE_MS = 30_000
@@ -10,7 +11,7 @@ const positive = v.pipe(v.number(), v.finite(), v.gtValue(0))
 export const ceremonyRecordingSchema = v.pipe(
   v.object({
     /** Its name everywhere: a file is never written twice. */
-    savedFilePath: v.pipe(v.string(), v.regex(/\S/)),
+    savedFilePath: filled,
     durationMs: v.pipe(positive, v.maxValue(LONGEST_TAKE_MS)),
     sizeBytes: positive,
     fileExtension: v.picklist(['mp3', 'm4a', 'wav']),

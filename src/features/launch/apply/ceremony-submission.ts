@@ -1,9 +1,7 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { isHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
-
-const trimmedText = v.pipe(v.string(), v.trim(), v.nonEmpty())
 
 /** One of the two speeches. Only a spoken one has an address; any other says why it has none. */
 const voiceSchema = v.pipe(
@@ -31,9 +29,9 @@ export function ceremonySubmissionStatus(opening: VoiceMode, curtain: VoiceMode)
 const submissionSchema = v.pipe(
   v.object({
     schemaVersion: v.literal(1),
-    dramaId: trimmedText,
+    dramaId: filledTrimmed,
     submittedAt: v.pipe(
-      trimmedText,
+      filledTrimmed,
       v.check((text) => !Number.isNaN(Date.parse(text))),
     ),
     creatorWords: v.string(),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode, decodeOrNull, lenient, readableEntries } from '@/lib/decode'
+import { decode, decodeOrNull, lenient, readableEntries, textIfGiven } from '@/lib/decode'
 import { parseJson } from '@/lib/parse-json'
 import { ceremonyRecordingSchema, isValidCeremonyRecording, type CeremonyRecording } from './ceremony-recording'
 import type { CeremonyDraft } from './draft-rules'
@@ -75,7 +75,7 @@ const retiredSchema = v.object({
   dramaId: v.string(),
   recording: ceremonyRecordingSchema,
   /** Its upload, which has to be ended too. */
-  uploadSessionId: lenient(v.string()),
+  uploadSessionId: textIfGiven,
 })
 /** A file that goes as soon as nothing names it. */
 export type RetiredCeremonyRecording = Readonly<v.InferOutput<typeof retiredSchema>>

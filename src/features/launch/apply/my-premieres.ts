@@ -1,28 +1,34 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, lenient, readableEntries } from '@/lib/decode'
+import {
+  decodeOrNull,
+  filled,
+  filledTrimmed,
+  lenient,
+  lenientOrNull,
+  listOrEmpty,
+  nonEmpty,
+  textOrEmpty,
+} from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { premierePath } from '../wire-rules'
 import { applicationFailure, callFailure, type ApplicationResult } from './application-result'
 import { sampleSupportLink } from './preview-samples'
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
-const trimmed = v.pipe(filled, v.trim())
-const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
 const numberOrNone = lenient(v.number())
 
 const premiereSchema = v.pipe(
   v.object({
-    premiereId: v.pipe(v.string(), v.nonEmpty()),
+    premiereId: nonEmpty,
     state: v.picklist(['booking', 'scheduled', 'cancelled', 'live', 'ended']),
     ruleSnapshot: v.object({ assistThreshold: v.number() }),
     dramaId: lenient(filled),
-    dramaTitle: lenient(trimmed),
-    title: lenient(trimmed),
+    dramaTitle: lenient(filledTrimmed),
+    title: lenient(filledTrimmed),
     slotLabel: textOrEmpty,
     deadlineAt: textOrEmpty,
     assistCount: v.fallback(v.optional(v.number(), 0), 0),
-    cancelReason: lenient(trimmed),
+    cancelReason: lenient(filledTrimmed),
     reservationCount: lenient(v.pipe(v.number(), v.safeInteger(), v.minValue(0))),
   }),
   v.transform(({ premiereId, state, dramaId, dramaTitle, title, ...premiere }) => ({
@@ -45,7 +51,7 @@ export type MyPremiereItem = v.InferOutput<typeof premiereSchema>
 
 const pageSchema = v.pipe(
   v.object({
-    items: v.fallback(v.optional(readableEntries(premiereSchema), []), []),
+    items: listOrEmpty(premiereSchema),
     total: numberOrNone,
     facets: lenient(v.object({ all: numberOrNone, booking: numberOrNone, scheduled: numberOrNone })),
   }),
@@ -82,7 +88,7 @@ const supportLinkSchema = v.object({
   deadlineAt: v.string(),
   expiresAt: v.string(),
   threshold: v.number(),
-  assistCount: v.fallback(v.nullish(v.number(), null), null),
+  assistCount: lenientOrNull(v.number()),
   goldenQuote: textOrEmpty,
 })
 /** What an author's call for supporters says. */

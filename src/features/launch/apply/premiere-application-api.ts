@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, nonEmpty, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { premierePath } from '../wire-rules'
 import { applicationFailure, callFailure, type ApplicationResult } from './application-result'
@@ -53,8 +53,8 @@ export async function fetchPremiereLockSnapshot(
 }
 
 const signatureSchema = v.object({
-  signatureId: v.fallback(v.optional(v.string(), ''), ''),
-  token: v.pipe(v.string(), v.nonEmpty()),
+  signatureId: textOrEmpty,
+  token: nonEmpty,
   premiereId: v.string(),
   purpose: v.literal('participate'),
   expiresAt: v.string(),

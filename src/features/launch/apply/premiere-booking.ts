@@ -1,15 +1,14 @@
 import * as v from 'valibot'
 import { formatPremiereTime } from '@/lib/date-time'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, filled, lenient, lenientOrNull, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { normalizePremiereState, strictCount } from '../wire-rules'
 
 const countOrZero = v.fallback(v.optional(v.number(), 0), 0)
-const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
 const isPremiereTime = (text: string): boolean => formatPremiereTime(text) !== null
 
 const slotOfferSchema = v.pipe(
   v.object({
-    slotId: v.pipe(v.string(), v.regex(/\S/)),
+    slotId: filled,
     applicationEligible: v.literal(true),
     applicationBlockedReason: v.null(),
     startsAt: v.pipe(v.string(), v.check(isPremiereTime)),
@@ -38,12 +37,12 @@ const lockSnapshotSchema = v.pipe(
     threshold: lenient(v.number()),
     ruleSnapshot: lenient(v.object({ assistThreshold: v.number() })),
     revision: countOrZero,
-    slotLabel: lenient(v.string()),
+    slotLabel: textIfGiven,
     slotId: textOrEmpty,
     dramaTitle: textOrEmpty,
     deadlineAt: textOrEmpty,
     locked: v.optional(v.unknown()),
-    cancelReason: v.fallback(v.nullish(v.string(), null), null),
+    cancelReason: lenientOrNull(v.string()),
     reservationCount: v.optional(strictCount),
   }),
   v.check(({ threshold, ruleSnapshot }) => threshold !== undefined || ruleSnapshot !== undefined),

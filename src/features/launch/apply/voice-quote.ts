@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { RequestClient } from '@/api/request-client'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 const count = v.pipe(v.number(), v.safeInteger(), v.gtValue(0))
@@ -9,7 +9,7 @@ export const ceremonyVoiceQuoteSchema = v.object({
   /** The most that the voice may cost. */
   reservedPoints: count,
   policyVersion: count,
-  rateCatalogVersion: v.pipe(v.string(), v.trim(), v.nonEmpty()),
+  rateCatalogVersion: filledTrimmed,
   /** Whether anything is charged. */
   billingRequired: v.boolean(),
   providerEnabled: v.boolean(),

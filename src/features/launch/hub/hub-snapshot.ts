@@ -1,17 +1,16 @@
 import * as v from 'valibot'
 import { createAccountSnapshotCache, type AccountSnapshotCache } from '@/features/account/account-snapshot-cache'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, nonEmpty } from '@/lib/decode'
 import { PAGE_CACHE_DOMAIN_PREMIERE_HUB } from '@/platform/page-cache'
 import { expireTicketPage, msUntilHubChange } from './hub-times'
 import { emptyPremiereHubSections, type HubTicket, type PremiereHubSections } from './premiere-hub-records'
 
-const filled = v.pipe(v.string(), v.nonEmpty())
 // Kept as the server sent it; only what a card can't do without is looked at.
 const looseTicket = v.looseObject({
-  ticketId: filled,
-  premiereId: filled,
+  ticketId: nonEmpty,
+  premiereId: nonEmpty,
   title: v.string(),
-  startsAt: filled,
+  startsAt: nonEmpty,
   entryLabel: v.string(),
 })
 const isTicket = (value: unknown): value is HubTicket => v.is(looseTicket, value)

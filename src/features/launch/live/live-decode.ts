@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { lenient } from '@/lib/decode'
+import { lenient, lenientOrNull } from '@/lib/decode'
 import { decodeAt, filled, openRecord, strictInstant, textOrNull, wholeNumber } from '@/lib/decode-at'
 import { isObjectRecord } from '@/lib/object-record'
 import { PREMIERE_STATES } from '../wire-rules'
@@ -75,7 +75,7 @@ export const liveSnapshotSchema = openRecord({
   effectiveStartAt: strictInstant,
   effectiveEndAt: strictInstant,
   currentItem: v.nullish(currentItemSchema, null),
-  openingCopy: v.fallback(v.nullish(openingCopySchema, null), null),
+  openingCopy: lenientOrNull(openingCopySchema),
   creatorAvatarUrl: lenient(v.pipe(v.string(), v.trim(), v.regex(/^https?:\/\//i))),
   creatorAggregate: lenient(creatorAggregateSchema),
   screening: v.optional(screeningSchema),

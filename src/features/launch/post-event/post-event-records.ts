@@ -1,21 +1,19 @@
 import * as v from 'valibot'
+import { filled, filledTrimmed, lenientOrNull } from '@/lib/decode'
 import { strictCount } from '../wire-rules'
 
 /** Blanks around a text are no part of it. */
-const filled = v.pipe(v.string(), v.trim(), v.minLength(1))
 const revision = v.pipe(v.number(), v.integer(), v.minValue(1))
-/** What can't be read is as good as missing, and costs nothing else. */
-const orNull = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.nullable(schema), null)
 
 export const posterAssetPath = (premiereId: string): string =>
   `/api/v1/premieres/${encodeURIComponent(premiereId)}/poster/asset`
 
 const publicationFields = {
-  premiereId: filled,
+  premiereId: filledTrimmed,
   revision,
-  publishAt: filled,
-  publicationId: orNull(filled),
-  publicationState: orNull(v.picklist(['pending', 'published'])),
+  publishAt: filledTrimmed,
+  publicationId: lenientOrNull(filledTrimmed),
+  publicationState: lenientOrNull(v.picklist(['pending', 'published'])),
   serverConfirmed: v.literal(true),
   /** A sample is never taken for what the server has published. */
   synthetic: v.optional(v.custom<false>((value) => value !== true)),
@@ -24,14 +22,14 @@ const publicationFields = {
 export const postEventPosterSchema = v.pipe(
   v.object({
     ...publicationFields,
-    mediaId: filled,
+    mediaId: filledTrimmed,
     assetUrl: v.nullish(v.pipe(v.string(), v.trim())),
-    recipientRole: orNull(v.picklist(['guest', 'viewer', 'creator', 'admin'])),
-    dramaTitle: orNull(filled),
-    premiereDate: orNull(filled),
-    audienceCount: orNull(strictCount),
-    giftCount: orNull(strictCount),
-    topDanmaku: orNull(v.array(filled)),
+    recipientRole: lenientOrNull(v.picklist(['guest', 'viewer', 'creator', 'admin'])),
+    dramaTitle: lenientOrNull(filledTrimmed),
+    premiereDate: lenientOrNull(filledTrimmed),
+    audienceCount: lenientOrNull(strictCount),
+    giftCount: lenientOrNull(strictCount),
+    topDanmaku: lenientOrNull(v.array(filledTrimmed)),
   }),
   v.check(
     ({ assetUrl, premiereId }) =>
@@ -41,11 +39,11 @@ export const postEventPosterSchema = v.pipe(
 
 export const postEventReportSchema = v.object({
   ...publicationFields,
-  dramaTitle: filled,
+  dramaTitle: filledTrimmed,
   metrics: v.object({
     checkInRate: v.pipe(v.number(), v.minValue(0), v.maxValue(100)),
     gifts: strictCount,
-    seatDistribution: v.record(v.pipe(v.string(), v.regex(/\S/)), strictCount),
+    seatDistribution: v.record(filled, strictCount),
   }),
 })
 

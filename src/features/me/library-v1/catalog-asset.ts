@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { AssetLibraryPortError } from './asset-library-port'
 import type { AssetEngineRef, AssetKind, AssetLibraryRecord } from './asset-records'
 
@@ -50,7 +51,7 @@ export const catalogAssetSchema = v.pipe(
 
 const catalogPageSchema = v.object({
   items: v.pipe(v.array(v.unknown()), v.maxLength(12)),
-  nextCursor: v.nullable(v.pipe(v.string(), v.minLength(1), v.maxLength(2000))),
+  nextCursor: v.nullable(v.pipe(nonEmpty, v.maxLength(2000))),
   contextRef: digest,
 })
 

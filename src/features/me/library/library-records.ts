@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, nonEmpty } from '@/lib/decode'
 
 /** In the order of the tabs. */
 export const LIBRARY_ASSET_KINDS = [
@@ -17,7 +17,7 @@ const KIND_IDS = LIBRARY_ASSET_KINDS.map(({ id }) => id)
 export const uuidSchema = v.pipe(v.string(), v.regex(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i))
 const kindSchema = v.picklist(KIND_IDS)
 const cursorSchema = v.nullable(v.pipe(v.string(), v.maxLength(2048)))
-const catalogRevisionSchema = v.pipe(v.string(), v.nonEmpty(), v.maxLength(2048))
+const catalogRevisionSchema = v.pipe(nonEmpty, v.maxLength(2048))
 const countSchema = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 export const libraryContextSchema = v.object({
@@ -41,7 +41,7 @@ export type LibraryContext = v.InferOutput<typeof libraryContextSchema>
 export const libraryAssetSchema = v.object({
   id: uuidSchema,
   kind: kindSchema,
-  display_name: v.pipe(v.string(), v.nonEmpty(), v.maxLength(200)),
+  display_name: v.pipe(nonEmpty, v.maxLength(200)),
   /** What a change of the asset must name, so that nobody overwrites what they haven't seen. */
   revision: v.pipe(v.string(), v.regex(/^(0|[1-9]\d*)$/)),
   tag_ids: v.pipe(v.array(uuidSchema), v.maxLength(50)),

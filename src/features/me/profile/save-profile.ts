@@ -10,6 +10,7 @@ import { hasConsumerSession } from '@/features/account/session-guard'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 export interface ProfileChanges {
@@ -27,7 +28,7 @@ export interface ProfileChanges {
 
 const signedOut = () => accountFailure('missing_token', '请先登录')
 const failed = (message: string) => accountFailure('network', message)
-const isSaved = (value: unknown): boolean => v.is(v.object({ userId: v.pipe(v.string(), v.nonEmpty()) }), value)
+const isSaved = (value: unknown): boolean => v.is(v.object({ userId: nonEmpty }), value)
 
 export async function updateConsumerProfile(
   userId: string,

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { lenient } from '@/lib/decode'
+import { textIfGiven } from '@/lib/decode'
 import type { PromoSourceResult } from '../workbench/commands/intent'
 import { id, type PromoVersionRef } from '../workbench/records/fields'
 
@@ -98,7 +98,7 @@ const storedSchema = v.variant('kind', [
     body: v.looseObject({ operation_key: id }),
     ...texts('role', 'person', 'name'),
   }),
-  v.looseObject({ kind: v.literal('generate'), body: generationBody, role: v.string(), person: lenient(v.string()) }),
+  v.looseObject({ kind: v.literal('generate'), body: generationBody, role: v.string(), person: textIfGiven }),
   v.looseObject({
     kind: v.literal('confirm'),
     body: v.looseObject({ operation_key: id }),

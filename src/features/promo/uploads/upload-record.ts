@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 
 export const PROMO_UPLOAD_PART_SIZE_BYTES = 5_242_880
 export const PROMO_UPLOAD_MAX_BYTES = 104_857_600
@@ -54,7 +54,6 @@ export interface PromoUploadSnapshot {
   errorCode: string | null
 }
 
-const filledText = v.pipe(v.string(), v.regex(/\S/))
 export const digest = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
 export const stagedFileId = v.pipe(v.string(), v.regex(/^[\w-]{1,80}$/))
 export const mediaType = v.picklist(['video/mp4', 'video/quicktime'])
@@ -64,7 +63,7 @@ const isFileName = (name: string): boolean =>
 
 const confirmedPartSchema = v.strictObject({
   partNumber: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
-  etag: filledText,
+  etag: filled,
   sha256: digest,
 })
 /** A part that the server has. */
@@ -79,10 +78,10 @@ export function inPartOrder<Part extends { partNumber: number }>(parts: readonly
 const recordSchema = v.pipe(
   v.strictObject({
     schemaVersion: v.literal(1),
-    taskId: filledText,
-    ownerUserId: filledText,
-    assetId: filledText,
-    novelVersionId: filledText,
+    taskId: filled,
+    ownerUserId: filled,
+    assetId: filled,
+    novelVersionId: filled,
     stagedFileId,
     originalFilename: v.pipe(v.string(), v.check(isFileName)),
     contentSource: v.optional(v.picklist(['ai', 'non_ai'])),
@@ -90,7 +89,7 @@ const recordSchema = v.pipe(
     mimeType: mediaType,
     sha256: digest,
     partSizeBytes: v.literal(PROMO_UPLOAD_PART_SIZE_BYTES),
-    uploadSessionId: v.nullable(filledText),
+    uploadSessionId: v.nullable(filled),
     confirmedParts: v.pipe(v.array(confirmedPartSchema), v.transform(inPartOrder)),
     state: v.picklist([
       'ready_to_upload',

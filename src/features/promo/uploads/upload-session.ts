@@ -1,15 +1,13 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { digest, inPartOrder } from './upload-record'
 
-const filledText = v.pipe(v.string(), v.regex(/\S/))
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const instant = v.pipe(
-  filledText,
+  filled,
   v.check((text) => !Number.isNaN(Date.parse(text))),
 )
-const orNull = <Schema extends v.GenericSchema>(schema: Schema) => v.optional(v.nullable(schema), null)
 
 /** Where bytes may be sent: a whole address on the web, which can't smuggle in anything else. */
 export function isUploadAddress(address: string): boolean {
@@ -32,23 +30,23 @@ const grantSchema = v.object({
 export type UploadPartGrant = v.InferOutput<typeof grantSchema>
 
 const sessionSchema = v.object({
-  uploadSessionId: filledText,
-  state: filledText,
-  mediaId: orNull(filledText),
-  failureReason: orNull(v.string()),
-  ownerUserId: orNull(filledText),
-  expiresAt: orNull(instant),
+  uploadSessionId: filled,
+  state: filled,
+  mediaId: v.nullish(filled, null),
+  failureReason: v.nullish(v.string(), null),
+  ownerUserId: v.nullish(filled, null),
+  expiresAt: v.nullish(instant, null),
   declaration: v.object({
-    filename: filledText,
+    filename: filled,
     sizeBytes: count,
-    mimeType: filledText,
+    mimeType: filled,
     sha256: digest,
     partSizeBytes: count,
     contentSource: v.fallback(v.optional(v.picklist(['ai', 'non_ai'])), undefined),
     partCount: count,
   }),
   confirmedParts: v.pipe(
-    v.array(v.object({ partNumber: count, etag: filledText, sha256: digest })),
+    v.array(v.object({ partNumber: count, etag: filled, sha256: digest })),
     v.transform(inPartOrder),
   ),
   parts: v.pipe(v.optional(v.array(grantSchema), []), v.transform(inPartOrder)),

@@ -10,7 +10,7 @@ import {
 import { readSessionOwner } from '@/features/account/session-currency'
 import { mapSmsChallengeFailure } from '@/features/account/sign-in-failures'
 import { markSigningOut } from '@/features/account/sign-out-flag'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, nonEmpty } from '@/lib/decode'
 import { decodeAccountClosure, type AccountClosure, type AccountClosureState } from './account-closure'
 import { closureFailure, mapClosureFailure, type ClosureFailure, type ClosureResult } from './closure-failures'
 
@@ -126,9 +126,9 @@ export async function cancelAccountClosure(closureId: string): Promise<ClosureRe
 }
 
 const challengeSchema = v.object({
-  challengeId: v.pipe(v.string(), v.nonEmpty()),
+  challengeId: nonEmpty,
   /** The number that the code went to. */
-  phoneMasked: v.pipe(v.string(), v.nonEmpty()),
+  phoneMasked: nonEmpty,
   retryAfterSeconds: v.pipe(v.number(), v.finite()),
 })
 export type ClosureChallenge = v.InferOutput<typeof challengeSchema>

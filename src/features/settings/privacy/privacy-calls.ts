@@ -3,20 +3,21 @@ import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { invalidateFeedAfterBlacklistChange } from '@/features/consume/home/feed/feed-invalidation'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { decode } from '@/lib/decode'
+import { decode, filledTrimmed } from '@/lib/decode'
 import type { Failure } from '@/lib/result'
 import { instant, privacyPreferencesSchema, type PrivacyPatch, type PrivacyPreferences } from './privacy-preferences'
 
 type PrivacyResult<Data> = { ok: true; data: Data } | (Failure<'failed'> & { isConflict?: boolean })
 
 const id = v.pipe(v.string(), v.trim(), v.regex(/^[a-z\d][\w.:-]{0,127}$/i))
-const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
 const positive = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 const blacklistSchema = v.pipe(
   v.object({
-    items: v.array(v.object({ userId: id, displayName: filled, avatarUrl: v.nullable(filled), blockedAt: instant })),
+    items: v.array(
+      v.object({ userId: id, displayName: filledTrimmed, avatarUrl: v.nullable(filledTrimmed), blockedAt: instant }),
+    ),
     ...{ page: positive, pageSize: positive, total: count, hasMore: v.boolean() },
   }),
   v.check(({ items, total }) => items.length <= total),
@@ -43,7 +44,7 @@ export type PortraitAuthorization = Readonly<v.InferOutput<typeof portraitSchema
 
 const interviewSchema = v.object({
   ...{ interviewId: id, invitationId: id, answerId: id },
-  ...{ interviewTitle: filled, confirmedAt: instant, answerSummary: v.string() },
+  ...{ interviewTitle: filledTrimmed, confirmedAt: instant, answerSummary: v.string() },
 })
 /** What somebody has told, and lets others use. */
 export type InterviewAuthorization = Readonly<v.InferOutput<typeof interviewSchema>>

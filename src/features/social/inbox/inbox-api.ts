@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import {
@@ -12,7 +12,7 @@ import {
   type MessagePage,
   type NotificationPage,
 } from './inbox-pages'
-import { countFrom, idText, instant } from './inbox-records'
+import { countFrom, instant } from './inbox-records'
 import { inboxFailure, mapInboxError, type InboxResult } from './inbox-result'
 import { ask, checked, post } from './ask-server'
 import { conversationReadBus, inboxAccountKey, notificationReadBus } from './read-confirmations'
@@ -83,7 +83,7 @@ export interface OutgoingMessage {
 }
 
 const receiptSchema = v.object({
-  ...{ messageId: idText, conversationId: idText, clientMessageId: idText },
+  ...{ messageId: filledTrimmed, conversationId: filledTrimmed, clientMessageId: filledTrimmed },
   ...{ sequence: countFrom(1), createdAt: instant },
 })
 export type SendReceipt = Readonly<v.InferOutput<typeof receiptSchema>> & { serverConfirmed: true }
@@ -115,7 +115,7 @@ export async function sendMessage(message: OutgoingMessage, signal?: AbortSignal
   return ask(MESSAGES, { ...post(body), signal }, decode, '发送结果未知，请回查后重试')
 }
 
-const readSchema = v.object({ conversationId: idText, throughSequence: countFrom(0), unreadCount: countFrom(0) })
+const readSchema = v.object({ conversationId: filledTrimmed, throughSequence: countFrom(0), unreadCount: countFrom(0) })
 export type ReadAck = Readonly<v.InferOutput<typeof readSchema>> & { serverConfirmed: true }
 
 /** The server may know of a later mark, from another phone. */
@@ -154,7 +154,7 @@ export async function markNotificationRead(notificationId: string): Promise<Inbo
   return result
 }
 
-const openedSchema = v.object({ conversationId: v.pipe(v.string(), v.nonEmpty()), folded: v.boolean() })
+const openedSchema = v.object({ conversationId: nonEmpty, folded: v.boolean() })
 
 /** The conversation of two people, which is made when there is none. */
 export async function createDirectConversation(
@@ -168,10 +168,10 @@ export async function createDirectConversation(
 
 const partySchema = v.pipe(
   v.looseObject({
-    ...{ partyId: idText, releaseId: idText, hostId: idText, state: v.literal('open') },
+    ...{ partyId: filledTrimmed, releaseId: filledTrimmed, hostId: filledTrimmed, state: v.literal('open') },
     ...{ lastSequence: countFrom(0), position: countFrom(0), playbackState: v.picklist(['playing', 'paused']) },
     readyMemberIds: v.pipe(
-      v.array(idText),
+      v.array(filledTrimmed),
       v.check((ids) => new Set(ids).size === ids.length),
     ),
     readyState: v.picklist(['waiting', 'countdown']),

@@ -1,18 +1,17 @@
 import * as v from 'valibot'
+import { filled, filledTrimmed, nonEmpty } from '@/lib/decode'
 
 /*
  * What the server tells of conversations, messages and notifications. Nothing is repaired: one record that breaks a rule makes
  * the whole answer useless, since counts and places depend on each other.
  */
 
-export const idText = v.pipe(v.string(), v.trim(), v.nonEmpty())
 export const countFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
 /** Kept as it was sent. */
 export const instant = v.pipe(
   v.string(),
   v.check((text) => !Number.isNaN(Date.parse(text))),
 )
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const textOrNone = v.nullable(v.string())
 
 const MOST_PREVIEW_CHARACTERS = 120
@@ -33,9 +32,9 @@ export type ConversationPeer = Readonly<v.InferOutput<typeof peerSchema>>
 
 export const conversationSchema = v.pipe(
   v.object({
-    conversationId: idText,
+    conversationId: filledTrimmed,
     participantIds: v.pipe(
-      v.tuple([idText, idText]),
+      v.tuple([filledTrimmed, filledTrimmed]),
       v.check(([one, other]) => one !== other),
     ),
     /** It stands in the strangers' folder. */
@@ -68,7 +67,7 @@ const NOTIFICATION_TARGETS = [
 ] as const
 
 export const notificationSchema = v.object({
-  notificationId: idText,
+  notificationId: filledTrimmed,
   kind: v.picklist(NOTIFICATION_KINDS),
   /** Its place among all notifications of the account. */
   cursor: countFrom(1),
@@ -86,13 +85,12 @@ export const isNovelReadyNotification = ({ kind, deepLinkKind, payload }: Notifi
   kind === 'creation' && deepLinkKind === 'novel' && ['novel_ready', undefined].includes(payload.type as string)
 
 const message = {
-  messageId: idText,
-  conversationId: idText,
+  messageId: filledTrimmed,
+  conversationId: filledTrimmed,
   sequence: countFrom(1),
-  senderId: idText,
+  senderId: filledTrimmed,
   createdAt: instant,
 }
-const nonEmpty = v.pipe(v.string(), v.nonEmpty())
 const INVITE = 'watch_party_invite'
 
 export const threadMessageSchema = v.variant('kind', [

@@ -1,7 +1,8 @@
 import * as v from 'valibot'
+import { filledTrimmed, lenientOrNull } from '@/lib/decode'
 import { isAbsoluteHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
-import { countFrom, idText, instant } from '../inbox/inbox-records'
+import { countFrom, instant } from '../inbox/inbox-records'
 
 const INTERACTION_ACTIONS = ['like', 'favorite', 'comment', 'flower', 'follow', 'unknown'] as const
 
@@ -23,21 +24,30 @@ const textOr = (usual: string) => readAs((text) => (typeof text === 'string' && 
 const pictureUrl = readAs((url) => (typeof url === 'string' && isAbsoluteHttpUrl(url) ? url : null))
 
 const actorSchema = v.object({
-  ...{ userId: idText, displayName: idText, avatarUrl: pictureUrl },
+  ...{ userId: filledTrimmed, displayName: filledTrimmed, avatarUrl: pictureUrl },
   /** What they are to the reader. */
   relationship: v.nullable(v.picklist(['following', 'mutual'])),
   followsViewer: v.optional(v.boolean(), false),
 })
 const contentSchema = v.object({
-  ...{ releaseId: idText, kind: v.picklist(['drama', 'novel', 'promo_video']), title: idText, coverUrl: pictureUrl },
+  ...{
+    releaseId: filledTrimmed,
+    kind: v.picklist(['drama', 'novel', 'promo_video']),
+    title: filledTrimmed,
+    coverUrl: pictureUrl,
+  },
   coverMediaId: readAs((id) => (typeof id === 'string' && id.trim()) || null),
 })
-const commentSchema = v.object({ commentId: idText, body: idText, kind: v.picklist(['basic', 'drama_review']) })
+const commentSchema = v.object({
+  commentId: filledTrimmed,
+  body: filledTrimmed,
+  kind: v.picklist(['basic', 'drama_review']),
+})
 
 const interactionSchema = v.pipe(
   v.object({
-    ...{ notificationId: idText, cursor: countFrom(1), action: v.picklist(INTERACTION_ACTIONS) },
-    createdAt: v.fallback(v.nullable(instant), null),
+    ...{ notificationId: filledTrimmed, cursor: countFrom(1), action: v.picklist(INTERACTION_ACTIONS) },
+    createdAt: lenientOrNull(instant),
     /** Null: it is unread. */
     readAt: v.fallback(v.nullish(instant), undefined),
     ...{

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { computed, type ComputedRef } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { createPagedList } from '@/components/list/paged-list'
+import { filled } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { isIsoInstantWithZone, isShortExactId } from '../relations/profile-values'
 
@@ -12,7 +13,7 @@ const cursorSchema = v.object({ afterStartsAt: instant, afterPremiereId: id })
 const itemSchema = v.pipe(
   v.object({
     premiereId: id,
-    title: v.pipe(v.string(), v.regex(/\S/)),
+    title: filled,
     state: v.picklist(['scheduled', 'live', 'ended']),
     startsAt: instant,
     replayReleaseId: v.nullable(id),

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isPublicUserId } from '@/features/consume/content/public-user-id'
 import { firstCharacter } from '@/lib/avatar-fallback'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, textOrEmpty } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import {
@@ -17,7 +17,7 @@ export type QrAnswer<T> = RelationshipResult<T>
 /** Too long a text counts as none: it is never cut. */
 const bounded = (limit: number) =>
   v.pipe(
-    v.fallback(v.optional(v.string(), ''), ''),
+    textOrEmpty,
     v.trim(),
     v.transform((text) => (text.length > limit ? '' : text)),
   )

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import { decodeBase64UrlUtf8 } from '@/lib/encoding'
 import { parseJson } from '@/lib/parse-json'
 
@@ -27,7 +27,6 @@ export function parseProfileQr(text: string): ProfileQrPayload | null {
   return isProfileQrCode(code) ? buildProfileQrPayload({ code }) : null
 }
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const friendSchema = v.object({
   i: v.literal('friend_qr_scan'),
   r: filled,

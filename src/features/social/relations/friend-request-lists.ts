@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decode } from '@/lib/decode'
+import { decode, filled } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
@@ -66,7 +66,6 @@ function readIncoming(sent: unknown): FriendRequestItem[] {
   return [{ requestId, userId, name, description, avatarUrl: httpUrlOrNull(avatarUrl), action: 'accept' }]
 }
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const whole = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
 
 const outgoingSchema = v.message(

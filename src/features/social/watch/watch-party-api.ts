@@ -1,8 +1,7 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { ask, checked, post } from '../inbox/ask-server'
-import { idText } from '../inbox/inbox-records'
 import { createErrorMap, inboxFailure, type InboxFailure, type InboxResult } from '../inbox/inbox-result'
 import {
   decodeCommandAnswer,
@@ -37,7 +36,7 @@ export async function createWatchParty(releaseId: string): Promise<InboxResult<W
   return ask(PARTIES, post({ releaseId: id }), decode, '共看房间创建结果未知，请重试', mapWatchPartyError)
 }
 
-const inviteSchema = v.object({ capabilityId: idText, expiresAt: v.nullable(v.string()) })
+const inviteSchema = v.object({ capabilityId: filledTrimmed, expiresAt: v.nullable(v.string()) })
 export type WatchPartyInvite = Readonly<v.InferOutput<typeof inviteSchema>>
 
 /** What lets others in. */

@@ -1,12 +1,12 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { Decoded } from '../inbox/inbox-pages'
-import { countFrom, idText } from '../inbox/inbox-records'
+import { countFrom } from '../inbox/inbox-records'
 
 const readiness = {
   readyMemberIds: v.pipe(
-    v.array(idText),
+    v.array(filledTrimmed),
     v.check((ids) => new Set(ids).size === ids.length),
   ),
   readyState: v.picklist(['waiting', 'countdown']),
@@ -14,7 +14,7 @@ const readiness = {
 const readinessSchema = v.object(readiness)
 
 const snapshotSchema = v.object({
-  ...{ partyId: idText, releaseId: idText, hostId: idText, state: v.literal('open') },
+  ...{ partyId: filledTrimmed, releaseId: filledTrimmed, hostId: filledTrimmed, state: v.literal('open') },
   ...{ lastSequence: countFrom(0), position: countFrom(0), playbackState: v.picklist(['playing', 'paused']) },
   ...readiness,
 })
@@ -30,7 +30,7 @@ export function decodeWatchParty(value: unknown, partyId?: string): WatchPartySn
 const EVENT_KINDS = ['ready', 'play', 'pause', 'seek', 'chat'] as const
 const eventSchema = v.pipe(
   v.object({
-    eventId: idText,
+    eventId: filledTrimmed,
     sequence: countFrom(1),
     kind: v.picklist(EVENT_KINDS),
     payload: v.record(v.string(), v.unknown()),
@@ -46,7 +46,7 @@ export type WatchPartyEvent = Readonly<v.InferOutput<typeof eventSchema>>
 
 export const decodeCommandAnswer = (value: unknown, kind: WatchPartyEvent['kind']) => {
   const answer = decodeOrNull(
-    v.object({ eventId: idText, sequence: countFrom(1), kind: v.picklist(EVENT_KINDS) }),
+    v.object({ eventId: filledTrimmed, sequence: countFrom(1), kind: v.picklist(EVENT_KINDS) }),
     value,
   )
   return answer?.kind === kind ? answer : null

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import type { AppStoreProduct } from '@/platform/shell'
 import type { PointPackage } from '../points/point-packages'
@@ -10,7 +11,7 @@ import { appleProducts } from './store-queue'
 
 const offersSchema = v.object({
   /** Marks what this account buys in the store's queue. */
-  appAccountToken: v.pipe(v.string(), v.minLength(1)),
+  appAccountToken: nonEmpty,
   items: v.array(v.object({ productId: v.string(), points: v.number() })),
   /** The server names each purchase by itself. */
   purchaseAttempts: v.optional(v.boolean()),

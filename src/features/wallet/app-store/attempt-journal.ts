@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { createStoredNote } from '../payments/stored-note'
 import type { AppleAttemptRecord } from './attempt-record'
 import type { AppleBuyer } from './buyer'
@@ -8,7 +9,7 @@ const text = v.optional(v.string())
 const recordSchema = v.pipe(
   v.object({
     /** Begins with the moment at which it was made. */
-    id: v.pipe(v.string(), v.minLength(1)),
+    id: nonEmpty,
     productId: v.string(),
     kind: v.picklist(['pending', 'delivery']),
     ...{ transactionId: text, accountToken: text },

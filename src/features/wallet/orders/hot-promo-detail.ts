@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull } from '@/lib/decode'
 import { viewPaymentRecord, type PaymentRecordView } from '../payments/payment-record'
 import { isAmount, isCount } from '../production/production-terms'
 import { hotPromoNotice, exposureTierLabel } from './hot-promo-texts'
@@ -9,8 +9,8 @@ const detailSchema = v.object({
   ...promotionOrderSchema.entries,
   payment: v.optional(v.unknown()),
   ...{ paymentId: textOrNull, workTitle: textOrNull, tierLabel: textOrNull },
-  paymentKind: v.fallback(v.nullable(v.picklist(['cash', 'points'])), null),
-  paidPoints: v.fallback(v.nullable(v.custom<number>(isAmount)), null),
+  paymentKind: lenientOrNull(v.picklist(['cash', 'points'])),
+  paidPoints: lenientOrNull(v.custom<number>(isAmount)),
 })
 
 export interface HotPromoOrderDetail extends HotPromoOrderItem {

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { viewPaymentRecord, type PaymentRecordView } from '../payments/payment-record'
 
@@ -10,7 +10,7 @@ export const HOT_PROMO_DISPLAY_STATES = [
 export type HotPromoDisplayState = (typeof HOT_PROMO_DISPLAY_STATES)[number]
 
 // What isn't a count is simply not known.
-const count = v.fallback(v.nullable(v.pipe(v.number(), v.safeInteger(), v.minValue(0))), null)
+const count = lenientOrNull(v.pipe(v.number(), v.safeInteger(), v.minValue(0)))
 
 const lifecycleSchema = v.object({
   version: v.literal(1),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, lenientOrNull } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { formatPaymentTime, formatPointCount, formatYuan, formatYuanShort } from '../payments/money-texts'
 import { validOrderNo } from '../payments/order-details'
@@ -38,12 +38,17 @@ export interface PointOrderItem extends OrderRow {
 }
 export type OrderListItem = ProductionOrderItem | HotPromoOrderItem | PointOrderItem
 
-const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
 /** What can't be read isn't there. */
-export const textOrNull = v.fallback(v.nullable(filled), null)
+export const textOrNull = lenientOrNull(filledTrimmed)
 const anything = v.optional(v.unknown())
 const snapshot = v.fallback(v.record(v.string(), v.unknown()), {})
-const head = { orderId: filled, state: filled, orderNo: anything, createdAt: anything, packageSnapshot: snapshot }
+const head = {
+  orderId: filledTrimmed,
+  state: filledTrimmed,
+  orderNo: anything,
+  createdAt: anything,
+  packageSnapshot: snapshot,
+}
 
 const storySchema = v.object({
   ...{ sourceVersionId: textOrNull, title: textOrNull, releaseId: textOrNull, availability: textOrNull },
@@ -51,7 +56,7 @@ const storySchema = v.object({
 export const productionOrderSchema = v.object({
   ...head,
   sourceVersionId: textOrNull,
-  story: v.fallback(v.nullable(storySchema), null),
+  story: lenientOrNull(storySchema),
 })
 export const promotionOrderSchema = v.object(head)
 
@@ -80,7 +85,7 @@ export function toProductionOrderItem(record: unknown): ProductionOrderItem | nu
   const { title, priceCnyMinor } = order.packageSnapshot
   return {
     ...{ id: order.orderId, kind: 'production', status: order.state, orderNo: validOrderNo(order.orderNo) },
-    title: decodeOrNull(filled, title) ?? '专业承制订单',
+    title: decodeOrNull(filledTrimmed, title) ?? '专业承制订单',
     storyTitle: productionStoryLink(order)?.title ?? null,
     amountLabel: formatYuan(priceCnyMinor),
     createdAt: formatOrderTime(order.createdAt),
@@ -114,7 +119,7 @@ function pointsAmount({ amountMinor, appleTransaction }: PointOrder): string {
 export function toPointOrderItem(record: unknown): PointOrderItem | null {
   const order = decodePointOrder(record)
   const { createdAt, orderNo } = isObjectRecord(record) ? record : {}
-  if (!order.ok || decodeOrNull(filled, createdAt) === null) return null
+  if (!order.ok || decodeOrNull(filledTrimmed, createdAt) === null) return null
   return {
     ...{ id: order.data.orderId, kind: 'points', title: '购买积分', orderNo: validOrderNo(orderNo) },
     status: pointOrderStatusLabel(order.data),

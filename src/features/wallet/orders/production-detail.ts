@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull } from '@/lib/decode'
 import { formatYuanShort } from '../payments/money-texts'
 import type { FactRow } from '../payments/order-details'
 import { viewPaymentRecord, type PaymentRecordView } from '../payments/payment-record'
@@ -26,8 +26,8 @@ const detailSchema = v.object({
   ...{ paymentId: textOrNull, lastReason: textOrNull, storyAssetId: textOrNull },
   refundedMinor: v.optional(v.unknown()),
   cancellationConfirmed: v.fallback(v.boolean(), false),
-  consultantAssigned: v.fallback(v.nullable(v.boolean()), null),
-  consultant: v.fallback(v.nullable(v.object({ name: textOrNull, maskedPhone: textOrNull })), null),
+  consultantAssigned: lenientOrNull(v.boolean()),
+  consultant: lenientOrNull(v.object({ name: textOrNull, maskedPhone: textOrNull })),
 })
 type Wire = v.InferOutput<typeof detailSchema>
 

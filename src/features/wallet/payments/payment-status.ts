@@ -1,13 +1,12 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, lenientOrNull } from '@/lib/decode'
 
-const text = v.pipe(v.string(), v.trim(), v.nonEmpty())
 const statusSchema = v.object({
-  paymentId: text,
-  state: text,
-  providerReference: v.fallback(v.nullish(text, null), null),
-  amountMinor: v.fallback(v.nullish(v.pipe(v.number(), v.safeInteger(), v.minValue(1)), null), null),
+  paymentId: filledTrimmed,
+  state: filledTrimmed,
+  providerReference: lenientOrNull(filledTrimmed),
+  amountMinor: lenientOrNull(v.pipe(v.number(), v.safeInteger(), v.minValue(1))),
 })
 export type PaymentStatus = Readonly<v.InferOutput<typeof statusSchema>>
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { validOrderNo } from './order-details'
 import {
@@ -10,12 +10,11 @@ import {
   type PaymentRecord,
 } from './payment-record'
 
-const text = v.pipe(v.string(), v.trim(), v.nonEmpty())
 const amount = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 
 const refundSchema = v.pipe(
   v.object({
-    refund_id: text,
+    refund_id: filledTrimmed,
     state: v.picklist(['pending', 'manual_review', 'succeeded', 'rejected']),
     amount_minor: amount,
     points: amount,
@@ -59,9 +58,9 @@ export type DecodedPointOrder =
   | { ok: true; data: PointOrder }
   | { ok: false; message: 'point_order_payment_invalid' | 'point_order_refund_invalid' }
 
-const textOrNull = (value: unknown): string | null => decodeOrNull(text, value)
+const textOrNull = (value: unknown): string | null => decodeOrNull(filledTrimmed, value)
 const amountOrNull = (value: unknown): number | null => decodeOrNull(amount, value)
-const headSchema = v.looseObject({ orderId: text, state: text, refund: v.nullish(v.unknown()) })
+const headSchema = v.looseObject({ orderId: filledTrimmed, state: filledTrimmed, refund: v.nullish(v.unknown()) })
 
 export function decodePointOrder(value: unknown): DecodedPointOrder {
   const head = Array.isArray(value) ? null : decodeOrNull(headSchema, value)

@@ -1,10 +1,10 @@
 import * as v from 'valibot'
 import { isStrictInstant } from '@/lib/date-time'
+import { filled } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { payInWallet, paymentRuntime, setAlipayEnvironment } from '@/platform/wallet-apps'
 import { awaitPaymentCallback, isPaymentOpen } from './payment-wait'
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const wechatSchema = v.object({
   ...{ appid: filled, partnerid: filled, prepayid: filled, package: filled },
   ...{ noncestr: filled, timestamp: filled, sign: filled },

@@ -1,13 +1,13 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { readableEntries } from '@/lib/decode'
+import { filled, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { formatYuan } from '../payments/money-texts'
 
 const amount = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const packagesSchema = readableEntries(
   v.pipe(
-    v.object({ packageId: v.pipe(v.string(), v.regex(/\S/)), pointsGranted: amount, priceCnyMinor: amount }),
+    v.object({ packageId: filled, pointsGranted: amount, priceCnyMinor: amount }),
     v.transform(({ packageId: id, pointsGranted: points, priceCnyMinor: amountMinor }) => ({
       ...{ id, points, amountMinor, description: '' },
     })),

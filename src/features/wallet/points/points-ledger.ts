@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { formatLocalTime } from '@/lib/date-time'
-import { readableEntries } from '@/lib/decode'
+import { filled, listOrEmpty, nonEmpty, lenientOrNull, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { formatPointCount } from '../payments/money-texts'
@@ -48,7 +48,7 @@ export function ledgerSourceLabel(operation: string, category: string, categoryC
 const failedPurchaseSchema = v.pipe(
   v.object({
     recordType: v.literal('failedPurchase'),
-    orderId: v.pipe(v.string(), v.regex(/\S/)),
+    orderId: filled,
     createdAt: time,
   }),
   v.transform(({ orderId, createdAt }) => ({
@@ -66,7 +66,7 @@ const postingSchema = v.pipe(
     ...{ postingId: v.string(), operation: v.string(), category: v.string(), createdAt: v.string() },
     categoryCode: v.picklist(LEDGER_CATEGORY_CODES),
     signedAmountMinor: integer,
-    balanceAfterMinor: v.fallback(v.nullish(integer, null), null),
+    balanceAfterMinor: lenientOrNull(integer),
   }),
   v.transform(({ postingId, operation, category, categoryCode, signedAmountMinor, createdAt, balanceAfterMinor }) => {
     const source = ledgerSourceLabel(operation, category, categoryCode)
@@ -98,8 +98,8 @@ export type PointsReservation = Readonly<v.InferOutput<typeof reservationSchema>
 
 const pageSchema = v.object({
   items: readableEntries(v.union([failedPurchaseSchema, postingSchema])),
-  openReservations: v.fallback(v.optional(readableEntries(reservationSchema), []), []),
-  nextCursor: v.fallback(v.nullish(v.pipe(v.string(), v.nonEmpty()), null), null),
+  openReservations: listOrEmpty(reservationSchema),
+  nextCursor: lenientOrNull(nonEmpty),
   hasMore: v.pipe(
     v.optional(v.unknown()),
     v.transform((hasMore) => hasMore === true),

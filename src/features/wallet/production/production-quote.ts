@@ -1,17 +1,16 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, readableEntries } from '@/lib/decode'
+import { decodeOrNull, nonEmpty, readableEntries, textOrEmpty } from '@/lib/decode'
 import { fundsScopeOf, type FundsScope } from '../payments/payment-record'
 import { isAmount, isCount, isPriceExplained, productionUnitLabel, type ProductionEdition } from './production-terms'
 
 const amount = v.custom<number>(isAmount)
-const filled = v.pipe(v.string(), v.nonEmpty())
 // It may be missing, too.
 const anything = v.optional(v.unknown())
 
 const offerSchema = v.object({
   quoteToken: v.pipe(v.string(), v.regex(/^[\da-f]{64}$/)),
-  ...{ packageId: filled, title: filled, sku: anything, description: v.fallback(v.string(), '') },
+  ...{ packageId: nonEmpty, title: nonEmpty, sku: anything, description: textOrEmpty },
   ...{ unitPriceCnyMinor: amount, originalPriceCnyMinor: amount, priceCnyMinor: amount },
   ...{ wantCount: amount, wantDeductionMinor: amount },
   ...{ sponsorCount: amount, sponsorTotalMinor: amount, sponsorDeductionMinor: amount },

@@ -1,13 +1,12 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, nonEmpty } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import type { FundsScope } from '../payments/payment-record'
 import { isAmount } from './production-terms'
 
-const filled = v.pipe(v.string(), v.nonEmpty())
 const submissionSchema = v.object({
-  ...{ buyerId: filled, storyId: filled, sourceVersionId: filled, packageId: filled },
-  ...{ idempotencyKey: filled, quoteToken: filled },
+  ...{ buyerId: nonEmpty, storyId: nonEmpty, sourceVersionId: nonEmpty, packageId: nonEmpty },
+  ...{ idempotencyKey: nonEmpty, quoteToken: nonEmpty },
   expectedFundsScope: v.picklist(['real', 'sandbox']),
   requirements: v.object({ source: v.literal('consumer_app') }),
   deferPayment: v.literal(true),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode, readableEntries } from '@/lib/decode'
+import { decode, filled, readableEntries } from '@/lib/decode'
 import { formatPaymentTime } from '../payments/money-texts'
 
 export interface EarningsEntry {
@@ -15,7 +15,7 @@ export interface EarningsEntry {
 const integer = v.pipe(v.number(), v.safeInteger())
 const postingsSchema = v.array(
   v.object({
-    postingId: v.pipe(v.string(), v.regex(/\S/)),
+    postingId: filled,
     signedAmountMinor: integer,
     createdAt: v.pipe(
       v.string(),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import { formatPaymentTime } from '../payments/money-texts'
 import { displayableReference } from '../payments/order-details'
 
@@ -31,7 +31,7 @@ const STATUSES = {
 const anything = v.optional(v.unknown())
 
 const wireSchema = v.object({
-  withdrawalId: v.pipe(v.string(), v.regex(/\S/)),
+  withdrawalId: filled,
   amountMinor: v.pipe(v.number(), v.safeInteger()),
   destinationType: v.picklist(['wechat', 'alipay']),
   state: v.custom<keyof typeof STATUSES>((value) => typeof value === 'string' && Object.hasOwn(STATUSES, value)),

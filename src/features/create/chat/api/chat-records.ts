@@ -1,34 +1,32 @@
 import * as v from 'valibot'
-import { decode, lenient, readableEntries } from '@/lib/decode'
+import { decode, filled, lenient, lenientOrNull, readableEntries, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { creationAnswerStateSchema } from '../creation-answer-decode'
-import { creationDeliveryStateSchema, filledText } from '../creation-delivery-decode'
+import { creationDeliveryStateSchema } from '../creation-delivery-decode'
 
 // What the creation service says about chats. Only what makes a record usable is insisted on: everything else is read
 // when it can be, because a chat that opens without a detail is better than one that doesn't open. Members of type
 // `unknown` have a decoder of their own, which tells "not sent" from "not readable".
 
-const text = lenient(v.string())
 const flag = lenient(v.boolean())
 const wholeNumber = v.pipe(v.number(), v.safeInteger())
 const number = lenient(wholeNumber)
-const plainText = v.fallback(v.optional(v.string(), ''), '')
 const plainRecord = lenient(v.record(v.string(), v.unknown()))
 const asSent = v.optional(v.unknown())
 
 /** What a message can be read aloud by. */
 export const readAloudRefSchema = v.variant('kind', [
-  v.object({ kind: v.literal('welcome'), welcomeId: filledText }),
+  v.object({ kind: v.literal('welcome'), welcomeId: filled }),
   v.object({ kind: v.literal('message'), seq: v.pipe(wholeNumber, v.minValue(1)) }),
   v.object({ kind: v.literal('turn'), seq: v.pipe(wholeNumber, v.minValue(1)) }),
-  v.object({ kind: v.literal('creation_delivery'), deliveryId: filledText }),
+  v.object({ kind: v.literal('creation_delivery'), deliveryId: filled }),
 ])
 export type ReadAloudRef = v.InferOutput<typeof readAloudRefSchema>
 
 /** How far a chat is. Chats, history pages, receipts and finished turns all may carry it. */
 const chatStateFields = {
-  activePreset: text,
-  interviewPresetVersion: text,
+  activePreset: textIfGiven,
+  interviewPresetVersion: textIfGiven,
   assetCuratorAvailable: flag,
   m2Available: flag,
   assetProgress: lenient(v.object({ complete: flag })),
@@ -42,9 +40,9 @@ const chatStateSchema = v.object(chatStateFields)
 export type ChatState = v.InferOutput<typeof chatStateSchema>
 
 const chatIdentityFields = {
-  chatId: filledText,
-  rootChatId: text,
-  conversationId: v.fallback(v.optional(v.nullable(v.string()), null), null),
+  chatId: filled,
+  rootChatId: textIfGiven,
+  conversationId: lenientOrNull(v.string()),
   lastSeq: v.fallback(v.optional(wholeNumber, 0), 0),
 }
 
@@ -53,13 +51,13 @@ const foregroundChat = lenient(v.object({ ...chatIdentityFields, ...chatStateFie
 export type ForegroundChat = NonNullable<v.InferOutput<typeof foregroundChat>>
 
 /** The older chat that a chat continues, and up to which of its messages. */
-const historyPrefix = lenient(v.nullable(v.object({ chatId: filledText, throughSeq: v.number() })))
+const historyPrefix = lenient(v.nullable(v.object({ chatId: filled, throughSeq: v.number() })))
 
 const chatSchema = v.object({
   ...chatIdentityFields,
   ...chatStateFields,
   historyPrefix,
-  historyPrefixError: text,
+  historyPrefixError: textIfGiven,
   foregroundChat,
   welcomeMessage: asSent,
 })
@@ -67,16 +65,16 @@ export type ChatRecord = v.InferOutput<typeof chatSchema>
 export const decodeChat = (value: unknown): ChatRecord => decode(chatSchema, value)
 
 const messageSource = lenient(
-  v.looseObject({ sessionId: text, messageSeq: number, userMessageEventId: text, presetId: text }),
+  v.looseObject({ sessionId: textIfGiven, messageSeq: number, userMessageEventId: textIfGiven, presetId: textIfGiven }),
 )
 export type MessageSource = NonNullable<v.InferOutput<typeof messageSource>>
 
 const replyFields = {
   role: v.picklist(['user', 'assistant']),
-  text: plainText,
+  text: textOrEmpty,
   seq: v.number(),
-  createdAt: plainText,
-  replyToUserMessageEventId: text,
+  createdAt: textOrEmpty,
+  replyToUserMessageEventId: textIfGiven,
   readAloudRef: lenient(readAloudRefSchema),
   assetPresentation: plainRecord,
   source: messageSource,
@@ -85,10 +83,10 @@ const replyFields = {
 
 const historyItemSchema = v.object({
   ...replyFields,
-  kind: text,
-  clientRequestId: text,
-  userMessageEventId: text,
-  inputAttemptId: text,
+  kind: textIfGiven,
+  clientRequestId: textIfGiven,
+  userMessageEventId: textIfGiven,
+  inputAttemptId: textIfGiven,
   creationDeliveryState: lenient(creationDeliveryStateSchema),
   creationAnswerState: lenient(creationAnswerStateSchema),
   voice: asSent,
@@ -110,7 +108,13 @@ const messagePageSchema = v.object({
   materialAssessment: asSent,
   /** A turn that still waits for material, which this phone may not know of. */
   pendingAssetRequest: lenient(
-    v.object({ status: text, clientRequestId: text, text, afterSeq: number, createdAt: plainText }),
+    v.object({
+      status: textIfGiven,
+      clientRequestId: textIfGiven,
+      text: textIfGiven,
+      afterSeq: number,
+      createdAt: textOrEmpty,
+    }),
   ),
 })
 export type MessagePage = v.InferOutput<typeof messagePageSchema>
@@ -119,34 +123,34 @@ export const decodeMessagePage = (value: unknown): MessagePage => decode(message
 export const replyItemSchema = v.object(replyFields)
 export type ReplyItem = v.InferOutput<typeof replyItemSchema>
 
-const storyCardSchema = v.looseObject({ storyId: filledText, revision: asSent, updatedAt: text })
+const storyCardSchema = v.looseObject({ storyId: filled, revision: asSent, updatedAt: textIfGiven })
 export type StoryCard = v.InferOutput<typeof storyCardSchema> & { presentationKind?: 'new' | 'updated' }
 
 const turnResultSchema = v.object({
   ...chatStateFields,
-  reply: plainText,
+  reply: textOrEmpty,
   replySeq: number,
   /** Present also when the turn has no reply of its own; then it is empty. */
   replyItems: lenient(readableEntries(replyItemSchema)),
   readAloudRef: lenient(readAloudRefSchema),
   lastSeq: number,
-  userMessageEventId: text,
+  userMessageEventId: textIfGiven,
   messageSeq: number,
   publicMessageSeq: number,
-  publicChatId: text,
-  sessionId: text,
-  mode: text,
+  publicChatId: textIfGiven,
+  sessionId: textIfGiven,
+  mode: textIfGiven,
   foregroundChat,
   materialCount: asSent,
   materialAssessment: asSent,
   storyCards: lenient(readableEntries(storyCardSchema)),
-  storyCardDecision: lenient(v.looseObject({ type: text, storyId: text })),
+  storyCardDecision: lenient(v.looseObject({ type: textIfGiven, storyId: textIfGiven })),
   storyCreateQuota: asSent,
   creationDeliveryState: lenient(creationDeliveryStateSchema),
   creationAnswerState: lenient(creationAnswerStateSchema),
   nativeWritingProposalRef: asSent,
-  billingOperationId: text,
-  billingState: text,
+  billingOperationId: textIfGiven,
+  billingState: textIfGiven,
 })
 /** What a turn has come to: the end of its reply stream, or the receipt that the server keeps. */
 export type TurnResult = v.InferOutput<typeof turnResultSchema>
@@ -157,16 +161,16 @@ const messageRequestSchema = v.object({
   ...chatStateFields,
   found: flag,
   accepted: flag,
-  status: text,
-  inputState: text,
-  outcome: text,
+  status: textIfGiven,
+  inputState: textIfGiven,
+  outcome: textIfGiven,
   turnComplete: flag,
   executionStarted: flag,
-  error: text,
+  error: textIfGiven,
   retryAllowed: flag,
-  retryBlockedReason: text,
-  view: text,
-  admittedRequestId: text,
+  retryBlockedReason: textIfGiven,
+  view: textIfGiven,
+  admittedRequestId: textIfGiven,
   foregroundChat,
   receipt: lenient(turnResultSchema),
 })
@@ -176,31 +180,31 @@ export const decodeMessageRequest = (value: unknown): MessageRequest => decode(m
 
 const startedTurnSchema = v.object({
   ...chatStateFields,
-  streamPath: plainText,
+  streamPath: textOrEmpty,
   afterSeq: v.fallback(v.optional(wholeNumber, 0), 0),
-  status: text,
+  status: textIfGiven,
   foregroundChat,
 })
 /** Where the reply to a posted turn can be read. */
 export type StartedTurn = v.InferOutput<typeof startedTurnSchema>
 export const decodeStartedTurn = (value: unknown): StartedTurn => decode(startedTurnSchema, value)
 
-const reservedInputSchema = v.object({ attemptId: text, chatId: text, logicalMessageId: text })
+const reservedInputSchema = v.object({ attemptId: textIfGiven, chatId: textIfGiven, logicalMessageId: textIfGiven })
 export type ReservedInput = v.InferOutput<typeof reservedInputSchema>
 export const decodeReservedInput = (value: unknown): ReservedInput => decode(reservedInputSchema, value)
 
-const cancelledInputSchema = v.object({ attemptId: text, chatId: text, state: text })
+const cancelledInputSchema = v.object({ attemptId: textIfGiven, chatId: textIfGiven, state: textIfGiven })
 export type CancelledInput = v.InferOutput<typeof cancelledInputSchema>
 export const decodeCancelledInput = (value: unknown): CancelledInput => decode(cancelledInputSchema, value)
 
 const inputIntentSchema = v.object({
-  chatId: filledText,
-  medium: text,
-  logicalMessageId: filledText,
-  attemptId: filledText,
-  executionState: text,
-  state: text,
-  draftText: plainText,
+  chatId: filled,
+  medium: textIfGiven,
+  logicalMessageId: filled,
+  attemptId: filled,
+  executionState: textIfGiven,
+  state: textIfGiven,
+  draftText: textOrEmpty,
 })
 /** An input that the server has heard of, from this phone or another. */
 export type InputIntent = v.InferOutput<typeof inputIntentSchema>

@@ -1,18 +1,17 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import { ASSET_STAGES } from '../../project/creation-project'
-import { filledText } from '../creation-delivery-decode'
 
 const noticeSchema = v.object({
-  noticeId: filledText,
-  operationId: filledText,
+  noticeId: filled,
+  operationId: filled,
   storyId: v.string(),
   kind: v.picklist(['asset_generated', 'asset_updated', 'chapter_confirmed', 'asset_confirmed']),
   stage: v.picklist(ASSET_STAGES),
-  chapterId: v.optional(filledText),
-  resultHash: filledText,
+  chapterId: v.optional(filled),
+  resultHash: filled,
   createdAt: v.pipe(
-    filledText,
+    filled,
     v.check((text) => !Number.isNaN(Date.parse(text))),
   ),
 })

@@ -1,12 +1,11 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodeCreationProject, type CreationProject } from '../../project/creation-project'
 import {
   decodeCreationDelivery,
   decodeCreationDeliveryItem,
   decodeCreationDeliveryState,
-  filledText,
 } from '../creation-delivery-decode'
 import type {
   CreationChatApi,
@@ -102,7 +101,7 @@ function readReceipt(reply: unknown, requestId: string): CreationReceipt {
   return { requestId, status, message: typeof message === 'string' && message ? message : UNREADABLE_RECEIPT }
 }
 
-const notKnownSchema = v.object({ status: v.picklist(['unknown', 'unavailable']), message: filledText })
+const notKnownSchema = v.object({ status: v.picklist(['unknown', 'unavailable']), message: filled })
 
 function readDelivery(reply: unknown): DeliveryRead {
   const notKnown = decodeOrNull(notKnownSchema, reply)

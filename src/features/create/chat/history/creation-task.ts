@@ -1,27 +1,26 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, filled, lenient } from '@/lib/decode'
 import { taskProgressFields } from '../../stories/inbox/inbox-records'
-import { filledText } from '../creation-delivery-decode'
 
 const { revision, productStage: stage, status, activity, foregroundStatus } = taskProgressFields
 
 const creationTaskSchema = v.object({
-  creationTaskId: filledText,
-  storyId: filledText,
+  creationTaskId: filled,
+  storyId: filled,
   /** The turn that has started it. */
-  startRequestId: filledText,
+  startRequestId: filled,
   /** The chat in which it was started. */
-  publicChatId: filledText,
-  createdAt: filledText,
-  updatedAt: filledText,
+  publicChatId: filled,
+  createdAt: filled,
+  updatedAt: filled,
   revision,
   stage,
   status,
   activity,
   foregroundStatus,
   title: v.string(),
-  errorCode: lenient(filledText),
-  novelId: lenient(filledText),
+  errorCode: lenient(filled),
+  novelId: lenient(filled),
 })
 
 /** The server's work on a story, from the end of the interview to the finished text. */

@@ -1,9 +1,12 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import type { TurnResult } from '../api/chat-records'
 
-const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
-const proposalRefSchema = v.object({ nativeHandoffId: filled, sourceRpcId: filled, userMessageEventId: filled })
+const proposalRefSchema = v.object({
+  nativeHandoffId: filledTrimmed,
+  sourceRpcId: filledTrimmed,
+  userMessageEventId: filledTrimmed,
+})
 
 /** Names the offer to write a story that a turn has brought. */
 export type WritingProposalRef = v.InferOutput<typeof proposalRefSchema>

@@ -1,12 +1,11 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
-import { filledText } from '../creation-delivery-decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 
 const welcomeSchema = v.object({
-  id: filledText,
+  id: filled,
   kind: v.literal('welcome'),
   role: v.literal('assistant'),
-  text: filledText,
+  text: filled,
   createdAt: v.pipe(
     v.string(),
     v.check((text) => !Number.isNaN(Date.parse(text))),

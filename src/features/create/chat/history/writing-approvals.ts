@@ -1,6 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
-import { filledText } from '../creation-delivery-decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import type { ChatDisplayMessage, WritingApprovalAction } from '../messages/display-message'
 import { insertByTime } from './insert-by-time'
 
@@ -10,11 +9,11 @@ const approvalListSchema = v.object({
     v.object({
       kind: v.literal('native_writing_approved'),
       sessionId: v.string(),
-      receiptId: filledText,
-      storyId: filledText,
-      nativeHandoffId: filledText,
-      jobId: filledText,
-      taskId: filledText,
+      receiptId: filled,
+      storyId: filled,
+      nativeHandoffId: filled,
+      jobId: filled,
+      taskId: filled,
       billingSequence: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
       createdAt: v.pipe(
         v.string(),

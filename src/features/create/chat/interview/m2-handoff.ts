@@ -1,9 +1,7 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, filled, lenient, listOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { listOf } from '../../project/asset-reading'
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const filledIfGiven = lenient(filled)
 const handoffSchema = v.pipe(
   v.object({
@@ -21,10 +19,10 @@ const handoffSchema = v.pipe(
     projectId: filledIfGiven,
     notice: filledIfGiven,
     architectInvitationId: lenient(v.pipe(v.string(), v.regex(/^[\w.:-]{1,160}$/))),
-    storyline: lenient(listOf(filled)),
-    characters: lenient(listOf(v.object({ name: v.pipe(v.string(), v.trim()), text: filled }))),
+    storyline: lenient(listOrEmpty(filled)),
+    characters: lenient(listOrEmpty(v.object({ name: v.pipe(v.string(), v.trim()), text: filled }))),
     history: lenient(
-      listOf(
+      listOrEmpty(
         v.object({
           id: filled,
           text: filled,

@@ -1,31 +1,25 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
-import { listOf, trimmedText } from '../../project/asset-reading'
-
-const id = v.pipe(v.string(), v.nonEmpty())
-const text = v.fallback(v.optional(v.string(), ''), '')
+import { decodeOrNull, lenient, listOrEmpty, nonEmpty, lenientOrNull, textOrEmpty, trimmedOrEmpty } from '@/lib/decode'
 
 const loopSchema = v.looseObject({
-  id,
-  phase: text,
+  id: nonEmpty,
+  phase: textOrEmpty,
   stateVersion: lenient(v.number()),
-  pendingQuestion: v.fallback(
-    v.optional(v.nullable(v.looseObject({ id, question: text, options: listOf(v.unknown()) })), null),
-    null,
+  pendingQuestion: lenientOrNull(
+    v.looseObject({ id: nonEmpty, question: textOrEmpty, options: listOrEmpty(v.unknown()) }),
   ),
   processing: lenient(v.looseObject({ foregroundWaitElapsed: v.fallback(v.optional(v.boolean(), false), false) })),
-  failure: v.fallback(
-    v.optional(v.nullable(v.looseObject({ code: text, message: text, recoverable: lenient(v.boolean()) })), null),
-    null,
-  ),
-  cardRef: listOf(v.looseObject({ storyId: trimmedText })),
+  failure: lenientOrNull(v.looseObject({ code: textOrEmpty, message: textOrEmpty, recoverable: lenient(v.boolean()) })),
+  cardRef: listOrEmpty(v.looseObject({ storyId: trimmedOrEmpty })),
   directionPreview: lenient(
     v.looseObject({
-      promise: text,
-      structure: lenient(v.object({ opening: text, development: text, turn: text, resolution: text })),
+      promise: textOrEmpty,
+      structure: lenient(
+        v.object({ opening: textOrEmpty, development: textOrEmpty, turn: textOrEmpty, resolution: textOrEmpty }),
+      ),
     }),
   ),
-  object: lenient(v.looseObject({ ref: text, versionRef: text })),
+  object: lenient(v.looseObject({ ref: textOrEmpty, versionRef: textOrEmpty })),
 })
 
 /** The talk about a story's direction: questions, a proposal, and the yes to it. Read leniently, as the server sends it. */

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull, textOrEmpty } from '@/lib/decode'
 import { creationPath, requestCreation } from '../api/creation-request'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { MaterialCount } from '../messages/material-count'
@@ -102,20 +102,16 @@ export const fetchMaterialSummary = ({ chatId, messageSeq }: CaptureTarget, sign
 
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const number = v.fallback(v.optional(v.number(), 0), 0)
-const word = v.fallback(v.optional(v.string(), ''), '')
 const NOTHING_QUEUED = { lastQueuedSeq: -1, readyThroughSeq: -1, status: '', pendingCount: 0, failedCount: 0 }
 const summarySchema = v.object({
-  targetStatus: word,
+  targetStatus: textOrEmpty,
   stable: v.fallback(v.optional(v.boolean(), false), false),
-  materialCount: v.fallback(
-    v.optional(v.nullable(v.object({ total: count, nonCorrection: count, scenes: count })), null),
-    null,
-  ),
+  materialCount: lenientOrNull(v.object({ total: count, nonCorrection: count, scenes: count })),
   capture: v.fallback(
     v.object({
       lastQueuedSeq: v.fallback(v.number(), -1),
       readyThroughSeq: v.fallback(v.number(), -1),
-      status: word,
+      status: textOrEmpty,
       pendingCount: number,
       failedCount: number,
     }),

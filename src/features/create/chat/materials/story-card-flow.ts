@@ -1,7 +1,6 @@
 import * as v from 'valibot'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { decode, lenient } from '@/lib/decode'
-import { listOf, trimmedText } from '../../project/asset-reading'
+import { decode, lenient, listOrEmpty, textIfGiven, trimmedOrEmpty } from '@/lib/decode'
 import {
   assessmentErrorCode,
   joinReasons,
@@ -28,12 +27,12 @@ export type AssessmentAction =
   | 'view_story_card'
   | 'confirm_issue_card'
 
-const questions = listOf(v.object({ text: trimmedText }))
-const texts = listOf(v.string())
+const questions = listOrEmpty(v.object({ text: trimmedOrEmpty }))
+const texts = listOrEmpty(v.string())
 const dimensionSchema = v.fallback(
   v.object({
-    coverage: trimmedText,
-    rationale: trimmedText,
+    coverage: trimmedOrEmpty,
+    rationale: trimmedOrEmpty,
     gaps: texts,
     suggestedQuestions: texts,
   }),
@@ -42,13 +41,13 @@ const dimensionSchema = v.fallback(
 const flag = lenient(v.boolean())
 const assessmentSchema = v.fallback(
   v.object({
-    status: trimmedText,
-    reason: trimmedText,
-    message: trimmedText,
-    snapshotHash: trimmedText,
+    status: trimmedOrEmpty,
+    reason: trimmedOrEmpty,
+    message: trimmedOrEmpty,
+    snapshotHash: trimmedOrEmpty,
     optionalDeepening: questions,
     keyFactBlockers: questions,
-    idempotency: lenient(v.object({ replayed: flag, clientRequestId: lenient(v.string()) })),
+    idempotency: lenient(v.object({ replayed: flag, clientRequestId: textIfGiven })),
     cardEligibility: lenient(v.object({ eligible: flag })),
     dimensions: v.fallback(v.optional(v.record(v.string(), dimensionSchema), {}), {}),
     reviewedCandidate: v.optional(v.unknown()),

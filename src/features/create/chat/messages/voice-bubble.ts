@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledText } from '@/lib/decode'
+import { decodeOrNull, filledText, textOrEmpty, trimmedOrEmpty } from '@/lib/decode'
 import { deliveryReceiptSchema } from '../creation-delivery-decode'
 import type { VoiceOutboxEntry } from '../voice/outbox/voice-outbox-entry'
 import { formatDurationMmSs } from '../voice/outbox/voice-readers'
@@ -69,7 +69,6 @@ export function normalizeVoiceBubble(bubble: VoiceBubble): VoiceBubble {
   return kept
 }
 
-const trimmedText = v.fallback(v.optional(v.pipe(v.string(), v.trim()), ''), '')
 const givenState = <const States extends readonly string[]>(states: States) =>
   v.fallback(v.optional(v.picklist(states)), undefined)
 
@@ -83,10 +82,10 @@ const historyVoiceSchema = v.pipe(
     waveformState: givenState(WAVEFORM_STATES),
     state: v.picklist(['received', 'delivered', 'failed']),
     creationDeliveryRef: v.optional(deliveryReceiptSchema),
-    transcript: v.fallback(v.optional(v.string(), ''), ''),
-    audioUrl: trimmedText,
-    failureCode: trimmedText,
-    failureStage: trimmedText,
+    transcript: textOrEmpty,
+    audioUrl: trimmedOrEmpty,
+    failureCode: trimmedOrEmpty,
+    failureStage: trimmedOrEmpty,
     canRetry: v.optional(v.unknown()),
     inAgentConversation: v.optional(v.unknown()),
   }),

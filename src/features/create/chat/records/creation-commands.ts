@@ -1,14 +1,14 @@
 import * as v from 'valibot'
 import { cloneJsonValue } from '@/lib/clone-json-value'
+import { filled } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import { ASSET_STAGES } from '../../project/creation-project'
-import { filledText } from '../creation-delivery-decode'
 
 const stage = v.picklist(ASSET_STAGES)
 export const projectVersion = v.pipe(v.number(), v.integer(), v.minValue(0))
 
 export const creationCommandSchema = v.strictObject({
-  requestId: filledText,
+  requestId: filled,
   expectedVersion: projectVersion,
   action: v.picklist([
     'confirm_item',
@@ -24,15 +24,15 @@ export const creationCommandSchema = v.strictObject({
     'assess_readiness',
   ]),
   stage: v.optional(stage),
-  sessionId: v.optional(filledText),
-  chapterId: v.optional(filledText),
-  reviewedHash: v.optional(filledText),
-  methodId: v.optional(filledText),
-  itemId: v.optional(filledText),
-  assetRevisionId: v.optional(filledText),
+  sessionId: v.optional(filled),
+  chapterId: v.optional(filled),
+  reviewedHash: v.optional(filled),
+  methodId: v.optional(filled),
+  itemId: v.optional(filled),
+  assetRevisionId: v.optional(filled),
   reviewSource: v.optional(v.picklist(['card', 'explicit_command'])),
   /** The chat message that gave the command. */
-  message: v.optional(v.strictObject({ sessionId: filledText, userMessageEventId: filledText, quoteHash: filledText })),
+  message: v.optional(v.strictObject({ sessionId: filled, userMessageEventId: filled, quoteHash: filled })),
 })
 
 /** Something that the server shall do with a story's project. */
@@ -58,19 +58,19 @@ export const VISIBLE_ACTIONS = [
 ] as const
 
 const pendingCommandSchema = v.object({
-  storyId: filledText,
+  storyId: filled,
   visibleAction: v.picklist(VISIBLE_ACTIONS),
   stage,
   details: v.optional(
     v.looseObject({
-      chapterId: v.optional(filledText),
-      methodId: v.optional(filledText),
-      reviewedHash: v.optional(filledText),
+      chapterId: v.optional(filled),
+      methodId: v.optional(filled),
+      reviewedHash: v.optional(filled),
     }),
   ),
   command: creationCommandSchema,
   /** What was being talked about when it was confirmed: with that, the talk about it ends. */
-  discussionContextKey: v.optional(filledText),
+  discussionContextKey: v.optional(filled),
 })
 
 /** A command that was started and whose outcome isn't known yet. */

@@ -1,31 +1,31 @@
 import * as v from 'valibot'
+import { filled } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import { ASSET_STAGES } from '../../project/creation-project'
 import { isReviewSnapshot, type ReviewSnapshot } from '../../project/review-items'
-import { filledText } from '../creation-delivery-decode'
 import { createNamespacedStore } from '../record-store/namespaced-store'
 import { creationCommandSchema, projectVersion } from './creation-commands'
 
 /** What a turn that talks about a stage of the project carries with it. */
 export const discussionSubjectFields = {
-  storyId: filledText,
+  storyId: filled,
   stage: v.picklist(ASSET_STAGES),
-  chapterId: v.optional(filledText),
+  chapterId: v.optional(filled),
   expectedVersion: projectVersion,
-  commandRequestId: filledText,
-  sessionId: v.optional(filledText),
+  commandRequestId: filled,
+  sessionId: v.optional(filled),
   reviewSnapshot: v.optional(v.custom<ReviewSnapshot>(isReviewSnapshot)),
 }
 
 const discussionSchema = v.object({
   ...discussionSubjectFields,
   /** The turn that says it. */
-  chatClientRequestId: filledText,
+  chatClientRequestId: filled,
   text: v.string(),
   /** Set once the server has stored the message. */
   identity: v.optional(
     v.object({
-      userMessageEventId: filledText,
+      userMessageEventId: filled,
       messageSeq: v.optional(v.pipe(v.number(), v.finite(), v.minValue(0))),
     }),
   ),

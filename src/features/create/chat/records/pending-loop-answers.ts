@@ -1,19 +1,18 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import { createNamespacedStore } from '../record-store/namespaced-store'
 
-const id = v.pipe(v.string(), v.nonEmpty())
-
 const loopAnswerSchema = v.object({
-  loopId: id,
-  questionId: id,
-  clientRequestId: id,
+  loopId: nonEmpty,
+  questionId: nonEmpty,
+  clientRequestId: nonEmpty,
   answerText: v.string(),
   /** The turn that says it. */
   chatClientRequestId: v.optional(v.string()),
   sessionId: v.optional(v.string()),
   /** Set once the server has stored the message. */
-  identity: v.optional(v.looseObject({ userMessageEventId: id, messageSeq: v.optional(v.number()) })),
+  identity: v.optional(v.looseObject({ userMessageEventId: nonEmpty, messageSeq: v.optional(v.number()) })),
   inputTicket: v.optional(v.looseObject({ attemptId: v.optional(v.string()) })),
 })
 

@@ -1,30 +1,30 @@
 import * as v from 'valibot'
+import { filled, nonEmpty } from '@/lib/decode'
 import { storage } from '@/platform/storage'
-import { deliveryReceiptSchema, filledText } from '../creation-delivery-decode'
+import { deliveryReceiptSchema } from '../creation-delivery-decode'
 import { createNamespacedStore } from '../record-store/namespaced-store'
 import { isChatLocalId } from './chat-local-id'
 import { discussionSubjectFields } from './pending-discussions'
 import { isChatStreamPath } from './stream-path'
 
-const id = v.pipe(v.string(), v.nonEmpty())
 const finite = v.pipe(v.number(), v.finite())
 const flag = v.optional(v.boolean())
-const shortText = v.optional(v.pipe(filledText, v.maxLength(160)))
+const shortText = v.optional(v.pipe(filled, v.maxLength(160)))
 const targetId = v.custom<string>((value) => isChatLocalId(value) && value === value.trim())
 const count = (least: number) => v.nullable(v.pipe(v.number(), v.safeInteger(), v.minValue(least)))
 
 const turnSchema = v.object({
   /** Null while the conversation has no chat yet. */
-  chatId: v.nullable(id),
+  chatId: v.nullable(nonEmpty),
   /** Names this attempt to send the message. */
-  clientRequestId: id,
+  clientRequestId: nonEmpty,
   /** Names the message over all attempts; without it the first attempt does. */
   logicalMessageId: v.optional(v.string()),
   text: v.string(),
   /** The reply follows this message. */
   afterSeq: finite,
   createdAt: finite,
-  windowId: v.optional(id),
+  windowId: v.optional(nonEmpty),
   /** What the window showed when a turn without a chat was written. */
   inputTarget: v.optional(
     v.variant('kind', [
@@ -33,7 +33,7 @@ const turnSchema = v.object({
     ]),
   ),
   inputScopeChanged: flag,
-  loopAnswer: v.optional(v.strictObject({ loopId: filledText, questionId: filledText, clientRequestId: filledText })),
+  loopAnswer: v.optional(v.strictObject({ loopId: filled, questionId: filled, clientRequestId: filled })),
   creationDiscussion: v.optional(v.strictObject(discussionSubjectFields)),
   retryBlockedReason: shortText,
   serverUnexecuted: flag,
@@ -48,7 +48,7 @@ const turnSchema = v.object({
     v.strictObject({
       billingPolicyVersion: count(1),
       maximumPoints: count(0),
-      idempotencyKey: v.pipe(filledText, v.maxLength(256)),
+      idempotencyKey: v.pipe(filled, v.maxLength(256)),
     }),
   ),
   streamPath: v.optional(v.string()),

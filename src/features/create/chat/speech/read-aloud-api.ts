@@ -1,8 +1,7 @@
 import * as v from 'valibot'
-import { decode, decodeOrNull } from '@/lib/decode'
+import { decode, decodeOrNull, filled } from '@/lib/decode'
 import { isAbsoluteHttpUrl } from '@/lib/http-url'
 import { creationPath, postCreation, requestCreation } from '../api/creation-request'
-import { filledText } from '../creation-delivery-decode'
 import type { ReadAloudTarget } from '../messages/display-message'
 
 export type ReadAloudCapability = 'unknown' | 'ready' | 'unavailable'
@@ -11,7 +10,7 @@ const ACCESS_TIMEOUT_MS = 15_000
 const SYNTHESIS_TIMEOUT_MS = 100_000
 
 const audioUrl = v.pipe(v.string(), v.check(isAbsoluteHttpUrl, 'creation_tts_payload_invalid'))
-const capabilitySchema = v.object({ available: v.literal(true), voiceKey: filledText })
+const capabilitySchema = v.object({ available: v.literal(true), voiceKey: filled })
 const accessSchema = v.object({ audioUrl })
 const speechSchema = v.object({ state: v.literal('ready', 'creation_tts_payload_invalid'), audioUrl })
 

@@ -1,10 +1,9 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import { isAbsoluteHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
 import { createStreamEventReader, type StreamEvent } from '@/lib/stream-events'
-import { filledText } from '../creation-delivery-decode'
 
 const place = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
@@ -13,7 +12,7 @@ const segmentSchema = v.object({
   index: place,
   total: place,
   audioUrl: v.pipe(v.string(), v.check(isAbsoluteHttpUrl)),
-  mediaId: filledText,
+  mediaId: filled,
   mimeType: v.picklist(['audio/mpeg', 'audio/wav']),
 })
 

@@ -1,22 +1,20 @@
 import * as v from 'valibot'
-import { decode, lenient } from '@/lib/decode'
+import { decode, lenient, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
 import { createStreamEventReader, type StreamEvent } from '@/lib/stream-events'
 import { decodeTurnResult } from '../api/chat-records'
 import type { ChatStreamError, ChatStreamHandlers } from './reply-stream-types'
 
-const text = lenient(v.string())
 const number = lenient(v.number())
-const plainText = v.fallback(v.optional(v.string(), ''), '')
 
-const chunkSchema = v.object({ seq: v.fallback(v.optional(v.number(), 0), 0), text: plainText })
-const toolSchema = v.object({ name: plainText })
+const chunkSchema = v.object({ seq: v.fallback(v.optional(v.number(), 0), 0), text: textOrEmpty })
+const toolSchema = v.object({ name: textOrEmpty })
 const errorSchema = v.object({
-  error: plainText,
-  code: text,
-  serverCode: text,
-  message: text,
+  error: textOrEmpty,
+  code: textIfGiven,
+  serverCode: textIfGiven,
+  message: textIfGiven,
   status: number,
   terminal: lenient(v.boolean()),
   lastSeq: number,

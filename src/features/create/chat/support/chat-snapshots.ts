@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import type { ChatDisplayMessage } from '../messages/display-message'
 import type { VoiceBubble } from '../messages/voice-bubble'
 
@@ -17,15 +18,14 @@ export interface CachedChatMessage {
   materialCountReserved?: boolean
 }
 
-const id = v.pipe(v.string(), v.nonEmpty())
 const voiceSchema = v.object({
-  voiceMessageId: id,
+  voiceMessageId: nonEmpty,
   durationMs: v.pipe(v.number(), v.finite(), v.minValue(0)),
   state: v.picklist(['uploading', 'sending', 'failed', 'ready']),
 })
 const cachedSchema = v.pipe(
   v.object({
-    id,
+    id: nonEmpty,
     role: v.picklist(['user', 'assistant']),
     timestamp: v.number(),
     content: v.string(),

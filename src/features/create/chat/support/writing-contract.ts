@@ -1,10 +1,9 @@
 import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, filled, lenient, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { settleWithin } from '@/lib/settle-within'
 import { creationPath, postCreation, requestCreation, THINKING_TIMEOUT_MS } from '../api/creation-request'
-import { filledText } from '../creation-delivery-decode'
 import { decodeProposalRef, type WritingProposalRef } from '../history/proposal-ref'
 
 /** Nobody knows whether the approval has arrived: ask for the hand-off before approving again. */
@@ -22,7 +21,7 @@ export type ContractState = v.InferOutput<typeof contractStateSchema>
 
 const refusalSchema = v.object({
   status: v.picklist(['prerequisite', 'stale', 'conflict', 'unknown', 'unavailable']),
-  message: lenient(v.string()),
+  message: textIfGiven,
   blockers: lenient(v.array(v.string())),
 })
 
@@ -70,13 +69,13 @@ function readContractOutcome(reply: unknown): ContractOutcome {
 
 const retryTargetSchema = v.looseObject({
   requestedNativeHandoffId: v.string(),
-  nativeHandoffId: filledText,
-  storyId: filledText,
-  sessionId: filledText,
+  nativeHandoffId: filled,
+  storyId: filled,
+  sessionId: filled,
   nativeWritingProposalRef: v.looseObject({
     nativeHandoffId: v.string(),
-    sourceRpcId: filledText,
-    userMessageEventId: filledText,
+    sourceRpcId: filled,
+    userMessageEventId: filled,
   }),
 })
 /** The newest contract of the story that an older hand-off belongs to. */

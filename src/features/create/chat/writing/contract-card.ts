@@ -1,9 +1,8 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { assetStageOrder, hasBackgroundStage, isAssetConfirmed } from '../../project/asset-reading'
 import { ASSET_STAGES, type CreationProject } from '../../project/creation-project'
-import { filledText } from '../creation-delivery-decode'
 import { backgroundLine, charactersLine, directionLine, methodLine, type ContractLine } from './contract-lines'
 
 /** What a story will be written by, for its teller to say yes to. */
@@ -70,7 +69,7 @@ export function confirmedAssetRefs(project: CreationProject | null | undefined):
   if (!project) return null
   const refs = ASSET_STAGES.map((stage) => {
     const { id = '', hash = '' } = project.assets[stage]?.confirmed ?? {}
-    return isAssetConfirmed(project, stage) && v.is(filledText, id) && v.is(filledText, hash) ? [stage, id, hash] : null
+    return isAssetConfirmed(project, stage) && v.is(filled, id) && v.is(filled, hash) ? [stage, id, hash] : null
   })
   if (refs.includes(null)) return null
   const combo = decodeOrNull(comboSchema, project.outlineDiscussion)?.confirmedCombo

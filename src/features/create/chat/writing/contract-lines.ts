@@ -1,6 +1,6 @@
 import * as v from 'valibot'
-import { decode } from '@/lib/decode'
-import { filledTexts, listOf, trimmedText } from '../../project/asset-reading'
+import { decode, listOrEmpty, trimmedOrEmpty } from '@/lib/decode'
+import { filledTexts } from '../../project/asset-reading'
 import type { AssetRevision, AssetStage, CreationProject } from '../../project/creation-project'
 
 /** What a contract says of one asset. */
@@ -16,7 +16,7 @@ export interface ContractLine {
 const confirmedOf = (project: CreationProject, stage: AssetStage): AssetRevision | undefined =>
   project.assets[stage]?.confirmed ?? undefined
 
-const directionSchema = v.object({ promise: trimmedText, summary: trimmedText, scope: trimmedText })
+const directionSchema = v.object({ promise: trimmedOrEmpty, summary: trimmedOrEmpty, scope: trimmedOrEmpty })
 
 export function directionLine(project: CreationProject): ContractLine {
   const confirmed = confirmedOf(project, 'direction')
@@ -28,10 +28,13 @@ export function directionLine(project: CreationProject): ContractLine {
 const NO_SCOPE = { eras: [], regions: [] }
 const backgroundSchema = v.object({
   scope: v.fallback(
-    v.object({ eras: listOf(v.object({ label: trimmedText })), regions: listOf(v.object({ name: trimmedText })) }),
+    v.object({
+      eras: listOrEmpty(v.object({ label: trimmedOrEmpty })),
+      regions: listOrEmpty(v.object({ name: trimmedOrEmpty })),
+    }),
     NO_SCOPE,
   ),
-  entries: listOf(v.object({ entryId: trimmedText, text: trimmedText })),
+  entries: listOrEmpty(v.object({ entryId: trimmedOrEmpty, text: trimmedOrEmpty })),
 })
 
 export function backgroundLine(project: CreationProject): ContractLine {
@@ -43,12 +46,17 @@ export function backgroundLine(project: CreationProject): ContractLine {
   return { key: 'background', label: '故事背景', value }
 }
 
-const statements = listOf(v.object({ text: trimmedText }))
-const personSchema = v.object({ id: trimmedText, name: trimmedText, facts: statements, interpretations: statements })
-const charactersSchema = v.object({ people: listOf(personSchema) })
+const statements = listOrEmpty(v.object({ text: trimmedOrEmpty }))
+const personSchema = v.object({
+  id: trimmedOrEmpty,
+  name: trimmedOrEmpty,
+  facts: statements,
+  interpretations: statements,
+})
+const charactersSchema = v.object({ people: listOrEmpty(personSchema) })
 const presentationSchema = v.object({
   assetScript: v.string(),
-  people: listOf(v.object({ personId: trimmedText, script: trimmedText })),
+  people: listOrEmpty(v.object({ personId: trimmedOrEmpty, script: trimmedOrEmpty })),
 })
 type Person = v.InferOutput<typeof personSchema>
 
@@ -85,8 +93,10 @@ function presentationScripts(confirmed: AssetRevision | undefined, people: reado
 }
 
 const methodSchema = v.object({
-  selectedOptionId: trimmedText,
-  options: listOf(v.object({ id: trimmedText, title: trimmedText, perspective: trimmedText, voice: trimmedText })),
+  selectedOptionId: trimmedOrEmpty,
+  options: listOrEmpty(
+    v.object({ id: trimmedOrEmpty, title: trimmedOrEmpty, perspective: trimmedOrEmpty, voice: trimmedOrEmpty }),
+  ),
 })
 
 export function methodLine(project: CreationProject): ContractLine {

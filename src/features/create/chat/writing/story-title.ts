@@ -1,21 +1,20 @@
 import * as v from 'valibot'
-import { decode } from '@/lib/decode'
-import { listOf, trimmedText } from '../../project/asset-reading'
+import { decode, listOrEmpty, trimmedOrEmpty } from '@/lib/decode'
 import type { CreationProject } from '../../project/creation-project'
 
 /** What stories were called before anybody had named them. */
 const SAMPLE_TITLE = 'vorevar'
 const TITLED_STAGES = ['outline', 'direction', 'characters', 'method'] as const
 
-const titled = listOf(v.object({ storyId: trimmedText, title: trimmedText }))
+const titled = listOrEmpty(v.object({ storyId: trimmedOrEmpty, title: trimmedOrEmpty }))
 const metaSchema = v.fallback(v.object({ storyCards: titled, stories: titled }), { storyCards: [], stories: [] })
 const namesSchema = v.object({
-  title: trimmedText,
-  storyTitle: trimmedText,
-  outlineTitle: trimmedText,
-  name: trimmedText,
-  summary: trimmedText,
-  promise: trimmedText,
+  title: trimmedOrEmpty,
+  storyTitle: trimmedOrEmpty,
+  outlineTitle: trimmedOrEmpty,
+  name: trimmedOrEmpty,
+  summary: trimmedOrEmpty,
+  promise: trimmedOrEmpty,
 })
 
 interface TitleSources {

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, filledText } from '@/lib/decode'
+import { decodeOrNull, filledText, nonEmpty } from '@/lib/decode'
 
 const target = {
   clientRequestId: v.string(),
@@ -16,7 +16,7 @@ export const answerReceiptSchema = v.variant('status', [
     answerId: filledText('answerId'),
     answerRevision: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
   }),
-  v.object({ ...target, status: v.literal('rejected'), errorCode: v.pipe(v.string(), v.nonEmpty()) }),
+  v.object({ ...target, status: v.literal('rejected'), errorCode: nonEmpty }),
 ])
 
 export type AnswerReceipt = v.InferOutput<typeof answerReceiptSchema>

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { createSerialJournalStore, type JournalDecision } from '@/platform/serial-journal-store'
 import type { AnswerReceipt } from './answer-receipt'
 import type { InterviewScope } from './interview-scope'
@@ -9,14 +10,12 @@ const TEXT_LIFE_MS = 24 * 3_600_000
 /** Whoever holds one of these may answer: they belong into no storage. */
 const SECRETS = ['capability', 'token', 'capabilityToken']
 
-const filled = v.pipe(v.string(), v.nonEmpty())
-
 const recordSchema = v.object({
   version: v.literal(1),
   inviteId: v.string(),
-  invitationId: filled,
-  interviewId: filled,
-  questionId: filled,
+  invitationId: nonEmpty,
+  interviewId: nonEmpty,
+  questionId: nonEmpty,
   requestId: v.pipe(v.string(), v.regex(/^[\w-]{16,96}$/)),
   ownerScope: v.string(),
   serviceScope: v.string(),

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { apiBaseUrl } from '@/api/service-runtime'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, nonEmpty } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import type { CoverRealm } from './cover-records'
 
@@ -42,7 +42,7 @@ export type CoverPendingRequest =
 export type RetryableCoverRequest = v.InferOutput<typeof requestSchema>
 
 const recordSchema = v.object({
-  idempotencyKey: v.pipe(v.string(), v.nonEmpty()),
+  idempotencyKey: nonEmpty,
   /** The candidate and the cover that the work had when the request left. */
   baselineCandidateId: v.string(),
   baselineMediaId: v.string(),

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { lenient } from '@/lib/decode'
+import { lenient, nonEmpty } from '@/lib/decode'
 
 /** Whose cover it is: a story's or a video's. */
 export type CoverRealm = 'novel' | 'drama'
@@ -17,18 +17,17 @@ export interface CoverOperationFailure {
 
 export type CoverOperationResult<T = WorkCoverResult> = { ok: true; data: T } | CoverOperationFailure
 
-const text = v.pipe(v.string(), v.nonEmpty())
-const optionalText = lenient(text)
+const optionalText = lenient(nonEmpty)
 
 export const uploadedCoverSchema = v.pipe(
-  v.object({ mediaId: text, coverUrl: optionalText }),
+  v.object({ mediaId: nonEmpty, coverUrl: optionalText }),
   v.transform(({ mediaId, coverUrl = mediaId }) => ({ mediaId, coverUrl })),
 )
 
 /** A cover, or a candidate for one. A server that doesn't name the candidate means the picture itself. */
 export const workCoverSchema = v.pipe(
   v.object({
-    mediaId: text,
+    mediaId: nonEmpty,
     coverUrl: optionalText,
     candidate: lenient(v.boolean()),
     candidateMediaId: optionalText,

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
-import { decode, lenient } from '@/lib/decode'
+import { decode, textIfGiven } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { showModal } from '@/platform/messages'
 import { COVER_QUOTE_TIMEOUT_MS } from './cover-failures'
@@ -42,7 +42,7 @@ const statusSchema = v.object({
   requestKey: v.string(),
   state: v.picklist(['failed', 'succeeded', 'processing', 'not_found']),
 })
-const candidateSchema = v.object({ candidateMediaId: lenient(v.string()), mediaId: lenient(v.string()) })
+const candidateSchema = v.object({ candidateMediaId: textIfGiven, mediaId: textIfGiven })
 
 /** Tells whether the one who asked for the cover is still signed in, and since then. */
 function captureOwner({ accountId }: CoverPendingScope): () => boolean {

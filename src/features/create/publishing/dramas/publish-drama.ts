@@ -1,18 +1,19 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed } from '@/lib/decode'
 import { unwrapData } from '../../works/record-readers'
 import { mapDirectPublishError, PREVIEW_CLIP_MISSING, refuse, type DramaResult } from './drama-failures'
 import { changeDrama, dramaPath } from './drama-service'
 
-const filled = v.pipe(v.string(), v.trim(), v.nonEmpty())
 const revision = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
 const snapshotSchema = v.object({
-  assetId: filled,
-  episodeIds: v.array(filled),
-  homePreviews: v.array(v.object({ episodeId: filled, previewMediaId: filled, revision, state: filled })),
-  homePreviewBinding: v.nullish(v.object({ episodeId: filled, state: filled, revision })),
+  assetId: filledTrimmed,
+  episodeIds: v.array(filledTrimmed),
+  homePreviews: v.array(
+    v.object({ episodeId: filledTrimmed, previewMediaId: filledTrimmed, revision, state: filledTrimmed }),
+  ),
+  homePreviewBinding: v.nullish(v.object({ episodeId: filledTrimmed, state: filledTrimmed, revision })),
   useFirstEpisodeForHomePreview: v.optional(v.unknown()),
 })
 /** What decides which clip of a drama the home feed shows. */
@@ -56,9 +57,9 @@ function chooseHomePreview({ episodeIds, homePreviews, homePreviewBinding }: Dir
 
 const isInstant = (text: string): boolean => !Number.isNaN(Date.parse(text))
 const releaseModeSchema = v.object({
-  assetId: filled,
+  assetId: filledTrimmed,
   releaseMode: v.literal('scheduled'),
-  publishAt: v.nullish(v.pipe(filled, v.check(isInstant)), null),
+  publishAt: v.nullish(v.pipe(filledTrimmed, v.check(isInstant)), null),
 })
 
 async function setScheduledReleaseMode(

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, textIfGiven } from '@/lib/decode'
 import { decodeNovelDraft, type NovelDraft } from '../../stories/novel/novel-draft'
 import { requestFailure, type NovelResult } from '../../stories/novel/novel-failure'
 
@@ -13,7 +13,7 @@ export interface NovelRecord {
 }
 
 const submissionSchema = v.object({
-  openSubmission: v.object({ state: v.picklist(['queued', 'claimed']), submissionId: lenient(v.string()) }),
+  openSubmission: v.object({ state: v.picklist(['queued', 'claimed']), submissionId: textIfGiven }),
 })
 
 export async function fetchNovelRecord(novelId: string): Promise<NovelResult<NovelRecord>> {

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { createSerialQueue } from '@/api/serial-queue'
 import { hashAccountKey } from '@/lib/account-key'
-import { decodeOrNull, readableEntries } from '@/lib/decode'
+import { decodeOrNull, listOrEmpty, nonEmpty, lenientOrNull } from '@/lib/decode'
 import { PAGE_CACHE_TTL_MS, type PageCache } from '@/platform/page-cache'
 import { decodeInboxPage } from './inbox-decode'
 import type { StoryInboxSnapshot } from './inbox-records'
@@ -11,8 +11,8 @@ const VERSION = 2
 const YEAR_MS = 365 * 24 * 3_600_000
 
 const markSchema = v.object({
-  acknowledgedCursor: v.fallback(v.nullable(v.pipe(v.string(), v.nonEmpty())), null),
-  acknowledgedFailures: v.fallback(readableEntries(v.string()), []),
+  acknowledgedCursor: lenientOrNull(nonEmpty),
+  acknowledgedFailures: listOrEmpty(v.string()),
 })
 
 /** What the user has looked at: the last finished story, and every task that has failed. */

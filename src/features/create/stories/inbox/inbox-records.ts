@@ -1,13 +1,12 @@
 import * as v from 'valibot'
-import { lenient, readableEntries } from '@/lib/decode'
+import { filledTrimmed, lenient, listOrEmpty, lenientOrNull, textIfGiven } from '@/lib/decode'
 
-const text = v.pipe(v.string(), v.trim(), v.nonEmpty())
-const textOrNull = v.fallback(v.optional(v.nullable(text), null), null)
-const textOrEmpty = v.fallback(v.optional(text, ''), '')
+const textOrNull = lenientOrNull(filledTrimmed)
+const textOrEmpty = v.fallback(v.optional(filledTrimmed, ''), '')
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const flag = v.fallback(v.optional(v.boolean(), false), false)
 /** Null says that there is no such version; a missing key, that the server doesn't know the field yet. */
-const productionVersionId = v.optional(v.fallback(v.nullable(text), null))
+const productionVersionId = v.optional(lenientOrNull(filledTrimmed))
 
 /** How far the work on a story has come. */
 export const taskProgressFields = {
@@ -28,10 +27,10 @@ export const taskProgressFields = {
   /** "ready": the chat in which the work goes on can be opened. */
   foregroundStatus: v.picklist(['preparing', 'ready']),
   /** The request that has started the task. */
-  startRequestId: lenient(text),
-  publicChatId: lenient(text),
-  title: lenient(text),
-  errorCode: lenient(text),
+  startRequestId: lenient(filledTrimmed),
+  publicChatId: lenient(filledTrimmed),
+  title: lenient(filledTrimmed),
+  errorCode: lenient(filledTrimmed),
   canPreview: flag,
   canAdopt: flag,
   canResume: flag,
@@ -39,7 +38,7 @@ export const taskProgressFields = {
 
 const generationFields = {
   kind: v.literal('generation'),
-  storyId: text,
+  storyId: filledTrimmed,
   assetId: textOrNull,
   state: v.picklist(['queued', 'generating', 'failed']),
   stage: v.fallback(v.optional(v.picklist(['generating', 'failed']), 'generating'), 'generating'),
@@ -50,7 +49,7 @@ const generationFields = {
 const taskEntrySchema = v.object({
   ...generationFields,
   ...taskProgressFields,
-  creationTaskId: text,
+  creationTaskId: filledTrimmed,
   taskId: textOrNull,
 })
 
@@ -58,22 +57,22 @@ const taskEntrySchema = v.object({
 const plainEntrySchema = v.object({
   ...generationFields,
   creationTaskId: lenient(v.undefined()),
-  taskId: text,
+  taskId: filledTrimmed,
 })
 
-const ofTaskSchema = v.object({ creationTaskId: text })
+const ofTaskSchema = v.object({ creationTaskId: filledTrimmed })
 const generationSchema = v.lazy((entry) => (v.is(ofTaskSchema, entry) ? taskEntrySchema : plainEntrySchema))
 
 const storySchema = v.object({
   kind: v.literal('story'),
-  assetId: text,
-  storyId: text,
+  assetId: filledTrimmed,
+  storyId: filledTrimmed,
   confirmationState: v.picklist(['unconfirmed', 'confirmed']),
   /** "partial" while the server goes on writing. */
   manuscriptReview: lenient(v.picklist(['partial', 'final'])),
-  creationTaskId: lenient(text),
+  creationTaskId: lenient(filledTrimmed),
   /** "unsubmitted", "reviewing", "rejected", "published", or one that the app doesn't know. */
-  reviewState: lenient(v.string()),
+  reviewState: textIfGiven,
   reviewReason: textOrNull,
   releaseId: textOrNull,
   versionId: textOrNull,
@@ -85,7 +84,7 @@ const storySchema = v.object({
   title: textOrEmpty,
   summary: textOrEmpty,
   authorName: textOrEmpty,
-  tags: v.fallback(v.optional(readableEntries(v.string()), []), []),
+  tags: listOrEmpty(v.string()),
   coverRef: textOrNull,
   coverMediaId: textOrNull,
   coverUrl: textOrNull,
@@ -109,7 +108,7 @@ export const inboxSnapshotSchema = v.object(
     attentionTasks: v.optional(v.array(v.message(ofState(true), '待处理任务条目无效'), '待处理任务数据无效'), []),
     completedCreationTaskIds: v.optional(
       v.pipe(
-        v.message(v.array(text), '已完成任务数据无效'),
+        v.message(v.array(filledTrimmed), '已完成任务数据无效'),
         v.transform((ids) => [...new Set(ids)]),
       ),
       [],
@@ -123,16 +122,16 @@ export const inboxSnapshotSchema = v.object(
 
 export const creationTaskSchema = v.object({
   ...taskProgressFields,
-  creationTaskId: text,
-  storyId: text,
+  creationTaskId: filledTrimmed,
+  storyId: filledTrimmed,
   taskId: textOrNull,
   assetId: textOrNull,
-  createdAt: text,
-  updatedAt: text,
+  createdAt: filledTrimmed,
+  updatedAt: filledTrimmed,
 })
 
 export const storyConfirmationSchema = v.object({
-  assetId: text,
+  assetId: filledTrimmed,
   state: v.picklist(['unknown', 'unconfirmed', 'confirmed']),
   metadataRevision: count,
   versionId: textOrNull,
@@ -140,12 +139,12 @@ export const storyConfirmationSchema = v.object({
   publishedVersionId: textOrNull,
   productionVersionId,
   confirmedAt: textOrNull,
-  reviewState: lenient(v.string()),
+  reviewState: textIfGiven,
   reviewReason: textOrNull,
 })
 
 export const coverCandidateSchema = v.object({
-  candidateMediaId: text,
+  candidateMediaId: filledTrimmed,
   metadataRevision: count,
   coverUrl: textOrNull,
   coverSource: textOrNull,

@@ -1,13 +1,10 @@
 import * as v from 'valibot'
 import { getAccountState } from '@/features/account/account-state'
 import { hashAccountKey } from '@/lib/account-key'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, filled, filledTrimmed, lenient, textIfGiven } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import { readChatPointer } from '../../chat/records/chat-pointer'
 import { createChatWindowScope } from '../../chat/records/chat-window-scope'
-
-const filled = v.pipe(v.string(), v.regex(/\S/))
-const anyText = lenient(v.string())
 
 const pointerSchema = v.pipe(
   v.object({
@@ -15,11 +12,11 @@ const pointerSchema = v.pipe(
     reason: v.picklist(['generation-progress', 'generation-failed', 'first-info-saved']),
     /** The chat that the story belongs to. */
     chatId: lenient(filled),
-    assetId: anyText,
-    taskId: anyText,
-    creationTaskId: lenient(v.pipe(filled, v.trim())),
-    nativeHandoffId: anyText,
-    title: anyText,
+    assetId: textIfGiven,
+    taskId: textIfGiven,
+    creationTaskId: lenient(filledTrimmed),
+    nativeHandoffId: textIfGiven,
+    title: textIfGiven,
     /** In epoch milliseconds. Tells one pointer to a story from the next. */
     createdAt: v.fallback(v.optional(v.number(), 0), 0),
   }),

@@ -1,11 +1,9 @@
 import * as v from 'valibot'
-import { lenient, readableEntries } from '@/lib/decode'
+import { filledTrimmed, listOrEmpty, nonEmpty, lenientOrNull, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { parseReleasePreset } from '../../publishing/release-presets'
 
-const filled = v.pipe(v.string(), v.nonEmpty())
 const number = v.pipe(v.number(), v.finite())
 const numberOrZero = v.fallback(v.optional(number, 0), 0)
-const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
 const flag = v.fallback(v.optional(v.boolean(), false), false)
 
 /** From ten thousand on in "w", as readers count them. */
@@ -15,20 +13,20 @@ function formatWordCount(words: number): string {
 
 export const novelProgressSchema = v.pipe(
   v.object({
-    novelId: filled,
-    title: filled,
+    novelId: nonEmpty,
+    title: nonEmpty,
     chapters: numberOrZero,
     wordCount: v.pipe(
       numberOrZero,
       v.transform((words) => Math.max(0, Math.floor(words))),
     ),
-    wordCountLabel: lenient(v.string()),
-    stageDoneLabel: lenient(v.string()),
+    wordCountLabel: textIfGiven,
+    stageDoneLabel: textIfGiven,
     stageDone: numberOrZero,
     stageTotal: v.fallback(v.optional(v.pipe(number, v.gtValue(0)), 6), 6),
     promoReady: flag,
     published: flag,
-    readCountLabel: v.fallback(v.optional(v.nullable(filled), null), null),
+    readCountLabel: lenientOrNull(nonEmpty),
     serverVersion: numberOrZero,
   }),
   v.transform(({ stageDone, stageTotal, ...progress }) => ({
@@ -40,10 +38,10 @@ export const novelProgressSchema = v.pipe(
 
 export const novelMetaSchema = v.pipe(
   v.object({
-    novelId: filled,
-    title: filled,
+    novelId: nonEmpty,
+    title: nonEmpty,
     authorName: textOrEmpty,
-    tags: v.fallback(v.optional(readableEntries(v.string()), []), []),
+    tags: listOrEmpty(v.string()),
     coverHint: textOrEmpty,
     serverVersion: numberOrZero,
     published: flag,
@@ -59,7 +57,7 @@ export const novelMetaSchema = v.pipe(
 
 export const novelPublicationSchema = v.variant('state', [
   v.object({ state: v.literal('pending') }),
-  v.object({ state: v.literal('published'), releaseId: v.pipe(v.string(), v.trim(), v.nonEmpty()) }),
+  v.object({ state: v.literal('published'), releaseId: filledTrimmed }),
 ])
 
 export const generationSourceSchema = v.looseObject({

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull, readableEntries } from '@/lib/decode'
+import { decodeOrNull, readableEntries, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { fetchModelQuote, modelBillingHeaders, reservedPointsOf, toastReservedPoints } from '../../billing/model-quote'
 import { generationSceneOfAcknowledgement, WORK_FIELD_PATHS } from '../text-suggestion'
@@ -21,7 +21,7 @@ export interface TextSuggestionsRequest {
 const suggestionSchema = v.object({
   text: v.string(),
   reason: v.string(),
-  disclosureMark: v.fallback(v.optional(v.string(), ''), ''),
+  disclosureMark: textOrEmpty,
 })
 const itemsSchema = v.pipe(readableEntries(suggestionSchema), v.nonEmpty())
 

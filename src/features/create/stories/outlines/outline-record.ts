@@ -1,24 +1,22 @@
 import * as v from 'valibot'
-import { lenient, readableEntries } from '@/lib/decode'
+import { filled, lenient, listOrEmpty, nonEmpty, lenientOrNull, textIfGiven, textOrEmpty } from '@/lib/decode'
 
-const filled = v.pipe(v.string(), v.nonEmpty())
-const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
 const numberOrZero = v.fallback(v.optional(v.number(), 0), 0)
 const flag = v.fallback(v.optional(v.boolean(), false), false)
-const idOrNull = v.fallback(v.optional(v.nullable(v.pipe(v.string(), v.regex(/\S/))), null), null)
+const idOrNull = lenientOrNull(filled)
 
 const chapterSchema = v.pipe(
-  v.object({ title: filled, summary: lenient(v.string()), text: lenient(v.string()) }),
+  v.object({ title: nonEmpty, summary: textIfGiven, text: textIfGiven }),
   v.transform(({ title, summary, text }) => ({ title, summary: summary ?? text ?? '' })),
 )
 
 export const outlineSchema = v.pipe(
   v.object({
-    outlineId: filled,
-    title: filled,
+    outlineId: nonEmpty,
+    title: nonEmpty,
     status: v.fallback(v.optional(v.picklist(['today', 'pending', 'ready']), 'pending'), 'pending'),
     chapters: lenient(v.number()),
-    items: v.fallback(v.optional(readableEntries(chapterSchema), []), []),
+    items: listOrEmpty(chapterSchema),
     /** Where the material came from: "2 段语音". */
     materialNote: textOrEmpty,
     note: textOrEmpty,

@@ -1,7 +1,5 @@
 import * as v from 'valibot'
-import { lenient, readableEntries } from '@/lib/decode'
-
-const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
+import { lenient, listOrEmpty, lenientOrNull, textIfGiven, textOrEmpty } from '@/lib/decode'
 
 const NO_STRUCTURE = { opening: '', development: '', turn: '', resolution: '' }
 const structureSchema = v.object({
@@ -18,19 +16,19 @@ const cardSchema = v.object({
   structure: v.fallback(v.optional(structureSchema, NO_STRUCTURE), NO_STRUCTURE),
   createdAt: v.string(),
   updateAvailable: lenient(v.boolean()),
-  materialBinding: lenient(v.string()),
-  selectionStatus: lenient(v.string()),
-  bindingMode: lenient(v.string()),
+  materialBinding: textIfGiven,
+  selectionStatus: textIfGiven,
+  bindingMode: textIfGiven,
 })
 
 const jobSchema = v.object({ storyId: v.string(), status: textOrEmpty, novelId: textOrEmpty })
 
 /** Somebody's stories, as far as their outlines need them. */
 export const storyMetaSchema = v.object({
-  activeStoryId: v.fallback(v.optional(v.nullable(v.string()), null), null),
+  activeStoryId: lenientOrNull(v.string()),
   stories: v.array(v.unknown()),
   storyCards: v.array(cardSchema),
-  generationJobs: v.fallback(v.optional(readableEntries(jobSchema), []), []),
+  generationJobs: listOrEmpty(jobSchema),
 })
 
 type StoryMeta = v.InferOutput<typeof storyMetaSchema>

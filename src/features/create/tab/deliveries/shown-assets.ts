@@ -1,14 +1,13 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { filledText } from '../../chat/creation-delivery-decode'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 
 const PAUSES_MS = [250, 500, 750]
 
-const presentationSchema = v.object({ id: filledText, replySeq: v.number(), replyHash: v.string() })
+const presentationSchema = v.object({ id: filled, replySeq: v.number(), replyHash: v.string() })
 type Presentation = v.InferOutput<typeof presentationSchema>
 
 /** Tells the server once in each visit which assets somebody has been shown. */

@@ -1,26 +1,25 @@
 import { computed, shallowRef } from 'vue'
 import * as v from 'valibot'
-import { decode, lenient } from '@/lib/decode'
+import { decode, filled, lenient, listOrEmpty, lenientOrNull, trimmedOrEmpty } from '@/lib/decode'
 import type { StoryCard } from '../../chat/api/chat-records'
-import { listOf, trimmedText } from '../../project/asset-reading'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import { applyStoryMeta } from '../../chat/writing/story-meta'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 
 const cardSchema = v.looseObject({
-  storyId: v.pipe(v.string(), v.regex(/\S/)),
+  storyId: filled,
   historicalMaterialSnapshot: v.optional(v.unknown()),
-  confirmedCandidate: lenient(v.object({ contentHash: trimmedText, snapshotHash: trimmedText })),
+  confirmedCandidate: lenient(v.object({ contentHash: trimmedOrEmpty, snapshotHash: trimmedOrEmpty })),
 })
 /** The writing of a whole story, and the novel that came of it. */
-const jobSchema = v.object({ storyId: trimmedText, status: trimmedText, novelId: trimmedText })
+const jobSchema = v.object({ storyId: trimmedOrEmpty, status: trimmedOrEmpty, novelId: trimmedOrEmpty })
 const metaSchema = v.fallback(
   v.object({
-    activeStoryId: v.fallback(v.nullable(v.string()), null),
-    stories: listOf(v.object({ storyId: trimmedText, title: trimmedText })),
-    storyCards: listOf(cardSchema),
-    generationJobs: listOf(jobSchema),
+    activeStoryId: lenientOrNull(v.string()),
+    stories: listOrEmpty(v.object({ storyId: trimmedOrEmpty, title: trimmedOrEmpty })),
+    storyCards: listOrEmpty(cardSchema),
+    generationJobs: listOrEmpty(jobSchema),
     storyCardDecision: lenient(v.looseObject({ type: v.optional(v.string()), storyId: v.optional(v.string()) })),
     storyCreateQuota: v.optional(v.unknown()),
   }),

@@ -1,11 +1,11 @@
 import * as v from 'valibot'
+import { filled } from '@/lib/decode'
 import { WORK_STATUSES } from '../work-status-policy'
 import { decodePromoVideoList } from '../work-lists'
 import type { MineResourceKind } from './mine-resource-types'
 
 // Another version of the app may have written the copies: what doesn't look as this one writes it is not shown.
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const textOrNone = v.nullish(v.string())
 const texts = v.array(v.string())

@@ -1,11 +1,10 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull, textOrEmpty } from '@/lib/decode'
 import { applicationFailure, callFailure, type ApplicationResult } from '../../apply/application-result'
 import { premierePath } from '../../wire-rules'
 
-const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
-const textOrNull = v.fallback(v.nullish(v.string(), null), null)
+const textOrNull = lenientOrNull(v.string())
 const filledOrNull = v.pipe(
   textOrNull,
   v.transform((text) => text || null),

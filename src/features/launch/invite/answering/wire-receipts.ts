@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filled } from '@/lib/decode'
 import { PREMIERE_STATES } from '../../wire-rules'
 
 /** What the server says of an answer to an invitation. It counts only for the premiere and the person that were asked for. */
@@ -9,7 +9,6 @@ interface Expected {
   participantId: string
 }
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const revision = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const common = {

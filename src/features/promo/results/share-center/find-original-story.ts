@@ -3,22 +3,21 @@ import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeNovelReleaseDetail } from '@/features/consume/content/novel-release-detail'
 import { fetchReleaseConsumption } from '@/features/consume/content/release-consumption'
-import { readableEntries } from '@/lib/decode'
+import { filled, readableEntries, textOrEmpty } from '@/lib/decode'
 import type { PromoOriginalStory, PromoVideoMeta } from '../../creations/promo-video'
 
 type Video = Pick<PromoVideoMeta, 'novelVersionId' | 'releaseId' | 'ownerUserId'>
 
 const FORBIDDEN = [401, 403, 404]
 
-const instant = v.fallback(v.string(), '')
 const releaseSchema = v.object({
-  releaseId: v.pipe(v.string(), v.regex(/\S/)),
+  releaseId: filled,
   versionId: v.string(),
   ownerUserId: v.string(),
   lifecycle: v.literal('published'),
   accessPolicy: v.literal('public'),
-  publishedAt: v.optional(instant, ''),
-  createdAt: v.optional(instant, ''),
+  publishedAt: v.optional(textOrEmpty, ''),
+  createdAt: v.optional(textOrEmpty, ''),
 })
 const releasesSchema = v.object({ items: readableEntries(releaseSchema) })
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode } from '@/lib/decode'
+import { decode, nonEmpty, lenientOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { promoSupportRequest } from '../../promo-support/promo-support-calls'
 import { sponsorshipOrderSchema, type SponsorshipOrder } from '../../promo-support/sponsorship-order'
@@ -9,7 +9,7 @@ const PAGE_SIZE = 20
 
 const pageSchema = v.object({
   items: v.array(sponsorshipOrderSchema),
-  nextCursor: v.fallback(v.nullish(v.pipe(v.string(), v.nonEmpty()), null), null),
+  nextCursor: lenientOrNull(nonEmpty),
 })
 export type SponsorshipPage = Readonly<v.InferOutput<typeof pageSchema>>
 

@@ -1,8 +1,7 @@
 import * as v from 'valibot'
 import type { RequestClient } from '@/api/request-client'
-import { decode, lenient } from '@/lib/decode'
+import { decode, filled, lenient, textIfGiven } from '@/lib/decode'
 import { creationPath } from '../../api/creation-request'
-import { filledText, textIfGiven } from '../../creation-delivery-decode'
 import { asRecord } from '../outbox/voice-readers'
 import type { VoiceArchive } from './voice-archives'
 
@@ -13,11 +12,11 @@ const SESSIONS = '/api/v1/upload-sessions'
 
 /** The upload of one recording. */
 export const archiveSessionSchema = v.object({
-  uploadSessionId: filledText,
+  uploadSessionId: filled,
   /** "uploading", "verifying", "completed", "failed", "expired" or "aborted". */
   state: v.string(),
   /** Where the bytes go. */
-  upload: lenient(v.object({ uploadUrl: filledText, headers: v.record(v.string(), v.string()) })),
+  upload: lenient(v.object({ uploadUrl: filled, headers: v.record(v.string(), v.string()) })),
   mediaId: lenient(v.nullable(v.string())),
   failureReason: textIfGiven,
 })

@@ -1,15 +1,15 @@
 import * as v from 'valibot'
+import { nonEmpty } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import { createNamespacedStore } from '../../record-store/namespaced-store'
 
-const id = v.pipe(v.string(), v.nonEmpty())
 const finite = v.pipe(v.number(), v.finite())
 
 const archiveSchema = v.object({
-  ownerId: id,
-  voiceMessageId: id,
-  chatId: id,
-  filePath: id,
+  ownerId: nonEmpty,
+  voiceMessageId: nonEmpty,
+  chatId: nonEmpty,
+  filePath: nonEmpty,
   filename: v.string(),
   mimeType: v.string(),
   state: v.picklist(['pending', 'verifying', 'ready', 'failed']),

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, lenient } from '@/lib/decode'
 import { readAloudRefSchema, replyItemSchema } from '../../api/chat-records'
 import { creationAnswerStateSchema } from '../../creation-answer-decode'
-import { creationDeliveryStateSchema, deliveryReceiptSchema, filledText } from '../../creation-delivery-decode'
+import { creationDeliveryStateSchema, deliveryReceiptSchema } from '../../creation-delivery-decode'
 import { trimmedText } from '../outbox/voice-readers'
 import { waveformSchema } from '../waveform'
 
@@ -13,7 +13,7 @@ const textOrNull = readAs((value) => (typeof value === 'string' ? value : null))
 const numberOrNull = readAs((value) => (typeof value === 'number' ? value : null))
 const flagIfGiven = lenient(v.boolean())
 const trueOnly = readAs((value) => value === true)
-const id = v.pipe(filledText, v.trim())
+const id = filledTrimmed
 
 const ARCHIVE_STATES = ['pending', 'ready', 'failed'] as const
 const WAVEFORM_STATES = ['pending', 'ready', 'failed', 'absent'] as const

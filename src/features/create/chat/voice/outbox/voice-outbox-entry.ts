@@ -1,9 +1,9 @@
 import * as v from 'valibot'
+import { filled, nonEmpty } from '@/lib/decode'
 import { decodeCreationAnswerState, type CreationAnswerState } from '../../creation-answer-decode'
 import {
   decodeCreationDeliveryState,
   deliveryReceiptSchema,
-  filledText,
   type CreationDeliveryState,
 } from '../../creation-delivery-decode'
 import { waveformSchema } from '../waveform'
@@ -18,17 +18,16 @@ export const VOICE_OUTBOX_STAGES = [
 ] as const
 export type VoiceOutboxStage = (typeof VOICE_OUTBOX_STAGES)[number]
 
-const id = v.pipe(v.string(), v.nonEmpty())
 const finite = v.pipe(v.number(), v.finite())
 
 const entrySchema = v.pipe(
   v.object({
     /** Names the entry, and the first attempt to send it. */
-    clientRequestId: id,
-    voiceMessageId: id,
-    chatId: id,
+    clientRequestId: nonEmpty,
+    voiceMessageId: nonEmpty,
+    chatId: nonEmpty,
     stage: v.picklist(VOICE_OUTBOX_STAGES),
-    filePath: id,
+    filePath: nonEmpty,
     filename: v.string(),
     mimeType: v.string(),
     durationMs: v.pipe(finite, v.gtValue(0)),
@@ -37,7 +36,7 @@ const entrySchema = v.pipe(
     attempts: v.pipe(finite, v.minValue(0)),
     deliveryRevision: v.optional(v.pipe(v.number(), v.safeInteger(), v.minValue(0))),
     dispatchAttempted: v.optional(v.boolean()),
-    retryAttemptId: v.optional(filledText),
+    retryAttemptId: v.optional(filled),
     inputTicket: v.optional(v.object({ attemptId: v.string() })),
     streamSessionId: v.optional(v.pipe(v.string(), v.maxLength(128))),
     waveform: v.optional(waveformSchema),

@@ -1,17 +1,16 @@
 import * as v from 'valibot'
 import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
 import { decodePartGrants, type UploadPartGrant } from '@/api/uploads/upload-session-decode'
-import { decode, decodeOrNull, lenient, readableEntries } from '@/lib/decode'
+import { decode, decodeOrNull, filled, lenient, readableEntries, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { settleWithin } from '@/lib/settle-within'
-import { filledText, textIfGiven } from '../../creation-delivery-decode'
 
 const confirmedPartSchema = v.object({ partNumber: v.number(), etag: v.string(), sha256: v.string() })
 /** A part that the server holds. */
 export type ConfirmedPart = v.InferOutput<typeof confirmedPartSchema>
 
 const sessionSchema = v.object({
-  uploadSessionId: filledText,
+  uploadSessionId: filled,
   /** "uploading", "verifying", "completed", "failed", "aborted" or "expired". */
   state: v.string(),
   mediaId: lenient(v.nullable(v.string())),

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decode } from '@/lib/decode'
+import { decode, filled } from '@/lib/decode'
 import { unwrapData } from '../../../works/record-readers'
 import { dramaPath } from '../drama-service'
 
@@ -23,7 +23,7 @@ const LEAST_LEASE_MS = 1000
 const leaseSchema = v.object({
   assetId: v.string(),
   episodeId: v.string(),
-  mediaId: v.pipe(v.string(), v.regex(/\S/)),
+  mediaId: filled,
   generation: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
   expiresAt: v.pipe(
     v.string(),

@@ -1,26 +1,24 @@
 import * as v from 'valibot'
 import { isOutcomeUnknown, serverCodeOf } from '@/api/api-client-error'
-import { decode } from '@/lib/decode'
+import { decode, filled, textOrEmpty } from '@/lib/decode'
 import { isPointsInsufficientError } from '../../../billing/points-shortfall'
 import { postCreation, THINKING_TIMEOUT_MS } from '../../../chat/api/creation-request'
-import { filledText } from '../../../chat/creation-delivery-decode'
 import { withResponseTimeout } from '../../../chat/support/writing-contract'
 import { decodeAttempt } from '../../../chat/writing/generation-attempt'
 
 const integer = v.pipe(v.number(), v.safeInteger())
-const optionalText = v.fallback(v.optional(v.string(), ''), '')
 const offerSchema = v.object({
-  nativeHandoffId: filledText,
-  storyId: filledText,
+  nativeHandoffId: filled,
+  storyId: filled,
   /** "awaiting_approval" until somebody has said yes. */
   status: v.string(),
   /** The version of the project that the story will be written from. */
   projectVersion: integer,
-  offerId: filledText,
-  assetSnapshotDigest: optionalText,
+  offerId: filled,
+  assetSnapshotDigest: textOrEmpty,
   maximumPoints: integer,
-  billingVersion: optionalText,
-  billingMode: optionalText,
+  billingVersion: textOrEmpty,
+  billingMode: textOrEmpty,
 })
 
 /** What a story will be written for. */
@@ -41,7 +39,7 @@ export async function prepareOffer(nativeHandoffId: string): Promise<PreparedOff
 
 const receiptSchema = v.object({
   nativeHandoffId: v.string(),
-  taskId: filledText,
+  taskId: filled,
   status: v.picklist(['queued', 'running', 'done', 'failed', 'unknown']),
   attempt: v.optional(v.nullable(v.looseObject({ jobId: v.string() }))),
 })

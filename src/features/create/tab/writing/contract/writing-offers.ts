@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import * as v from 'valibot'
+import { filled } from '@/lib/decode'
 import { newClientRequestId } from '../../../chat/history/chat-rules'
 import type { WritingProposalRef } from '../../../chat/history/proposal-ref'
 import { fetchHandoffRetryTarget, fetchNativeHandoff, type HandoffRead } from '../../../chat/support/writing-contract'
@@ -194,7 +195,6 @@ export function createWritingOffers(scope: WritingScope, { story, follow, onOffe
   }
 }
 
-const filled = v.pipe(v.string(), v.regex(/\S/))
 const rewriteSchema = (storyId: string) =>
   v.object({ storyId: v.literal(storyId), nativeHandoffId: filled, writingBasisHash: filled })
 
