@@ -21,6 +21,10 @@ it('keeps whole characters and empty lines', () => {
   expect(wrapShareText('🌧🌧🌧\r\n', 10, 20)).toEqual(['🌧🌧', '🌧', ''])
 })
 
+it('begins no line with a mark that closes the one before', () => {
+  expect(wrapShareText('她问：“雨停了？”没人答。', 10, 70)).toEqual(['她问：“雨停', '了？”没人答。'])
+})
+
 it.each([
   ['主页', '创作者名片', '扫码查看个人主页'],
   ['App邀请', 'App邀请分享', '扫码下载TavloApp'],

@@ -5,6 +5,9 @@ const widthOf = (character: string): number => {
   return character >= '!' && character <= '~' ? 1.15 : 1
 }
 
+/** A character with the marks that close it, since no line may begin with one of those. */
+const UNBROKEN = /[^][，。、；：！？…》」』）”’]{0,3}/gu
+
 export function measureShareText(text: string, fontSize: number): number {
   return Array.from(text).reduce((width, character) => width + widthOf(character) * fontSize, 0)
 }
@@ -20,13 +23,13 @@ export function wrapShareText(text: string, fontSize: number, maxWidth: number):
 function wrapLine(line: string, fontSize: number, maxWidth: number): string[] {
   const lines = ['']
   let width = 0
-  for (const character of line) {
-    const wanted = widthOf(character) * fontSize
+  for (const [piece] of line.matchAll(UNBROKEN)) {
+    const wanted = measureShareText(piece, fontSize)
     if (lines.at(-1) && width + wanted > maxWidth) {
       lines.push('')
       width = 0
     }
-    lines[lines.length - 1] += character
+    lines[lines.length - 1] += piece
     width += wanted
   }
   return lines
