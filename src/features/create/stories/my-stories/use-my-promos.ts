@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { useDefaultNickname } from '@/features/account/default-nickname'
 import { coverReplacementCandidates } from '@/features/consume/detail/detail-prefetch'
 import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes'
 import { mergePromoProductions } from '@/features/promo/creations/creations-state'
@@ -51,6 +52,7 @@ export function useMyPromos(wanted: () => 'active' | 'all' | 'none') {
     selection,
     sharing,
     isRefreshing,
+    authorName: useDefaultNickname(),
     entries: promos.entries,
     pendingWorkId: promos.pendingWorkId,
     list: computed(() => mergePromoProductions(state.value)),

@@ -1,8 +1,8 @@
 import { shallowRef, type Ref } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { fetchConsumerIdentity } from '@/features/account/consumer-profile'
-import { getConsumerLoginIdentity } from '@/features/account/login-identity'
-import { captureSessionCurrency } from '@/features/account/session-currency'
+import { fetchConsumerIdentity } from './consumer-profile'
+import { getConsumerLoginIdentity } from './login-identity'
+import { captureSessionCurrency } from './session-currency'
 import { onLoad } from '@/platform/page-host'
 
 /** What somebody is called who has chosen no pen name: as remembered from the sign-in, then as the server has it. */
