@@ -4,7 +4,7 @@ import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
-import { emptyPremiereHubSections, type HubTicket, type TicketTab } from './premiere-hub-records'
+import { emptyPremiereHubSections, TICKET_TABS, type HubTicket, type TicketTab } from './premiere-hub-records'
 import { usePremiereHub, type PremiereHubModel } from './use-premiere-hub'
 
 const at = (seconds: number): string => new Date(Date.now() + seconds * 1000).toISOString()
@@ -22,6 +22,8 @@ let server: {
   nextChangeAt: string
   isDown: boolean
   isHanging: boolean
+  /** How long a request is on its way. */
+  wayMs: number
 }
 let asked: string[]
 let scope: ReturnType<typeof effectScope>
@@ -47,17 +49,20 @@ beforeEach(() => {
   asked = []
   server = {
     tickets: { screening: [], pending: [ticket('soon', 'scheduled')], ended: [ticket('old', 'ended')] },
-    ...{ nextChangeAt: at(90), isDown: false, isHanging: false },
+    ...{ nextChangeAt: at(90), isDown: false, isHanging: false, wayMs: 0 },
   }
   vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(async (path) => {
     const wanted = /ticketTab=(\w+)/.exec(path)?.[1] ?? 'auto'
     asked.push(wanted)
     if (server.isHanging) return new Promise(() => undefined)
     if (server.isDown) throw new Error('down')
-    const selected: TicketTab = wanted === 'ended' ? 'ended' : 'pending'
+    if (server.wayMs) await new Promise((resolve) => setTimeout(resolve, server.wayMs))
     const { tickets, nextChangeAt } = server
-    const counts = { screening: 0, pending: tickets.pending.length, ended: tickets.ended.length }
-    const page = { items: tickets[selected], hasMore: false, total: counts.pending + counts.ended }
+    const selected =
+      TICKET_TABS.find((tab) => tab === wanted) ?? (tickets.screening.length > 0 ? 'screening' : 'pending')
+    const { screening, pending, ended } = tickets
+    const counts = { screening: screening.length, pending: pending.length, ended: ended.length }
+    const page = { items: tickets[selected], hasMore: false, total: screening.length + pending.length + ended.length }
     const sections = {
       ...emptyPremiereHubSections(),
       tickets: { ...page, tabSummary: { selected, counts, nextChangeAt } },
@@ -82,6 +87,31 @@ it('asks again exactly when a ticket changes, and only while the tab is shown', 
   hub.hide()
   await vi.advanceTimersByTimeAsync(600_000)
   expect(asked).toHaveLength(2)
+})
+
+it('goes along with a ticket when its premiere begins, and stays on an empty tab that somebody looks at', async () => {
+  const hub = await open()
+  Object.assign(server, { nextChangeAt: at(9000), tickets: { ...server.tickets, pending: [] } })
+  server.tickets.screening = [ticket('soon', 'live')]
+  await vi.advanceTimersByTimeAsync(90_500)
+  expect([hub.ticketTab.value, shown(hub)]).toEqual(['screening', ['soon']])
+  hub.selectTicketTab('pending')
+  await vi.advanceTimersByTimeAsync(500)
+  void hub.refresh('manual')
+  await vi.advanceTimersByTimeAsync(500)
+  expect([hub.ticketTab.value, shown(hub)]).toEqual(['pending', []])
+})
+
+it('asks once more when the answer comes from a moment before the change', async () => {
+  server.wayMs = 200
+  const hub = await open()
+  // This request is faster than the first one was.
+  server.wayMs = 100
+  await vi.advanceTimersByTimeAsync(89_500)
+  expect([asked.length, shown(hub)]).toEqual([2, []])
+  server.nextChangeAt = at(9000)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([asked.length, shown(hub)]).toEqual([3, ['soon']])
 })
 
 it('shows no ticket as valid past its change, however late the answer is', async () => {

@@ -66,6 +66,8 @@ export function usePremiereHub() {
   let session = ''
   let isSnapshotTried = false
   let changeAtMs: number | null = null
+  /** Whose tickets are on the screen, or were until they expired. */
+  let filledTab: TicketTab | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let isVisible = false
   let visit = 0
@@ -95,6 +97,7 @@ export function usePremiereHub() {
   function showTickets(page: HubTicketPage, { pageError = false, endRevealed = false, expired = false } = {}): void {
     Object.assign(state, { sections: { ...state.sections, tickets: page }, pageError, endRevealed })
     state.ticketExpired = expired
+    if (!expired) filledTab = page.items.length > 0 ? state.ticketTab : null
   }
 
   function remember(): void {
@@ -184,6 +187,11 @@ export function usePremiereHub() {
 
   function takeHub(hub: PremiereHub, wantedTab: TicketTab | 'auto', askedAtMs: number): void {
     const { tickets } = hub.sections
+    const { screening = 0, pending = 0 } = tickets.tabSummary?.counts ?? {}
+    // A premiere that begins or ends takes its ticket to another tab. Whoever waited with it goes along.
+    if (wantedTab === filledTab && tickets.items.length === 0 && screening + pending > 0) {
+      return void refresh('auto', 'auto')
+    }
     const isChanged = differs(state.sections.tickets.tabSummary, tickets.tabSummary)
     const untilChangeMs = msUntilHubChange(hub)
     changeAtMs = untilChangeMs === null ? null : askedAtMs + untilChangeMs
@@ -197,7 +205,8 @@ export function usePremiereHub() {
     const ticketTab = tickets.tabSummary?.selected ?? guessedTab
     Object.assign(state, { isLoaded: true, eligiblePhase: 'ready', ticketTab, sections: hub.sections })
     showTickets(tickets)
-    if (applyExpiry()) return schedule(HUB_REFRESH_INTERVAL_MS)
+    // Asked for its sake, the server may still have been a moment before the change.
+    if (applyExpiry()) return schedule(untilChangeMs ? clampDelay(untilChangeMs) : HUB_REFRESH_INTERVAL_MS)
     remember()
     // A tab that somebody chose isn't what the next start begins with.
     if (!tickets.tabSummary || wantedTab === 'auto') {
