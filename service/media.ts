@@ -2,15 +2,18 @@ import { cutRange } from '../dev/media-range'
 import { everybody } from './audience'
 import { strangers } from './people'
 import { neighbourhood } from './social/neighbourhood'
-import { findVideo, type Video } from './catalogue/videos'
+import { dramas } from './catalogue/dramas'
+import { findVideo, premiereFilmOf, type Video } from './catalogue/videos'
 import { cutPiece, joinPieces, piecesOf, readHead } from './films/cut'
-import { PIECE_SECONDS, QUALITIES, readStill, type Quality } from './films/films'
-import { checkAddress, signedQuery } from './media-addresses'
+import { QUALITIES, readStill, type Quality } from './films/films'
+import { writePlaylist } from './films/playlist'
+import { ADDRESS_MS, checkAddress, signedQuery, signMediaAddress } from './media-addresses'
 import { readSpeech } from './novels/speech/speech'
 import { drawPortrait } from './portraits'
 import { Refusal } from './replies'
 import type { Call, Handler, Routes } from './router'
-import { writeStitchedPlaylist } from './stitched-playlist'
+
+const PLAYLIST = 'application/vnd.apple.mpegurl'
 
 const answerFile = (body: BodyInit | undefined, type: string): Response => {
   if (!body) throw new Refusal(404, 'not_found')
@@ -32,20 +35,21 @@ const withVideo =
   }
 
 /** The pieces end when the list does. */
-function writePlaylist({ mediaId, shots }: Video, quality: Quality, { url }: Call): string {
+function writeOwnPlaylist({ mediaId, shots }: Video, quality: Quality, { url }: Call): string {
   const untilMs = Number(url.searchParams.get('until'))
-  const addressOf = (file: string): string =>
-    `${quality}/${file}${signedQuery(`/media/videos/${mediaId}/${quality}/${file}`, untilMs)}`
-  return [
-    '#EXTM3U',
-    '#EXT-X-VERSION:7',
-    `#EXT-X-TARGETDURATION:${PIECE_SECONDS}`,
-    '#EXT-X-PLAYLIST-TYPE:VOD',
-    '#EXT-X-INDEPENDENT-SEGMENTS',
-    `#EXT-X-MAP:URI="${addressOf('head.mp4')}"`,
-    ...piecesOf(shots).flatMap((_, index) => [`#EXTINF:${PIECE_SECONDS},`, addressOf(`${index}.m4s`)]),
-    '#EXT-X-ENDLIST',
-  ].join('\n')
+  return writePlaylist(
+    { pieces: piecesOf(shots).length },
+    (file) => `${quality}/${file}${signedQuery(`/media/videos/${mediaId}/${quality}/${file}`, untilMs)}`,
+  )
+}
+
+/** Several episodes as one list, as a premiere shows them. */
+function writeStitchedPlaylist(): string {
+  const [film] = dramas.map(premiereFilmOf)
+  const untilMs = Date.now() + ADDRESS_MS
+  return writePlaylist({ pieces: piecesOf(film?.shots ?? []).length }, (file) =>
+    signMediaAddress(`/videos/${film?.mediaId}/540p/${file}`, untilMs),
+  )
 }
 
 export const mediaRoutes: Routes = {
@@ -60,7 +64,7 @@ export const mediaRoutes: Routes = {
     return answerFile(readSpeech(params.file ?? ''), 'audio/mp4')
   },
 
-  'GET /media/stitched.m3u8': () => answerFile(writeStitchedPlaylist(Date.now()), 'application/vnd.apple.mpegurl'),
+  'GET /media/stitched.m3u8': () => answerFile(writeStitchedPlaylist(), PLAYLIST),
 
   'GET /media/videos/:mediaId/:quality.mp4': withVideo(({ shots }, quality) =>
     answerFile(joinPieces(shots, quality), 'video/mp4'),
@@ -71,7 +75,7 @@ export const mediaRoutes: Routes = {
     return cutRange(answerFile(video && joinPieces(video.shots, '540p'), 'video/mp4'), request.headers.get('Range'))
   },
   'GET /media/videos/:mediaId/:quality.m3u8': withVideo((video, quality, call) =>
-    answerFile(writePlaylist(video, quality, call), 'application/vnd.apple.mpegurl'),
+    answerFile(writeOwnPlaylist(video, quality, call), PLAYLIST),
   ),
   'GET /media/videos/:mediaId/:quality/head.mp4': withVideo(({ shots }, quality) =>
     answerFile(readHead(shots, quality), 'video/mp4'),

@@ -12,7 +12,7 @@ import {
   requireEvening,
   rowToShow,
   scopeOf,
-  writePlaylist,
+  writeEveningPlaylist,
   type Evening,
   type EveningItem,
 } from './evening'
@@ -127,6 +127,6 @@ export const eveningRoutes: Routes = {
   [`GET ${P}/stitched.m3u8`]: (call) => {
     const evening = requireEvening(call)
     if (evening.kind === 'items') throw new Refusal(404, 'stream_not_found')
-    return answerPlaylist(writePlaylist(evening, Date.now(), call.url.searchParams.get('fromStart') === 'true'))
+    return answerPlaylist(writeEveningPlaylist(evening, Date.now(), call.url.searchParams.get('fromStart') === 'true'))
   },
 }

@@ -8,6 +8,7 @@ import type { Drama } from '../catalogue/work'
 import { ownerIdOf } from '../catalogue/works'
 import type { EventStream } from '../event-streams'
 import { PIECE_SECONDS } from '../films/films'
+import { writePlaylist } from '../films/playlist'
 import { signMediaAddress } from '../media-addresses'
 import { Refusal, type Reply } from '../replies'
 import type { Call } from '../router'
@@ -239,7 +240,7 @@ export function addEvent(evening: Evening, kind: string, payload: Record<string,
 export const projectionOf = ({ premiereId }: Evening): string => `${premiereId}-projection-1`
 
 /** It lists the piece that is running and grows with the clock; nobody can see further. */
-export function writePlaylist(evening: Evening, nowMs: number, fromStart = false): string {
+export function writeEveningPlaylist(evening: Evening, nowMs: number, fromStart = false): string {
   const rows = rowsOf(evening).filter(({ item }) => evening.kind !== 'stage' || item.type === 'episode_clip')
   const passedMs = rows.reduce(
     (sum, row) => sum + Math.min(Math.max(0, nowMs - row.startMs), row.endMs - row.startMs),
@@ -247,19 +248,9 @@ export function writePlaylist(evening: Evening, nowMs: number, fromStart = false
   )
   const totalSeconds = rows.reduce((sum, { item }) => sum + item.durationSeconds, 0)
   const isOver = nowMs >= (rows.at(-1)?.endMs ?? 0)
-  const count = isOver ? totalSeconds / PIECE_SECONDS : passedMs && Math.floor(passedMs / 1000 / PIECE_SECONDS) + 1
+  const pieces = isOver ? totalSeconds / PIECE_SECONDS : passedMs && Math.floor(passedMs / 1000 / PIECE_SECONDS) + 1
   const untilMs = evening.startsAtMs + 24 * 3_600_000
-  const addressOf = (file: string): string =>
-    signMediaAddress(`/videos/${premiereFilmOf(evening.drama).mediaId}/720p/${file}`, untilMs)
-  return [
-    '#EXTM3U',
-    '#EXT-X-VERSION:7',
-    `#EXT-X-TARGETDURATION:${PIECE_SECONDS}`,
-    '#EXT-X-PLAYLIST-TYPE:EVENT',
-    '#EXT-X-INDEPENDENT-SEGMENTS',
-    ...(fromStart ? ['#EXT-X-START:TIME-OFFSET=0'] : []),
-    `#EXT-X-MAP:URI="${addressOf('head.mp4')}"`,
-    ...Array.from({ length: count }, (_, index) => [`#EXTINF:${PIECE_SECONDS},`, addressOf(`${index}.m4s`)]).flat(),
-    ...(isOver ? ['#EXT-X-ENDLIST'] : []),
-  ].join('\n')
+  return writePlaylist({ pieces, type: 'EVENT', isOver, fromStart }, (file) =>
+    signMediaAddress(`/videos/${premiereFilmOf(evening.drama).mediaId}/720p/${file}`, untilMs),
+  )
 }

@@ -6,7 +6,7 @@ import { Refusal, success } from '../replies'
 import type { Routes } from '../router'
 import type { World } from '../world'
 
-import { findEvening, placeAt, rowsOf, writePlaylist, type Evening } from './evening'
+import { findEvening, placeAt, rowsOf, writeEveningPlaylist, type Evening } from './evening'
 
 const MINUTE_MS = 60_000
 const LENGTH_MS = 4 * MINUTE_MS
@@ -53,7 +53,7 @@ export const liveShareRoutes: Routes = {
     const { premiereId, state } = findShowing(world, params.premiereId, nowMs)
     if (state !== 'live') throw new Refusal(404, 'not_live')
     const evening = findEvening(world, premiereId)
-    if (evening) return answerPlaylist(writePlaylist(evening, nowMs))
+    if (evening) return answerPlaylist(writeEveningPlaylist(evening, nowMs))
     const stream = signMediaAddress(`/videos/${premiereId}-e1/720p.m3u8`, nowMs + ADDRESS_MS)
     const playlist = `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=900000\n${stream}\n`
     return answerPlaylist(playlist)

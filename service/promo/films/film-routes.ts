@@ -5,8 +5,7 @@ import { receivePicture } from '../../creation/covers/cover-routes'
 import { inCreation, type CreationCall } from '../../creation/creation-call'
 import { manuscriptsOf } from '../../creation/stories/manuscripts'
 import { describePromo, summarizePromo } from '../../creation/works/promos'
-import { piecesOf } from '../../films/cut'
-import { PIECE_SECONDS } from '../../films/films'
+import { secondsOf } from '../../films/cut'
 import { ADDRESS_MS, signMediaAddress } from '../../media-addresses'
 import { answerManuscript } from '../../novels/chapters'
 import { Refusal, success } from '../../replies'
@@ -63,8 +62,6 @@ function findAddress(film: Film): string | null {
   return signMediaAddress(`/videos/${film.playableId}/720p.mp4`, Date.now() + ADDRESS_MS)
 }
 
-const secondsOf = ({ playableId }: Film): number => piecesOf(findVideo(playableId)?.shots ?? []).length * PIECE_SECONDS
-
 function describeFilm(call: FilmCall) {
   const { film, account } = call
   const { covers, novelVersionId } = film
@@ -77,7 +74,7 @@ function describeFilm(call: FilmCall) {
     originalStory: describeOriginal(call),
     reviewReason: film.reviewReason,
     parameters: { starring: film.starringMode },
-    finalCutDurationSeconds: secondsOf(film),
+    finalCutDurationSeconds: secondsOf(findVideo(film.playableId)?.shots ?? []),
     mediaGeneration: 1,
     vodAttempt: film.attempts,
     assetUrl: findAddress(film),
