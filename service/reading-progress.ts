@@ -6,7 +6,7 @@ import type { ReadingProgress } from './kept-activity'
 import type { World } from './world'
 
 /** Where somebody stopped in a drama or a story. */
-export const findProgress = ({ readingProgress }: World, userId: string, releaseId: string) =>
+const findProgress = ({ readingProgress }: World, userId: string, releaseId: string) =>
   [...readingProgress.values()]
     .filter((progress) => progress.userId === userId && progress.releaseId === releaseId)
     .reduce<ReadingProgress | undefined>(

@@ -86,7 +86,7 @@ async function write(
 }
 
 /** Pieces of two to five characters that end where a breath would be taken. */
-export function cutForWriting(text: string): string[] {
+function cutForWriting(text: string): string[] {
   return text.match(/[^。？\n]{1,4}[。？\n]?|[。？\n]/gu) ?? []
 }
 

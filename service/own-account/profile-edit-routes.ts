@@ -48,7 +48,7 @@ const asOwner = (handler: Handler<Call & { account: Person }>): Handler =>
     return handler(call)
   })
 
-export function describeOwnProfile({ phone: _phone, hasPassword: _hasPassword, name, birthday, ...profile }: Person) {
+function describeOwnProfile({ phone: _phone, hasPassword: _hasPassword, name, birthday, ...profile }: Person) {
   return { ...profile, displayName: name, ...(birthday && { birthday }) }
 }
 

@@ -13,7 +13,7 @@ import { addSampleProductions, type Source } from './samples'
 import { isPrepared, settle } from './settle'
 
 /** What somebody has told and adopted, and the stories that they have in the catalogue. */
-export function sourcesOf({ creation, account }: Pick<CreationCall, 'creation' | 'account'>): Source[] {
+function sourcesOf({ creation, account }: Pick<CreationCall, 'creation' | 'account'>): Source[] {
   const told = manuscriptsOf(creation, account.userId).map((manuscript): Source => {
     const { versionId } = describeVersions(manuscript)
     return { workId: manuscript.assetId, versionId: versionId ?? '', title: manuscript.title }

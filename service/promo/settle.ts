@@ -15,7 +15,7 @@ const BETWEEN_FIRST_MS = 2500
 const BETWEEN_CHOSEN_MS = 15_000
 
 /** When it is known what the story needs. */
-export function preparedAtMs({ admittedAtMs, halt }: Production): number {
+function preparedAtMs({ admittedAtMs, halt }: Production): number {
   return admittedAtMs === null || halt === 'assembly' ? Infinity : admittedAtMs + PREPARING_MS
 }
 

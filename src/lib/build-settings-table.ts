@@ -2,7 +2,7 @@
  * Every setting that a build can be given through its environment, with the value it has when nothing is said.
  * Vite reads this table too, so it imports nothing.
  */
-export const BUILD_SETTING_DEFAULTS = {
+const BUILD_SETTING_DEFAULTS = {
   /** "api" is the only mode. */
   LUMO_RUNTIME_MODE: 'api',
   /** Origin of the service that the app talks to. Required; "" means the page's own origin (web build only). */

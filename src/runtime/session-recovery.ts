@@ -17,7 +17,7 @@ const JUST_NOW_MS = 1500
  * refused. Until they are known again, or turn out to be nobody, it is tried anew whenever there is reason to hope. In a
  * browser a guest may at any time have signed in in another window, so there it is never settled who they are.
  */
-export function createSessionRecovery(isBrowser = !__PHONE__) {
+function createSessionRecovery(isBrowser = !__PHONE__) {
   let running: Promise<SessionRestoreState> | undefined
   let isOpen = false
   let endedAtMs = -Infinity

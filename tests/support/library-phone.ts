@@ -4,7 +4,7 @@ import type { FaultOrder } from '../../service/fault-orders'
 import { findSamplePerson } from '../../service/people'
 import { openCreationPhone } from './creation-phone'
 
-export const LIBRARY = '/api/v2/me/asset-library'
+const LIBRARY = '/api/v2/me/asset-library'
 
 /** A phone in the hands of somebody with an asset library, and a local back end of its own. Close it. */
 export async function openLibraryPhone(as = 'linwan') {

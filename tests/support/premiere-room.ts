@@ -47,7 +47,7 @@ export async function enterRoom({ page }: OpenedApp, { premiereId }: RoomEvening
 }
 
 /** How many seconds a phone's film is from the second that all should see, which is the first clip's so far. */
-export async function latenessOf(page: Page, evening: RoomEvening): Promise<number> {
+async function latenessOf(page: Page, evening: RoomEvening): Promise<number> {
   const row = await evening.rowOn()
   const position = await page
     .locator('video')

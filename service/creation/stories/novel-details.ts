@@ -11,7 +11,7 @@ import type { Manuscript } from './manuscript'
 import { manuscriptsOf, requireManuscript } from './manuscripts'
 
 /** For what is asked about a story by its id, or about "current", the one that its teller worked on last. */
-export const inNovel = (answer: (manuscript: Manuscript, call: CreationCall) => Response) =>
+const inNovel = (answer: (manuscript: Manuscript, call: CreationCall) => Response) =>
   inCreation((call) => {
     const { creation, account, params } = call
     const assetId = decodeURIComponent(params.novelId ?? '')

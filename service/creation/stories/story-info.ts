@@ -25,14 +25,14 @@ const REFUSALS: Readonly<Record<string, string>> = {
 }
 
 /** Details can be changed by whoever knows the newest ones, and not while somebody reviews them. */
-export function requireEditable(manuscript: Manuscript, expectedRevision: unknown): void {
+function requireEditable(manuscript: Manuscript, expectedRevision: unknown): void {
   if (!manuscript.confirmedAt) throw new Refusal(422, 'story_not_confirmed', '请先采用一个故事版本')
   if (manuscript.reviewState === 'reviewing') throw new Refusal(422, 'story_in_review', '故事正在审核，暂时不能修改')
   if (expectedRevision !== manuscript.metadataRevision) throw new Refusal(409, 'version_conflict')
 }
 
 /** From now on readers keep what they have, until a review lets the next edition out. */
-export function beginEditing(manuscript: Manuscript): void {
+function beginEditing(manuscript: Manuscript): void {
   const { release } = manuscript
   if (release) release.edition ??= editionOf(manuscript)
   manuscript.metadataRevision += 1

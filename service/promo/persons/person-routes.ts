@@ -41,7 +41,7 @@ const viewSchema = v.object({ operation_key: nonEmpty, preparation_ref: nonEmpty
 const rootOf = ({ production }: ProductionCall): string => ROOT.replace(':productionId', production.id)
 
 /** Everything that was done with persons: drawn ones first, then who got a role. */
-export function describePersonUses({ promos, production, url }: ProductionCall) {
+function describePersonUses({ promos, production, url }: ProductionCall) {
   const { generations, uses } = production.persons
   const all = [
     ...generations.map((generation) => describePersonGeneration(generation, now(promos))),

@@ -1,7 +1,6 @@
 import type { PersonPeriod, PersonPreparation, PersonRecord } from '@/features/promo/characters/person-records'
 import { Refusal } from '../../replies'
 import { lookIdOf, STAGES, type Role } from '../casting'
-import { versionOf } from '../library'
 import { now, type Production, type PromoWorld } from '../promo-world'
 import { personsOf } from './known-persons'
 import { candidateOf, describePortraits, isDrawn } from './person-generations'
@@ -117,6 +116,3 @@ export const sourceOf = ({ library, job }: SeenPeriod) => ({
   source_library: library,
   source_result: job && resultOf(job),
 })
-
-/** How the library names what was drawn. */
-export const libraryVersionOf = ({ library, job }: SeenPeriod) => library ?? versionOf(`person-${job?.picture}`)

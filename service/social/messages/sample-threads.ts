@@ -11,7 +11,7 @@ const MINUTE_MS = 60_000
 const DAY_MS = 1440 * MINUTE_MS
 
 /** A work as the share panel sends it to a friend: its name, and below it the link. */
-export function linkToWork(place: number): string {
+function linkToWork(place: number): string {
   const work = works[place % works.length]
   return `${work?.title}\n${ENVIRONMENT_ORIGINS.test.share}/pages/h5/share-page?id=${work?.releaseId}`
 }

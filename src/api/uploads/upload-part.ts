@@ -16,7 +16,7 @@ export interface PartUpload {
 }
 
 /** Why the storage didn't take the bytes. */
-export class PartUploadError extends Error {
+class PartUploadError extends Error {
   override readonly name = 'PartUploadError'
   constructor(
     message: 'part_upload_rejected' | 'part_upload_network',

@@ -8,7 +8,7 @@ interface ImageRules {
 }
 
 /** What a picture must be like for each thing that it is uploaded for. */
-export const IMAGE_PURPOSES = {
+const IMAGE_PURPOSES = {
   'promo-local-reference': {
     label: '宣发参考照片',
     minimum: { width: 64, height: 64 },

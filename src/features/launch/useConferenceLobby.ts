@@ -131,4 +131,3 @@ export function useConferenceLobby() {
     },
   }
 }
-export type ConferenceLobby = ReturnType<typeof useConferenceLobby>

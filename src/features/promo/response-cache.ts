@@ -19,7 +19,7 @@ interface Entry {
 export type PromoResponseCache = ReturnType<typeof createPromoResponseCache>
 type DeniedListener = (error: unknown) => void
 
-export class InactivePromoCacheError extends Error {
+class InactivePromoCacheError extends Error {
   /** So that it is taken for a refused request. */
   readonly status = 401
 

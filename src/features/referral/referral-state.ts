@@ -24,7 +24,7 @@ const stateSchema = v.object({
 export type ReferralClick = v.InferOutput<typeof clickSchema>
 export type ReferralState = v.InferOutput<typeof stateSchema>
 
-export const emptyReferralState = (): ReferralState => ({ sequence: 0, closedAt: 0, clicks: [], used: [] })
+const emptyReferralState = (): ReferralState => ({ sequence: 0, closedAt: 0, clicks: [], used: [] })
 
 /** Older versions kept a single receipt, with a mark once it was used. */
 export function readReferralState(stored: unknown, now = Date.now()): ReferralState {

@@ -18,7 +18,7 @@ function rules(code: string) {
 }
 
 const faq = rules('faq_malformed')
-export const faqSchema = v.object(
+const faqSchema = v.object(
   { faqId: faq.text, category: faq.oneOf(FAQ_CATEGORIES), question: faq.text, answer: faq.text },
   'faq_missing_record',
 )

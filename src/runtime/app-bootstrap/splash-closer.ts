@@ -12,7 +12,7 @@ export interface SplashCloser {
   settle(): boolean
 }
 
-export function createSplashCloser(
+function createSplashCloser(
   findClosingCall: () => (() => void) | undefined,
   setTimer: (action: () => void, delayMs: number) => unknown = setUnrefTimeout,
 ): SplashCloser {

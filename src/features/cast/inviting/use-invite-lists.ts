@@ -15,7 +15,7 @@ import {
 } from './invite-options'
 
 /** Asks for a list once at a time. What was there stays when it can't be read. */
-export async function loadList<Answer>(
+async function loadList<Answer>(
   session: CastSession,
   phase: Ref<InvitePhase>,
   fetch: () => Promise<Answer>,

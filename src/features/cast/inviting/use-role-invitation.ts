@@ -173,4 +173,3 @@ export function useRoleInvitation(selectionChanged: () => void) {
     addRole,
   }
 }
-export type RoleInvitation = ReturnType<typeof useRoleInvitation>

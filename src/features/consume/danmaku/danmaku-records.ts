@@ -3,7 +3,7 @@ import { decodeAt, exactRecord, filled, isoInstant, wholeNumber } from '@/lib/de
 import { isObjectRecord } from '@/lib/object-record'
 
 /** One comment that flies over a video. */
-export const danmakuItemSchema = exactRecord({
+const danmakuItemSchema = exactRecord({
   actorRole: v.pipe(filled, v.picklist(['audience', 'creator'], ' must be audience|creator')),
   danmakuId: filled,
   /** Where in the video it appears. */
@@ -50,7 +50,7 @@ export const decodeDanmakuPreference = (value: unknown): DanmakuPreference =>
   decodeAt('danmaku preference', danmakuPreferenceSchema, value)
 
 /** Where the new danmaku of a video begin. */
-export const danmakuCursorSchema = exactRecord({ streamId: filled, cursorScope: filled, afterSequence: wholeNumber(0) })
+const danmakuCursorSchema = exactRecord({ streamId: filled, cursorScope: filled, afterSequence: wholeNumber(0) })
 export type DanmakuRealtimeCursor = Readonly<v.InferOutput<typeof danmakuCursorSchema>>
 
 export const danmakuHistorySchema = exactRecord({

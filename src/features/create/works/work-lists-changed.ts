@@ -2,7 +2,7 @@ export type WorkListKind = 'premieres' | 'dramas' | 'promos' | 'novels' | 'profi
 
 type WorkListsListener = (kinds: readonly WorkListKind[]) => void
 
-export function createWorkListsBroadcast() {
+function createWorkListsBroadcast() {
   const listeners = new Set<WorkListsListener>()
   return {
     notify(...kinds: WorkListKind[]): void {

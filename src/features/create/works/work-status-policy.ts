@@ -7,7 +7,7 @@ export interface WorkStatusPolicy {
   canPurchaseProduction: boolean
 }
 
-export const WORK_STATUS_POLICIES = {
+const WORK_STATUS_POLICIES = {
   generating: {
     label: '生成中',
     tone: 'gold',

@@ -52,7 +52,7 @@ function wordsOf(text = ''): string[] {
   return text.split(' ').filter(Boolean)
 }
 
-export function belongsTo({ tabs }: PageInspectorRoute, filter: InspectorFilter): boolean {
+function belongsTo({ tabs }: PageInspectorRoute, filter: InspectorFilter): boolean {
   if (filter === 'all') return true
   return filter === 'unclassified' ? tabs.length === 0 : tabs.includes(filter)
 }

@@ -66,7 +66,7 @@ function filledOf(values: Record<string, unknown>): ParameterValues {
 }
 
 /** Read without the feed's own rules, so that one odd entry doesn't take the others from a tester. */
-export function feedSamples(reply: unknown): InspectorSample[] {
+function feedSamples(reply: unknown): InspectorSample[] {
   const data = isObjectRecord(reply) && isObjectRecord(reply.data) ? reply.data : reply
   if (!isObjectRecord(data) || !Array.isArray(data.items)) throw new Error('内容列表读取失败，请重试')
   return data.items.flatMap((item: unknown) => feedSample(item) ?? [])

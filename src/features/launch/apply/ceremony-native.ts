@@ -20,7 +20,7 @@ export interface CeremonyNativeBridge {
 /** Lets the user pick a file and keeps a copy. Null when nothing was picked. */
 export type CeremonyRecordingPicker = (accountId: string) => Promise<CeremonyRecording | null>
 
-export const UNSUPPORTED_RECORDING = 'unsupported_recording_format'
+const UNSUPPORTED_RECORDING = 'unsupported_recording_format'
 const PICKED_KINDS = ['.mp3', '.m4a']
 
 /** In a browser every call fails with "app_required". */

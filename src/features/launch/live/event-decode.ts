@@ -86,7 +86,7 @@ const danmakuFields = {
   actorDisplayName: filled,
   occurredAt: isoInstant,
 }
-export const premiereDanmakuSchema = exactRecord(danmakuFields)
+const premiereDanmakuSchema = exactRecord(danmakuFields)
 export type PremiereDanmaku = Readonly<v.InferOutput<typeof premiereDanmakuSchema>>
 
 export const premiereDanmakuReceiptSchema = exactRecord({

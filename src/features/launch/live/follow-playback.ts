@@ -18,8 +18,6 @@ interface FollowerOptions {
   films: Pick<ReturnType<typeof createFilmSource>, 'take'>
 }
 
-export type PlaybackFollower = ReturnType<typeof createPlaybackFollower>
-
 /** Makes the player do what the plan says. */
 export function createPlaybackFollower({ player, films }: FollowerOptions) {
   const timing = createFilmTiming()

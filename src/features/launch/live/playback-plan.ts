@@ -85,7 +85,7 @@ function isStreamOn(facts: EveningFacts, serverNowMs: number): boolean {
 }
 
 /** When the last clip of a stage presentation ends; null while neither a clip nor the credits are on. */
-export function screeningEndMs({ currentItem: item, program, stagePresentation }: LiveSessionState): number | null {
+function screeningEndMs({ currentItem: item, program, stagePresentation }: LiveSessionState): number | null {
   if (!stagePresentation || !item) return null
   if (item.type === 'credits') return Date.parse(item.itemStartAt)
   if (item.type !== 'episode_clip') return null

@@ -11,8 +11,6 @@ import { ANOTHER_JOB, createJobProbe, NOT_PROBED } from './job-probe'
 import { createPhotoChoice } from './photo-choice'
 import type { RedCarpetCapability } from './red-carpet-records'
 
-export type RedCarpetGenerationController = ReturnType<typeof createRedCarpetGenerationController>
-
 const IN_UPGRADE = '红毯 AI 正在升级中，请稍后再来'
 
 /**

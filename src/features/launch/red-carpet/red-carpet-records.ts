@@ -5,7 +5,6 @@ export const MAX_PHOTO_BYTES = 8_388_608
 export const CONSENT_VERSION = 'red-carpet-v1'
 
 export const RED_CARPET_ANGLES = ['left', 'front', 'right'] as const
-export type RedCarpetAngle = (typeof RED_CARPET_ANGLES)[number]
 
 /** Taken as it is or not at all. */
 export const identifierText = v.pipe(

@@ -85,7 +85,7 @@ export interface PremiereTicket extends Readonly<v.InferOutput<typeof ticketSche
   readonly inviterName?: string
 }
 
-export const TICKET_OPERATIONS = ['check_in', 'seat'] as const
+const TICKET_OPERATIONS = ['check_in', 'seat'] as const
 export type TicketOperation = (typeof TICKET_OPERATIONS)[number]
 
 export const ticketCommandSchema = v.strictObject({

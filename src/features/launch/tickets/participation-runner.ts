@@ -127,7 +127,6 @@ export function createParticipationRunner(options: ParticipationRunnerOptions) {
     clear: cancel,
   }
 }
-export type ParticipationRunner = ReturnType<typeof createParticipationRunner>
 
 /** Tells late answers of a sheet that was closed, or of a flow that was begun anew. */
 export function createFlowGuard() {

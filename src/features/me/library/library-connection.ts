@@ -8,7 +8,7 @@ import { libraryDataError, PersonalLibraryError, toPersonalLibraryError } from '
 
 const ROOT = '/api/v2/me/asset-library'
 
-export const sessionError = () => new PersonalLibraryError('登录状态已变更，请重新进入', 401)
+const sessionError = () => new PersonalLibraryError('登录状态已变更，请重新进入', 401)
 
 export function checked<Schema extends v.GenericSchema>(schema: Schema, value: unknown): v.InferOutput<Schema> {
   const record = decodeOrNull(schema, value)

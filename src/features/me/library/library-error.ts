@@ -15,7 +15,7 @@ export class PersonalLibraryError extends Error {
 
 export const libraryDataError = () => new PersonalLibraryError('资产数据暂不可用，请重试')
 export const libraryCursorError = () => new PersonalLibraryError('分页已更新，请重新加载', undefined, 'invalid_cursor')
-export const UNKNOWN_FAILURE = '操作未完成，请重试'
+const UNKNOWN_FAILURE = '操作未完成，请重试'
 
 /** After these a write has certainly not been applied. */
 export const DEFINITE_FAILURE_STATUSES: ReadonlySet<number> = new Set([400, 403, 404, 409, 412, 422, 428])

@@ -24,8 +24,6 @@ const READ_LATEST_QUESTION = {
 /** What is being sent or read, and has to be waited for. */
 export type LibraryDeed = 'save' | 'archive' | 'read-latest' | 'check'
 
-export type LibraryForm = ReturnType<typeof useLibraryForm>
-
 /** One asset, new or not, and every write to the library. `isActive`: somebody can see it. */
 export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCatalog, isActive: () => boolean) {
   const isOpen = shallowRef(false)

@@ -3,7 +3,7 @@ import type { ConsumerProfile } from '@/features/account/consumer-profile'
 import type { Result } from '@/lib/result'
 import { updateConsumerProfile, uploadConsumerProfileMedia, type ProfileChanges } from './save-profile'
 
-export const PROFILE_PICTURES = ['avatar', 'cover'] as const
+const PROFILE_PICTURES = ['avatar', 'cover'] as const
 export type ProfilePicture = (typeof PROFILE_PICTURES)[number]
 /** Pictures on this phone that wait to be saved; empty where there is none. */
 export type PickedPictures = Readonly<Record<ProfilePicture, string>>

@@ -80,7 +80,7 @@ export const roleUse = (key: string, revision = 2, more: object = {}): PersonUse
     ...more,
   })
 
-export const heroRequirements = [
+const heroRequirements = [
   requirement('identity', 'character_identity', { entity_ref: 'hero', constraints: [] }),
   requirement('look', 'character_look', { entity_ref: 'hero', character_name: '林晚' }),
 ]

@@ -13,7 +13,7 @@ export interface GenerationFacts {
 const isOneOf = (stage: PromoStage | undefined, ...stages: PromoStage[]): boolean =>
   stage !== undefined && stages.includes(stage)
 
-export const isGenerationSettled = (stage: PromoStage | undefined): boolean =>
+const isGenerationSettled = (stage: PromoStage | undefined): boolean =>
   isOneOf(stage, 'assets_ready', 'delivered', 'ending', 'stopped', 'failed')
 
 /** The server gets on with it, and nobody has to do anything. */

@@ -3,7 +3,7 @@ import { decode } from '@/lib/decode'
 import { openRecord } from '@/lib/decode-at'
 import { isObjectRecord } from '@/lib/object-record'
 
-export const CLOSURE_STATES = ['requested', 'cooling_off', 'executing', 'completed', 'cancelled', 'blocked'] as const
+const CLOSURE_STATES = ['requested', 'cooling_off', 'executing', 'completed', 'cancelled', 'blocked'] as const
 export type AccountClosureState = (typeof CLOSURE_STATES)[number]
 
 const BROKEN = 'closure_meta_invalid'

@@ -75,7 +75,7 @@ export function savePrivacyPreferences(known: PrivacyPreferences, patch: Privacy
   return request(privacyPreferencesSchema, 'preferences', { method: 'PUT', body })
 }
 
-export const BLACKLIST_PAGE_SIZE = 50
+const BLACKLIST_PAGE_SIZE = 50
 export const listPrivacyBlacklist = (page = 1) =>
   request(blacklistSchema, `blacklist?page=${Math.max(1, Math.floor(page))}&pageSize=${BLACKLIST_PAGE_SIZE}`)
 

@@ -58,10 +58,6 @@ export function inboxHubPhase(hub: InboxHubSnapshot, isLoading: boolean): 'ready
   return hasFailed ? 'error' : 'empty'
 }
 
-/** Both lists' reasons in one text. */
-export const inboxHubError = ({ conversationError, notificationError }: InboxHubSnapshot): string =>
-  [conversationError, notificationError].filter(Boolean).join('；')
-
 /** How much nobody has read yet. A notification that doesn't say counts as read. */
 export function inboxUnreadTotal(hub: InboxHubSnapshot): number {
   const unread = new Map<string, number>()

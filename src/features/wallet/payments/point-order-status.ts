@@ -80,7 +80,7 @@ function walletPaymentOf(order: PointOrder): PointOrderWalletPayment | null {
 type Finding = Pick<PointOrderStatusView, 'phase' | 'label' | 'description'>
 const found = (phase: PointOrderPhase, label: string, description: string): Finding => ({ phase, label, description })
 
-export const isPointOrderCredited = ({ state, paymentState, pointsGranted }: PointOrder): boolean =>
+const isPointOrderCredited = ({ state, paymentState, pointsGranted }: PointOrder): boolean =>
   state === 'succeeded' && paymentState === 'succeeded' && pointsGranted !== null
 
 /** Refunds come first: an order that was credited and paid back isn't a success any more. */

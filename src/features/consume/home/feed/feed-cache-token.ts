@@ -4,7 +4,7 @@ const STORAGE_KEY = 'lumo.cache.blacklist-feed-generation'
 const TOKEN = /^[a-z\d-]{1,80}$/
 
 /** Every cached page of the feed carries it. With a new one, no earlier page is found again. */
-export function createFeedCacheToken(store: Pick<StorageKeyLister, 'read' | 'write' | 'remove'>) {
+function createFeedCacheToken(store: Pick<StorageKeyLister, 'read' | 'write' | 'remove'>) {
   /** Undefined until it is loaded; null while it can't be stored, and then nothing is cached. */
   let token: string | null | undefined
   let rotations = 0

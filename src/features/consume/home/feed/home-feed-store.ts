@@ -18,7 +18,7 @@ export interface HomeFeedSnapshot {
 }
 
 /** Keeps what the home feed shows, so that other pages have a work's card before their own answer comes. */
-export function createHomeFeedStore() {
+function createHomeFeedStore() {
   let snapshot: HomeFeedSnapshot = {
     mode: 'loading',
     feedTab: 'recommend',

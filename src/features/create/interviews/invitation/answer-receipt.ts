@@ -9,7 +9,7 @@ const target = {
 }
 
 /** What the server says of one answer: that it was filed, or that it was not. */
-export const answerReceiptSchema = v.variant('status', [
+const answerReceiptSchema = v.variant('status', [
   v.object({
     ...target,
     status: v.literal('confirmed'),

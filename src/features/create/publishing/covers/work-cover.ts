@@ -21,7 +21,7 @@ export interface WorkCoverOwner {
   assetId: string
 }
 
-export const realmSegment = (realm: CoverRealm): 'dramas' | 'novels' => (realm === 'drama' ? 'dramas' : 'novels')
+const realmSegment = (realm: CoverRealm): 'dramas' | 'novels' => (realm === 'drama' ? 'dramas' : 'novels')
 
 /** Below the service's own address. */
 export const workPath = ({ realm, assetId }: WorkCoverOwner): string =>

@@ -9,7 +9,7 @@ export interface NovelEditorDraft {
 
 type Change = Partial<NovelEditorDraft['meta'] & Pick<NovelEditorDraft, 'serverVersion'>>
 
-export const DEFAULT_OUTLINE_ID = 'grandma-call'
+const DEFAULT_OUTLINE_ID = 'grandma-call'
 
 let kept: NovelEditorDraft | null = null
 

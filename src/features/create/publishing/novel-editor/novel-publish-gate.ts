@@ -29,7 +29,7 @@ const closed = (kind: Gate['kind'], message: string): Gate => ({
 })
 const incomplete = (kind: Gate['kind'], message: string): Gate => ({ ...closed(kind, message), editsLocked: false })
 
-export const REVIEW_UNKNOWN = '审核状态暂不可确认，请返回重试'
+const REVIEW_UNKNOWN = '审核状态暂不可确认，请返回重试'
 export const IN_REVIEW = '审核中，请等待平台处理'
 export const BODY_MISSING = '故事正文尚未生成完成，暂不能提交审核'
 export const TITLE_UNFIT = '书名需为 2–14 字，请修改后再提交审核'

@@ -31,8 +31,6 @@ export interface CeremonyAudioOptions {
   startTimeoutMs?: number
 }
 
-export type CeremonyAudioPlayer = ReturnType<typeof createCeremonyAudioPlayer>
-
 /** Plays one track at a time, and tells how far it is. What is left of an earlier one is never heard. */
 export function createCeremonyAudioPlayer(options: CeremonyAudioOptions = {}) {
   const { createContext = createAudioPlayer, resolveAudioUrl = async () => null, startTimeoutMs = 8000 } = options

@@ -110,5 +110,3 @@ export function createCommentAdmissionCheck() {
     },
   }
 }
-
-export type CommentAdmissionCheck = ReturnType<typeof createCommentAdmissionCheck>

@@ -16,7 +16,7 @@ const guarded = (page: string): MineWay => ({ page, needsSession: true })
 const orSay = (page: string | null, words = '作品信息暂不可用'): MineWay => (page ? { page } : { say: words })
 
 /** A story that isn't public yet opens where its cover and its texts are made. */
-export function ownWorkPage(work: MineStoryItem | WorkItem): string {
+function ownWorkPage(work: MineStoryItem | WorkItem): string {
   const isDraft = work.kind === 'novel' && !work.publishedReleaseId
   return isDraft ? withQuery('/pages/create/story-info-editor', { assetId: work.assetId }) : assetCardRoute(work)
 }

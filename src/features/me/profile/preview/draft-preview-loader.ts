@@ -26,8 +26,6 @@ interface PreviewParts {
 
 const HIDDEN: readonly (number | null)[] = [401, 403, 404]
 
-export type DraftPreviewLoader = ReturnType<typeof createDraftPreviewLoader>
-
 export function createDraftPreviewLoader({ readScope, fetchProfile, publish }: PreviewParts) {
   let state = EMPTY_DRAFT_PREVIEW
   let isActive = false

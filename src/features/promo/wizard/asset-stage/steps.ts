@@ -47,7 +47,7 @@ export function currentPlace(items: Items, { tab, itemRef }: CurrentPlace): Stag
   return ref === null ? null : { tab, itemRef: ref }
 }
 
-export const firstPlaceOfTab = (items: Items, tab: number): StagePlace | null => stepsOf(items, tab)[0] ?? null
+const firstPlaceOfTab = (items: Items, tab: number): StagePlace | null => stepsOf(items, tab)[0] ?? null
 
 export const lastPlace = (items: Items): StagePlace | null => TABS.flatMap((tab) => stepsOf(items, tab)).at(-1) ?? null
 

@@ -7,7 +7,7 @@ const TAP_GUARD_MS = 300
 const modulo = (value: number, length: number): number => ((value % length) + length) % length
 
 /** How far an entry is from the pointer, on the shorter way round: from -2.5 to 2.5 on a wheel of five. */
-export const wheelOffset = (index: number, position: number, length: number): number =>
+const wheelOffset = (index: number, position: number, length: number): number =>
   modulo(index - position + length / 2, length) - length / 2
 
 interface WheelParts {

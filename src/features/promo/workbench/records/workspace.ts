@@ -106,7 +106,7 @@ const capabilitiesSchema = v.optional(
   {},
 )
 
-export const videoStates = v.picklist(['not_started', 'started', 'unknown'])
+const videoStates = v.picklist(['not_started', 'started', 'unknown'])
 
 const workspaceFields = v.object({
   requirements: listOf(requirementSchema, LIMIT),

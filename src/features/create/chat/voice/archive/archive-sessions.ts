@@ -11,7 +11,7 @@ const TIMEOUT_MS = 20_000
 const SESSIONS = '/api/v1/upload-sessions'
 
 /** The upload of one recording. */
-export const archiveSessionSchema = v.object({
+const archiveSessionSchema = v.object({
   uploadSessionId: filled,
   /** "uploading", "verifying", "completed", "failed", "expired" or "aborted". */
   state: v.string(),

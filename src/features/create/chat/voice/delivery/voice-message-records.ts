@@ -18,7 +18,7 @@ const id = filledTrimmed
 const ARCHIVE_STATES = ['pending', 'ready', 'failed'] as const
 const WAVEFORM_STATES = ['pending', 'ready', 'failed', 'absent'] as const
 
-export const voiceMessageSchema = v.pipe(
+const voiceMessageSchema = v.pipe(
   v.object({
     voiceMessageId: id,
     chatId: id,

@@ -36,7 +36,7 @@ export interface RecordingUpload {
   cancel(): void
 }
 
-export const RECORDING_UPLOAD_UNSUPPORTED = 'recording_upload_unsupported'
+const RECORDING_UPLOAD_UNSUPPORTED = 'recording_upload_unsupported'
 
 export const HEADER_BYTES = 44
 const FINISH_WITHIN_MS = 60_000
@@ -46,7 +46,7 @@ const PART_BYTES_UNTIL_KNOWN = 131_072
 const FINISH_WINDOW = 'finish-window'
 const pause = (durationMs: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, durationMs))
 
-export const fileBytesOf = ({ pcmBytes }: RecordingSnapshot): number => pcmBytes + HEADER_BYTES
+const fileBytesOf = ({ pcmBytes }: RecordingSnapshot): number => pcmBytes + HEADER_BYTES
 
 /** Brings one recording to the server in parts. What is done once isn't done again, also after a restart. */
 export function createRecordingUploadSession(options: RecordingUploadOptions): RecordingUpload {
