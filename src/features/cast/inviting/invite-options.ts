@@ -2,6 +2,7 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { SharedCover } from '@/features/share/share-connections'
 import type { RelationshipItem } from '@/features/social/relations/relationship-page'
 import { isObjectRecord } from '@/lib/object-record'
+import { trimmedOr } from '@/lib/text-values'
 import { promoCastPath } from '../invitations'
 
 export type InvitePhase = 'idle' | 'loading' | 'ready' | 'error'
@@ -49,8 +50,6 @@ export interface InviteWorkSelection {
   promo: InvitePromoOption | null
 }
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 /** One record that can't be trusted spoils the list. */
 async function fetchRecords(path: string, message: string): Promise<Record<string, unknown>[]> {
   const { data } = await getConsumerApiClient().request(path)
@@ -60,18 +59,18 @@ async function fetchRecords(path: string, message: string): Promise<Record<strin
 }
 
 const isFinished = ({ finalCutMediaId, finalCutState, published, publicationState }: Record<string, unknown>) =>
-  textOf(finalCutMediaId) !== '' &&
+  trimmedOr(finalCutMediaId) !== '' &&
   (finalCutState === 'confirmed' || published === true || publicationState === 'published')
 
 function promoOptionOf(sent: Record<string, unknown>): InvitePromoOption {
   const { capabilityFlags, finalCutState } = sent
-  const coverMediaId = textOf(sent.coverMediaId)
+  const coverMediaId = trimmedOr(sent.coverMediaId)
   return {
-    assetId: textOf(sent.assetId),
-    title: textOf(sent.title) || '宣发视频',
-    coverUrl: textOf(sent.coverUrl) || null,
+    assetId: trimmedOr(sent.assetId),
+    title: trimmedOr(sent.title) || '宣发视频',
+    coverUrl: trimmedOr(sent.coverUrl) || null,
     ...(coverMediaId && { coverMediaId }),
-    novelVersionId: textOf(sent.novelVersionId) || null,
+    novelVersionId: trimmedOr(sent.novelVersionId) || null,
     canInvite: finalCutState === 'confirmed' && isObjectRecord(capabilityFlags) && capabilityFlags.castInvite === true,
   }
 }
@@ -80,7 +79,7 @@ function promoOptionOf(sent: Record<string, unknown>): InvitePromoOption {
 export async function listInvitablePromoVideos(ownerUserId: string): Promise<InvitePromoOption[]> {
   const message = 'invite_promos_invalid'
   const videos = await fetchRecords('/api/v1/promo-videos', message)
-  const ids = new Set(videos.map(({ assetId }) => textOf(assetId)))
+  const ids = new Set(videos.map(({ assetId }) => trimmedOr(assetId)))
   const areOwn = ownerUserId !== '' && videos.every((video) => video.ownerUserId === ownerUserId)
   if (!areOwn || ids.size < videos.length || ids.has('')) throw new Error(message)
   return videos.filter(isFinished).map(promoOptionOf)
@@ -91,9 +90,9 @@ export async function listInvitationRoles(assetId: string): Promise<InviteRoleOp
   const message = 'invite_roles_invalid'
   const roles = new Map<string, InviteRoleOption>()
   for (const sent of await fetchRecords(promoCastPath(assetId), message)) {
-    const roleId = textOf(sent.roleId)
+    const roleId = trimmedOr(sent.roleId)
     if (sent.assetId !== assetId || !roleId) throw new Error(message)
-    roles.set(roleId, { roleId, name: textOf(sent.roleName) || roleId, description: '' })
+    roles.set(roleId, { roleId, name: trimmedOr(sent.roleName) || roleId, description: '' })
   }
   return [...roles.values()]
 }

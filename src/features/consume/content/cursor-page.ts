@@ -1,8 +1,9 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
+import { isFilled } from '@/lib/text-values'
 import { collectionErrorResult, type CollectionFailure } from './engagement-calls'
-import { isFilledText, isMissing, type RawRecord } from './field-checks'
+import { isMissing, type RawRecord } from './field-checks'
 import { nonNegativeSafeIntOrNull } from './public-counts'
 
 /** One page of a list that belongs to the viewer. */
@@ -47,10 +48,10 @@ export function guarded<Data>(decode: () => Data): CodedResult<Data> {
 /** Nothing for a value that can't be a cursor; null is one. */
 export function readCursor(value: unknown): string | null | undefined {
   if (value === null) return null
-  return isFilledText(value) && value.length <= LONGEST_CURSOR ? value.trim() : undefined
+  return isFilled(value) && value.length <= LONGEST_CURSOR ? value.trim() : undefined
 }
 
-export const firstText = (...values: unknown[]): string => values.find(isFilledText)?.trim() ?? ''
+export const firstText = (...values: unknown[]): string => values.find(isFilled)?.trim() ?? ''
 export const firstPresent = (...values: unknown[]): unknown => values.find((value) => !isMissing(value))
 export const isDate = (value: unknown): value is string => typeof value === 'string' && !Number.isNaN(Date.parse(value))
 

@@ -1,6 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
+import { trimmedOr } from '@/lib/text-values'
 
 export type CollectionFailureKind = 'forbidden' | 'invalid' | 'unknown'
 
@@ -36,15 +37,13 @@ async function post(path: string, body: object): Promise<Record<string, unknown>
   return isObjectRecord(data) ? data : {}
 }
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 export async function setLike(releaseId: string, enabled: boolean): Promise<LikeResult> {
   const id = releaseId.trim()
   if (!id) return { ok: false, message: '作品标识无效' }
   try {
     const reply = await post('/api/v1/likes', { releaseId: id, enabled })
-    const interactionId = textOf(reply.interactionId)
-    const state = textOf(reply.state)
+    const interactionId = trimmedOr(reply.interactionId)
+    const state = trimmedOr(reply.state)
     return interactionId && state
       ? { ok: true, interactionId, state }
       : { ok: false, message: '点赞结果缺少服务端确认' }
@@ -60,9 +59,9 @@ export async function setFavorite({ releaseId, enabled, token, visualSeed }: Fav
   try {
     const reply = await post(withQuery('/api/v1/favorites', { t: token?.trim() }), { releaseId: id, enabled })
     const receipt = {
-      interactionId: textOf(reply.interactionId),
-      releaseId: textOf(reply.releaseId),
-      state: textOf(reply.state),
+      interactionId: trimmedOr(reply.interactionId),
+      releaseId: trimmedOr(reply.releaseId),
+      state: trimmedOr(reply.state),
     }
     if (!receipt.interactionId || !receipt.releaseId || !receipt.state) {
       return { ok: false, kind: 'unknown', message: '收藏结果缺少服务端确认', retryable: true }
@@ -83,7 +82,7 @@ const refusal = (kind: CollectionFailureKind, message: string): CollectionFailur
 /** The server's word for a failure, in small letters. */
 export function failureWordOf(error: unknown): string {
   if (!isObjectRecord(error)) return ''
-  return (textOf(error.serverCode) || textOf(error.code)).toLowerCase()
+  return (trimmedOr(error.serverCode) || trimmedOr(error.code)).toLowerCase()
 }
 
 export function collectionErrorResult(error: unknown, fallback: string, label = '收藏'): CollectionFailure {

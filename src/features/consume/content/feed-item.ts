@@ -1,9 +1,9 @@
 import { isHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
+import { isFilled } from '@/lib/text-values'
 import { readDanmakuBindings, type DanmakuTimelineBinding, type VideoDanmakuBinding } from './danmaku-binding'
 import {
   FeedItemDecodeError,
-  isFilledText,
   isMissing,
   isWholeNumber,
   readCount,
@@ -146,7 +146,7 @@ function checkPreviewEpisode(episode: PreviewEpisode | null, episodeCount: numbe
     throw new FeedItemDecodeError('episodeCount cannot be less than previewEpisode.episodeNumber')
   }
   const playedId = isObjectRecord(preview) ? preview.episodeId : undefined
-  if (isFilledText(playedId) && playedId !== episode.episodeId) {
+  if (isFilled(playedId) && playedId !== episode.episodeId) {
     throw new FeedItemDecodeError('preview episode identity mismatch')
   }
 }
@@ -183,7 +183,7 @@ function optionalFields(raw: RawRecord, preview: PlaybackDescriptor | null, epis
   return {
     ...(source === null && { homePreviewSource: null }),
     ...(preview && typeof source === 'string' && PREVIEW_SOURCE.test(source) && { homePreviewSource: source }),
-    ...(isFilledText(nextEpisodeId) && nextEpisodeId !== preview?.episodeId && { nextEpisodeId }),
+    ...(isFilled(nextEpisodeId) && nextEpisodeId !== preview?.episodeId && { nextEpisodeId }),
     ...(canResume && { resumeEpisodePositionMs: resume }),
     ...(hasDuration &&
       Number(fullEpisodeDurationSeconds) > 0 && { fullEpisodeDurationSeconds: Number(fullEpisodeDurationSeconds) }),

@@ -1,5 +1,6 @@
 import { isObjectRecord } from '@/lib/object-record'
-import { isFilledText, isMissing, isWholeNumber, type RawRecord } from './field-checks'
+import { isFilled } from '@/lib/text-values'
+import { isMissing, isWholeNumber, type RawRecord } from './field-checks'
 import { decodePublicContentCard, type PublicContentCard } from './public-content-card'
 
 /** Whether the story became a drama. As long as it didn't, viewers may wish for one. */
@@ -35,7 +36,7 @@ function readRecord(value: unknown, field: string): RawRecord {
 }
 
 export function readId(value: unknown, field: string): string {
-  if (!isFilledText(value)) throw broken(field, 'a non-empty string')
+  if (!isFilled(value)) throw broken(field, 'a non-empty string')
   return value.trim()
 }
 

@@ -2,7 +2,8 @@ import { parseAbsoluteUrl } from '@/lib/absolute-url'
 import { isZonedInstant } from '@/lib/date-time'
 import { isHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
-import { isFilledText, isMissing, isWholeNumber, readPositive, readText } from './field-checks'
+import { isFilled } from '@/lib/text-values'
+import { isMissing, isWholeNumber, readPositive, readText } from './field-checks'
 
 export type PlaybackPurpose = 'home_preview' | 'full_episode'
 export type PlaybackProtocol = 'mp4' | 'hls'
@@ -66,7 +67,7 @@ export function decodePlaybackSource(value: unknown, protocols: readonly Playbac
     container: readText(value, 'container'),
     videoCodec: readText(value, 'videoCodec'),
   }
-  if (audioCodec !== null && !isFilledText(audioCodec)) throw new PlaybackDescriptorDecodeError('invalid audio codec')
+  if (audioCodec !== null && !isFilled(audioCodec)) throw new PlaybackDescriptorDecodeError('invalid audio codec')
   return { ...source, audioCodec }
 }
 

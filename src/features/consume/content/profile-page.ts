@@ -1,7 +1,8 @@
 import { formatPremiereTime } from '@/lib/date-time'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
-import { isFilledText, isMissing, type RawRecord } from './field-checks'
+import { isFilled } from '@/lib/text-values'
+import { isMissing, type RawRecord } from './field-checks'
 import { decodePublicContentCard, type PublicContentCard } from './public-content-card'
 import { nonNegativeSafeIntOrNull } from './public-counts'
 import { isPublicUserId } from './public-user-id'
@@ -56,7 +57,7 @@ export function decodeProfilePage(value: unknown, requestedUserId: string): Publ
     avatarUrl: httpUrlOrNull(value.avatarUrl),
     coverUrl: httpUrlOrNull(value.coverUrl),
     region: textOf(value.region),
-    tags: Array.isArray(value.tags) ? value.tags.filter(isFilledText).map((tag) => tag.trim()) : [],
+    tags: Array.isArray(value.tags) ? value.tags.filter(isFilled).map((tag) => tag.trim()) : [],
     viewerRelationship: decodeRelationship(value.viewerRelationship),
     followingCount: countOf(counts.followingCount),
     followerCount: countOf(counts.followerCount),
@@ -89,7 +90,7 @@ function decodeRelationship(value: unknown): ViewerRelationship | null {
     following,
     friend,
     outgoingPending,
-    ...(outgoingPending && isFilledText(requestId) && { outgoingPendingRequestId: requestId.trim() }),
+    ...(outgoingPending && isFilled(requestId) && { outgoingPendingRequestId: requestId.trim() }),
     ...(mutualFriends !== null && { mutualFriendCount: mutualFriends }),
   }
 }

@@ -3,8 +3,9 @@ import { isZonedInstant } from '@/lib/date-time'
 import { isHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
+import { isFilled } from '@/lib/text-values'
 import { contentFailure, contentFailureOf, type ContentResult } from './content-failure'
-import { isFilledText, isMissing } from './field-checks'
+import { isMissing } from './field-checks'
 import { isPublicUserId } from './public-user-id'
 
 export interface ProfileSearchItem {
@@ -42,12 +43,12 @@ function decodeItem(value: unknown, index: number): ProfileSearchItem {
   const fail = (message: string): Error => new PublicProfileSearchDecodeError(`items[${index}]${message}`)
   if (!isObjectRecord(value)) throw fail(' must be an object')
   const { userId, publicUserId, displayName, bio, tags, avatarUrl } = value
-  if (!isFilledText(userId)) throw fail('.userId must be a valid string')
-  if (!isFilledText(publicUserId)) throw fail('.publicUserId must be a valid string')
+  if (!isFilled(userId)) throw fail('.userId must be a valid string')
+  if (!isFilled(publicUserId)) throw fail('.publicUserId must be a valid string')
   if (!isPublicUserId(publicUserId)) throw fail('.publicUserId must be a nine-digit Tavlo号')
-  if (!isFilledText(displayName)) throw fail('.displayName must be a valid string')
+  if (!isFilled(displayName)) throw fail('.displayName must be a valid string')
   if (typeof bio !== 'string') throw fail('.bio must be a valid string')
-  if (!Array.isArray(tags) || !tags.every(isFilledText)) throw fail('.tags must be a non-empty string array')
+  if (!Array.isArray(tags) || !tags.every(isFilled)) throw fail('.tags must be a non-empty string array')
   if (avatarUrl !== null && !isHttpUrl(avatarUrl)) throw fail('.avatarUrl must be an HTTP(S) URL or null')
   return { userId, publicUserId, displayName, bio, tags: [...tags], avatarUrl }
 }

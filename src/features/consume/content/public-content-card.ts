@@ -1,6 +1,7 @@
 import { isHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
-import { isFilledText, isMissing, isWholeNumber, type RawRecord } from './field-checks'
+import { isFilled } from '@/lib/text-values'
+import { isMissing, isWholeNumber, type RawRecord } from './field-checks'
 
 /** The public face of a release. */
 export interface PublicContentCard {
@@ -63,7 +64,7 @@ export function decodePublicContentCard(value: unknown): PublicContentCard {
     lifecycle: readCardText(value, 'lifecycle'),
     availability: readCardText(value, 'availability'),
     coverUrl: readCardTextOrNull(value, 'coverUrl', (text) => typeof text === 'string'),
-    coverMediaId: readCardTextOrNull(value, 'coverMediaId', isFilledText),
+    coverMediaId: readCardTextOrNull(value, 'coverMediaId', isFilled),
     tags: readTags(value.tags),
     filingNumber: readCardTextOrNull(value, 'filingNumber', (text) => typeof text === 'string'),
     coverSource: value.coverSource === 'ai' || value.coverSource === 'upload' ? value.coverSource : '',
@@ -74,7 +75,7 @@ export function decodePublicContentCard(value: unknown): PublicContentCard {
 
 function readCardText(raw: RawRecord, key: string, mayBeEmpty = false): string {
   const value = raw[key]
-  if (isFilledText(value) || (mayBeEmpty && typeof value === 'string')) return value
+  if (isFilled(value) || (mayBeEmpty && typeof value === 'string')) return value
   throw new PublicContentCardDecodeError(`${key} must be a valid string`)
 }
 

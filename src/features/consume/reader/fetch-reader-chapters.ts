@@ -2,6 +2,7 @@ import type { ApiRequestOptions, ApiResponse } from '@/api/request-types'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
+import { isFilled } from '@/lib/text-values'
 import { decodeReaderChapters, type ReaderChapter } from './reader-chapters'
 import { RESOURCE_MESSAGES, type DeniedResourceState } from './reader-session'
 import type { ReaderSource } from './reader-source'
@@ -60,7 +61,6 @@ function chaptersPath(source: ReaderSource, chapter: string): string {
 
 function titleOf({ title, metadata }: Record<string, unknown>): string {
   const titles = [title, isObjectRecord(metadata) ? metadata.title : undefined]
-  const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
   return titles.find(isFilled) ?? ''
 }
 

@@ -34,13 +34,13 @@ export function normalizeStorySelectionCode(code: string | null | undefined): St
 
 /** Why a card can't be confirmed, as the server lists it in one of two places. */
 export function storyCardBlockers(error: { blockers?: unknown; fieldErrors?: unknown }): string[] {
-  if (Array.isArray(error.blockers)) return error.blockers.filter(isFilledText)
+  if (Array.isArray(error.blockers)) return error.blockers.filter(isNonEmpty)
   const fieldErrors: unknown[] = Array.isArray(error.fieldErrors) ? error.fieldErrors : []
   return fieldErrors
     .filter(isObjectRecord)
     .filter(({ field }) => field === 'blockers')
     .map(({ message }) => message)
-    .filter(isFilledText)
+    .filter(isNonEmpty)
 }
 
 export function storyCardBlockerMessage({ code, blockers }: { code: StoryCardStatus; blockers: string[] }): string {
@@ -48,4 +48,4 @@ export function storyCardBlockerMessage({ code, blockers }: { code: StoryCardSta
   return STORY_CARD_STATUS_COPY[code] + reasons
 }
 
-const isFilledText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isNonEmpty = (value: unknown): value is string => typeof value === 'string' && value !== ''

@@ -1,6 +1,6 @@
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
-import { trimmedOr } from './record-readers'
+import { trimmedOr } from '@/lib/text-values'
 
 interface VersionedWork {
   productionVersionId?: string | null

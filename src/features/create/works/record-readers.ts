@@ -1,8 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
-
-export function trimmedOr(value: unknown, fallback = ''): string {
-  return (typeof value === 'string' && value.trim()) || fallback
-}
+import { trimmedOr } from '@/lib/text-values'
 
 /** A reply may hold the record itself or wrap it in `data`. */
 export function unwrapData(reply: unknown): Record<string, unknown> | null {

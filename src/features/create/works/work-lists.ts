@@ -2,7 +2,8 @@ import * as v from 'valibot'
 import { decodeOrNull, filledTrimmed, trimmedOrEmpty } from '@/lib/decode'
 import { normalizeCoverSource, type CoverSource } from '@/lib/cover-credit'
 import { isObjectRecord } from '@/lib/object-record'
-import { isoDateOrNull, safeCountOrNull, trimmedOr, unwrapData } from './record-readers'
+import { isFilled, trimmedOr } from '@/lib/text-values'
+import { isoDateOrNull, safeCountOrNull, unwrapData } from './record-readers'
 import {
   decodeWorkItem,
   mapPublicationStatus,
@@ -108,8 +109,6 @@ export interface DramaWorkDetail extends WorkItem {
   coverHint: string
   filingNumber: string | null
 }
-
-const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 export function decodeDramaWorkDetail(reply: unknown): Decoded<DramaWorkDetail> {
   const sent = unwrapData(reply) ?? {}

@@ -8,7 +8,8 @@ import {
   isDate,
   type CursorPageOptions,
 } from '@/features/consume/content/cursor-page'
-import { isFilledText, type RawRecord } from '@/features/consume/content/field-checks'
+import type { RawRecord } from '@/features/consume/content/field-checks'
+import { isFilled } from '@/lib/text-values'
 import { readWorkOf } from './work-of'
 
 const STATES = ['visible', 'hidden', 'deleted'] as const
@@ -42,7 +43,7 @@ function readEntry(row: RawRecord): MyCommentEntry {
   const { body, createdAt } = row
   const isNamed = commentId !== '' && releaseId !== '' && kind !== ''
   check(isNamed && state !== undefined && category !== undefined && isDate(createdAt), 'comments_page_invalid_item')
-  check(state !== 'visible' || isFilledText(body), 'comments_visible_body_missing')
+  check(state !== 'visible' || isFilled(body), 'comments_visible_body_missing')
   return {
     commentId,
     releaseId,

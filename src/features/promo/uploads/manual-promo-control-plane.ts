@@ -2,6 +2,7 @@ import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { isObjectRecord } from '@/lib/object-record'
+import { isFilled } from '@/lib/text-values'
 import { discardPromo } from './delete-promo-video'
 import type { ConfirmedUploadPart } from './upload-record'
 import {
@@ -44,8 +45,6 @@ async function ask(path: string, body?: object | 'nothing'): Promise<Record<stri
   return isObjectRecord(data) ? data : {}
 }
 
-const filled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
-
 export function createManualPromoControlPlane() {
   async function askSession(message: string, path: string, body?: object | 'nothing') {
     return decodeManualPromoUploadSession(await ask(path, body)) ?? refuse(message)
@@ -57,7 +56,7 @@ export function createManualPromoControlPlane() {
   return {
     async getCurrentOwnerId(): Promise<string> {
       const { userId } = await ask('/api/v1/auth/me')
-      return filled(userId) ? userId : refuse('当前账号不可用')
+      return isFilled(userId) ? userId : refuse('当前账号不可用')
     },
 
     async createManualPromo(novelVersionId: string, parameters: Readonly<Record<string, unknown>>) {
@@ -71,7 +70,7 @@ export function createManualPromoControlPlane() {
           declaredAiUsage: parameters.starring === 'ai' ? 'yes' : 'no',
         },
       })
-      if (!filled(assetId)) return refuse('创建手动宣发草稿失败')
+      if (!isFilled(assetId)) return refuse('创建手动宣发草稿失败')
       notifyWorkListsChanged('promos')
       return { assetId, renderRevision: typeof renderRevision === 'number' ? renderRevision : 0 }
     },
@@ -104,7 +103,7 @@ export function createManualPromoControlPlane() {
 
     async confirmManualFinalCut(assetId: string, binding: FinalCutBinding): Promise<void> {
       const reply = await ask(promoPath(assetId, 'manual-final-cut'), binding)
-      if (!filled(reply.assetId) || reply.finalCutState !== 'confirmed') refuse('宣发成片绑定未确认')
+      if (!isFilled(reply.assetId) || reply.finalCutState !== 'confirmed') refuse('宣发成片绑定未确认')
       notifyWorkListsChanged('promos')
     },
   }

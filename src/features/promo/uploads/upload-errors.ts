@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { trimmedOr } from '@/lib/text-values'
 
 /** Stops work that nobody wants any more. It is no failure. */
 export class PromoUploadFenceError extends Error {
@@ -8,12 +9,10 @@ export class PromoUploadFenceError extends Error {
   }
 }
 
-const filled = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 /** One word for whatever went wrong: the server's own before all others. */
 export function promoUploadErrorCode(error: unknown, otherwise = 'promo_upload_failed'): string {
   const { serverCode, code, status } = isObjectRecord(error) ? error : {}
-  const told = filled(serverCode) || filled(code)
+  const told = trimmedOr(serverCode) || trimmedOr(code)
   if (told) return told
   if (typeof status === 'number') return `http_${status}`
   return (error instanceof Error && error.message.trim()) || otherwise

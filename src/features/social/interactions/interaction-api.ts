@@ -1,6 +1,7 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
+import { trimmedOr } from '@/lib/text-values'
 import type { NotificationItem } from '../inbox/inbox-records'
 import { inboxFailure, type InboxResult } from '../inbox/inbox-result'
 import { fetchAllNotifications } from '../inbox/notification-feed'
@@ -68,13 +69,11 @@ async function readFromAll(beforeCursor: number | null, limit: number): Promise<
   return { ok: true, data: { items, nextCursor: rest.length > limit ? (items.at(-1)?.cursor ?? null) : null } }
 }
 
-const textOr = (text: unknown, usual: string): string => (typeof text === 'string' && text.trim()) || usual
-
 function toInteraction(notification: NotificationItem): InteractionItem {
   const { notificationId, cursor, createdAt = null, readAt, payload, deepLinkKind, resourceRef } = notification
   return {
     ...{ notificationId, cursor, createdAt, readAt, action: ACTIONS_BY_TITLE.get(payload.title) ?? 'unknown' },
-    ...{ title: textOr(payload.title, '互动消息'), body: textOr(payload.body, '收到一条互动提醒') },
+    ...{ title: trimmedOr(payload.title, '互动消息'), body: trimmedOr(payload.body, '收到一条互动提醒') },
     ...{ canOpenDetail: deepLinkKind !== 'none' && Boolean(resourceRef), actor: null, content: null, comment: null },
   }
 }

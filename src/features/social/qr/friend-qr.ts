@@ -1,5 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
+import { isFilled } from '@/lib/text-values'
 import { readSentRequest } from '../relations/friend-requests'
 import type { FriendRequestAck } from '../relations/relationship-acks'
 import { mapRelationshipError, relationshipFailure, type RelationshipResult } from '../relations/relationship-failure'
@@ -11,7 +12,6 @@ export interface FriendQrGrant {
   expiresAt: string
 }
 
-const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 const isLater = (instant: unknown, nowMs: number): instant is string =>
   typeof instant === 'string' && Date.parse(instant) > nowMs
 

@@ -4,6 +4,7 @@ import { decode, filled } from '@/lib/decode'
 import { httpUrlOrNull } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
+import { trimmedOr } from '@/lib/text-values'
 
 export interface FriendRequestItem {
   requestId: string
@@ -39,14 +40,12 @@ async function read(state: string, direction: string, { query = '', page, pageSi
   return data
 }
 
-const bioOf = (bio: unknown): string => (typeof bio === 'string' ? bio.trim() : '')
-
 function sourceOf(source: unknown): string {
   if (source === 'qr_scan') return '来源：扫一扫'
   return source && source !== 'direct' ? '好友申请' : '来源：添加朋友'
 }
 
-const isFilled = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isNonEmpty = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 /** Throws when the page can't be read. A person who can't be read is left out. */
 export async function listIncomingFriendRequests(order: ListOrder): Promise<FriendRequestPage> {
@@ -61,8 +60,8 @@ export async function listIncomingFriendRequests(order: ListOrder): Promise<Frie
 
 function readIncoming(sent: unknown): FriendRequestItem[] {
   const { requestId, userId, displayName: name, bio, source, avatarUrl } = isObjectRecord(sent) ? sent : {}
-  if (!isFilled(requestId) || !isFilled(userId) || !isFilled(name)) return []
-  const description = bioOf(bio) || sourceOf(source)
+  if (!isNonEmpty(requestId) || !isNonEmpty(userId) || !isNonEmpty(name)) return []
+  const description = trimmedOr(bio) || sourceOf(source)
   return [{ requestId, userId, name, description, avatarUrl: httpUrlOrNull(avatarUrl), action: 'accept' }]
 }
 
@@ -79,7 +78,7 @@ const outgoingSchema = v.message(
     }),
     v.transform(({ displayName: name, bio, avatarUrl, state: requestState, updatedAt, ...ids }): FriendRequestItem => ({
       ...{ ...ids, name, requestState, action: 'message' },
-      description: bioOf(bio),
+      description: trimmedOr(bio),
       avatarUrl: httpUrlOrNull(avatarUrl),
       updatedAt: typeof updatedAt === 'string' && !Number.isNaN(Date.parse(updatedAt)) ? updatedAt : null,
     })),

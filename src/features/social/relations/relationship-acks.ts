@@ -1,4 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { isFilled } from '@/lib/text-values'
 import { relationshipFailure, type RelationshipResult } from './relationship-failure'
 
 const REQUEST_STATES = ['pending', 'accepted', 'rejected'] as const
@@ -16,7 +17,6 @@ export interface FollowAck {
   serverConfirmed: true
 }
 
-const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 const isRequestState = (value: unknown): value is RequestState => REQUEST_STATES.some((state) => state === value)
 const unconfirmed = (code: string) => relationshipFailure('unknown', code)
 

@@ -1,5 +1,6 @@
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
+import { trimmedOr } from '@/lib/text-values'
 import { isOrderAccessLost } from '../payments/order-payment'
 import { toHotPromoDetail, type HotPromoOrderDetail } from './hot-promo-detail'
 import { toProductionDetail, type ProductionOrderDetail } from './production-detail'
@@ -12,8 +13,6 @@ interface OrderDetails {
 }
 export type OrderDetailItem = OrderDetails[keyof OrderDetails]
 
-const idOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 async function read(path: string, id: string): Promise<unknown> {
   const { data } = await getConsumerApiClient().request(`${path}/${encodeURIComponent(id)}`)
   return data
@@ -21,7 +20,7 @@ async function read(path: string, id: string): Promise<unknown> {
 
 /** The payment of an order that came without one. Another payment than the one asked for is nobody's. */
 async function findPayment(order: Wire): Promise<Wire> {
-  const paymentId = idOf(order.paymentId)
+  const paymentId = trimmedOr(order.paymentId)
   if ('payment' in order || !paymentId) return {}
   try {
     const payment = await read('/api/v1/payments', paymentId)
@@ -32,7 +31,7 @@ async function findPayment(order: Wire): Promise<Wire> {
 }
 
 async function findWorkTitle(order: Wire): Promise<Wire> {
-  const releaseId = idOf(order.releaseId)
+  const releaseId = trimmedOr(order.releaseId)
   if ('workTitle' in order || !releaseId) return {}
   const release = await read('/api/v1/releases', releaseId).catch(() => null)
   const card = isObjectRecord(release) ? release.publicContentCard : null

@@ -2,6 +2,7 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { hasConsumerSession } from '@/features/account/session-guard'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
+import { trimmedOr } from '@/lib/text-values'
 
 export type AdSelection =
   | { isAvailable: true; campaignId: string; impressionId: string; landingUrl: string | null }
@@ -9,18 +10,16 @@ export type AdSelection =
 
 const NOTHING: AdSelection = { isAvailable: false, reason: 'advertiser_provider_unavailable' }
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 /** Asks which ad belongs between two episodes. Guests get none. */
 export async function selectInterEpisodeAd(placement: string): Promise<AdSelection> {
   if (!hasConsumerSession()) return NOTHING
   try {
     const { data } = await getConsumerApiClient().request(withQuery('/api/v1/ads/select', { placement }))
     if (!isObjectRecord(data)) return NOTHING
-    const campaignId = textOf(data.campaignId)
-    const impressionId = textOf(data.impressionId)
+    const campaignId = trimmedOr(data.campaignId)
+    const impressionId = trimmedOr(data.impressionId)
     if (!campaignId || !impressionId) return NOTHING
-    return { isAvailable: true, campaignId, impressionId, landingUrl: textOf(data.creativeUrl) || null }
+    return { isAvailable: true, campaignId, impressionId, landingUrl: trimmedOr(data.creativeUrl) || null }
   } catch {
     return NOTHING
   }

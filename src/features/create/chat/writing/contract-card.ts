@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { decodeOrNull, filled } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { trimmedOr } from '@/lib/text-values'
 import { assetStageOrder, hasBackgroundStage, isAssetConfirmed } from '../../project/asset-reading'
 import { ASSET_STAGES, type CreationProject } from '../../project/creation-project'
 import { backgroundLine, charactersLine, directionLine, methodLine, type ContractLine } from './contract-lines'
@@ -86,11 +87,10 @@ export interface AssetReadTarget {
 
 export function decodeAssetReadTarget(value: unknown, expectedStoryId?: string): AssetReadTarget | null {
   if (!isObjectRecord(value)) return null
-  const trimmed = (text: unknown): string => (typeof text === 'string' ? text.trim() : '')
-  const storyId = trimmed(value.storyId)
+  const storyId = trimmedOr(value.storyId)
   const stage = ASSET_STAGES.find((known) => known === value.stage)
   const isExpected = expectedStoryId === undefined || expectedStoryId.trim() === storyId
   if (!storyId || !stage || !isExpected) return null
-  const chapterId = stage === 'outline' ? trimmed(value.chapterId) : ''
+  const chapterId = stage === 'outline' ? trimmedOr(value.chapterId) : ''
   return { storyId, stage, ...(chapterId && { chapterId }) }
 }

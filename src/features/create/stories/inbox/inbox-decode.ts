@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { isObjectRecord } from '@/lib/object-record'
-import { trimmedOr, unwrapData } from '../../works/record-readers'
+import { trimmedOr } from '@/lib/text-values'
+import { unwrapData } from '../../works/record-readers'
 import { unreadable, type StoryInboxFailure, type StoryInboxResult } from './inbox-failure'
 import {
   coverCandidateSchema,

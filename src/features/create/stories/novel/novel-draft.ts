@@ -1,6 +1,7 @@
 import { isObjectRecord } from '@/lib/object-record'
+import { trimmedOr } from '@/lib/text-values'
 import { parseReleasePreset, type ReleasePreset } from '../../publishing/release-presets'
-import { safeCountOrNull, trimmedOr, unwrapData } from '../../works/record-readers'
+import { safeCountOrNull, unwrapData } from '../../works/record-readers'
 import { novelFailure, type NovelResult } from './novel-failure'
 
 /** A story as its teller edits it. */

@@ -13,6 +13,7 @@ import {
 } from './media-port'
 import { NATIVE_MEDIA_ERROR_CODES } from './native-error-codes'
 import * as v from 'valibot'
+import { trimmedOr } from '@/lib/text-values'
 
 const OPERATIONS = [
   'getMediaUploadCapabilities',
@@ -28,9 +29,8 @@ const MAX_TIMEOUT_MS = 2_147_483_647
 const fail = (code: string, status?: number): never => {
   throw new MediaPortError(code, status)
 }
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 const need = (isRight: boolean, code: string): void => void (isRight || fail(code))
-const filled = (value: unknown, code: string): string => textOf(value) || fail(code)
+const required = (value: unknown, code: string): string => trimmedOr(value) || fail(code)
 const idOf = (value: unknown): string => (v.is(fileId, value) ? value : fail('staged_file_id_invalid'))
 const isCount = (value: unknown, least = 1): value is number => Number.isSafeInteger(value) && Number(value) >= least
 const isMeasure = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0
@@ -38,14 +38,14 @@ const isMeasure = (value: unknown): value is number => Number.isFinite(value) &&
 /** A phone's system that has no such module says so in its own spelling. */
 export function isUnsupportedPlatformError(error: unknown): boolean {
   const { code, message } = isObjectRecord(error) ? error : {}
-  const told = [error instanceof Error ? error.message : '', textOf(code), textOf(message)].join(' ')
+  const told = [error instanceof Error ? error.message : '', trimmedOr(code), trimmedOr(message)].join(' ')
   return /\bunsupport(ed)? platform\b/.test(told.toLowerCase().replace(/[_-]+/g, ' '))
 }
 
 /** Whatever the module throws becomes one of the known codes. */
 function mapFailure(error: unknown, otherwise: string, taskId?: string): MediaPortError {
   const { code, status } = isObjectRecord(error) ? error : {}
-  const told = textOf(code) || (error instanceof Error ? error.message.trim() : '')
+  const told = trimmedOr(code) || (error instanceof Error ? error.message.trim() : '')
   const known = NATIVE_MEDIA_ERROR_CODES.has(told) ? told : otherwise
   const isStatus = isCount(status, 100) && status <= 599
   const name = isUnsupportedPlatformError(error) ? 'unsupported_platform' : known
@@ -75,10 +75,10 @@ function checkMedia(answer: unknown, notThere: string): InspectedLocalMedia {
     return value === null || isMeasure(value) ? value : fail(code)
   }
   const stagedFileId = idOf(media.stagedFileId)
-  const stagedPath = filled(media.stagedPath, 'media_staged_path_invalid')
+  const stagedPath = required(media.stagedPath, 'media_staged_path_invalid')
   const sizeBytes = isCount(media.sizeBytes) ? media.sizeBytes : fail('media_size_invalid')
-  const type = filled(media.mimeType, 'media_mime_invalid').toLowerCase()
-  const hash = filled(media.sha256, 'media_sha256_invalid')
+  const type = required(media.mimeType, 'media_mime_invalid').toLowerCase()
+  const hash = required(media.sha256, 'media_sha256_invalid')
   return {
     stagedFileId,
     stagedPath,
@@ -137,7 +137,7 @@ function checkUploaded(answer: unknown, lengthBytes: number): UploadedRange {
   }
   need(bytesSent === lengthBytes, 'native_media_upload_byte_count_invalid')
   const hash = v.is(digest, sha256) ? sha256 : fail('native_media_upload_sha256_invalid')
-  const tag = textOf(etag).replace(/^"|"$/g, '') || fail('native_media_upload_etag_invalid')
+  const tag = trimmedOr(etag).replace(/^"|"$/g, '') || fail('native_media_upload_etag_invalid')
   return { bytesSent: lengthBytes, sha256: hash, etag: tag, statusCode }
 }
 
@@ -167,14 +167,14 @@ export function createNativeMediaUploadPort(module: MediaUploadModule | undefine
     prepareLocalMedia: (media) =>
       call('native_media_prepare_failed', media.taskId, async () => {
         const taskId = idOf(media.taskId)
-        filled(media.sourceUri, 'media_source_uri_invalid')
-        filled(media.originalFilename, 'media_filename_invalid')
+        required(media.sourceUri, 'media_source_uri_invalid')
+        required(media.originalFilename, 'media_filename_invalid')
         can('prepareLocalMedia')
         const onProgress = checkedProgress(taskId, media.onProgress)
         const answer = await native.prepareLocalMedia({ ...media, taskId, onProgress })
         const told = isObjectRecord(answer) ? answer.originalFilename : undefined
         const checked = checkMedia(answer, 'media_result_invalid')
-        return { ...checked, originalFilename: filled(told, 'media_filename_invalid') }
+        return { ...checked, originalFilename: required(told, 'media_filename_invalid') }
       }),
     inspectPreparedLocalMedia: (id) =>
       call('native_media_inspect_failed', id, async () => {
