@@ -57,6 +57,16 @@ it.each([
   expect(await readRoadTo(page, TASKS)).not.toContain(SIGN_IN)
 })
 
+it('leads on from a sign-in that the browser has loaded again meanwhile', async () => {
+  const app = await openApp({ build: 'web', path: TASKS })
+  const phone = app.page.getByLabel('手机号', { exact: true })
+  await phone.waitFor()
+  await app.page.reload()
+  await phone.waitFor()
+  await signIn(app, LINWAN)
+  await expect.poll(() => app.page.url()).toContain(`#${TASKS}`)
+})
+
 it('leads on from the sign-in that a longer fault has led to', async () => {
   const { page, service } = await openSignedIn()
   await service.fail({ path: REFRESH, does: 'refuse', status: 503, times: 2 })

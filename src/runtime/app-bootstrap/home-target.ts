@@ -7,9 +7,9 @@ import { readWebLocation } from '@/platform/launch'
 export const STARTUP_HOME_ROUTE = '/pages/consume/home'
 export const APP_STARTUP_ROUTE = '/pages/auth/app-startup'
 
-/** Guests and viewers work on these in a phone's browser, which reloads a page after the camera was used. */
+/** Guests and viewers work on these in a phone's browser, which reloads a page after the camera or another app was used. */
 const RELOADED_WEB_PAGES =
-  /^pages\/(h5\/.+|cast\/cast-(accept|upload|complete)|launch\/(conference-lobby|(support-help|watch-reserve)-success))$/
+  /^pages\/(h5\/.+|auth\/login|cast\/cast-(accept|upload|complete)|launch\/(conference-lobby|(support-help|watch-reserve)-success))$/
 
 /**
  * The page that stands in for home at this start. In a browser the address may name any page of the app, so that each
