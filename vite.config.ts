@@ -45,7 +45,11 @@ export default defineConfig(({ mode, command, isPreview }) => {
       outDir: `dist/${isPhone ? 'phone' : 'web'}`,
       target: 'es2022',
       emptyOutDir: true,
-      rolldownOptions: { output: { codeSplitting: { groups: SCRIPT_FILES } } },
+      rolldownOptions: {
+        output: { codeSplitting: { groups: SCRIPT_FILES } },
+        // On a busy machine a build would warn of its own slowness.
+        checks: { pluginTimings: false, bundlerTimings: false },
+      },
     },
   }
 })
