@@ -1,32 +1,7 @@
-import { chromium, type BrowserContext, type LaunchOptions, type Page } from 'playwright-core'
-import { compareHeldAnswers } from './held-answers'
+import { chromium, type LaunchOptions, type Page } from 'playwright-core'
 import { readMemory } from './memory'
 
 const CREATE = '[data-route="pages/create/create-entry"]'
-
-/** Gives how long it takes from a tap on the tab to words that can be read. */
-const OPEN_TAB = `(async () => {
-  const isSeen = (element) => element?.checkVisibility({ visibilityProperty: true })
-  const tab = [...document.querySelectorAll('[data-tab-id="create"]')].find(isSeen)
-  const startedAt = performance.now()
-  tab.click()
-  while (!isSeen([...document.querySelectorAll('${CREATE} .chat-row')].at(-1))) await new Promise(requestAnimationFrame)
-  return performance.now() - startedAt
-})()`
-
-/** How many times as long a known chat takes to open when every answer of the server comes three seconds late. */
-export async function measureChatOpening(context: BrowserContext, app: string): Promise<number> {
-  const page = await context.newPage()
-  const start = (query: string): Promise<unknown> =>
-    page.goto(`${app}/?${query}#/pages/launch/conference`).then(() => page.waitForLoadState('networkidle'))
-  await start('as=linwan')
-  await page.evaluate(OPEN_TAB)
-  // The phone notes a chat right after it is shown. Nobody leaves within those few milliseconds.
-  await page.waitForTimeout(1000)
-  const ratio = await compareHeldAnswers(page, OPEN_TAB, (round) => start(`round=${round}`))
-  await page.close()
-  return ratio
-}
 
 /** How many times as much memory the browser holds after twenty changes of chat as after five. */
 export async function measureChatSwitching(options: LaunchOptions, app: string): Promise<number> {

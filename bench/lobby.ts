@@ -1,4 +1,5 @@
 import type { BrowserContext, Page } from 'playwright-core'
+import { longestTaskWhile, tapButton } from './longest-task'
 import { median } from './median'
 
 const ROUNDS = 7
@@ -23,8 +24,7 @@ async function openTab(context: BrowserContext, app: string): Promise<Page> {
   return page
 }
 
-/** Runs in the page. */
-const TAP_TICKET = `;[...document.querySelectorAll('button')].find((one) => one.textContent.trim() === '检票入场').click()`
+const TAP_TICKET = tapButton('检票入场')
 
 const WAY = `(async () => {
   const startedAt = performance.now()
@@ -48,23 +48,7 @@ export async function measureWayToLobby(context: BrowserContext, app: string): P
   return median(times) / (ANSWERS * HELD_MS)
 }
 
-const OPENING_MS = 1500
-
-/** Messages come as fast as the thread is free; the longest wait between two is the longest task. */
-const LONGEST_TASK = `new Promise((resolve) => {
-  const { port1, port2 } = new MessageChannel()
-  const start = performance.now()
-  let [last, longest] = [start, 0]
-  port1.onmessage = () => {
-    const now = performance.now()
-    longest = Math.max(longest, now - last)
-    last = now
-    if (now - start < ${OPENING_MS}) port2.postMessage(0)
-    else resolve(document.querySelector('[data-lobby-phase]') ? longest : Infinity)
-  }
-  port2.postMessage(0)
-  setTimeout(() => { ${TAP_TICKET} }, 50)
-})`
+const LONGEST_TASK = longestTaskWhile(TAP_TICKET, '[data-lobby-phase]', 1500)
 
 /** Runs in the page: nobody finds the place for the headphones, and their flat picture stays. */
 function hideHeadphones(): void {

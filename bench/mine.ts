@@ -1,31 +1,7 @@
 import type { BrowserContext, CDPSession, Page } from 'playwright-core'
-import { compareHeldAnswers } from './held-answers'
 import { median } from './median'
 
 const ROUNDS = 7
-
-/** Gives how long it takes from a tap on the tab to a card that can be read. */
-const OPEN_TAB = `(async () => {
-  const isSeen = (element) => element?.checkVisibility({ visibilityProperty: true })
-  const tab = [...document.querySelectorAll('[data-tab-id="me"]')].find(isSeen)
-  const startedAt = performance.now()
-  tab.click()
-  while (![...document.querySelectorAll('.work-row .mine-card')].some(isSeen)) await new Promise(requestAnimationFrame)
-  return performance.now() - startedAt
-})()`
-
-/** How many times as long one's works take after a restart when every answer of the server comes three seconds late. */
-export async function measureMineTab(context: BrowserContext, app: string): Promise<number> {
-  const page = await context.newPage()
-  const start = (query: string): Promise<unknown> =>
-    page.goto(`${app}/?${query}#/pages/launch/conference`).then(() => page.waitForLoadState('networkidle'))
-  await start('as=sangyu')
-  await page.evaluate(OPEN_TAB)
-  await page.waitForLoadState('networkidle')
-  const ratio = await compareHeldAnswers(page, OPEN_TAB, (round) => start(`round=${round}`))
-  await page.close()
-  return ratio
-}
 
 /** Repeats somebody's stories until there are so many. */
 const lengthenStories = (count: number): string => `{

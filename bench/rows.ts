@@ -1,4 +1,4 @@
-import { measureChatOpening, measureChatSwitching } from './chat-visits'
+import { measureChatSwitching } from './chat-visits'
 import { measureLongTalk } from './chat'
 import { measureCommentScrolling } from './comments'
 import { measureFeed } from './feed'
@@ -8,8 +8,8 @@ import { measureHeap } from './heap'
 import { LIMITS } from './limits'
 import { measureHeadphones, measureWayToLobby } from './lobby'
 import { measureMemory } from './memory'
-import { measureMessagesTab, measureQuietPolls } from './messages'
-import { measureMineLayout, measureMineScrolling, measureMineTab } from './mine'
+import { measureQuietPolls } from './messages'
+import { measureMineLayout, measureMineScrolling } from './mine'
 import { measureOpening } from './opening'
 import { measureEveningHeap, measureLateEvents, measureLateGuest, measureLivelyFilm } from './premiere'
 import { measureProfile } from './profile'
@@ -26,6 +26,7 @@ import { measureStart } from './start'
 import { measureSwipeScript } from './swipe-script'
 import { measureSwiping } from './swiping'
 import { measureStoring } from './telling'
+import { measureTabOpening } from './tab-opening'
 
 export interface Row {
   says: string
@@ -184,13 +185,15 @@ export const ROWS: Record<string, Row> = {
     says: 'opening a known chat, answers 3 s late / in time',
     limit: LIMITS.heldChatRatio,
     seconds: 180,
-    measure: async ({ app, feedBrowser }) => measureChatOpening(await feedBrowser(), app),
+    measure: async ({ app, feedBrowser }) =>
+      measureTabOpening(await feedBrowser(), app, { tab: 'create', as: 'linwan', rows: '.chat-row' }),
   },
   'messages-tab': {
     says: 'opening the messages after a restart, answers 3 s late / in time',
     limit: LIMITS.heldMessagesRatio,
     seconds: 180,
-    measure: async ({ app, feedBrowser }) => measureMessagesTab(await feedBrowser(), app),
+    measure: async ({ app, feedBrowser }) =>
+      measureTabOpening(await feedBrowser(), app, { tab: 'message', as: 'linwan', rows: '.hub-row' }),
   },
   'quiet-polls': {
     says: 'changes on the page while a thread asks for messages that nobody has written',
@@ -202,7 +205,8 @@ export const ROWS: Record<string, Row> = {
     says: 'opening my works after a restart, answers 3 s late / in time',
     limit: LIMITS.heldMineRatio,
     seconds: 180,
-    measure: async ({ app, feedBrowser }) => measureMineTab(await feedBrowser(), app),
+    measure: async ({ app, feedBrowser }) =>
+      measureTabOpening(await feedBrowser(), app, { tab: 'me', as: 'sangyu', rows: '.work-row .mine-card' }),
   },
   'me-scrolling': {
     says: 'script of 200 scroll events among 200 stories / among 20',

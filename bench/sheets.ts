@@ -1,4 +1,5 @@
 import type { BrowserContext } from 'playwright-core'
+import { longestTaskWhile, tapButton } from './longest-task'
 import { median } from './median'
 
 const ROUNDS = 10
@@ -11,24 +12,7 @@ export async function measureLongestTask(context: BrowserContext, kit: string, n
     await page.goto(kit)
     await page.getByRole('button', { name, exact: true }).waitFor()
     await page.waitForLoadState('networkidle')
-    // Messages come as fast as the thread is free; the longest wait between two is the longest task.
-    longest.push(
-      await page.evaluate(`new Promise((resolve) => {
-        const { port1, port2 } = new MessageChannel()
-        const start = performance.now()
-        let [last, longest] = [start, 0]
-        port1.onmessage = () => {
-          const now = performance.now()
-          longest = Math.max(longest, now - last)
-          last = now
-          if (now - start < 500) port2.postMessage(0)
-          else resolve(document.querySelector('[role=dialog]') ? longest : Infinity)
-        }
-        port2.postMessage(0)
-        const buttons = [...document.querySelectorAll('button')]
-        setTimeout(() => buttons.find((button) => button.textContent.trim() === '${name}').click(), 50)
-      })`),
-    )
+    longest.push(await page.evaluate<number>(longestTaskWhile(tapButton(name), '[role=dialog]', 500)))
     await page.close()
   }
   return median(longest)
