@@ -19,9 +19,9 @@ async function expectSignedOut({ page }: OpenedApp): Promise<void> {
 
 it('leaves an account to whoever has the number: others are signed out, and the old number opens a new one', async () => {
   const own = await openApp({ as: 'linwan', path: SECURITY })
-  const lost = await openApp({ phone: 'harmony', as: 'linwan', path: SECURITY, meets: own })
   const old = await openApp({ as: 'linwan', path: SECURITY, meets: own, size: { width: 360, height: 640 } })
   await button(old, '更换手机号 138').waitFor()
+  const lost = await openApp({ phone: 'harmony', as: 'linwan', path: SECURITY, meets: own })
 
   await button(lost, '登录设备管理 5 条登录记录').waitFor()
   await button(own, '登录设备管理').tap()
