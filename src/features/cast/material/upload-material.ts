@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { apiBaseUrl } from '@/api/service-runtime'
 import { guardedUploadFile } from '@/api/uploads/guarded-transfer'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { nonEmpty, lenientOrNull } from '@/lib/decode'
+import { lenientOrNull, nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
 

@@ -1,10 +1,6 @@
 import * as v from 'valibot'
-import { filledText, lenient, listOrEmpty, lenientOrNull, readableEntries, textOrEmpty } from '@/lib/decode'
+import { filledText, lenient, lenientOrNull, listOrEmpty, readableEntries, textOrEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-
-/** What isn't there, or can't be read, is an empty text. */
-
-/** Records without the list, or with one that can't be read, have an empty one. */
 
 const questionSchema = v.object({ questionId: filledText('questionId'), prompt: textOrEmpty })
 

@@ -2,7 +2,6 @@ import * as v from 'valibot'
 import { filled, filledTrimmed, lenientOrNull } from '@/lib/decode'
 import { strictCount } from '../wire-rules'
 
-/** Blanks around a text are no part of it. */
 const revision = v.pipe(v.number(), v.integer(), v.minValue(1))
 
 export const posterAssetPath = (premiereId: string): string =>

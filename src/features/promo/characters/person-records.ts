@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { lenient, listOrEmpty, lenientOrNull, readableEntries, textIfGiven, textOrEmpty } from '@/lib/decode'
+import { lenient, lenientOrNull, listOrEmpty, readableEntries, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { creationMode, id, workbenchDecoder } from '../workbench/records/fields'
 
 /** Keeps what it doesn't know, since records are compared whole. The type names only what is known. */

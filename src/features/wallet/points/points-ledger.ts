@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { formatLocalTime } from '@/lib/date-time'
-import { filled, listOrEmpty, nonEmpty, lenientOrNull, readableEntries } from '@/lib/decode'
+import { filled, lenientOrNull, listOrEmpty, nonEmpty, readableEntries } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { formatPointCount } from '../payments/money-texts'

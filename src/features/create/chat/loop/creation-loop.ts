@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decodeOrNull, lenient, listOrEmpty, nonEmpty, lenientOrNull, textOrEmpty, trimmedOrEmpty } from '@/lib/decode'
+import { decodeOrNull, lenient, lenientOrNull, listOrEmpty, nonEmpty, textOrEmpty, trimmedOrEmpty } from '@/lib/decode'
 
 const loopSchema = v.looseObject({
   id: nonEmpty,

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { createSerialQueue } from '@/api/serial-queue'
 import { hashAccountKey } from '@/lib/account-key'
-import { decodeOrNull, listOrEmpty, nonEmpty, lenientOrNull } from '@/lib/decode'
+import { decodeOrNull, lenientOrNull, listOrEmpty, nonEmpty } from '@/lib/decode'
 import { PAGE_CACHE_TTL_MS, type PageCache } from '@/platform/page-cache'
 import { decodeInboxPage } from './inbox-decode'
 import type { StoryInboxSnapshot } from './inbox-records'

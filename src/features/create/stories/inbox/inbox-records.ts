@@ -1,8 +1,7 @@
 import * as v from 'valibot'
-import { filledTrimmed, lenient, listOrEmpty, lenientOrNull, textIfGiven } from '@/lib/decode'
+import { filledTrimmed, lenient, lenientOrNull, listOrEmpty, textIfGiven, trimmedOrEmpty } from '@/lib/decode'
 
 const textOrNull = lenientOrNull(filledTrimmed)
-const textOrEmpty = v.fallback(v.optional(filledTrimmed, ''), '')
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const flag = v.fallback(v.optional(v.boolean(), false), false)
 /** Null says that there is no such version; a missing key, that the server doesn't know the field yet. */
@@ -42,8 +41,8 @@ const generationFields = {
   assetId: textOrNull,
   state: v.picklist(['queued', 'generating', 'failed']),
   stage: v.fallback(v.optional(v.picklist(['generating', 'failed']), 'generating'), 'generating'),
-  createdAt: textOrEmpty,
-  updatedAt: textOrEmpty,
+  createdAt: trimmedOrEmpty,
+  updatedAt: trimmedOrEmpty,
 }
 
 const taskEntrySchema = v.object({
@@ -81,14 +80,14 @@ const storySchema = v.object({
   draftSequence: count,
   metadataRevision: count,
   chapterCount: count,
-  title: textOrEmpty,
-  summary: textOrEmpty,
-  authorName: textOrEmpty,
+  title: trimmedOrEmpty,
+  summary: trimmedOrEmpty,
+  authorName: trimmedOrEmpty,
   tags: listOrEmpty(v.string()),
   coverRef: textOrNull,
   coverMediaId: textOrNull,
   coverUrl: textOrNull,
-  createdAt: textOrEmpty,
+  createdAt: trimmedOrEmpty,
 })
 
 const ofState = (isFailed: boolean) =>

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { filledTrimmed, listOrEmpty, nonEmpty, lenientOrNull, textIfGiven, textOrEmpty } from '@/lib/decode'
+import { filledTrimmed, lenientOrNull, listOrEmpty, nonEmpty, textIfGiven, textOrEmpty } from '@/lib/decode'
 import { parseReleasePreset } from '../../publishing/release-presets'
 
 const number = v.pipe(v.number(), v.finite())

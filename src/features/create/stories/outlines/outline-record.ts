@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { filled, lenient, listOrEmpty, nonEmpty, lenientOrNull, textIfGiven, textOrEmpty } from '@/lib/decode'
+import { filled, lenient, lenientOrNull, listOrEmpty, nonEmpty, textIfGiven, textOrEmpty } from '@/lib/decode'
 
 const numberOrZero = v.fallback(v.optional(v.number(), 0), 0)
 const flag = v.fallback(v.optional(v.boolean(), false), false)

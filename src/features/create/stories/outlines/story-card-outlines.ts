@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { lenient, listOrEmpty, lenientOrNull, textIfGiven, textOrEmpty } from '@/lib/decode'
+import { lenient, lenientOrNull, listOrEmpty, textIfGiven, textOrEmpty } from '@/lib/decode'
 
 const NO_STRUCTURE = { opening: '', development: '', turn: '', resolution: '' }
 const structureSchema = v.object({

@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import * as v from 'valibot'
-import { decode, filled, lenient, listOrEmpty, lenientOrNull, trimmedOrEmpty } from '@/lib/decode'
+import { decode, filled, lenient, lenientOrNull, listOrEmpty, trimmedOrEmpty } from '@/lib/decode'
 import type { StoryCard } from '../../chat/api/chat-records'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import { applyStoryMeta } from '../../chat/writing/story-meta'

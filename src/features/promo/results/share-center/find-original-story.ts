@@ -16,8 +16,8 @@ const releaseSchema = v.object({
   ownerUserId: v.string(),
   lifecycle: v.literal('published'),
   accessPolicy: v.literal('public'),
-  publishedAt: v.optional(textOrEmpty, ''),
-  createdAt: v.optional(textOrEmpty, ''),
+  publishedAt: textOrEmpty,
+  createdAt: textOrEmpty,
 })
 const releasesSchema = v.object({ items: readableEntries(releaseSchema) })
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { decode, nonEmpty, lenientOrNull } from '@/lib/decode'
+import { decode, lenientOrNull, nonEmpty } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
 import { promoSupportRequest } from '../../promo-support/promo-support-calls'
 import { sponsorshipOrderSchema, type SponsorshipOrder } from '../../promo-support/sponsorship-order'
