@@ -45,6 +45,22 @@ it('follows the browser back and forward, also after a reload', async () => {
   await expect.poll(shownPage(page)).toBe(COLLECTED)
 })
 
+it('leaves a page that was loaded anew when that page is done, whichever of its steps is open', async () => {
+  const { page } = await openApp({ as: 'heqingshan', path: COLLECTED })
+  const tap = (name: string) => page.getByRole('button', { name, exact: true }).last().tap()
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
+  await typeAddress(page, '/pages/launch/conference-apply?dramaId=finished-well-water-asset')
+  await page.getByRole('button', { name: '保存并继续' }).waitFor()
+  await page.reload()
+  await tap('保存并继续')
+  await page.getByRole('textbox').first().fill('谢谢你们今晚来。')
+  await tap('草稿操作')
+  await tap('删除草稿')
+  await page.getByText('删除首映礼草稿？').waitFor()
+  await tap('删除草稿')
+  await expect.poll(shownPage(page)).toBe(COLLECTED)
+})
+
 it('leaves the app from a tab page', async () => {
   const { page } = await openApp({ path: PREMIERES })
   await expect.poll(shownPage(page)).toBe(PREMIERES)

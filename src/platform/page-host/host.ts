@@ -10,7 +10,7 @@ import { pageElement } from './page-element'
 import { createPageEvents } from './page-events'
 import { finishPageChange, startPageChange } from './page-motion'
 import { createPageNavigator } from './page-navigator'
-import type { AppHooks, PageLoader, PageMotion, PageRecord } from './page-types'
+import type { AppHooks, NavigationOutcome, PageLoader, PageMotion, PageRecord } from './page-types'
 import { keepVideoPictures } from './still-pictures'
 import { removeStartPicture } from '../splash'
 
@@ -135,4 +135,18 @@ async function followUserBack(entry: AddressEntry, isDrawn: boolean): Promise<vo
   // After a reload only the history knows the pages below.
   if (hasNothingBelow) await pageNavigator.run({ kind: 'relaunch', url: entry.url }, entry.number)
   updateAddress()
+}
+
+/**
+ * Leads on from a page that the browser has loaded again: only the history knows the page below it. Nothing when there is
+ * none. Whoever calls this has decided to leave, so the page isn't asked, as it is when the user moves in the history.
+ */
+export async function returnInHistory(): Promise<NavigationOutcome | undefined> {
+  const [page, ...above] = pageNavigator.stack()
+  if (!page || page.entryNumber === 0 || above.length > 0) return undefined
+  const entry = await address?.findEntry(page.entryNumber - 1)
+  if (!entry) return undefined
+  const outcome = await pageNavigator.run({ kind: 'relaunch', url: entry.url }, entry.number)
+  updateAddress()
+  return outcome
 }

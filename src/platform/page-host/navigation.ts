@@ -1,5 +1,5 @@
 import { encodeQuery, parseQuery, withQuery, type QueryRecord } from '@/lib/query'
-import { loadPageCode, pageEvents, pageNavigator, updateAddress } from './host'
+import { loadPageCode, pageEvents, pageNavigator, returnInHistory, updateAddress } from './host'
 import type {
   NavigationCall,
   NavigationInterceptor,
@@ -46,19 +46,11 @@ export function goBack(count = 1): Promise<NavigationOutcome> {
   return pageNavigator.run({ kind: 'back', count, origin: 'code' })
 }
 
-/** After a reload nothing but the browser knows the page below. False when there is none. */
-function goBackInBrowser(): boolean {
-  const [page, ...above] = pageNavigator.stack()
-  const isReloaded = above.length === 0 && page !== undefined && page.entryNumber > 0
-  if (isReloaded) window.history.back()
-  return isReloaded
-}
-
 /** For pages that may have nothing below them, because a link has opened them: `lead` opens another then. */
 export async function goBackOr(lead: () => Promise<NavigationOutcome>): Promise<NavigationOutcome> {
   const outcome = await goBack()
   if (outcome.ok || outcome.reason !== 'failed') return outcome
-  return goBackInBrowser() ? { ok: true } : lead()
+  return (await returnInHistory()) ?? lead()
 }
 
 export const goBackOrSwitchTab = (tabPath: string): Promise<NavigationOutcome> => goBackOr(() => switchTab(tabPath))

@@ -89,6 +89,13 @@ export function createPageAddress(browser: Window, onUserMove: (entry: AddressEn
     })
   }
 
+  /** After a reload the history leads to pages of which the app knows nothing yet. Nothing when it doesn't go so far back. */
+  async function findEntry(number: number): Promise<AddressEntry | undefined> {
+    if (!known.has(number)) await move(number)
+    const url = known.get(number)
+    return url === undefined ? undefined : { number, url }
+  }
+
   async function write(method: 'pushState' | 'replaceState', entry: AddressEntry): Promise<void> {
     try {
       history[method](entry, '', `${base}#${entry.url}`)
@@ -102,7 +109,7 @@ export function createPageAddress(browser: Window, onUserMove: (entry: AddressEn
     known.set(entry.number, entry.url)
   }
 
-  return { follow, leaveApp: () => history.back() }
+  return { follow, findEntry, leaveApp: () => history.back() }
 }
 
 export function readAddressEntry({ state }: History): AddressEntry | undefined {
