@@ -141,20 +141,28 @@ it('tells a friend what is true when the answers to what they do are lost', asyn
   expect(await read('invite-bookshop-new')).toMatchObject({ state: 'rejected' })
 })
 
-it('still has the photo that a friend has picked when their browser loads the page again', async () => {
+it('keeps the photo that a friend has picked while their browser loads the page again, and no longer', async () => {
   const { author, link } = await invite()
   const { page: friend, origin } = await openApp({ sameAs: author, build: 'web', origin: originOf('web') })
   await friend.goto(origin + link.pathname + link.search)
   await tap(friend, '接受邀请')
   await tap(friend, '上传参演素材')
-  await pickPhoto(friend, PHOTO)
-  await friend.getByText('已选择照片，可提交').waitFor()
-  await expect.poll(() => friend.evaluate(() => sessionStorage.getItem('cast.unsentMaterial'))).toBeTruthy()
-  await friend.reload()
-  await friend.getByRole('img', { name: '已选择的照片' }).waitFor()
+  const isKept = () => friend.evaluate(async () => Boolean(await caches.match('/user-files/cast-material')))
+  const pickAndReload = async () => {
+    await pickPhoto(friend, PHOTO)
+    await friend.getByText('已选择照片，可提交').waitFor()
+    await expect.poll(isKept).toBe(true)
+    await friend.reload()
+    await friend.getByRole('img', { name: '已选择的照片' }).waitFor()
+  }
+  await pickAndReload()
+  await tap(friend, '返回')
+  await expect.poll(isKept).toBe(false)
+  await tap(friend, '上传参演素材')
+  await pickAndReload()
   await tap(friend, '提交参演申请')
   await friend.getByRole('heading', { name: '提交完成' }).waitFor()
-  await expect.poll(() => friend.evaluate(() => sessionStorage.getItem('cast.unsentMaterial'))).toBeNull()
+  await expect.poll(isKept).toBe(false)
 })
 
 it('leaves an author where they are when their decision has arrived', async () => {

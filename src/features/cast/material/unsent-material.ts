@@ -14,12 +14,13 @@ const noteSchema = v.object({
   kind: v.picklist(['photo', 'voice']),
   name: v.string(),
   type: v.string(),
+  size: v.number(),
 })
 const pathIn = (folder: string): string => `${folder}/cast-material`
 
 /**
  * A phone's browser loads a page again that was left for another app. What somebody has picked for their role is then still
- * there, but in no other window: it shows their face.
+ * there, but in no other window, and only until they leave the page: it shows their face.
  */
 export async function keepUnsentMaterial(invitationId: string, { kind, filePath }: Material): Promise<void> {
   const files = userFiles()
@@ -27,7 +28,7 @@ export async function keepUnsentMaterial(invitationId: string, { kind, filePath 
   try {
     const file = await openLocalFile(filePath)
     await files.write(pathIn(files.folder), file)
-    windowStorage.set(NOTE, { invitationId, kind, name: file.name, type: file.type })
+    windowStorage.set(NOTE, { invitationId, kind, name: file.name, type: file.type, size: file.size })
   } catch {
     // It can be sent all the same.
   }
@@ -43,8 +44,10 @@ export async function readUnsentMaterial(invitationId: string): Promise<Material
       await forgetUnsentMaterial()
       return null
     }
-    const { kind, name, type } = note
+    const { kind, name, type, size } = note
     const bytes = new Uint8Array(await files.read(pathIn(files.folder)))
+    // Another window, maybe for another role, has put its own there.
+    if (bytes.length !== size) return null
     return { ok: true, kind, filePath: pathOfFile(new File([bytes], name, { type })) }
   } catch {
     return null

@@ -51,6 +51,7 @@ export function useCastUploadPage() {
   let hasLeft = false
   let keeping = Promise.resolve()
 
+  const forgetKept = (): void => void keeping.then(forgetUnsentMaterial)
   const tell = (text: string, kind: CastStatus['kind']): void => void (state.notice = { text, kind })
 
   async function load(): Promise<void> {
@@ -94,7 +95,7 @@ export function useCastUploadPage() {
     state.selection = selection.ok ? selection : null
     state.canSubmit = selection.ok && !state.isUploading
     if (!selection.ok) return tell(selection.message, 'danger')
-    keeping = keepUnsentMaterial(link.invitationId, selection)
+    keeping = keeping.then(() => keepUnsentMaterial(link.invitationId, selection))
     tell(kind === 'photo' ? '已选择照片，可提交' : '已选择语音，可提交', 'info')
   }
 
@@ -140,8 +141,10 @@ export function useCastUploadPage() {
   /** The same file may be sent again: the server knows it. */
   async function explain(failure: CastUploadFailure, isOffline: boolean): Promise<void> {
     const material = isOffline ? 'missing' : await findLostMaterial(link, invitation, failure)
-    if (material === 'arrived') tell(LOOK_AGAIN, 'warning')
-    else if (material === 'unknown' && !failure.status) tell(UNKNOWN, 'warning')
+    if (material === 'arrived') {
+      forgetKept()
+      tell(LOOK_AGAIN, 'warning')
+    } else if (material === 'unknown' && !failure.status) tell(UNKNOWN, 'warning')
     else tell(chineseTextOr(failure.message, '素材上传结果无效'), failure.blocked ? 'warning' : 'danger')
     state.canSubmit = true
   }
@@ -156,7 +159,7 @@ export function useCastUploadPage() {
     const { mediaId, componentId: transportAssetId } = answer
     const { invitationId, roleName, castSubmissionId } = submission
     castSubmissionHandoff.write({ invitationId, mediaId, transportAssetId, roleName, castSubmissionId })
-    void keeping.then(forgetUnsentMaterial)
+    forgetKept()
     if (invitation) invitation = { ...invitation, mediaId }
     state.reuploadReason = ''
     tell(MATERIAL_RECEIVED, 'info')
@@ -168,6 +171,7 @@ export function useCastUploadPage() {
   onLoad(load)
   onUnload(() => {
     hasLeft = true
+    forgetKept()
   })
 
   return {
