@@ -2,6 +2,7 @@ import { shallowRef, type Ref } from 'vue'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { fetchConsumerIdentity } from './consumer-profile'
 import { getConsumerLoginIdentity } from './login-identity'
+import { usePageVisit } from './page-visit'
 import { captureSessionCurrency } from './session-currency'
 import { onLoad } from '@/platform/page-host'
 
@@ -9,13 +10,15 @@ import { onLoad } from '@/platform/page-host'
 export function useDefaultNickname(): Readonly<Ref<string>> {
   const nickname = shallowRef('')
 
-  onLoad(async () => {
+  async function read(): Promise<void> {
     const identity = getConsumerLoginIdentity()
+    nickname.value = identity?.defaultNickname?.trim() ?? ''
     if (!identity) return
-    nickname.value = identity.defaultNickname?.trim() ?? ''
     const isCurrent = captureSessionCurrency()
     const profile = await fetchConsumerIdentity(getConsumerApiClient(), identity)
     if (profile.ok && isCurrent()) nickname.value = profile.data.defaultNickname.trim() || nickname.value
-  })
+  }
+  onLoad(read)
+  usePageVisit(() => void read())
   return nickname
 }
