@@ -27,7 +27,7 @@ async function openTab(context: BrowserContext, app: string): Promise<Page> {
 const TAP_TICKET = tapButton('检票入场')
 
 const WAY = `(async () => {
-  const startedAt = performance.now();
+  const startedAt = performance.now()
   ${TAP_TICKET}
   while (!document.querySelector('[data-lobby-phase]')) await new Promise(requestAnimationFrame)
   return performance.now() - startedAt

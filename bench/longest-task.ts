@@ -19,4 +19,4 @@ export const longestTaskWhile = (open: string, opened: string, lengthMs: number)
 
 /** Taps the button with these words. */
 export const tapButton = (name: string): string =>
-  `[...document.querySelectorAll('button')].find((one) => one.textContent.trim() === '${name}').click()`
+  `Array.from(document.querySelectorAll('button')).find((one) => one.textContent.trim() === '${name}').click()`

@@ -1,10 +1,9 @@
 import { shallowRef, type Ref } from 'vue'
-import { getConsumerApiClient } from '@/api/consumer-auth'
-import { fetchConsumerIdentity } from './consumer-profile'
+import { onLoad } from '@/platform/page-host'
+import { fetchConsumerProfile } from './fetch-consumer-profile'
 import { getConsumerLoginIdentity } from './login-identity'
 import { usePageVisit } from './page-visit'
 import { captureSessionCurrency } from './session-currency'
-import { onLoad } from '@/platform/page-host'
 
 /** What somebody is called who has chosen no pen name: as remembered from the sign-in, then as the server has it. */
 export function useDefaultNickname(): Readonly<Ref<string>> {
@@ -15,7 +14,7 @@ export function useDefaultNickname(): Readonly<Ref<string>> {
     nickname.value = identity?.defaultNickname?.trim() ?? ''
     if (!identity) return
     const isCurrent = captureSessionCurrency()
-    const profile = await fetchConsumerIdentity(getConsumerApiClient(), identity)
+    const profile = await fetchConsumerProfile()
     if (profile.ok && isCurrent()) nickname.value = profile.data.defaultNickname.trim() || nickname.value
   }
   onLoad(read)
