@@ -54,7 +54,9 @@ export const accountRoutes: Routes = {
       .map((work) => ({ publicContentCard: describeCard(world, work), publishedAt: work.publishedAt }))
     const stats = { ...account.stats, ...countRelations(world, account.userId) }
     const reply: Reply<typeof profileReplySchema> = {
-      ...{ ...shown, stats, displayName: name },
+      ...shown,
+      stats,
+      displayName: name,
       ...(isOwn && { education, regionCodes, ...(gender && { gender }), ...(birthday && { birthday }) }),
     }
     const viewerRelationship = viewerId && relationshipOf(world, viewerId, account.userId)

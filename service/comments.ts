@@ -135,7 +135,13 @@ type OwnComment = Omit<MyCommentEntry, 'authorLabel'> & Pick<KeptComment, 'ratin
 function describeOwn(world: World, comment: KeptComment): OwnComment {
   const { commentId, releaseId, kind, rating, createdAt, parentId = null, state, body } = comment
   return {
-    ...{ commentId, releaseId, kind, rating, createdAt, parentId, state },
+    commentId,
+    releaseId,
+    kind,
+    rating,
+    createdAt,
+    parentId,
+    state,
     category: parentId ? 'reply' : kind === 'basic' ? 'comment' : 'review',
     body: state === 'visible' ? body : null,
     resource: describeResource(world, releaseId),

@@ -31,9 +31,18 @@ export function sampleTickets(): KeptTicket[] {
     const at = new Date(Date.now() - (COUNT - index) * DAY_MS).toISOString()
     const status = (['resolved', 'resolved', 'in_progress', 'open'] as const)[index % 4] ?? 'open'
     return {
-      ...{ ownerId, idempotencyKey: `sample-${index}`, ticketId: `ticket-sample-${index}`, ticketNumber: index + 1 },
-      ...{ category: isReport ? 'other' : category, status, createdAt: at, updatedAt: at, contact: '13800010001' },
-      ...{ description: isReport ? '对方反复发送广告链接。' : description, mediaId: null, screenshotUrl: null },
+      ownerId,
+      idempotencyKey: `sample-${index}`,
+      ticketId: `ticket-sample-${index}`,
+      ticketNumber: index + 1,
+      category: isReport ? 'other' : category,
+      status,
+      createdAt: at,
+      updatedAt: at,
+      contact: '13800010001',
+      description: isReport ? '对方反复发送广告链接。' : description,
+      mediaId: null,
+      screenshotUrl: null,
       kind: isReport ? 'report' : 'feedback',
       reportSource: isReport ? (['private', 'comment', 'ai'] as const)[Math.floor(index / 21)] : null,
       reportReason: isReport ? '骚扰辱骂' : null,

@@ -8,7 +8,11 @@ const DISTRICT = '呼伦贝尔市'
 it.each(['ios', 'android'] as const)('changes a name and a face above the keyboard (%s)', async (phone) => {
   const size = SIZES[phone]
   const { page, context, service } = await openApp({
-    ...{ phone, size, as: 'linwan', path: '/pages/me/mine-home', pose: { keyboard: 'touch' } },
+    phone,
+    size,
+    as: 'linwan',
+    path: '/pages/me/mine-home',
+    pose: { keyboard: 'touch' },
   })
   const scripts: string[] = []
   page.on('response', (response) => {

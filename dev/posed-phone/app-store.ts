@@ -49,7 +49,9 @@ export function poseAppStore(pose: Pose): AppStoreModule {
     async products(ids) {
       const packages = await readPackages()
       const offers = packages.map((offer) => ({
-        ...{ productid: productIdOf(offer), price: offer.priceCnyMinor / 100, pricelocal: 'zh_CN@currency=CNY' },
+        productid: productIdOf(offer),
+        price: offer.priceCnyMinor / 100,
+        pricelocal: 'zh_CN@currency=CNY',
       }))
       return offers.filter(({ productid }) => ids.includes(productid))
     },

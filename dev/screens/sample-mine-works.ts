@@ -12,10 +12,17 @@ const PUBLISHED_AT = '2026-12-12T12:00:00Z'
 const TITLES = ['雨停之前别回头', '末班车开往旧站台', LONG_TITLE, '灯']
 
 const workAt = (place: number) => ({
-  ...{ title: TITLES[place % TITLES.length] ?? '', summary: '', itemCount: 12 + place, visibility: 'public' },
-  ...{ tags: ['都市', '悬疑', '一把红伞和一只猫', '慢热'].slice(0, place % 5), releasePreset: 'public' as const },
-  ...{ coverUrl: COVERS[place % COVERS.length] ?? null, coverMediaId: null },
-  ...{ publishedReleaseId: null, publishedVersionId: null, publishedAt: null },
+  title: TITLES[place % TITLES.length] ?? '',
+  summary: '',
+  itemCount: 12 + place,
+  visibility: 'public',
+  tags: ['都市', '悬疑', '一把红伞和一只猫', '慢热'].slice(0, place % 5),
+  releasePreset: 'public' as const,
+  coverUrl: COVERS[place % COVERS.length] ?? null,
+  coverMediaId: null,
+  publishedReleaseId: null,
+  publishedVersionId: null,
+  publishedAt: null,
   stats: { likeCount: 12_345, viewCount: 0, playCount: 9999 },
 })
 
@@ -33,17 +40,37 @@ export const sampleStories: MineStoryItem[] = (
 ).map((story, place) => ({ ...workAt(place), assetId: `story-${place}`, kind: 'novel', ...story }))
 
 const release = {
-  ...{ releaseId: 'r1', versionId: 'v1', revision: 1, title: null, intro: null, coverUrl: null, coverMediaId: null },
-  ...{ publishedAt: PUBLISHED_AT, coverSource: null, tags: [] },
+  releaseId: 'r1',
+  versionId: 'v1',
+  revision: 1,
+  title: null,
+  intro: null,
+  coverUrl: null,
+  coverMediaId: null,
+  publishedAt: PUBLISHED_AT,
+  coverSource: null,
+  tags: [],
 }
 const publishedAs = (preset: string): Partial<WorkItem> => {
   const publication: WorkPublication = {
-    ...{ schemaVersion: 1, revision: 1, workStatus: 'published', firstPublishedAt: PUBLISHED_AT, candidate: null },
-    ...{ currentApproved: null, delistKind: 'none', delistReason: null, suppressionRevision: 0 },
-    ...{ hasUnsubmittedChanges: false, online: { ...release, preset } },
+    schemaVersion: 1,
+    revision: 1,
+    workStatus: 'published',
+    firstPublishedAt: PUBLISHED_AT,
+    candidate: null,
+    currentApproved: null,
+    delistKind: 'none',
+    delistReason: null,
+    suppressionRevision: 0,
+    hasUnsubmittedChanges: false,
+    online: { ...release, preset },
     capabilities: {
-      ...{ canEdit: false, canSubmit: false, canRestore: false },
-      ...{ canDelist: true, canPremiere: false, canPublish: false },
+      canEdit: false,
+      canSubmit: false,
+      canRestore: false,
+      canDelist: true,
+      canPremiere: false,
+      canPublish: false,
     },
   }
   return { ...online, publication, workStatus: 'published', visualStatus: 'published' }
@@ -67,9 +94,18 @@ export const sampleDramas: WorkItem[] = (
     { visualStatus: 'removed', workStatus: 'delisted' },
   ] satisfies Partial<WorkItem>[]
 ).map((drama, place) => ({
-  ...{ ...workAt(place), assetId: `drama-${place}`, kind: 'drama', coverSource: 'ai', draftSequence: 1 },
-  ...{ coverCandidateUrl: null, coverCandidateMediaId: null, openSubmission: null, releaseMode: null },
-  ...{ premiereEligibility: null, reviewState: 'not-submitted', ...drama },
+  ...workAt(place),
+  assetId: `drama-${place}`,
+  kind: 'drama',
+  coverSource: 'ai',
+  draftSequence: 1,
+  coverCandidateUrl: null,
+  coverCandidateMediaId: null,
+  openSubmission: null,
+  releaseMode: null,
+  premiereEligibility: null,
+  reviewState: 'not-submitted',
+  ...drama,
 }))
 
 export const samplePremieres: MyPremiereItem[] = (
@@ -83,7 +119,15 @@ export const samplePremieres: MyPremiereItem[] = (
     { status: 'ended', dramaId: undefined, dramaTitle: 'premiere-6' },
   ] satisfies Partial<MyPremiereItem>[]
 ).map((premiere, place) => ({
-  ...{ id: `premiere-${place}`, dramaId: `drama-${place}`, dramaTitle: TITLES[place % TITLES.length] ?? '' },
-  ...{ slotLabel: '2026-12-31 20:00', deadlineAt: '2026-12-28 20:00', assistCount: 37, threshold: 100, remain: 63 },
-  ...{ cancelReason: null, watchReserveCount: null, ...premiere },
+  id: `premiere-${place}`,
+  dramaId: `drama-${place}`,
+  dramaTitle: TITLES[place % TITLES.length] ?? '',
+  slotLabel: '2026-12-31 20:00',
+  deadlineAt: '2026-12-28 20:00',
+  assistCount: 37,
+  threshold: 100,
+  remain: 63,
+  cancelReason: null,
+  watchReserveCount: null,
+  ...premiere,
 }))

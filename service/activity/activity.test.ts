@@ -28,8 +28,12 @@ async function openLists(name: string) {
   let sequence = 0
   const watch = (releaseId: string, position = 9) =>
     call('POST', '/api/v1/reading-progress', {
-      ...{ release_id: releaseId, component_id: `${releaseId}-e1`, position, client_sequence: ++sequence },
-      ...{ playback_session_id: 'p', client_event_id: 'e' },
+      release_id: releaseId,
+      component_id: `${releaseId}-e1`,
+      position,
+      client_sequence: ++sequence,
+      playback_session_id: 'p',
+      client_event_id: 'e',
     })
   return { call, history, watch, readAll }
 }

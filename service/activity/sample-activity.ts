@@ -61,7 +61,9 @@ const UNSEEN: Readonly<Record<string, Pick<KeptComment, 'state' | 'kind' | 'body
 export const unseenComments = (releaseId: string): KeptComment[] =>
   (UNSEEN[releaseId] ?? []).map((comment) => ({
     ...comment,
-    ...{ commentId: `cm-unseen-${releaseId}`, releaseId, authorId: VIEWER },
+    commentId: `cm-unseen-${releaseId}`,
+    releaseId,
+    authorId: VIEWER,
     rating: comment.kind === 'drama_review' ? 4 : null,
     createdAt: '2026-12-20T04:05:00.000Z',
   }))

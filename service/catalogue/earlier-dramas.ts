@@ -31,7 +31,13 @@ const rows: readonly Row[] = [
 
 /** Older dramas that no list shows any more. Whoever has watched them finds them again. */
 export const earlierDramas: readonly Drama[] = rows.map(([title, subtitle, tag, owner, film, episodeCount], index) => ({
-  ...{ kind: 'drama', releaseId: `earlier-${index + 1}`, title, subtitle, owner, episodeCount, films: [film] },
+  kind: 'drama',
+  releaseId: `earlier-${index + 1}`,
+  title,
+  subtitle,
+  owner,
+  episodeCount,
+  films: [film],
   tags: [tag],
   publishedAt: new Date(Date.UTC(2025, 0, 5 + 9 * index, 12)).toISOString(),
   views: 40_000 + 7310 * index,

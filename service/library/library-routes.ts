@@ -65,7 +65,12 @@ function create(call: LibraryCall): ShelvedAsset {
   const kind = LIBRARY_ASSET_KINDS.find(({ id }) => id === call.body.kind)?.id
   if (!kind) throw new Refusal(422, 'validation_error')
   const asset: ShelvedAsset = {
-    ...{ ...readWrite(call), id: randomUUID(), kind, revision: '1', current_version_id: null, picture: null },
+    ...readWrite(call),
+    id: randomUUID(),
+    kind,
+    revision: '1',
+    current_version_id: null,
+    picture: null,
     status: { archived: false, disabled: false, can_create_new_use: false },
   }
   call.shelf.assets.unshift(asset)
@@ -108,7 +113,9 @@ function answerTo(write: (call: LibraryCall) => ShelvedAsset, call: LibraryCall)
     const { id } = write(call)
     call.shelf.revision += 1
     const body: Reply<typeof libraryOperationSchema> = {
-      ...{ operation_id: randomUUID(), state: 'completed', issue: null },
+      operation_id: randomUUID(),
+      state: 'completed',
+      issue: null,
       result: { asset_id: id },
     }
     return { status: 200, body }
@@ -161,7 +168,8 @@ export const libraryRoutes: Routes = {
       throw new Refusal(404, 'not_found')
     }
     return answer<typeof libraryThumbnailSchema>({
-      ...{ asset_id: id, version_id: versionId },
+      asset_id: id,
+      version_id: versionId,
       data_uri: readThumbnail(picture),
     })
   }),

@@ -97,7 +97,12 @@ export function sampleShelf(ownerId: string): ShelvedAsset[] {
     looks.map(([name, picture, tags = []]): ShelvedAsset => {
       const id = sampleUuid(`${ownerId} ${kind} ${name}`)
       return {
-        ...{ id, kind: kind as LibraryAssetKind, display_name: name, revision: '1', tag_ids: tags, picture },
+        id,
+        kind: kind as LibraryAssetKind,
+        display_name: name,
+        revision: '1',
+        tag_ids: tags,
+        picture,
         current_version_id: picture && sampleUuid(`${id} version`),
         status: { archived: false, disabled: false, can_create_new_use: false },
       }

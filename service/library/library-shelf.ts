@@ -39,8 +39,10 @@ export function librariesOf(world: World): Libraries {
 export function shelfOf(world: World, { userId, isCreator }: Person): Shelf {
   const { shelves } = librariesOf(world)
   const shelf = shelves.get(userId) ?? {
-    ...{ assets: isCreator ? sampleShelf(userId) : [], revision: 1 },
-    ...{ answers: new Map(), waiting: new Map() },
+    assets: isCreator ? sampleShelf(userId) : [],
+    revision: 1,
+    answers: new Map(),
+    waiting: new Map(),
   }
   shelves.set(userId, shelf)
   return shelf

@@ -32,7 +32,8 @@ export function settingsOf({ settings }: { settings: Map<string, AccountSettings
     privacy: {
       ...({ profileVisibility: 'everyone', dmPermission: 'everyone', followFansVisibility: 'all' } as const),
       ...({ defaultWorkVisibility: 'public', personalizedRecommendations: true } as const),
-      ...{ revision: 0, updatedAt: null },
+      revision: 0,
+      updatedAt: null,
     },
     notifications: { enabled: true, subscribed: new Set(NOTIFICATION_KINDS) },
   }

@@ -17,10 +17,18 @@ function announce({ package: version, isBroken }: v.InferOutput<typeof packageSc
     .update(packageOf(isBroken ? version + 1 : version))
     .digest('hex')
   return {
-    ...{ hasUpdate: true, latestVersion: `1.0.${version}`, latestVersionCode: version, forceUpdate: false },
-    ...{ updateType: 'wgt', title: null, changelog: '首映礼更快开场，修复了几个小问题', fileSize: '0.5 MB' },
-    ...{ wgtUrl: `${MEDIA_ORIGIN}/app-packages/${version}.wgt`, md5: digest },
-    ...{ nativeMinVersionCode: 1, nativeMaxVersionCode: 999 },
+    hasUpdate: true,
+    latestVersion: `1.0.${version}`,
+    latestVersionCode: version,
+    forceUpdate: false,
+    updateType: 'wgt',
+    title: null,
+    changelog: '首映礼更快开场，修复了几个小问题',
+    fileSize: '0.5 MB',
+    wgtUrl: `${MEDIA_ORIGIN}/app-packages/${version}.wgt`,
+    md5: digest,
+    nativeMinVersionCode: 1,
+    nativeMaxVersionCode: 999,
   }
 }
 

@@ -3,9 +3,16 @@ import { success } from '../replies'
 import { signedIn, type Routes } from '../router'
 
 const portrait = (id: string, workTitle: string, state: string, more: object = {}) => ({
-  ...{ authorizationId: `portrait-${id}`, workId: `work-${id}`, workTitle, state, version: 1 },
-  ...{ scope: 'promo_preview,promo_publish', starringMode: 'self', hasExplicitConfirmation: true },
-  ...{ confirmedAt: '2026-11-20T08:30:00.000Z', expiresAt: null },
+  authorizationId: `portrait-${id}`,
+  workId: `work-${id}`,
+  workTitle,
+  state,
+  version: 1,
+  scope: 'promo_preview,promo_publish',
+  starringMode: 'self',
+  hasExplicitConfirmation: true,
+  confirmedAt: '2026-11-20T08:30:00.000Z',
+  expiresAt: null,
   ...more,
 })
 
@@ -22,8 +29,12 @@ const PORTRAITS = [
   portrait('expired', '老屋的算盘', 'expired', { expiresAt: '2026-12-01T00:00:00.000Z' }),
 ]
 const interview = (id: string, interviewTitle: string, answerSummary: string) => ({
-  ...{ interviewId: `interview-${id}`, invitationId: `invitation-${id}`, answerId: `answer-${id}` },
-  ...{ interviewTitle, answerSummary, confirmedAt: '2026-12-02T12:00:00.000Z' },
+  interviewId: `interview-${id}`,
+  invitationId: `invitation-${id}`,
+  answerId: `answer-${id}`,
+  interviewTitle,
+  answerSummary,
+  confirmedAt: '2026-12-02T12:00:00.000Z',
 })
 const INTERVIEWS = [
   interview('ferry', '渡口最后一班船', '每天收工以后，他都会在煤油灯下等最后一个人。'),

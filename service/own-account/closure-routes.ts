@@ -35,7 +35,9 @@ function settledClosure(world: World, userId: string): Closure | undefined {
 }
 
 const describe = (closure: Closure, userId: string) => ({
-  ...{ ...closure, userId, policySnapshot: { policyVersionId: 'closure-policy-1' } },
+  ...closure,
+  userId,
+  policySnapshot: { policyVersionId: 'closure-policy-1' },
   commercialCommandsBlocked: closure.state !== 'cancelled',
   piiAnonymized: closure.state === 'completed',
 })
@@ -61,7 +63,9 @@ export const closureRoutes: Routes = {
     useCode(world, { id: readText(body, 'challengeId'), code: readText(body, 'code'), phone, purpose: PURPOSE })
     const settings = settingsOf(world, userId)
     settings.closure = {
-      ...{ closureId: randomUUID(), state: 'cooling_off', blockedReason: null },
+      closureId: randomUUID(),
+      state: 'cooling_off',
+      blockedReason: null,
       coolingOffEndsAt: new Date(Date.now() + COOLING_OFF_MS).toISOString(),
       revision: (settings.closure?.revision ?? 0) + 1,
       reason: typeof body.reason === 'string' ? body.reason : null,

@@ -107,9 +107,18 @@ function describeFilm({ premiereId, items }: Evening, itemId = ''): Reply<typeof
   const untilMs = Date.now() + ADDRESS_MS
   const url = `${signMediaAddress(`/videos/${mediaId}/720p.m3u8`, untilMs)}&auth_key=${untilMs}`
   return {
-    ...{ premiereId, programItemId: itemId, programItemType: item.type, mediaId, mediaGeneration, deliveryId },
-    ...{ descriptorId: `${itemId}-${untilMs}`, issuedAt: isoTime(Date.now()), audienceRef: 'everybody' },
-    ...{ purpose: 'premiere_program', expiresAt: isoTime(untilMs), defaultQuality: '720p' },
+    premiereId,
+    programItemId: itemId,
+    programItemType: item.type,
+    mediaId,
+    mediaGeneration,
+    deliveryId,
+    descriptorId: `${itemId}-${untilMs}`,
+    issuedAt: isoTime(Date.now()),
+    audienceRef: 'everybody',
+    purpose: 'premiere_program',
+    expiresAt: isoTime(untilMs),
+    defaultQuality: '720p',
     sources: [{ quality: '720p', protocol: 'hls', url }],
   }
 }

@@ -155,7 +155,15 @@ export function beginEvening(
       : secondsToHold(seconds, speeches[seconds])
   const { premiereId = `${drama.releaseId}-${kind}-${startsAtMs}` } = begin
   const evening: Evening = {
-    ...{ premiereId, kind, drama, speeches, speechKind, startsAtMs, firstTicketState, gathering, application },
+    premiereId,
+    kind,
+    drama,
+    speeches,
+    speechKind,
+    startsAtMs,
+    firstTicketState,
+    gathering,
+    application,
     title: drama.title,
     ownerId: ownerIdOf(drama),
     items: PLANS[kind].map(([type, seconds], index) => planItem(drama, type, index, paced(seconds))),

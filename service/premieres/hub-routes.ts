@@ -24,10 +24,17 @@ function describeTicket({ evening, ticket }: Seat): Hub['sections']['tickets']['
   const { state, endsAtMs } = placeAt(evening, nowMs)
   const { entryAction, entryLabel } = nextStep(evening, ticket, nowMs)
   return {
-    ...{ premiereId: evening.premiereId, title: evening.title, startsAt: isoTime(evening.startsAtMs) },
-    ...{ ticketId: ticket.ticketId, displayTicketNo: ticketNumberOf(ticket), ticketState: ticket.state },
-    ...{ premiereState: state, entryAction, entryLabel },
-    ...{ checkInOpensAt: isoTime(opensAtMs(evening)), checkInClosesAt: isoTime(endsAtMs) },
+    premiereId: evening.premiereId,
+    title: evening.title,
+    startsAt: isoTime(evening.startsAtMs),
+    ticketId: ticket.ticketId,
+    displayTicketNo: ticketNumberOf(ticket),
+    ticketState: ticket.state,
+    premiereState: state,
+    entryAction,
+    entryLabel,
+    checkInOpensAt: isoTime(opensAtMs(evening)),
+    checkInClosesAt: isoTime(endsAtMs),
   }
 }
 

@@ -30,9 +30,15 @@ function describeLink(evening: Evening, { name }: Person): SupportLink {
   const { premiereId, title, startsAtMs, drama, gathering } = evening
   const { threshold, deadlineAtMs } = gathering ?? { threshold: 0, deadlineAtMs: startsAtMs }
   return {
-    ...{ premiereId, inviterName: name, dramaTitle: title, goldenQuote: drama.subtitle },
-    ...{ slotLabel: tellTime(startsAtMs, true), deadlineAt: tellTime(deadlineAtMs, false) },
-    ...{ expiresAt: isoTime(startsAtMs), threshold, assistCount: supporterCountOf(evening) },
+    premiereId,
+    inviterName: name,
+    dramaTitle: title,
+    goldenQuote: drama.subtitle,
+    slotLabel: tellTime(startsAtMs, true),
+    deadlineAt: tellTime(deadlineAtMs, false),
+    expiresAt: isoTime(startsAtMs),
+    threshold,
+    assistCount: supporterCountOf(evening),
   }
 }
 
@@ -40,8 +46,11 @@ function describeLink(evening: Evening, { name }: Person): SupportLink {
 function issueSignature({ premiereId, ...evening }: Evening): PremiereSignature {
   const token = signatureOf({ premiereId })
   return {
-    ...{ signatureId: `${premiereId}-1`, token, premiereId },
-    ...{ purpose: 'participate', expiresAt: isoTime(evening.startsAtMs) },
+    signatureId: `${premiereId}-1`,
+    token,
+    premiereId,
+    purpose: 'participate',
+    expiresAt: isoTime(evening.startsAtMs),
   }
 }
 
@@ -54,7 +63,10 @@ function join(call: Call & { account: Person }) {
   }
   const { ticketId, isKnown, ...counts } = takeSeatAt(evening, call.account.userId)
   return {
-    ...{ premiereId: evening.premiereId, participantId: call.account.userId, deduplicated: isKnown, ...counts },
+    premiereId: evening.premiereId,
+    participantId: call.account.userId,
+    deduplicated: isKnown,
+    ...counts,
     reservationId: `reservation-${ticketId}`,
   }
 }
@@ -71,7 +83,11 @@ export const invitationRoutes: Routes = {
     const valid = isOurs && Date.now() < startsAtMs
     const reasonCode = valid ? 'valid' : isOurs ? 'capability_expired' : 'capability_invalid'
     return success({
-      ...{ valid, reasonCode, premiereId, purpose: 'participate', participantId: null },
+      valid,
+      reasonCode,
+      premiereId,
+      purpose: 'participate',
+      participantId: null,
       expiresAt: isoTime(startsAtMs),
     })
   },

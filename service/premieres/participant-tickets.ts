@@ -10,7 +10,12 @@ export const PROOF_HEADER = 'x-premiere-participant-proof'
 function describeChange({ premiereId }: Evening, ticket: Ticket, { participantId }: Proof) {
   const { ticketId, state, revision } = ticket
   return {
-    ...{ ticketId, premiereId, participantId, state, revision, seatCode: seatOf(ticket) },
+    ticketId,
+    premiereId,
+    participantId,
+    state,
+    revision,
+    seatCode: seatOf(ticket),
     checkedInAt: timeOrNull(ticket.checkedInAtMs),
     seatedAt: timeOrNull(ticket.seatedAtMs),
   }
@@ -24,9 +29,15 @@ export const answerParticipantTicket = unstored((call) => {
   return success<Reply<typeof participantTicketSchema>>(
     {
       ...describeChange(evening, ticket, proof),
-      ...{ ownerName: proof.name, dramaTitle: evening.title, source: ticket.source, zone: zoneOf(ticket) },
-      ...{ issuedAt: isoTime(ticket.issuedAtMs), slotLabel: startsAt, startsAt },
-      ...{ opensAt: isoTime(opensAtMs(evening)), closesAt: isoTime(placeAt(evening, Date.now()).endsAtMs) },
+      ownerName: proof.name,
+      dramaTitle: evening.title,
+      source: ticket.source,
+      zone: zoneOf(ticket),
+      issuedAt: isoTime(ticket.issuedAtMs),
+      slotLabel: startsAt,
+      startsAt,
+      opensAt: isoTime(opensAtMs(evening)),
+      closesAt: isoTime(placeAt(evening, Date.now()).endsAtMs),
     },
     NO_STORE,
   )
@@ -41,9 +52,14 @@ export const answerParticipantCommand = (operation: 'check_in' | 'seat') =>
     if (isCheckIn) checkIn(evening, ticket, Date.now())
     else takeSeat(ticket, Date.now())
     const receipt = {
-      ...{ operationId: randomUUID(), eventId: randomUUID(), outboxId: randomUUID(), auditId: randomUUID() },
-      ...{ committedRevision: ticket.revision, committedAt: isoTime(Date.now()) },
-      ...{ aggregateType: 'premiere' as const, aggregateId: `ticket:${ticket.ticketId}` },
+      operationId: randomUUID(),
+      eventId: randomUUID(),
+      outboxId: randomUUID(),
+      auditId: randomUUID(),
+      committedRevision: ticket.revision,
+      committedAt: isoTime(Date.now()),
+      aggregateType: 'premiere' as const,
+      aggregateId: `ticket:${ticket.ticketId}`,
     }
     return success<Reply<typeof participantCommandSchema>>(
       {

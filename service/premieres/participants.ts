@@ -69,7 +69,10 @@ function verify(call: Call): Response {
   evening.proofs.set(participantProof, proof)
   return success<Reply<typeof participantProofSchema>>(
     {
-      ...{ premiereId, participantId: proof.participantId, scope: proof.scope, participantProof },
+      premiereId,
+      participantId: proof.participantId,
+      scope: proof.scope,
+      participantProof,
       expiresAt: isoTime(proof.expiresAtMs),
     },
     NO_STORE,
@@ -91,8 +94,12 @@ function takePart(call: Call): Response {
   const { ticketId, isKnown, ...counts } = takeSeatAt(evening, participantId)
   return success<Reply<typeof participationSchema>>(
     {
-      ...{ premiereId: evening.premiereId, participantId, reservationId: `reservation-${ticketId}`, ticketId },
-      ...{ ...counts, deduplicated: isKnown },
+      premiereId: evening.premiereId,
+      participantId,
+      reservationId: `reservation-${ticketId}`,
+      ticketId,
+      ...counts,
+      deduplicated: isKnown,
       actionMode: counts.state === 'booking' ? 'reserve_and_assist' : 'reserve_only',
     },
     NO_STORE,

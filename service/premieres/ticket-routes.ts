@@ -23,7 +23,12 @@ export const ticketNumberOf = ({ number }: Ticket): string => `NO.${String(numbe
 function describeChange({ premiereId }: Evening, ticket: Ticket) {
   const { ticketId, state, revision } = ticket
   return {
-    ...{ ticketId, premiereId, state, revision, displayTicketNo: ticketNumberOf(ticket), seatCode: seatOf(ticket) },
+    ticketId,
+    premiereId,
+    state,
+    revision,
+    displayTicketNo: ticketNumberOf(ticket),
+    seatCode: seatOf(ticket),
     checkedInAt: timeOrNull(ticket.checkedInAtMs),
     seatedAt: timeOrNull(ticket.seatedAtMs),
   }
@@ -33,8 +38,13 @@ function describeTicket(evening: Evening, ticket: Ticket, { name }: Person): Rep
   const startsAt = isoTime(evening.startsAtMs)
   return {
     ...describeChange(evening, ticket),
-    ...{ ownerName: name, dramaTitle: evening.title, source: ticket.source, zone: zoneOf(ticket) },
-    ...{ issuedAt: isoTime(ticket.issuedAtMs), slotLabel: '今晚首映', startsAt },
+    ownerName: name,
+    dramaTitle: evening.title,
+    source: ticket.source,
+    zone: zoneOf(ticket),
+    issuedAt: isoTime(ticket.issuedAtMs),
+    slotLabel: '今晚首映',
+    startsAt,
     opensAt: isoTime(opensAtMs(evening)),
     closesAt: isoTime(placeAt(evening, Date.now()).endsAtMs),
   }
@@ -45,9 +55,15 @@ function describeEntry(evening: Evening, ticket: Ticket): Reply<typeof premiereE
   const { state, endsAtMs } = placeAt(evening, nowMs)
   const { premiereId, title, startsAtMs } = evening
   return {
-    ...{ premiereId, title, ticketId: ticket.ticketId, displayTicketNo: ticketNumberOf(ticket) },
-    ...{ startsAt: isoTime(startsAtMs), premiereState: state, ticketState: ticket.state },
-    ...{ checkInOpensAt: isoTime(opensAtMs(evening)), checkInClosesAt: isoTime(endsAtMs) },
+    premiereId,
+    title,
+    ticketId: ticket.ticketId,
+    displayTicketNo: ticketNumberOf(ticket),
+    startsAt: isoTime(startsAtMs),
+    premiereState: state,
+    ticketState: ticket.state,
+    checkInOpensAt: isoTime(opensAtMs(evening)),
+    checkInClosesAt: isoTime(endsAtMs),
     ...nextStep(evening, ticket, nowMs),
     correlationId: randomUUID(),
   }
@@ -69,15 +85,18 @@ function describeDetail(evening: Evening, person: Person | undefined): Reply<typ
   const step = ticket && nextStep(evening, ticket, nowMs)
   const action = step?.entryAction ?? (state === 'ended' || state === 'cancelled' ? 'detail' : 'reserve')
   return {
-    ...{
-      premiereId,
-      dramaId: dramaAssetIdOf(drama),
-      title,
-      coverUrl: stillAddress(drama.cover),
-      coverMediaId: drama.cover,
-    },
-    ...{ summary: drama.subtitle, startsAt: isoTime(startsAtMs), state, publicStatusText: STATUS_TEXTS[state] },
-    ...{ viewerEntryAction: action, viewerEntryLabel: step?.entryLabel ?? '预约观礼', replayReleaseId: null },
+    premiereId,
+    dramaId: dramaAssetIdOf(drama),
+    title,
+    coverUrl: stillAddress(drama.cover),
+    coverMediaId: drama.cover,
+    summary: drama.subtitle,
+    startsAt: isoTime(startsAtMs),
+    state,
+    publicStatusText: STATUS_TEXTS[state],
+    viewerEntryAction: action,
+    viewerEntryLabel: step?.entryLabel ?? '预约观礼',
+    replayReleaseId: null,
   }
 }
 
@@ -90,7 +109,9 @@ function runCommand(operation: TicketOperation, call: Call & { account: Person }
   const committedAtMs = (operation === 'check_in' ? ticket.checkedInAtMs : ticket.seatedAtMs) ?? nowMs
   return success<Reply<typeof ticketCommandSchema>>({
     commandReceipt: {
-      ...{ correlationId: randomUUID(), operation, committedRevision: ticket.revision },
+      correlationId: randomUUID(),
+      operation,
+      committedRevision: ticket.revision,
       committedAt: isoTime(committedAtMs),
     },
     ticket: describeChange(evening, ticket),

@@ -45,7 +45,11 @@ export function issueTicket(evening: Evening, userId: string, state: TicketState
   if (known) return known
   const number = tickets.size + 1
   const ticket: Ticket = {
-    ...{ ticketId: `ticket-${premiereId}-${number}`, userId, number, state, revision: 1 },
+    ticketId: `ticket-${premiereId}-${number}`,
+    userId,
+    number,
+    state,
+    revision: 1,
     source: source ?? (number % 2 ? 'assist' : 'reservation'),
     issuedAtMs: startsAtMs - 24 * 3_600_000,
     ...(state !== 'issued' && { checkedInAtMs: opensAtMs(evening) }),

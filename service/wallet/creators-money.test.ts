@@ -99,7 +99,10 @@ it('pays out each request once, and remembers what it has refused', async () => 
   const { send, dev } = await openCreator()
   const wish = (clientRequestId: string, amountMinor: number, expectedFundsScope = 'real') =>
     send('withdrawals', {
-      ...{ clientRequestId, amountMinor, expectedFundsScope, destinationType: 'wechat' },
+      clientRequestId,
+      amountMinor,
+      expectedFundsScope,
+      destinationType: 'wechat',
       destinationToken: 'consumer-bound-internal-intent',
     })
   const { availableMinor } = await send('withdrawals')

@@ -93,7 +93,9 @@ export const financeTools: Routes = {
   'GET /dev/finance': ({ world }) => {
     const { funding, closedChannels, packages, orders, payments, productions, promotions, withdrawals } = world.finance
     return success({
-      ...{ funding, closedChannels, packages },
+      funding,
+      closedChannels,
+      packages,
       orders: orders.map((order) => ({ ownerId: order.ownerId, ...describeOrder(order) })),
       payments: payments.map(describePayment),
       productions: productions.map((order) => ({ ownerId: order.ownerId, ...describeProduction(order) })),

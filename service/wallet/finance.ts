@@ -115,7 +115,11 @@ export function describeCapability(finance: Finance) {
   const { funding } = finance
   const fundsScope = fundsScopeOf(finance)
   const channelOf = (provider: Channel, mode: string) => ({
-    ...{ provider, mode, fundsScope, clientAction: `${provider}_app`, paymentEnabled: isOpen(finance, provider) },
+    provider,
+    mode,
+    fundsScope,
+    clientAction: `${provider}_app`,
+    paymentEnabled: isOpen(finance, provider),
   })
   const common = { fundsScope, withdrawalEnabled: true, zeroRealFunds: fundsScope === 'sandbox' }
   const own = { mode: funding, provider: funding, clientAction: null, paymentEnabled: true, ...common }

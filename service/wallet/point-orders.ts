@@ -141,7 +141,11 @@ export function cancelOrder(world: World, order: KeptPointOrder, paymentId: stri
 export function describeOrder(order: KeptPointOrder) {
   const { orderId, orderNo, state, payment, offer, fundsScope, replacementOrderId } = order
   return {
-    ...{ orderId, orderNo, state, fundsScope, replacementOrderId },
+    orderId,
+    orderNo,
+    state,
+    fundsScope,
+    replacementOrderId,
     paymentState: payment?.state ?? (state === 'cancelled' ? 'cancelled' : 'created'),
     paymentId: payment?.paymentId ?? null,
     payment: payment ? describePayment(payment) : null,

@@ -4,8 +4,15 @@ import { accountOf } from './points-account'
 import { addPoints, type Posting } from './postings'
 
 const RULES = {
-  ...{ watchMinutes: 20, loginPoints: 10, watchPoints: 20, signupPoints: 20, promoPoints: 10 },
-  ...{ viewThreshold: 100, viewFirst: 10, viewEach: 1, viewCap: 500 },
+  watchMinutes: 20,
+  loginPoints: 10,
+  watchPoints: 20,
+  signupPoints: 20,
+  promoPoints: 10,
+  viewThreshold: 100,
+  viewFirst: 10,
+  viewEach: 1,
+  viewCap: 500,
 }
 const WATCHING = 'points.reward.watch'
 

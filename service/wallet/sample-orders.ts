@@ -26,7 +26,14 @@ function makeOrder(purchase: (typeof samplePurchases)[number], index: number): K
   const payable = { ownerId, payableType: 'point_order', payableId: orderId, channel, fundsScope, amountMinor } as const
   const payment = samplePayment(payable, createdAtMs, STATES[fate].payment)
   return {
-    ...{ orderId, ownerId, offer, fundsScope, createdAtMs, payment, key: orderId, state: STATES[fate].order },
+    orderId,
+    ownerId,
+    offer,
+    fundsScope,
+    createdAtMs,
+    payment,
+    key: orderId,
+    state: STATES[fate].order,
     orderNo: orderNoOf('PT', createdAtMs, index),
     ...(fate === 'replaced' && { replacementOrderId: 'points-order-replacement' }),
   }
@@ -37,8 +44,18 @@ export function createFinance(): Finance {
   const [productions, promotions, sponsorships] = [sampleProductions(), samplePromotions(), sampleSponsorships()]
   const payments = [...orders, ...productions, ...promotions, ...sponsorships].flatMap(({ payment }) => payment ?? [])
   return {
-    ...{ funding: 'multi', closedChannels: [], packages: PACKAGES, orders, payments, sponsorships },
-    ...{ productions, pricingRevision: 1, promotions, withdrawals: sampleWithdrawals() },
-    ...{ wants: new Map(), storeTokens: new Map(), storeTransactions: [] },
+    funding: 'multi',
+    closedChannels: [],
+    packages: PACKAGES,
+    orders,
+    payments,
+    sponsorships,
+    productions,
+    pricingRevision: 1,
+    promotions,
+    withdrawals: sampleWithdrawals(),
+    wants: new Map(),
+    storeTokens: new Map(),
+    storeTransactions: [],
   }
 }

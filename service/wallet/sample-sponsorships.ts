@@ -38,7 +38,14 @@ export function sampleSponsorships(): KeptSponsorship[] {
     const storyId = promoVideos.find((video) => video.releaseId === releaseId)?.storyId
     const storyTitle = stories.find((story) => story.releaseId === storyId)?.title ?? ''
     return {
-      ...{ orderId, ownerId, key: orderId, createdAtMs, channel, usedMinor: 0, releaseId, storyTitle },
+      orderId,
+      ownerId,
+      key: orderId,
+      createdAtMs,
+      channel,
+      usedMinor: 0,
+      releaseId,
+      storyTitle,
       orderNo: orderNoOf('SP', createdAtMs, index),
       payment: samplePayment({ ...payable, channel, amountMinor }, createdAtMs, state),
       ...more,

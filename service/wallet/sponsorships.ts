@@ -119,12 +119,20 @@ export function describeSponsorship(sponsorship: KeptSponsorship, isPayable = fa
   const { amountMinor, refundedMinor, fundsScope, paidAtMs } = payment
   const state = stateOf(sponsorship)
   return {
-    ...{ orderId, orderNo, storyTitle, amountMinor, state, refundedMinor, channel },
+    orderId,
+    orderNo,
+    storyTitle,
+    amountMinor,
+    state,
+    refundedMinor,
+    channel,
     createdAt: new Date(createdAtMs).toISOString(),
     paidAt: paidAtMs === undefined ? null : new Date(paidAtMs).toISOString(),
     refundedAt: refundedMinor > 0 && paidAtMs !== undefined ? new Date(paidAtMs + REFUND_TAKES_MS).toISOString() : null,
     payment: { channel, fundsScope },
-    ...{ usedMinor, refundDueMinor: fate?.refundDueMinor ?? 0, chargebackMinor: fate?.chargebackMinor ?? 0 },
+    usedMinor,
+    refundDueMinor: fate?.refundDueMinor ?? 0,
+    chargebackMinor: fate?.chargebackMinor ?? 0,
     ...(state === 'pending' && { canResume: true, ...(isPayable && { clientAction: clientActionOf(payment) }) }),
   }
 }

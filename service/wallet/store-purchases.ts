@@ -51,8 +51,15 @@ function makeOrder(world: World, ownerId: string, { transactionId, productId }: 
   const payment = openPayment({ ownerId, payableType: 'point_order', payableId: orderId, ...paid })
   world.finance.payments.push(Object.assign(payment, { state: 'succeeded', paidAtMs: createdAtMs }))
   return {
-    ...{ orderId, ownerId, offer, fundsScope, createdAtMs, payment },
-    ...{ key: transactionId, state: 'succeeded', storeProductId: productId },
+    orderId,
+    ownerId,
+    offer,
+    fundsScope,
+    createdAtMs,
+    payment,
+    key: transactionId,
+    state: 'succeeded',
+    storeProductId: productId,
     orderNo: orderNoOf('PT', createdAtMs, world.finance.orders.length),
   }
 }

@@ -11,16 +11,24 @@ it.each([
 })
 
 it.each([
-  ...[
-    'http://a.example',
-    'https://a.example?x=1',
-    'https://a.example#x',
-    'https://a.example/ b',
-    'https://a.example\\b',
-  ],
-  ...['https://a.example:0', 'https://a.example:65536', 'https://a.example:123456', 'https://a..example'],
-  ...['https://a.example.', 'https://-a.example', 'https://a-.example', `https://${'a'.repeat(64)}.example`],
-  ...['https://you@a.example', 'https://', '', 'https://a.example\u0085', `https://${'a.'.repeat(127)}a`],
+  'http://a.example',
+  'https://a.example?x=1',
+  'https://a.example#x',
+  'https://a.example/ b',
+  'https://a.example\\b',
+  'https://a.example:0',
+  'https://a.example:65536',
+  'https://a.example:123456',
+  'https://a..example',
+  'https://a.example.',
+  'https://-a.example',
+  'https://a-.example',
+  `https://${'a'.repeat(64)}.example`,
+  'https://you@a.example',
+  'https://',
+  '',
+  'https://a.example\u0085',
+  `https://${'a.'.repeat(127)}a`,
 ])('refuses "%s"', (text) => {
   expect(parseHttpsOrigin(text)).toBeNull()
 })

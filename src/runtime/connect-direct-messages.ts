@@ -6,7 +6,9 @@ import { safetyConnections } from '@/features/support/safety-connections'
 import { chineseTextOr } from '@/lib/chinese-text'
 
 const failed = ({ message, retryable }: InboxFailure) => ({
-  ...{ ok: false as const, message: chineseTextOr(message, ''), definitive: !retryable },
+  ok: false as const,
+  message: chineseTextOr(message, ''),
+  definitive: !retryable,
 })
 
 /** For whoever sends a work to a friend, or blocks somebody they talk to. */

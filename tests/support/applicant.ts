@@ -144,16 +144,31 @@ export function openApplicantPhone(chance: Chance) {
     [...entries].filter(([key]) => !key.includes('.retired.')).flatMap(([, text]) => text.match(/blob:take-\d+/g) ?? [])
 
   return {
-    ...{ phone, voices, orders, opened, signIn, startApp, pass, listPremieres, listNamedVoices },
-    ...{ desk: deskOf(world), creation: creationOf(world, addSampleChats) },
+    phone,
+    voices,
+    orders,
+    opened,
+    signIn,
+    startApp,
+    pass,
+    listPremieres,
+    listNamedVoices,
+    desk: deskOf(world),
+    creation: creationOf(world, addSampleChats),
   }
 }
 
 const speechless = {
-  ...{ prepareReaderAudio: vi.fn(), playReaderAudio: vi.fn() },
-  ...{ pauseReaderAudio: vi.fn(), closeReaderAudio: vi.fn() },
+  prepareReaderAudio: vi.fn(),
+  playReaderAudio: vi.fn(),
+  pauseReaderAudio: vi.fn(),
+  closeReaderAudio: vi.fn(),
 }
 
 const takeOf = (savedFilePath: string): CeremonyRecording => ({
-  ...{ savedFilePath, durationMs: 9000, sizeBytes: 3, fileExtension: 'm4a', mimeType: 'audio/mp4' },
+  savedFilePath,
+  durationMs: 9000,
+  sizeBytes: 3,
+  fileExtension: 'm4a',
+  mimeType: 'audio/mp4',
 })

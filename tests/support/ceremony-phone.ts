@@ -8,8 +8,11 @@ import { openPageSetup } from './page-setup'
 
 /** What a phone tells of a file with a sample. */
 export const factsOf = (savedFilePath: string, durationMs = 9000) => ({
-  ...{ savedFilePath, durationMs, sizeBytes: 40_000 },
-  ...{ fileExtension: 'm4a', mimeType: 'audio/x-m4a' },
+  savedFilePath,
+  durationMs,
+  sizeBytes: 40_000,
+  fileExtension: 'm4a',
+  mimeType: 'audio/x-m4a',
 })
 
 /** A phone on which samples of a voice are recorded, picked, kept and heard. `slowly` says how long it takes for anything. */
@@ -119,7 +122,9 @@ export function openVoicePage(line: DraftLine) {
     })
   })
   return {
-    ...{ voice: page.result, hide: page.hide, told },
+    voice: page.result,
+    hide: page.hide,
+    told,
     owner: () => owner.value.line.accountId,
     signIn(next: DraftLine): void {
       if (next !== owner.value.line) owner.value = { line: next }

@@ -52,7 +52,11 @@ export async function openInboxPhone(as = 'linwan') {
   await signIn(as)
 
   return {
-    ...{ sent, opened, road, call, signIn },
+    sent,
+    opened,
+    road,
+    call,
+    signIn,
     /** Asks the back end as somebody else. */
     callAs: async <T>(name: string, path: string, body?: object): Promise<T> =>
       call(path, body, (await tokensOf(name)).accessToken),

@@ -67,8 +67,11 @@ const REFUSALS: Record<string, string> = {
 const SCENES = ['room', 'theater', 'creator-ready', 'pre-ad', 'live', 'live-creator', 'credits', 'curtain-call']
 const PREMIERE_PAGES = [
   ...SCENES.map((scene) => `launch/conference-${scene}`),
-  ...['launch/premiere-drama-detail', 'launch/my-launch-invite-watch', 'launch/launch-invite-settings'],
-  ...['h5/premiere-live-share', 'me/my-launch-detail'],
+  'launch/premiere-drama-detail',
+  'launch/my-launch-invite-watch',
+  'launch/launch-invite-settings',
+  'h5/premiere-live-share',
+  'me/my-launch-detail',
 ]
 
 /** Pages of what somebody bought, earned, complained about and has a ticket for. */

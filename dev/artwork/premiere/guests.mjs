@@ -41,8 +41,14 @@ function drawPerson({ hair, rearHair, beard, color }, { clothes, cloth, eyes = '
     rearHairProbability: rearHair ? 100 : 0,
     beard: beard ? [beard] : [],
     beardProbability: beard ? 100 : 0,
-    ...{ clothes: [clothes], eyes: [eyes], mouth: [mouth], eyebrows: ['happy'] },
-    ...{ hairColor: [color], clothesColor: [cloth], skinColor: ['f1c3a5'], size: 960 },
+    clothes: [clothes],
+    eyes: [eyes],
+    mouth: [mouth],
+    eyebrows: ['happy'],
+    hairColor: [color],
+    clothesColor: [cloth],
+    skinColor: ['f1c3a5'],
+    size: 960,
   }
   return asAddress('image/svg+xml', Buffer.from(createAvatar(toonHead, options).toString()))
 }

@@ -8,8 +8,12 @@ import { drawPoster } from '../../../service/premieres/results/draw-poster'
 const still = await readFile('service/films/stills/sea-cover-2.jpg', 'base64')
 const { dramaTitle, premiereDate, audienceCount, giftCount, topDanmaku } = postEventDemoFixture().poster
 const poster = drawPoster(`data:image/jpeg;base64,${still}`, {
-  ...{ title: dramaTitle ?? '', author: '林晚', date: premiereDate ?? '' },
-  ...{ audienceCount: audienceCount ?? 0, giftCount: giftCount ?? 0, danmaku: topDanmaku ?? [] },
+  title: dramaTitle ?? '',
+  author: '林晚',
+  date: premiereDate ?? '',
+  audienceCount: audienceCount ?? 0,
+  giftCount: giftCount ?? 0,
+  danmaku: topDanmaku ?? [],
 })
 
 const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' })

@@ -12,12 +12,23 @@ const failed = { ...ended, phase: 'error', statusMessage: '加载失败，请重
 
 const cover = { coverUrl: `${MEDIA_ORIGIN}/stills/rain-cover-1.jpg`, coverMediaId: null }
 const work = (id: string, title: string, subtitle: string, kind: 'novel' | 'drama'): ActivityCard => ({
-  ...{ id, releaseId: id, title, subtitle, kind, available: true },
+  id,
+  releaseId: id,
+  title,
+  subtitle,
+  kind,
+  available: true,
   ...cover,
 })
 const gone: ActivityCard = {
-  ...{ id: 'gone', releaseId: 'gone', title: '内容暂不可用', subtitle: '该内容已不可访问' },
-  ...{ kind: null, available: false, coverUrl: null, coverMediaId: null },
+  id: 'gone',
+  releaseId: 'gone',
+  title: '内容暂不可用',
+  subtitle: '该内容已不可访问',
+  kind: null,
+  available: false,
+  coverUrl: null,
+  coverMediaId: null,
 }
 const works = [
   work('w1', LONG_TITLE, '视频 · 已收藏', 'drama'),
@@ -38,24 +49,27 @@ const days = [
 const history = { days, noticeMessage: '' }
 
 const said: CommentCard = {
-  ...{
-    id: 'c1',
-    releaseId: 'w1',
-    resourceKind: 'drama',
-    available: true,
-    context: '剧评',
-    actionLabel: '查看剧评详情',
-  },
-  ...{
-    body: '最后那个回头，我等了整整一个冬天。',
-    workTitle: LONG_TITLE,
-    dateLabel: '2026-12-20 04:05',
-    target: 'reviews',
-  },
+  id: 'c1',
+  releaseId: 'w1',
+  resourceKind: 'drama',
+  available: true,
+  context: '剧评',
+  actionLabel: '查看剧评详情',
+  body: '最后那个回头，我等了整整一个冬天。',
+  workTitle: LONG_TITLE,
+  dateLabel: '2026-12-20 04:05',
+  target: 'reviews',
 }
 const hidden: CommentCard = {
-  ...{ ...said, id: 'c2', resourceKind: null, available: false, context: '我的回复', target: 'player' },
-  ...{ body: '该评论已不可见', workTitle: '内容暂不可用', actionLabel: '内容暂不可用' },
+  ...said,
+  id: 'c2',
+  resourceKind: null,
+  available: false,
+  context: '我的回复',
+  target: 'player',
+  body: '该评论已不可见',
+  workTitle: '内容暂不可用',
+  actionLabel: '内容暂不可用',
 }
 const comments = { items: [said, hidden], total: 36 }
 const reviews = { tab: 'review' } as const

@@ -8,7 +8,8 @@ export const cardProfile = { displayName: '林晚', publicUserId: '218604913', a
 
 const scanned = {
   ...({ userId: 'linwan', name: '林晚', gender: 'female', region: '浙江 杭州', avatarInitial: '林' } as const),
-  ...{ serverConfirmed: true as const, avatarUrl: null },
+  serverConfirmed: true as const,
+  avatarUrl: null,
 }
 
 export default {

@@ -2,13 +2,25 @@ import type { PlayerSnapshot } from '@/components/consume/player-types'
 import { sampleOf } from '../screen-sample'
 
 const snapshot: PlayerSnapshot = {
-  ...{ state: 'playing', mediaId: 'stage0-clip-a', mediaGeneration: 1, generation: 8, firstFrameObserved: true },
-  ...{ positionSeconds: 3.25, durationSeconds: 6, bufferedUntilSeconds: 6, isSeeking: false, progressSequence: 9 },
+  state: 'playing',
+  mediaId: 'stage0-clip-a',
+  mediaGeneration: 1,
+  generation: 8,
+  firstFrameObserved: true,
+  positionSeconds: 3.25,
+  durationSeconds: 6,
+  bufferedUntilSeconds: 6,
+  isSeeking: false,
+  progressSequence: 9,
   failureCode: null,
 }
 const ready = {
-  ...{ surface: null, snapshot, activeClip: 0 },
-  ...{ sequenceState: 'idle' as const, sequenceCompleted: 0, sequenceTarget: 0 },
+  surface: null,
+  snapshot,
+  activeClip: 0,
+  sequenceState: 'idle' as const,
+  sequenceCompleted: 0,
+  sequenceTarget: 0,
 }
 const refused: PlayerSnapshot = { ...snapshot, state: 'failed', firstFrameObserved: false, failureCode: 'http_403' }
 

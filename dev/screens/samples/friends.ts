@@ -3,8 +3,14 @@ import { sampleOf } from '../screen-sample'
 import { cardProfile as profile, qrImageSrc } from './codes'
 
 const person = (userId: string, name: string, requestLabel = '加朋友', description = 'Tavlo号：305517728') => ({
-  ...{ userId, name, description, publicUserId: '305517728', avatarUrl: null, requestLabel },
-  ...{ action: 'add-friend' as const, requestDisabled: requestLabel !== '加朋友' },
+  userId,
+  name,
+  description,
+  publicUserId: '305517728',
+  avatarUrl: null,
+  requestLabel,
+  action: 'add-friend' as const,
+  requestDisabled: requestLabel !== '加朋友',
 })
 const searchItems: PersonFound[] = [
   person('chenmo', '陈默', '加朋友', '前刑警，现编剧。悬疑剧里的每一把锁，他都亲手撬过，撬不开的就改剧本。'),
@@ -22,20 +28,25 @@ export default {
     states: {
       ready: own,
       loading: { profile: nobody },
-      failed: {
-        ...{ profile: nobody, ownerState: 'error', qrState: 'error' },
-        statusMessage: '个人资料暂不可用，请重试',
-      },
+      failed: { profile: nobody, ownerState: 'error', qrState: 'error', statusMessage: '个人资料暂不可用，请重试' },
       found: {
-        ...{ ...own, query: '陈默', searchState: 'ready', searchItems, searchHasMore: true },
+        ...own,
+        query: '陈默',
+        searchState: 'ready',
+        searchItems,
+        searchHasMore: true,
         statusMessage: '申请结果待确认，请到“我的申请”查看',
       },
       searching: { ...own, query: '陈默', searchState: 'loading' },
       'nobody found': { ...own, query: '陈默', searchState: 'ready', inviting: true },
       'search failed': { ...own, query: '陈默', searchState: 'error', statusMessage: '搜索暂不可用，请重试' },
       friends: {
-        ...{ ...own, mode: 'friends', friends: searchItems, friendsState: 'ready' },
-        ...{ friendsTotal: 27, friendsHasMore: true },
+        ...own,
+        mode: 'friends',
+        friends: searchItems,
+        friendsState: 'ready',
+        friendsTotal: 27,
+        friendsHasMore: true,
       },
       'friends loading': { ...own, mode: 'friends', friendsState: 'loading' },
     },

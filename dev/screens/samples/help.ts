@@ -3,19 +3,35 @@ import { sampleOf } from '../screen-sample'
 
 const faqs = {
   items: ['如何修改昵称和头像？', '写到一半的故事会丢吗？', '购买的积分多久到账？'].map((question, index) => ({
-    ...{ faqId: `f${index}`, question, answer: '在“我的”页点头像，进入资料页即可修改。昵称每 30 天可改一次。' },
+    faqId: `f${index}`,
+    question,
+    answer: '在“我的”页点头像，进入资料页即可修改。昵称每 30 天可改一次。',
     category: 'general' as const,
   })),
   message: '',
 }
 const ticket: SupportTicketDetail = {
-  ...{ ticketId: 't1', ticketNumber: 42, category: 'payment', description: '积分充值到账了，但是订单页还显示确认中。' },
-  ...{ status: 'in_progress', createdAt: '2026-12-20T04:05:00Z', updatedAt: '2026-12-20T04:05:00Z', kind: 'feedback' },
-  ...{ reportSource: null, reportReason: null, contact: '13800010001', mediaId: 'm', screenshotUrl: null },
+  ticketId: 't1',
+  ticketNumber: 42,
+  category: 'payment',
+  description: '积分充值到账了，但是订单页还显示确认中。',
+  status: 'in_progress',
+  createdAt: '2026-12-20T04:05:00Z',
+  updatedAt: '2026-12-20T04:05:00Z',
+  kind: 'feedback',
+  reportSource: null,
+  reportReason: null,
+  contact: '13800010001',
+  mediaId: 'm',
+  screenshotUrl: null,
   replies: [{ replyId: 'r', actorType: 'admin', text: '您好，已经收到您的反馈。', createdAt: '2026-12-20T05:05:00Z' }],
 }
 const report: SupportTicketDetail = {
-  ...{ ...ticket, kind: 'report', reportSource: 'comment', reportReason: '骚扰辱骂', replies: [] },
+  ...ticket,
+  kind: 'report',
+  reportSource: 'comment',
+  reportReason: '骚扰辱骂',
+  replies: [],
 }
 const page = { items: [ticket, { ...ticket, ticketId: 't2', status: 'resolved' as const }], nextCursor: 41 }
 const list = { ...page, page, running: null, failed: null }

@@ -12,11 +12,20 @@ const packages = [
   { id: 'c', amountMinor: 12_800, exposure: 5000 },
 ]
 const none = {
-  ...{ packages: [], works: [], selectedReleaseId: '', selectedId: '', selectedPaymentMethod: 'alipay' as const },
+  packages: [],
+  works: [],
+  selectedReleaseId: '',
+  selectedId: '',
+  selectedPaymentMethod: 'alipay' as const,
   paymentMethods: paymentMethodOptionsFor(sandbox, true),
 }
 const ready = {
-  ...{ ...none, packages, works, selectedReleaseId: 'r0', selectedId: 'b', canPay: true },
+  ...none,
+  packages,
+  works,
+  selectedReleaseId: 'r0',
+  selectedId: 'b',
+  canPay: true,
   paymentNote: '当前为沙箱测试，不会扣真实资金。',
 }
 const stopped = { ...ready, orderId: 'o', selectionLocked: true }
@@ -32,10 +41,7 @@ export default {
       failed: { ...none, canRetry: true, errorMessage: '当前暂时无法支付，请稍后再试。' },
       paying: { ...ready, submitting: true, selectionLocked: true },
       unclear: { ...stopped, errorMessage: '支付结果暂未确认，请查询订单状态。' },
-      dearer: {
-        ...{ ...stopped, canPay: false, canRetry: true },
-        errorMessage: '价格已更新，请刷新页面核对后再支付。',
-      },
+      dearer: { ...stopped, canPay: false, canRetry: true, errorMessage: '价格已更新，请刷新页面核对后再支付。' },
     },
   }),
 }

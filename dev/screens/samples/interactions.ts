@@ -4,30 +4,41 @@ import { sampleOf } from '../screen-sample'
 
 const NOW = Date.parse('2026-12-24T14:00:00Z')
 const person = (userId: string, displayName: string, more: Partial<NonNullable<InteractionItem['actor']>> = {}) => ({
-  ...{ userId, displayName, avatarUrl: null, relationship: null, followsViewer: false },
+  userId,
+  displayName,
+  avatarUrl: null,
+  relationship: null,
+  followsViewer: false,
   ...more,
 })
 const work = (title: string, kind: 'drama' | 'novel' = 'drama') => ({
-  ...{ releaseId: title, kind, title, coverUrl: null, coverMediaId: null },
+  releaseId: title,
+  kind,
+  title,
+  coverUrl: null,
+  coverMediaId: null,
 })
 const interaction = (id: string, more: Partial<InteractionItem>): InteractionItem => ({
-  ...{
-    notificationId: id,
-    cursor: 1,
-    action: 'like',
-    title: '收到点赞',
-    body: '陈默赞了你的作品',
-    canOpenDetail: true,
-  },
-  ...{ createdAt: '2026-12-24T12:05:00Z', readAt: '2026-12-24T12:30:00Z', comment: null },
-  ...{ actor: person('chenmo', '陈默', { relationship: 'mutual' }), content: work('雨夜来信') },
+  notificationId: id,
+  cursor: 1,
+  action: 'like',
+  title: '收到点赞',
+  body: '陈默赞了你的作品',
+  canOpenDetail: true,
+  createdAt: '2026-12-24T12:05:00Z',
+  readAt: '2026-12-24T12:30:00Z',
+  comment: null,
+  actor: person('chenmo', '陈默', { relationship: 'mutual' }),
+  content: work('雨夜来信'),
   ...more,
 })
 const LONG = '一个名字长得没有人能一口气念完的人👩‍🚀和她的朋友们'
 const feed = [
   interaction('1', { readAt: null }),
   interaction('2', {
-    ...{ action: 'comment', actor: person('long', LONG, { followsViewer: true }), readAt: null },
+    action: 'comment',
+    actor: person('long', LONG, { followsViewer: true }),
+    readAt: null,
     comment: {
       commentId: 'c',
       kind: 'basic',
@@ -52,12 +63,24 @@ const nothing = { items: [], loading: false, more: null, error: '' }
 const pages = { feed: { ...nothing, items: feed, more: 'more' as const }, followers: { ...nothing, items: followers } }
 const ignore = (): void => {}
 const actions: InteractionActions = {
-  ...{ openProfile: ignore, openWork: ignore, openComment: ignore, openDetail: ignore },
-  ...{ reply: ignore, message: ignore, markRead: ignore },
+  openProfile: ignore,
+  openWork: ignore,
+  openComment: ignore,
+  openDetail: ignore,
+  reply: ignore,
+  message: ignore,
+  markRead: ignore,
 }
 const ready = {
-  ...{ tab: 'feed' as const, pages, sessionExpired: false, now: NOW, actions, replyTarget: null, draft: '' },
-  ...{ sending: false, messaging: false },
+  tab: 'feed' as const,
+  pages,
+  sessionExpired: false,
+  now: NOW,
+  actions,
+  replyTarget: null,
+  draft: '',
+  sending: false,
+  messaging: false,
 }
 
 export default {

@@ -7,7 +7,11 @@ const NAMES = ['外婆的红伞', LONG_NAME, '停在三点的座钟', '没寄出
 const rows = NAMES.map((name, place): LibraryAsset => {
   const isPlain = place < 5
   return {
-    ...{ id: `prop-${place}`, kind: 'prop', display_name: name, revision: '1', tag_ids: [] },
+    id: `prop-${place}`,
+    kind: 'prop',
+    display_name: name,
+    revision: '1',
+    tag_ids: [],
     current_version_id: place === 5 ? null : 'v1',
     status: { archived: !isPlain && place === 6, disabled: place === 7, can_create_new_use: false },
   }
@@ -19,29 +23,45 @@ const pictures = new Map(
 const tabs = LIBRARY_ASSET_KINDS.map((kind, place) => ({ ...kind, count: [10, 10, 3, 0, 1114, 12][place] ?? null }))
 
 const catalog = {
-  ...{
-    tabs,
-    kind: 'prop' as const,
-    withArchived: false,
-    start: 0,
-    phase: 'ready' as const,
-    end: 'more' as const,
-    message: '',
-    isSlow: false,
-    rows,
-    pictures,
-  },
-  ...{ hasCountsFailed: false, isCounting: false, canWrite: true, hasPending: false, isRecoveryBlocked: false },
-  ...{ openingId: null, deed: null },
+  tabs,
+  kind: 'prop' as const,
+  withArchived: false,
+  start: 0,
+  phase: 'ready' as const,
+  end: 'more' as const,
+  message: '',
+  isSlow: false,
+  rows,
+  pictures,
+  hasCountsFailed: false,
+  isCounting: false,
+  canWrite: true,
+  hasPending: false,
+  isRecoveryBlocked: false,
+  openingId: null,
+  deed: null,
 } as const
 const nothing = { ...catalog, rows: [], end: null, tabs: tabs.map((tab) => ({ ...tab, count: null })) }
 
 const TERMS = ['民国', '八十年代', '深秋', '落雪', '雨中', '渡口', '书店', '信物', '思念', '木头', LONG_NAME]
 const terms = TERMS.map((label, place) => ({ id: `t${place}`, dimension: '标签', label }))
 const form = {
-  ...{ kindLabel: '道具', isNew: false, name: '外婆的红伞', tagIds: ['t2', 't4', 'old'], terms, deed: null },
-  ...{ areTermsLoaded: true, areTermsLoading: false, termsMessage: '', hasMoreTerms: true, isReadOnly: false },
-  ...{ isConflicted: false, hasPending: false, isRecoveryBlocked: false, canWrite: true, canSave: true },
+  kindLabel: '道具',
+  isNew: false,
+  name: '外婆的红伞',
+  tagIds: ['t2', 't4', 'old'],
+  terms,
+  deed: null,
+  areTermsLoaded: true,
+  areTermsLoading: false,
+  termsMessage: '',
+  hasMoreTerms: true,
+  isReadOnly: false,
+  isConflicted: false,
+  hasPending: false,
+  isRecoveryBlocked: false,
+  canWrite: true,
+  canSave: true,
 } as const
 
 export default {

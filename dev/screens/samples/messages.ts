@@ -8,8 +8,15 @@ const link = `雨停之前\n${publicShareOrigin}/pages/h5/share-page?id=rain`
 
 const said = (sequence: number, senderId: string, text: string, more: object = {}) =>
   ({
-    ...{ messageId: `m${sequence}`, conversationId: 'c', sequence, senderId, kind: 'text', text },
-    ...{ mediaId: null, resourceRef: null, inviteCapabilityId: null },
+    messageId: `m${sequence}`,
+    conversationId: 'c',
+    sequence,
+    senderId,
+    kind: 'text',
+    text,
+    mediaId: null,
+    resourceRef: null,
+    inviteCapabilityId: null,
     createdAt: new Date(Date.UTC(2026, 10, 8, 12, sequence * 2)).toISOString(),
     ...more,
   }) as ThreadMessage
@@ -23,7 +30,13 @@ const messages = [
   said(10, 'chenmo', '', invite),
 ]
 const thread = {
-  ...{ messages, peer, currentUserId: 'linwan', ownDisplayName: '林晚', loaded: true, canSend: true, canRefresh: true },
+  messages,
+  peer,
+  currentUserId: 'linwan',
+  ownDisplayName: '林晚',
+  loaded: true,
+  canSend: true,
+  canRefresh: true,
 }
 
 export default {

@@ -4,8 +4,15 @@ import { sampleOf } from '../screen-sample'
 
 const LONG = '你的故事《一个名字长得没有人能一口气念完的夏天》已经写完，共三十六章，点击就可以开始阅读，也可以先改书名'
 const notice = (id: string, title: string, more: Partial<NotificationInboxRow> = {}): NotificationInboxRow => ({
-  ...{ id, title, detail: '上周的播放收益已经到账，可在收益中查看。', target: `notification:${id}`, kind: 'earnings' },
-  ...{ category: '收益消息', time: '09:05', group: '今天', unread: false },
+  id,
+  title,
+  detail: '上周的播放收益已经到账，可在收益中查看。',
+  target: `notification:${id}`,
+  kind: 'earnings',
+  category: '收益消息',
+  time: '09:05',
+  group: '今天',
+  unread: false,
   ...more,
 })
 const notices = [
@@ -14,13 +21,17 @@ const notices = [
   notice('3', '客服回复了你', { kind: 'support', category: '服务消息', time: '昨天 21:30', group: '昨天' }),
   notice('4', '欢迎来到 Tavlo', { kind: 'system', category: '系统消息', time: '', group: '' }),
 ]
-const inbox = {
-  ...{ title: '系统消息', rows: notices, loading: false, refreshing: false, error: '', sessionExpired: false },
-}
+const inbox = { title: '系统消息', rows: notices, loading: false, refreshing: false, error: '', sessionExpired: false }
 
 const row = (id: string, title: string, more: Partial<MessageRow> = {}): MessageRow => ({
-  ...{ id, title, avatar: '互', detail: '陈默：雨声配得太好了', action: '查看', target: 'user-profile' },
-  ...{ time: '12/24 09:05', unreadCount: 0 },
+  id,
+  title,
+  avatar: '互',
+  detail: '陈默：雨声配得太好了',
+  action: '查看',
+  target: 'user-profile',
+  time: '12/24 09:05',
+  unreadCount: 0,
   ...more,
 })
 const rows = [
@@ -31,12 +42,18 @@ const rows = [
 const list = { title: '互动通知', rows, canRefresh: true, refreshing: false, loading: false, error: '' }
 const intro = '与你相关的互动通知会汇总在这里。'
 const strangers = {
-  ...{ ...list, title: '陌生人私信', appearance: 'strangers' as const, leadsToPrivacy: true },
+  ...list,
+  title: '陌生人私信',
+  appearance: 'strangers' as const,
+  leadsToPrivacy: true,
   tip: '仅展示未建立好友关系的私信请求。',
 }
 
 const detail = {
-  ...{ title: '通知详情', badge: '收益消息', heading: '收益已入账', loading: false },
+  title: '通知详情',
+  badge: '收益消息',
+  heading: '收益已入账',
+  loading: false,
   description: '上周的播放收益已经到账，可在收益中查看。',
   facts: [
     { label: '消息类型', value: '收益消息' },
@@ -49,7 +66,8 @@ const shell = { bodyMode: 'overlay', insetTop: 'chrome' } as const
 
 export default {
   NotificationInboxScreen: sampleOf(() => import('@/features/social/notifications/NotificationInboxScreen.vue'), {
-    ...{ route: 'pages/social/message-audit-list', shell },
+    route: 'pages/social/message-audit-list',
+    shell,
     states: {
       ready: inbox,
       loading: { ...inbox, rows: [], loading: true },
@@ -60,7 +78,8 @@ export default {
     },
   }),
   MessageRowsScreen: sampleOf(() => import('@/features/social/notifications/MessageRowsScreen.vue'), {
-    ...{ route: 'pages/social/message-following-updates', shell },
+    route: 'pages/social/message-following-updates',
+    shell,
     states: {
       ready: { ...list, intro },
       loading: { ...list, rows: [], loading: true },
@@ -72,13 +91,18 @@ export default {
     },
   }),
   MessageDetailScreen: sampleOf(() => import('@/features/social/notifications/MessageDetailScreen.vue'), {
-    ...{ route: 'pages/social/message-system-detail', shell },
+    route: 'pages/social/message-system-detail',
+    shell,
     states: {
       ready: detail,
       loading: { ...detail, facts: [], primary: undefined, loading: true },
       long: { ...detail, heading: LONG, description: LONG, trouble: '该通知入口已经处理' },
       missing: {
-        ...{ ...detail, badge: '通知', heading: '通知详情未就绪', facts: [], primary: undefined },
+        ...detail,
+        badge: '通知',
+        heading: '通知详情未就绪',
+        facts: [],
+        primary: undefined,
         description: '通知不属于当前会话或已失效',
       },
     },

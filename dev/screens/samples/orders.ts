@@ -8,19 +8,40 @@ const createdAt = '2026-12-24T01:05:00.000Z'
 const digits = '202612240905001234'
 
 const payment = {
-  ...{ paymentId: 'p', payableId: 'o1', payableType: 'promotion_order', channel: 'alipay', state: 'succeeded' },
-  ...{ fundsScope: 'sandbox', amountMinor: 2800, paidAt: createdAt },
+  paymentId: 'p',
+  payableId: 'o1',
+  payableType: 'promotion_order',
+  channel: 'alipay',
+  state: 'succeeded',
+  fundsScope: 'sandbox',
+  amountMinor: 2800,
+  paidAt: createdAt,
 }
 const promotion = (orderId: string, state: string, more: object = {}) => ({
-  ...{ orderId, orderNo: `HP${digits}`, state, createdAt, workTitle: '雨停之前别回头', tierLabel: '标准助推' },
-  ...{ packageSnapshot: { priceCnyMinor: 2800, exposureCommitment: 1000 }, ...more },
+  orderId,
+  orderNo: `HP${digits}`,
+  state,
+  createdAt,
+  workTitle: '雨停之前别回头',
+  tierLabel: '标准助推',
+  packageSnapshot: { priceCnyMinor: 2800, exposureCommitment: 1000 },
+  ...more,
 })
 const production = (orderId: string, state: string, title: string) => ({
-  ...{ orderId, orderNo: `PD${digits}`, state, createdAt, sourceVersionId: 'v' },
-  ...{ story: { sourceVersionId: 'v', title }, packageSnapshot: { title: '精品定制', priceCnyMinor: 1_285_000 } },
+  orderId,
+  orderNo: `PD${digits}`,
+  state,
+  createdAt,
+  sourceVersionId: 'v',
+  story: { sourceVersionId: 'v', title },
+  packageSnapshot: { title: '精品定制', priceCnyMinor: 1_285_000 },
 })
 const points = {
-  ...{ orderId: 'o', orderNo: `PT${digits}`, state: 'pending', createdAt, paymentChannel: 'wechat' },
+  orderId: 'o',
+  orderNo: `PT${digits}`,
+  state: 'pending',
+  createdAt,
+  paymentChannel: 'wechat',
   priceSnapshot: { priceCnyMinor: 600 },
 }
 

@@ -9,22 +9,35 @@ const work = (card: typeof sampleStory, place: number): ProfileWork => ({
 })
 const cards = [0, 1, 2, 3].flatMap((place) => [work(sampleStory, place), work(sampleDrama, place)])
 const person = {
-  ...{ displayName: '林晚', publicUserId: '218604913', region: '浙江省/杭州市', gender: 'female', cards },
-  ...{
-    bio: '白天在书店理书，晚上写雨里的故事。第三部短剧正在写结局，猜猜谁先回头？',
-    tags: ['都市', '慢热', '下雨天'],
-  },
-  ...{ followingCount: 128, followerCount: 36420, likeCount: 518300, relationshipKnown: true, profileLinks: true },
+  displayName: '林晚',
+  publicUserId: '218604913',
+  region: '浙江省/杭州市',
+  gender: 'female',
+  cards,
+  bio: '白天在书店理书，晚上写雨里的故事。第三部短剧正在写结局，猜猜谁先回头？',
+  tags: ['都市', '慢热', '下雨天'],
+  followingCount: 128,
+  followerCount: 36420,
+  likeCount: 518300,
+  relationshipKnown: true,
+  profileLinks: true,
 }
 
 const preview = {
-  ...{ profile: null, loading: false, message: '' },
+  profile: null,
+  loading: false,
+  message: '',
   premieres: { items: [], loading: false, error: '', hasMore: false, nextCursor: null },
 }
 const { relationshipKnown: _known, profileLinks: _links, gender: _gender, ...shown } = person
 const ownProfile = {
   ...shown,
-  ...{ userId: 'u1', avatarUrl: null, coverUrl: null, favoriteCount: 1200, releaseCount: 8, viewerRelationship: null },
+  userId: 'u1',
+  avatarUrl: null,
+  coverUrl: null,
+  favoriteCount: 1200,
+  releaseCount: 8,
+  viewerRelationship: null,
 }
 
 export default {

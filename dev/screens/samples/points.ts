@@ -7,8 +7,14 @@ import { sampleOf } from '../screen-sample'
 
 const row = (id: string, title: string, amount: string, more: Partial<PointsLedgerItem> = {}) =>
   ({
-    ...{ id, title, amount, category: '活动积分', categoryCode: 'activity', occurredAt: '2026/12/24 09:05' },
-    ...{ sourceLabel: title, balanceAfterMinor: 4200 },
+    id,
+    title,
+    amount,
+    category: '活动积分',
+    categoryCode: 'activity',
+    occurredAt: '2026/12/24 09:05',
+    sourceLabel: title,
+    balanceAfterMinor: 4200,
     ...more,
   }) as PointsLedgerItem
 const watched = row('1', '观看短剧奖励', '+200')
@@ -17,14 +23,21 @@ const items = [
   watched,
   bought,
   {
-    ...{ id: '3', failedOrderId: 'o', title: '购买积分', amount: '支付失败', category: '增购积分 · 支付未成功' },
-    ...{ categoryCode: 'purchased' as const, occurredAt: '2026/12/23 21:40' },
+    id: '3',
+    failedOrderId: 'o',
+    title: '购买积分',
+    amount: '支付失败',
+    category: '增购积分 · 支付未成功',
+    categoryCode: 'purchased' as const,
+    occurredAt: '2026/12/23 21:40',
   },
   row('4', '邀请注册奖励', '+100'),
 ]
 const spent = row('5', '创作积分消耗', '\u221250', { category: '积分消耗', categoryCode: 'consumed' })
 const balance = {
-  ...{ postedMinor: 4200, pendingMinor: 0, availableMinor: 4200 },
+  postedMinor: 4200,
+  pendingMinor: 0,
+  availableMinor: 4200,
   sources: { purchasedMinor: 3000, activityMinor: 1200 },
 }
 const rows = { items, nextCursor: 'next', page: { items, nextCursor: 'next' }, running: null, failed: null }
@@ -32,10 +45,23 @@ const none = { items: [], nextCursor: null, page: null, running: null, failed: n
 const empty = { ...none, page: { items: [], nextCursor: null } }
 const given = { title: '积分中心', balance, tab: 'increase', category: 'all' } as const
 const progress = {
-  ...{ day: '2026-12-24', newcomer: false, loginGranted: true, loginPoints: 0, earnedPoints: 1020 },
-  ...{ watchMs: 720_000, watchMinutes: 30, watchPoints: 20, watchGranted: false },
-  ...{ signupPoints: 200, promoPoints: 100, inviteEarnedPoints: 1000 },
-  ...{ viewThreshold: 20, viewFirst: 20, viewEach: 1, viewCap: 500, viewEarnedPoints: 0 },
+  day: '2026-12-24',
+  newcomer: false,
+  loginGranted: true,
+  loginPoints: 0,
+  earnedPoints: 1020,
+  watchMs: 720_000,
+  watchMinutes: 30,
+  watchPoints: 20,
+  watchGranted: false,
+  signupPoints: 200,
+  promoPoints: 100,
+  inviteEarnedPoints: 1000,
+  viewThreshold: 20,
+  viewFirst: 20,
+  viewEach: 1,
+  viewCap: 500,
+  viewEarnedPoints: 0,
 }
 const friends = [
   { publicUserId: '820140350', registeredAt: '2026-12-23T09:05:00Z', generatedPromo: true },
@@ -51,22 +77,29 @@ const wechat = {
 }
 const capability: PaymentProviderCapability = { ...wechat, withdrawalEnabled: true, zeroRealFunds: false }
 const payment = {
-  ...{ paymentId: 'p', payableId: 'o', payableType: 'point_order', channel: 'wechat', fundsScope: 'real' },
-  ...{ amountMinor: 600, refundedMinor: 0, paidAt: '2026-12-24T01:05:00Z', providerReference: '4200001234567890' },
+  paymentId: 'p',
+  payableId: 'o',
+  payableType: 'point_order',
+  channel: 'wechat',
+  fundsScope: 'real',
+  amountMinor: 600,
+  refundedMinor: 0,
+  paidAt: '2026-12-24T01:05:00Z',
+  providerReference: '4200001234567890',
 }
 /** How the purchase page's successor tells of an order in this state. */
 function outcomeOf(state: string, trouble = '') {
   const isPaid = state === 'succeeded'
   const order = decodePointOrder({
-    ...{
-      orderId: 'o',
-      orderNo: 'PT202612240905001234',
-      state,
-      paymentState: state,
-      paymentId: 'p',
-      fundsScope: 'real',
-    },
-    ...{ payment: { ...payment, state, captured: isPaid }, paymentChannel: 'wechat', pointsGranted: isPaid },
+    orderId: 'o',
+    orderNo: 'PT202612240905001234',
+    state,
+    paymentState: state,
+    paymentId: 'p',
+    fundsScope: 'real',
+    payment: { ...payment, state, captured: isPaid },
+    paymentChannel: 'wechat',
+    pointsGranted: isPaid,
     priceSnapshot: { packageId: 'points-60', pointsGranted: 60, priceCnyMinor: 600 },
   })
   const known = order.ok && !trouble ? order.data : null
@@ -92,15 +125,24 @@ export default {
       ready: purchase,
       loading: { ...purchase, packages: [], loading: true },
       failed: {
-        ...{ ...purchase, packages: [], ctaLabel: '重新加载积分包', retryAvailable: true },
+        ...purchase,
+        packages: [],
+        ctaLabel: '重新加载积分包',
+        retryAvailable: true,
         errorMessage: '暂时无法读取可购买的积分，请稍后重试。',
       },
       inStore: {
-        ...{ ...purchase, isInStore: true, ctaLabel: '查询购买结果', retryAvailable: true, selectionLocked: true },
+        ...purchase,
+        isInStore: true,
+        ctaLabel: '查询购买结果',
+        retryAvailable: true,
+        selectionLocked: true,
         paymentNote: '交易仍待 Apple 确认，请稍后查看结果。',
       },
       again: {
-        ...{ ...purchase, inspectRetryAvailable: true, paymentNote: '当前为沙箱测试，不会扣真实资金。' },
+        ...purchase,
+        inspectRetryAvailable: true,
+        paymentNote: '当前为沙箱测试，不会扣真实资金。',
         retryNotice: '原订单：60 积分 · ¥6.00。当前套餐：60 积分 · ¥7.00。请核对后确认新购。',
       },
     },
@@ -125,7 +167,9 @@ export default {
       empty: { ...given, tab: 'consume', balance: { ...balance, sources: null }, list: empty },
       loading: { ...given, balance: null, balanceLoading: true, list: { ...none, running: 'first' } },
       failed: {
-        ...{ ...given, balance: null, balanceError: '余额暂时无法加载' },
+        ...given,
+        balance: null,
+        balanceError: '余额暂时无法加载',
         list: { ...none, failed: { load: 'first', why: { ok: false } } },
       },
     },
@@ -153,7 +197,8 @@ export default {
       empty: { progress, referrals: empty },
       loading: { progress: null, referrals: { ...none, running: 'first' } },
       failed: {
-        ...{ progress: null, progressFailed: true },
+        progress: null,
+        progressFailed: true,
         referrals: { ...none, failed: { load: 'first', why: { ok: false } } },
       },
     },

@@ -3,14 +3,24 @@ import { sampleOf } from '../screen-sample'
 
 const LONG_TITLE = '旧书店不打烊，以及一封写了三十年还没有寄出的信'
 const known = {
-  ...{ dramaTitle: LONG_TITLE, slotLabel: '2026-12-24 20:00', deadlineAt: '12-23 20:00' },
-  ...{ assistCount: 48, threshold: 60 },
+  dramaTitle: LONG_TITLE,
+  slotLabel: '2026-12-24 20:00',
+  deadlineAt: '12-23 20:00',
+  assistCount: 48,
+  threshold: 60,
 }
 const confirmed = { success: true, ticketId: 'ticket-1', dramaTitle: '雨停之前别回头', slotText: '2026-12-24 20:00' }
 const open = { success: false, ticketId: '', message: '缺少本次确认回执，请返回邀请链接重新验证。' }
 const letter: WatchReservationLink = {
-  ...{ inviteId: '', premiereId: 'premiere-1', inviterId: '', inviterName: '', dramaTitle: '', slotText: '' },
-  ...{ expiresAt: '', guestName: null, signatureVerified: false },
+  inviteId: '',
+  premiereId: 'premiere-1',
+  inviterId: '',
+  inviterName: '',
+  dramaTitle: '',
+  slotText: '',
+  expiresAt: '',
+  guestName: null,
+  signatureVerified: false,
   tier: 'family',
 }
 
@@ -21,7 +31,10 @@ export default {
     states: {
       ready: { dramaTitle: '雨停之前别回头', slotLabel: '2026-12-24 20:00', ctaLabel: '验证手机号后助力' },
       full: {
-        ...{ ...known, remain: 12, inviterName: '沈小满', confirmed: true },
+        ...known,
+        remain: 12,
+        inviterName: '沈小满',
+        confirmed: true,
         goldenQuote: '有些故事，只有讲给懂的人听，才算真正完成。',
       },
       loading: { loading: true },

@@ -52,7 +52,10 @@ const detail = {
   replayReleaseId: null,
 } as const
 const presentation = {
-  ...{ coverUrl: null, coverMediaId: null, summary: null, tags: ['都市', '慢热', '下雨天'] },
+  coverUrl: null,
+  coverMediaId: null,
+  summary: null,
+  tags: ['都市', '慢热', '下雨天'],
   cast: [
     { name: '沈青', role: '林晚', avatarUrl: null },
     { name: '周野', role: '修了一辈子伞、从不说自己想念谁的外公', avatarUrl: covers['premiere-0'] ?? null },

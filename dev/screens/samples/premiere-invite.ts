@@ -4,7 +4,9 @@ import { sampleOf } from '../screen-sample'
 
 const cardOf = (more: Parameters<typeof buildInvitationCard>[0]) => {
   const card = buildInvitationCard({
-    ...{ premiereId: 'p', dramaTitle: '雨停之前别回头', slotText: '2026-12-27 20:00' },
+    premiereId: 'p',
+    dramaTitle: '雨停之前别回头',
+    slotText: '2026-12-27 20:00',
     counters: { supportCount: 61, watchReserveCount: 128, revision: 3 },
     ...more,
   })

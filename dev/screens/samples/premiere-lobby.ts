@@ -33,10 +33,23 @@ const at = (phase: 'lobby' | 'ticket' | 'torn' | 'walking' | 'entered', message:
 })
 
 const friendTicket: ParticipantTicket = {
-  ...{ ticketId: 'ticket-premiere-1-12', premiereId: 'premiere-1', participantId: 'friend-1', ownerName: '观众4444' },
-  ...{ dramaTitle: ticket.dramaTitle, zone: '亲友席', seatCode: 'A12', source: 'assist', state: 'issued', revision: 1 },
-  ...{ issuedAt: ticket.issuedAt, checkedInAt: null, seatedAt: null, slotLabel: ticket.startsAt },
-  ...{ startsAt: ticket.startsAt, opensAt: ticket.opensAt, closesAt: ticket.closesAt },
+  ticketId: 'ticket-premiere-1-12',
+  premiereId: 'premiere-1',
+  participantId: 'friend-1',
+  ownerName: '观众4444',
+  dramaTitle: ticket.dramaTitle,
+  zone: '亲友席',
+  seatCode: 'A12',
+  source: 'assist',
+  state: 'issued',
+  revision: 1,
+  issuedAt: ticket.issuedAt,
+  checkedInAt: null,
+  seatedAt: null,
+  slotLabel: ticket.startsAt,
+  startsAt: ticket.startsAt,
+  opensAt: ticket.opensAt,
+  closesAt: ticket.closesAt,
 }
 const sheet = { scope: 'ticket', message: null, submitLabel: '验证并读取票券' } as const
 const gate = { ticket: friendTicket, message: null, isProven: true, busy: false }
@@ -47,9 +60,14 @@ const [left = ''] = shots
 const pictures = { ...sample, shots: [left, '', ''] }
 const arrival = { role: 'audience', portrait: '', consent: false } as const
 const job: RedCarpetGenerationState['job'] = {
-  ...{ jobId: 'job-1', status: 'running', stage: 'front', look: { mediaId: 'look', url: look }, payer: 'platform' },
+  jobId: 'job-1',
+  status: 'running',
+  stage: 'front',
+  look: { mediaId: 'look', url: look },
+  payer: 'platform',
   outputs: [{ mediaId: 'left', url: left, angle: 'left' }],
-  ...{ failureMessage: null, errorCode: null },
+  failureMessage: null,
+  errorCode: null,
 }
 const generation = { phase: 'generating', job, photo: null, message: '', pollingExhausted: false } as const
 const carpet = {
@@ -130,7 +148,8 @@ export default {
         failed: { generation: { ...generation, phase: 'failed', message: '照片无法处理' }, step: 1, pictures },
         unknown: {
           generation: { ...generation, phase: 'unknown', message: '生成结果正在核对，请勿重复提交' },
-          ...{ step: 0, pictures: { portrait: '', look: '', shots: ['', '', ''] } },
+          step: 0,
+          pictures: { portrait: '', look: '', shots: ['', '', ''] },
         },
       },
     },

@@ -4,8 +4,17 @@ import { createSupportSummary } from '@/features/launch/apply/support-summary'
 import { sampleOf } from '../screen-sample'
 
 const itemOf = (status: MyPremiereItem['status'], dramaTitle: string, more: Partial<MyPremiereItem> = {}) => ({
-  ...{ id: status, dramaId: status, dramaTitle, status, slotLabel: '2026-12-27 20:00', deadlineAt: '2026-12-26 20:00' },
-  ...{ assistCount: 45, threshold: 60, remain: 15, cancelReason: null, watchReserveCount: null },
+  id: status,
+  dramaId: status,
+  dramaTitle,
+  status,
+  slotLabel: '2026-12-27 20:00',
+  deadlineAt: '2026-12-26 20:00',
+  assistCount: 45,
+  threshold: 60,
+  remain: 15,
+  cancelReason: null,
+  watchReserveCount: null,
   ...more,
 })
 const items = [
@@ -25,13 +34,20 @@ function summaryOf(state: MyPremiereItem['status']) {
   const summary = createSupportSummary()
   const ceremony = {
     ...({ schemaVersion: 1, dramaId: 'd', submittedAt: '2026-12-20T12:00:00Z', status: 'partial' } as const),
-    ...{ creatorWords: '谢谢你来。', curtainThanks: '感谢每一位看到这里的人，也谢谢那年夏天陪我等雨停的外婆。' },
+    creatorWords: '谢谢你来。',
+    curtainThanks: '感谢每一位看到这里的人，也谢谢那年夏天陪我等雨停的外婆。',
     opening: speech,
     curtain: { mode: 'text', audioUrl: null, fallbackReason: 'text' } as const,
   }
   const snapshot = {
-    ...{ ...sampleLockSnapshot('p'), state, assistCount: 45, threshold: 60, dramaTitle: '雨停之前别回头' },
-    ...{ slotLabel: '2026-12-27 20:00', deadlineAt: '2026-12-26 20:00', reservationCount: 128 },
+    ...sampleLockSnapshot('p'),
+    state,
+    assistCount: 45,
+    threshold: 60,
+    dramaTitle: '雨停之前别回头',
+    slotLabel: '2026-12-27 20:00',
+    deadlineAt: '2026-12-26 20:00',
+    reservationCount: 128,
   }
   summary.accept({ ok: true, data: snapshot }, { ok: true, data: ceremony })
   return summary.value

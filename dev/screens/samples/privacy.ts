@@ -6,33 +6,42 @@ import { LONG_NAME } from '../sample-works'
 const data: PrivacyPreferences = {
   ...({ profileVisibility: 'everyone', dmPermission: 'mutual_friends', followFansVisibility: 'fans_only' } as const),
   ...({ defaultWorkVisibility: 'public', personalizedRecommendations: true } as const),
-  ...{ revision: 3, updatedAt: null },
+  revision: 3,
+  updatedAt: null,
 }
 const ready = { data, status: 'ready', message: '', saving: null } as const
 const counts = {
-  ...{ portrait: '3 项 · 作品下授权设置', interviews: '2 条已确认采访记录' },
-  ...{ cast: '暂不可读取，进入后重试', blacklist: '12 人' },
+  portrait: '3 项 · 作品下授权设置',
+  interviews: '2 条已确认采访记录',
+  cast: '暂不可读取，进入后重试',
+  blacklist: '12 人',
 }
 const person = (userId: string, displayName: string) => ({
-  ...{ userId, displayName, avatarUrl: null, blockedAt: '2026-03-05 16:07' },
+  userId,
+  displayName,
+  avatarUrl: null,
+  blockedAt: '2026-03-05 16:07',
 })
 const items = [person('1', '陈默'), person('2', LONG_NAME)]
 const page = { items, page: 1, pageSize: 50, total: 62, hasMore: true, nextCursor: 50 }
 const list = { items, nextCursor: 50, page, running: null, failed: null }
 const portrait: PortraitAuthorization = {
-  ...{
-    authorizationId: 'a',
-    workId: 'w',
-    workTitle: '给孙女讲四十年',
-    scope: 'promo_preview,promo_publish',
-    version: 2,
-  },
+  authorizationId: 'a',
+  workId: 'w',
+  workTitle: '给孙女讲四十年',
+  scope: 'promo_preview,promo_publish',
+  version: 2,
   ...({ starringMode: 'self', hasExplicitConfirmation: true, state: 'active' } as const),
-  ...{ confirmedAt: '2026-11-20T08:30:00.000Z', expiresAt: null },
+  confirmedAt: '2026-11-20T08:30:00.000Z',
+  expiresAt: null,
 }
 const interview = {
-  ...{ interviewId: 'i1', invitationId: 'v1', answerId: 'a1', interviewTitle: '渡口最后一班船' },
-  ...{ confirmedAt: '2026-12-02T12:00:00.000Z', answerSummary: '每天收工以后，他都会在煤油灯下等最后一个人。' },
+  interviewId: 'i1',
+  invitationId: 'v1',
+  answerId: 'a1',
+  interviewTitle: '渡口最后一班船',
+  confirmedAt: '2026-12-02T12:00:00.000Z',
+  answerSummary: '每天收工以后，他都会在煤油灯下等最后一个人。',
 }
 const unread = { items: null, message: '' }
 const failed = { items: null, message: '隐私设置读取失败，请稍后重试' }

@@ -4,8 +4,14 @@ import { LONG_NAME } from '../sample-works'
 import { sampleOf } from '../screen-sample'
 
 const view: ProfileEditView = {
-  ...{ status: 'ready', loadError: '', publicUserId: '218604913', avatarUrl: '', coverUrl: '' },
-  ...{ hasPicked: false, hasChanges: true, isSaving: false },
+  status: 'ready',
+  loadError: '',
+  publicUserId: '218604913',
+  avatarUrl: '',
+  coverUrl: '',
+  hasPicked: false,
+  hasChanges: true,
+  isSaving: false,
   draft: {
     displayName: '林晚',
     bio: '白天在书店理书，晚上写雨里的故事。第三部短剧正在写结局，猜猜谁先回头？',

@@ -7,7 +7,11 @@ const list = { query: '', loading: false, hasMore: true, statusMessage: '' }
 const nothing = { ...list, items: [], hasMore: false }
 
 const person = (place: number, name: string, description: string, action: 'follow-back' | 'message' | 'none') => ({
-  ...{ userId: `person-${place}`, name, description, action, avatarUrl: null },
+  userId: `person-${place}`,
+  name,
+  description,
+  action,
+  avatarUrl: null,
 })
 const people = [
   person(1, '沈见山', '山里信号不好，回得慢。', 'follow-back'),
@@ -28,7 +32,9 @@ export default {
       ready: { ...list, tab: 'fans', items: people, asking: ['person-1'] },
       viewed: {
         ...list,
-        ...{ tab: 'following', viewedProfile: true, title: `${LONG_NAME}的关系` },
+        tab: 'following',
+        viewedProfile: true,
+        title: `${LONG_NAME}的关系`,
         items: people.map((one) => ({ ...one, action: 'none' as const })),
       },
       loading: { ...nothing, tab: 'mutual', loading: true },

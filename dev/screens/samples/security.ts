@@ -77,11 +77,18 @@ export default {
       full: { ...known, password: '', confirmPassword: '', passwordState: 'configured' },
       'first password': { ...known, password: '', confirmPassword: '', passwordState: 'not_configured' },
       mismatch: {
-        ...{ ...known, ...counting, password: 'rain2026', confirmPassword: 'rain2025', passwordState: 'configured' },
+        ...known,
+        ...counting,
+        password: 'rain2026',
+        confirmPassword: 'rain2025',
+        passwordState: 'configured',
         ...failed('confirm', '两次输入的密码不一致，请再确认一次'),
       },
       submitting: {
-        ...{ ...known, ...counting, password: 'rain2026', confirmPassword: 'rain2026' },
+        ...known,
+        ...counting,
+        password: 'rain2026',
+        confirmPassword: 'rain2026',
         form: { ...resting, isSubmitting: true },
       },
       loading: { ...known, maskedPhone: '', password: '', confirmPassword: '', profileLoading: true },
@@ -113,10 +120,7 @@ export default {
     route: 'pages/auth/forgot-set',
     states: {
       full: { form: resting, password: '', confirmPassword: '' },
-      failed: {
-        ...{ password: 'rain', confirmPassword: 'rain' },
-        ...failed('password', '密码需 8–20 位且含字母和数字'),
-      },
+      failed: { password: 'rain', confirmPassword: 'rain', ...failed('password', '密码需 8–20 位且含字母和数字') },
     },
   }),
 }

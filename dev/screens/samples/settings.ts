@@ -21,14 +21,15 @@ const request = { phoneMasked: '138****0001', code: '', challengeReady: false, s
 const waiting = { ...request, code: '302918', challengeReady: true, cooldown: 42 }
 
 const settings = {
-  ...{
-    cacheLabel: '12.4 MB',
-    fontLabel: '标准',
-    pushLabel: '部分开启',
-    feedbackLabel: '3 条处理中',
-    loggingOut: false,
-  },
-  ...{ versionLabel: 'v1.0.0(139)', storyTestEnabled: false, minorEnabled: false, minorAvailable: true },
+  cacheLabel: '12.4 MB',
+  fontLabel: '标准',
+  pushLabel: '部分开启',
+  feedbackLabel: '3 条处理中',
+  loggingOut: false,
+  versionLabel: 'v1.0.0(139)',
+  storyTestEnabled: false,
+  minorEnabled: false,
+  minorAvailable: true,
 }
 const about = { versionLabel: 'v1.0.0(139)' }
 const sizes = ['图片缓存', '视频缓存', '其他缓存'].map((label, index) => ({ label, value: `${index * 3}.4 MB` }))
@@ -61,7 +62,8 @@ export default {
       full: { ...about, userAgreementState: checkLegalDocument('user_agreement'), checkUpdateStatus: 'idle' },
       latest: { ...about, userAgreementState: checkLegalDocument('user_agreement'), checkUpdateStatus: 'latest' },
       empty: {
-        ...{ ...about, checkUpdateStatus: 'checking' },
+        ...about,
+        checkUpdateStatus: 'checking',
         userAgreementState: { status: 'unavailable', reasonCode: 'no_effective_document' },
       },
     },

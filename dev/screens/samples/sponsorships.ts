@@ -3,8 +3,15 @@ import { LONG_TITLE } from '../sample-works'
 import { sampleOf } from '../screen-sample'
 
 const item: SponsorshipOrder = {
-  ...{ orderId: 'o', orderNo: 'SP202612240905001234', storyTitle: '雨停之前别回头', state: 'paid', amountMinor: 6600 },
-  ...{ createdAt: '2026-12-24T01:05:00Z', paidAt: '2026-12-24T01:05:20Z', refundedAt: null, channel: 'wechat' },
+  orderId: 'o',
+  orderNo: 'SP202612240905001234',
+  storyTitle: '雨停之前别回头',
+  state: 'paid',
+  amountMinor: 6600,
+  createdAt: '2026-12-24T01:05:00Z',
+  paidAt: '2026-12-24T01:05:20Z',
+  refundedAt: null,
+  channel: 'wechat',
   payment: { channel: 'wechat', fundsScope: 'real' },
 }
 const pending = { ...item, state: 'pending', paidAt: null, canResume: true }

@@ -3,13 +3,24 @@ import type { WatchPartySnapshot } from '@/features/social/watch/watch-party-rec
 import { sampleOf } from '../screen-sample'
 
 const snapshot: WatchPartySnapshot = {
-  ...{ partyId: 'party-7', releaseId: 'rain', hostId: 'linwan', state: 'open', lastSequence: 12, position: 84 },
-  ...{ playbackState: 'paused', readyMemberIds: ['linwan'], readyState: 'waiting' },
+  partyId: 'party-7',
+  releaseId: 'rain',
+  hostId: 'linwan',
+  state: 'open',
+  lastSequence: 12,
+  position: 84,
+  playbackState: 'paused',
+  readyMemberIds: ['linwan'],
+  readyState: 'waiting',
 }
 const conversations = ['晚风和橘子', '把名字写得很长很长很长的那位住在六楼的吉他老师', '半糖加冰'].map(
   (displayName, place): ConversationSummary => ({
-    ...{ conversationId: String(place), participantIds: ['me', displayName], folded: false },
-    ...{ lastSequence: 0, readThroughSequence: 0, unreadCount: 0 },
+    conversationId: String(place),
+    participantIds: ['me', displayName],
+    folded: false,
+    lastSequence: 0,
+    readThroughSequence: 0,
+    unreadCount: 0,
     peer: { userId: displayName, displayName, avatarUrl: null },
   }),
 )
@@ -31,7 +42,9 @@ export default {
     states: {
       ready: { conversations, selectedConversationIds: ['1'], canCreate: true },
       partly: {
-        ...{ conversations, selectedConversationIds: ['0', '1'], canCreate: true },
+        conversations,
+        selectedConversationIds: ['0', '1'],
+        canCreate: true,
         status: '已有 1/2 个邀请获服务端确认；请重试以完成剩余投递',
       },
       empty: { conversations: [], ...nobody, status: '暂无可用于发送共看邀请的会话' },

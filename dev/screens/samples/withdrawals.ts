@@ -17,7 +17,11 @@ const real: WithdrawalCapability = {
 
 function withdrawalOf(state: string, createdAt: string, more: object = {}): WithdrawalRecord {
   const record = decodeWithdrawalRecord({
-    ...{ withdrawalId: `${state}-${createdAt}`, amountMinor: 50_000, destinationType: 'wechat', state, createdAt },
+    withdrawalId: `${state}-${createdAt}`,
+    amountMinor: 50_000,
+    destinationType: 'wechat',
+    state,
+    createdAt,
     ...more,
   })
   if (!record) throw new Error(`no withdrawal: ${state}`)
@@ -28,10 +32,14 @@ const open = withdrawalOf('submitted', '2026-12-24T01:05:00Z', { destinationType
 const failed = withdrawalOf('failed', '2026-11-28T06:12:00Z', { riskReasonCode: '收款账号未实名' })
 
 const advertising = [4620, -1230, 0, 123_456].map((signedAmountMinor, day) => ({
-  ...{ postingId: String(day), signedAmountMinor, createdAt: `2026-12-2${3 - day}T08:00:00Z` },
+  postingId: String(day),
+  signedAmountMinor,
+  createdAt: `2026-12-2${3 - day}T08:00:00Z`,
 }))
 const snapshot: WithdrawalSnapshot = {
-  ...{ availableAmountCents: 286_740, earnings: decodeAdvertisingEarnings(advertising), records: [open, done, failed] },
+  availableAmountCents: 286_740,
+  earnings: decodeAdvertisingEarnings(advertising),
+  records: [open, done, failed],
 }
 const newcomer: WithdrawalSnapshot = { availableAmountCents: 0, earnings: [], records: [] }
 
@@ -57,7 +65,12 @@ export default {
       ready: apply,
       sending: { ...apply, deed: 'submit', controlsDisabled: true },
       open: {
-        ...{ ...apply, amount: 0, canSubmit: false, controlsDisabled: true, recoveringRequest: true, capability: real },
+        ...apply,
+        amount: 0,
+        canSubmit: false,
+        controlsDisabled: true,
+        recoveringRequest: true,
+        capability: real,
         message: '申请结果待核验，请查询原申请。核验完成前不会创建另一笔申请。',
       },
       refused: { ...apply, message: '可提现余额已变化，请重新核对余额和金额后申请' },

@@ -49,11 +49,16 @@ export const manyManuscripts = (): Manuscript[] =>
     const telling: Telling = { who, thing, quotes, where: pick(PLACES, index), when: pick(TIMES, index) }
     const [state, cover] = [pick(STATES, index), pick(COVERS, index)]
     return newManuscript({
-      ...{ assetId: `novel-many-${index}`, storyId: `many-${index}`, ownerId: prolificTeller() },
-      ...{ title: titleOf(telling), intro: `${summaryOf(telling)}${quotes[0]}。`, authorName: '桑榆' },
+      assetId: `novel-many-${index}`,
+      storyId: `many-${index}`,
+      ownerId: prolificTeller(),
+      title: titleOf(telling),
+      intro: `${summaryOf(telling)}${quotes[0]}。`,
+      authorName: '桑榆',
       chapters: index === 5 ? [] : writeChapters(telling),
       finishedAt: new Date(Date.now() - (index + 1) * DAY_MS - HOUR_MS).toISOString(),
-      ...{ confirmedAt: new Date(Date.now() - (index + 1) * DAY_MS).toISOString(), metadataRevision: 2 },
+      confirmedAt: new Date(Date.now() - (index + 1) * DAY_MS).toISOString(),
+      metadataRevision: 2,
       cover: cover === null ? null : { mediaId: cover, url: stillAddress(cover), source: 'upload' },
       ...state(index),
     })

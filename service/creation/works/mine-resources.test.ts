@@ -67,8 +67,15 @@ it('has somebody whose works show whatever their cards can say', async () => {
   const scopes = dramas.map(describeDrama).map(({ scope, action }) => `${scope} ${action?.label ?? ''}`)
   expect(new Set(scopes)).toEqual(
     new Set([
-      ...['公开发布 我要上热门', '好友可见 我要上热门', '隐私发布 我要上热门', '待发布 正式发布', '待发布 查看信息'],
-      ...['审核中 正式发布', '审核未通过 提交审核', '未发布 提交审核', '已下架 '],
+      '公开发布 我要上热门',
+      '好友可见 我要上热门',
+      '隐私发布 我要上热门',
+      '待发布 正式发布',
+      '待发布 查看信息',
+      '审核中 正式发布',
+      '审核未通过 提交审核',
+      '未发布 提交审核',
+      '已下架 ',
     ]),
   )
   const states = premieres.map(describePremiere).map(({ state }) => state)

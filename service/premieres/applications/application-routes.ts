@@ -47,12 +47,12 @@ const pointsFor = ({ world }: Call, { creatorWords, curtainThanks }: v.InferOutp
 function quote(call: OwnCall): Response {
   const { policyVersion, isVoiceServiceOn } = deskOf(call.world)
   return success<Reply<typeof ceremonyVoiceQuoteSchema>>({
-    ...{
-      reservedPoints: pointsFor(call, checked(wordsSchema, call.body)),
-      policyVersion,
-      rateCatalogVersion: 'rates-1',
-    },
-    ...{ billingRequired: true, providerEnabled: isVoiceServiceOn, executable: isVoiceServiceOn },
+    reservedPoints: pointsFor(call, checked(wordsSchema, call.body)),
+    policyVersion,
+    rateCatalogVersion: 'rates-1',
+    billingRequired: true,
+    providerEnabled: isVoiceServiceOn,
+    executable: isVoiceServiceOn,
   })
 }
 
@@ -102,11 +102,18 @@ function grant(call: OwnCall): object {
   checkSample(call, sampleAssetId)
   pay(call, order)
   const evening = beginEvening(world, {
-    ...{ premiereId: `premiere-${randomUUID()}`, drama: { ...drama.work, title: drama.title }, startsAtMs, pace: 1 },
-    ...{ kind: 'stage', speechKind: 'short', firstTicketState: 'none' },
+    premiereId: `premiere-${randomUUID()}`,
+    drama: { ...drama.work, title: drama.title },
+    startsAtMs,
+    pace: 1,
+    kind: 'stage',
+    speechKind: 'short',
+    firstTicketState: 'none',
     gathering: { threshold: deskOf(world).threshold, deadlineAtMs },
     application: {
-      ...{ slotId, appliedAtMs: Date.now(), sampleAssetId },
+      slotId,
+      appliedAtMs: Date.now(),
+      sampleAssetId,
       words: { opening: creatorWords, curtain: curtainThanks },
     },
   })
@@ -140,9 +147,13 @@ function answerCeremony(call: OwnCall): Response {
   if (ownerId !== call.account.userId) throw new Refusal(403, 'forbidden')
   if (!application) throw new Refusal(404, 'ceremony_submission_not_found')
   return success({
-    ...{ schemaVersion: 1, dramaId: describeBooking(evening).dramaId, submittedAt: isoTime(application.appliedAtMs) },
-    ...{ creatorWords: application.words.opening, curtainThanks: application.words.curtain },
-    ...{ opening: describeVoice(evening, 'opening'), curtain: describeVoice(evening, 'curtain') },
+    schemaVersion: 1,
+    dramaId: describeBooking(evening).dramaId,
+    submittedAt: isoTime(application.appliedAtMs),
+    creatorWords: application.words.opening,
+    curtainThanks: application.words.curtain,
+    opening: describeVoice(evening, 'opening'),
+    curtain: describeVoice(evening, 'curtain'),
   })
 }
 
@@ -166,7 +177,10 @@ export const applicationRoutes: Routes = {
     const drama = requireDrama(creationOf(world, addSampleChats), account.userId, params.assetId ?? '')
     const eligibilityState = eligibilityOf(world, drama)
     return Response.json({
-      ...{ dramaId: drama.assetId, title: drama.title, eligible: eligibilityState === 'eligible', eligibilityState },
+      dramaId: drama.assetId,
+      title: drama.title,
+      eligible: eligibilityState === 'eligible',
+      eligibilityState,
       hasActivePremiere: eligibilityState === 'drama_premiere_active',
       directPublishScheduled: eligibilityState === 'release_mode_locked',
     } satisfies Reply<typeof dramaEligibilitySchema>)
@@ -175,8 +189,11 @@ export const applicationRoutes: Routes = {
   'GET /api/v1/premiere-slots': signedIn(({ world }) =>
     success({
       items: slotsOf(world, Date.now()).map(({ startsAtMs, deadlineAtMs, ...slot }) => ({
-        ...{ ...slot, startsAt: isoTime(startsAtMs), deadlineAt: isoTime(deadlineAtMs) },
-        ...{ applicationEligible: true, applicationBlockedReason: null },
+        ...slot,
+        startsAt: isoTime(startsAtMs),
+        deadlineAt: isoTime(deadlineAtMs),
+        applicationEligible: true,
+        applicationBlockedReason: null,
       })),
     }),
   ),

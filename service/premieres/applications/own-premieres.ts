@@ -37,8 +37,14 @@ function addSamples(world: World, ownerId: string): void {
     if (!sample) continue
     const startsAtMs = eveningAt(Date.now(), sample.day, 20)
     const evening = beginEvening(world, {
-      ...{ premiereId: `premiere-${drama.releaseId}`, drama, startsAtMs, kind: 'items', speechKind: 'short', pace: 1 },
-      ...{ firstTicketState: 'none', application: { ...APPLICATION, appliedAtMs: startsAtMs - 96 * HOUR_MS } },
+      premiereId: `premiere-${drama.releaseId}`,
+      drama,
+      startsAtMs,
+      kind: 'items',
+      speechKind: 'short',
+      pace: 1,
+      firstTicketState: 'none',
+      application: { ...APPLICATION, appliedAtMs: startsAtMs - 96 * HOUR_MS },
       gathering: {
         threshold: 60,
         deadlineAtMs: startsAtMs - sample.deadlineHours * HOUR_MS,
@@ -98,11 +104,23 @@ export function describeBooking(evening: Evening) {
   const { threshold, deadlineAtMs } = gathering ?? { threshold: 0, deadlineAtMs: startsAtMs }
   const [startsAt, deadlineAt, assistCount] = [isoTime(startsAtMs), isoTime(deadlineAtMs), supporterCountOf(evening)]
   return {
-    ...{ premiereId, dramaId: dramaAssetIdOf(drama), releaseId: drama.releaseId, dramaTitle: title, state },
-    ...{ slotLabel: startsAt, deadlineAt, assistCount, ruleSnapshot: { assistThreshold: threshold } },
+    premiereId,
+    dramaId: dramaAssetIdOf(drama),
+    releaseId: drama.releaseId,
+    dramaTitle: title,
+    state,
+    slotLabel: startsAt,
+    deadlineAt,
+    assistCount,
+    ruleSnapshot: { assistThreshold: threshold },
     cancelReason: state === 'cancelled' ? (gathering?.isCalledOff ? 'author' : 'assist_threshold_unmet') : null,
     reservationCount: tickets.size - assistCount,
-    ...{ applicantId: ownerId, startsAt, deadline: deadlineAt, threshold, slotId: application?.slotId ?? '' },
-    ...{ revision: 1 + tickets.size, locked: assistCount >= threshold },
+    applicantId: ownerId,
+    startsAt,
+    deadline: deadlineAt,
+    threshold,
+    slotId: application?.slotId ?? '',
+    revision: 1 + tickets.size,
+    locked: assistCount >= threshold,
   }
 }

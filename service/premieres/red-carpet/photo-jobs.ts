@@ -50,10 +50,14 @@ export function describeJob(job: PhotoJob, nowMs: number): Described {
     url: `${MEDIA_ORIGIN}/red-carpet/${job.jobId}/${shot}.svg`,
   })
   return {
-    ...{ jobId: job.jobId, status: statusOf(job, nowMs), stage: STAGES[done] ?? 'completed' },
+    jobId: job.jobId,
+    status: statusOf(job, nowMs),
+    stage: STAGES[done] ?? 'completed',
     look: isReady('look') ? pictureOf('look') : null,
     outputs: (['left', 'front', 'right'] as const).filter(isReady).map((angle) => ({ ...pictureOf(angle), angle })),
-    ...{ payer: 'platform', failureMessage: null, errorCode: null },
+    payer: 'platform',
+    failureMessage: null,
+    errorCode: null,
   }
 }
 

@@ -53,8 +53,11 @@ async function readPhoto(image: FormDataEntryValue | null): Promise<string> {
 export const redCarpetRoutes: Routes = {
   [`GET ${J}/capability`]: signedIn(() =>
     success<Reply<typeof redCarpetCapabilitySchema>>({
-      ...{ enabled: true, payer: 'platform', consentVersion: CONSENT_VERSION },
-      ...{ diagnosticsAllowed, maxInputBytes: MAX_PHOTO_BYTES },
+      enabled: true,
+      payer: 'platform',
+      consentVersion: CONSENT_VERSION,
+      diagnosticsAllowed,
+      maxInputBytes: MAX_PHOTO_BYTES,
     }),
   ),
 

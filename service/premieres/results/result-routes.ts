@@ -27,8 +27,12 @@ function describePublication(evening: Evening) {
   const publishAt = isoTime(placeAt(evening, Date.now()).endsAtMs)
   const publicationState = 'published' as const
   return {
-    ...{ premiereId, revision, publishAt, publicationId: `${premiereId}-publication` },
-    ...{ publicationState, serverConfirmed: true as const },
+    premiereId,
+    revision,
+    publishAt,
+    publicationId: `${premiereId}-publication`,
+    publicationState,
+    serverConfirmed: true as const,
   }
 }
 
@@ -65,8 +69,11 @@ function describePoster(call: Call): Reply<typeof postEventPosterSchema> {
     mediaId: `${premiereId}-poster-${programRevision}`,
     assetUrl: posterAssetPath(premiereId),
     recipientRole: roleOf(evening, call),
-    ...{ dramaTitle: title, premiereDate: dateOf(evening), topDanmaku: topDanmakuOf(evening) },
-    ...{ audienceCount: guestsOf(evening).length, giftCount: giftCountOf(evening) },
+    dramaTitle: title,
+    premiereDate: dateOf(evening),
+    topDanmaku: topDanmakuOf(evening),
+    audienceCount: guestsOf(evening).length,
+    giftCount: giftCountOf(evening),
   }
 }
 
@@ -74,9 +81,12 @@ function answerPosterPicture(call: Call): Response {
   const evening = requirePastEvening(call)
   const still = Buffer.from(readStill(evening.drama.cover) ?? []).toString('base64')
   const poster = drawPoster(`data:image/jpeg;base64,${still}`, {
-    ...{ title: evening.title, author: call.world.accounts.get(evening.ownerId)?.name ?? '主创' },
-    ...{ date: dateOf(evening), danmaku: topDanmakuOf(evening) },
-    ...{ audienceCount: guestsOf(evening).length, giftCount: giftCountOf(evening) },
+    title: evening.title,
+    author: call.world.accounts.get(evening.ownerId)?.name ?? '主创',
+    date: dateOf(evening),
+    danmaku: topDanmakuOf(evening),
+    audienceCount: guestsOf(evening).length,
+    giftCount: giftCountOf(evening),
   })
   return new Response(poster, { headers: { 'Content-Type': 'image/svg+xml', 'Cache-Control': 'no-store' } })
 }

@@ -30,7 +30,8 @@ function describe(world: World, thread: Thread, userId: string): ConversationSum
   const last = messages.at(-1)
   const text = last?.kind === 'text' ? Array.from(last.text).slice(0, MOST_PREVIEW_CHARACTERS).join('') : null
   return {
-    ...{ conversationId, participantIds: [...participantIds] },
+    conversationId,
+    participantIds: [...participantIds],
     folded: isFolded(world, userId, otherOf(thread, userId)),
     lastSequence: messages.length,
     readThroughSequence: Math.min(thread.readThrough.get(userId) ?? 0, messages.length),

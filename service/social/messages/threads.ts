@@ -16,7 +16,11 @@ export function findThread(world: World, one: string, other: string): Thread {
   const known = world.threads.get(conversationId)
   if (known) return known
   const thread: Thread = {
-    ...{ conversationId, participantIds: [first, second], messages: [], readThrough: new Map(), sent: new Map() },
+    conversationId,
+    participantIds: [first, second],
+    messages: [],
+    readThrough: new Map(),
+    sent: new Map(),
   }
   world.threads.set(conversationId, thread)
   return thread
@@ -41,7 +45,10 @@ export function say(thread: Thread, senderId: string, words: Words, atMs = Date.
   const { inviteCapabilityId } = words
   const message = {
     ...words,
-    ...{ messageId: `${thread.conversationId}:${sequence}`, conversationId: thread.conversationId, sequence, senderId },
+    messageId: `${thread.conversationId}:${sequence}`,
+    conversationId: thread.conversationId,
+    sequence,
+    senderId,
     resourceRef: words.kind === 'watch_party_invite' ? `watch_party_invite:${inviteCapabilityId}` : null,
     createdAt: new Date(atMs).toISOString(),
   } as ThreadMessage

@@ -19,10 +19,14 @@ interface Standing {
 }
 
 const rejected = (title: string, reason: string | null) => ({
-  ...{ title: '审核未通过', body: `${titleInMarks(title)}：${reason ?? '请修改后重新提交'}` },
+  title: '审核未通过',
+  body: `${titleInMarks(title)}：${reason ?? '请修改后重新提交'}`,
 })
 const published = (title: string, releaseId: string): News => ({
-  ...{ kind: 'system', deepLinkKind: 'release', resourceRef: releaseId, title: '作品已发布' },
+  kind: 'system',
+  deepLinkKind: 'release',
+  resourceRef: releaseId,
+  title: '作品已发布',
   body: `${titleInMarks(title)}已经通过审核，大家都能看到了。`,
 })
 

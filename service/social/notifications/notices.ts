@@ -23,7 +23,10 @@ export function notify(world: World, userId: string | undefined, news: News, atM
   const cursor = (notices.at(-1)?.cursor ?? 0) + 1
   const createdAt = new Date(atMs).toISOString()
   notices.push({
-    ...{ notificationId: `notice-${userId.slice(-6)}-${cursor}`, cursor, createdAt, ...rest },
+    notificationId: `notice-${userId.slice(-6)}-${cursor}`,
+    cursor,
+    createdAt,
+    ...rest,
     payload: { title, body, ...(type && { type }), ...(interaction && { action: interaction.action }) },
     readAt: isRead ? createdAt : null,
     interaction,
@@ -48,7 +51,10 @@ export function notifyOfWork(
   const [title, deed] = TITLES[action]
   const name = world.accounts.get(actorId)?.name ?? '有人'
   notify(world, world.authors.get(releaseId), {
-    ...{ kind: 'interaction', deepLinkKind: 'release', resourceRef: releaseId, title },
+    kind: 'interaction',
+    deepLinkKind: 'release',
+    resourceRef: releaseId,
+    title,
     body: comment ? `${name}：${comment.body}` : `${name}${deed}`,
     interaction: { action, actorId, releaseId, comment },
   })
@@ -57,7 +63,11 @@ export function notifyOfWork(
 export function notifyOfFollow(world: World, fanId: string, userId: string, atMs?: number): void {
   const name = world.accounts.get(fanId)?.name ?? '有人'
   const news: News = {
-    ...{ kind: 'interaction', deepLinkKind: 'profile', resourceRef: fanId, title: '新增关注', body: `${name}关注了你` },
+    kind: 'interaction',
+    deepLinkKind: 'profile',
+    resourceRef: fanId,
+    title: '新增关注',
+    body: `${name}关注了你`,
     interaction: { action: 'follow', actorId: fanId },
   }
   notify(world, userId, news, atMs)

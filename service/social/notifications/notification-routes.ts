@@ -16,7 +16,9 @@ function describeActor(world: World, viewerId: string, actorId = '') {
   if (!person) return null
   const [follows, isFan] = [isFollowing(world, viewerId, actorId), isFollowing(world, actorId, viewerId)]
   return {
-    ...{ userId: actorId, displayName: person.name, avatarUrl: person.avatarUrl ?? null },
+    userId: actorId,
+    displayName: person.name,
+    avatarUrl: person.avatarUrl ?? null,
     relationship: follows ? (isFan ? 'mutual' : 'following') : null,
     followsViewer: isFan,
   }
@@ -33,7 +35,13 @@ function describeInteraction(world: World, viewerId: string, notice: Notice) {
   const { notificationId, cursor, createdAt, readAt, interaction, payload, deepLinkKind } = notice
   const content = describeContent(world, interaction?.releaseId)
   return {
-    ...{ notificationId, cursor, createdAt, readAt, content, ...payload, action: interaction?.action ?? 'unknown' },
+    notificationId,
+    cursor,
+    createdAt,
+    readAt,
+    content,
+    ...payload,
+    action: interaction?.action ?? 'unknown',
     actor: describeActor(world, viewerId, interaction?.actorId),
     comment: (content && interaction?.comment) ?? null,
     canOpenDetail: deepLinkKind !== 'none',

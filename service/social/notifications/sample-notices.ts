@@ -12,43 +12,72 @@ import { noticesOf, notify, notifyOfFollow, type News } from './notices'
 const HOUR_MS = 3_600_000
 const NEWS: readonly News[] = [
   {
-    ...{ kind: 'system', deepLinkKind: 'none', resourceRef: null },
-    ...{ title: '欢迎来到 Tavlo', body: '写下第一个故事，或者先看一部别人的。' },
+    kind: 'system',
+    deepLinkKind: 'none',
+    resourceRef: null,
+    title: '欢迎来到 Tavlo',
+    body: '写下第一个故事，或者先看一部别人的。',
   },
   {
-    ...{ kind: 'earnings', deepLinkKind: 'earnings', resourceRef: null },
-    ...{ title: '收益已入账', body: '上周的播放收益已经到账，可在收益中查看。' },
+    kind: 'earnings',
+    deepLinkKind: 'earnings',
+    resourceRef: null,
+    title: '收益已入账',
+    body: '上周的播放收益已经到账，可在收益中查看。',
   },
   {
-    ...{ kind: 'support', deepLinkKind: 'support', resourceRef: null },
-    ...{ title: '客服回复了你', body: '你反馈的播放问题已经解决，感谢告诉我们。' },
+    kind: 'support',
+    deepLinkKind: 'support',
+    resourceRef: null,
+    title: '客服回复了你',
+    body: '你反馈的播放问题已经解决，感谢告诉我们。',
   },
 ]
 
 /** One for each place that news can lead to. 贺青山 has all that it takes. */
 const newsOfTeller = (world: World, userId: string): News[] => [
   {
-    ...{ kind: 'creation', deepLinkKind: 'novel', resourceRef: 'novel-sample-new', type: 'novel_ready' },
-    ...{ title: '故事文稿已生成', body: '渡口的故事写好了，打开就能读。' },
+    kind: 'creation',
+    deepLinkKind: 'novel',
+    resourceRef: 'novel-sample-new',
+    type: 'novel_ready',
+    title: '故事文稿已生成',
+    body: '渡口的故事写好了，打开就能读。',
   },
   {
-    ...{ kind: 'creation', deepLinkKind: 'novel', resourceRef: 'novel-sample-early', type: 'review' },
-    ...{ title: '可以补充故事信息了', body: '早先上传的故事现在也能加标签和封面。' },
+    kind: 'creation',
+    deepLinkKind: 'novel',
+    resourceRef: 'novel-sample-early',
+    type: 'review',
+    title: '可以补充故事信息了',
+    body: '早先上传的故事现在也能加标签和封面。',
   },
   {
-    ...{ kind: 'system', deepLinkKind: 'promo', resourceRef: 'asset-promo-village' },
-    ...{ title: '宣发视频已发布', body: '可以分享给大家，也可以邀请朋友参演。' },
+    kind: 'system',
+    deepLinkKind: 'promo',
+    resourceRef: 'asset-promo-village',
+    title: '宣发视频已发布',
+    body: '可以分享给大家，也可以邀请朋友参演。',
   },
   {
-    ...{ kind: 'system', deepLinkKind: 'premiere', resourceRef: 'premiere-sample' },
-    ...{ title: '首映礼圆满结束', body: '谢谢你和观众一起度过的夜晚。' },
+    kind: 'system',
+    deepLinkKind: 'premiere',
+    resourceRef: 'premiere-sample',
+    title: '首映礼圆满结束',
+    body: '谢谢你和观众一起度过的夜晚。',
   },
   {
-    ...{ kind: 'interaction', deepLinkKind: 'cast', resourceRef: 'invite-bookshop-again' },
-    ...{ title: '参演资料审核', body: '林晚请你重新上传参演素材' },
+    kind: 'interaction',
+    deepLinkKind: 'cast',
+    resourceRef: 'invite-bookshop-again',
+    title: '参演资料审核',
+    body: '林晚请你重新上传参演素材',
   },
   {
-    ...{ kind: 'interaction', deepLinkKind: 'conversation', title: '你们成为了好友', body: '和林晚打个招呼吧' },
+    kind: 'interaction',
+    deepLinkKind: 'conversation',
+    title: '你们成为了好友',
+    body: '和林晚打个招呼吧',
     resourceRef: findThread(world, userId, findSamplePerson('linwan')?.userId ?? '').conversationId,
   },
 ]
@@ -69,7 +98,10 @@ function tellOf(world: World, { releaseId, title }: (typeof works)[number], fanI
   const actorId = found?.authorId ?? fanId
   const name = world.accounts.get(actorId)?.name ?? '有人'
   return {
-    ...{ kind: 'interaction', deepLinkKind: 'release', resourceRef: releaseId, title: told },
+    kind: 'interaction',
+    deepLinkKind: 'release',
+    resourceRef: releaseId,
+    title: told,
     body: comment ? `${name}：${comment.body}` : `${name}${deed}${titleInMarks(title)}`,
     interaction: { action, actorId, releaseId, ...(comment && { comment }) },
   }

@@ -44,9 +44,18 @@ export const partyRoutes: Routes = {
   'POST /api/v1/watch-parties': inTime(({ world, account, body }) => {
     const { releaseId } = requireWork(world, String(body.releaseId))
     const party: KeptParty = {
-      ...{ partyId: `party-${randomUUID()}`, releaseId, hostId: account.userId, state: 'open', position: 0 },
-      ...{ playbackState: 'paused', readyMemberIds: [], readyState: 'waiting', events: [], commands: new Map() },
-      ...{ memberIds: new Set([account.userId]), capabilityIds: new Set() },
+      partyId: `party-${randomUUID()}`,
+      releaseId,
+      hostId: account.userId,
+      state: 'open',
+      position: 0,
+      playbackState: 'paused',
+      readyMemberIds: [],
+      readyState: 'waiting',
+      events: [],
+      commands: new Map(),
+      memberIds: new Set([account.userId]),
+      capabilityIds: new Set(),
     }
     world.parties.set(party.partyId, party)
     return success(describe(party))

@@ -22,13 +22,13 @@ const fundsScope = v.picklist(['real', 'sandbox'])
 
 const wishSchema = v.object({
   buyerId: nonEmpty,
-  ...{
-    sourceVersionId: nonEmpty,
-    packageId: nonEmpty,
-    quoteToken: nonEmpty,
-    idempotencyKey: v.pipe(v.string(), v.minLength(8)),
-  },
-  ...{ expectedFundsScope: fundsScope, expectedAmountMinor: amount, deferPayment: v.literal(true) },
+  sourceVersionId: nonEmpty,
+  packageId: nonEmpty,
+  quoteToken: nonEmpty,
+  idempotencyKey: v.pipe(v.string(), v.minLength(8)),
+  expectedFundsScope: fundsScope,
+  expectedAmountMinor: amount,
+  deferPayment: v.literal(true),
 })
 const checkoutSchema = v.object({
   channel: v.picklist(['alipay', 'wechat', 'sandbox', 'none']),

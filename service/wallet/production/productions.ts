@@ -71,8 +71,15 @@ export function orderProduction(
   }
   const createdAtMs = Date.now()
   const order: KeptProduction = {
-    ...{ orderId: randomUUID(), orderNo: orderNoOf('PD', createdAtMs, finance.productions.length), ownerId, key },
-    ...{ story, offer: quoted.offer, fundsScope, createdAtMs, state: 'awaiting_payment' },
+    orderId: randomUUID(),
+    orderNo: orderNoOf('PD', createdAtMs, finance.productions.length),
+    ownerId,
+    key,
+    story,
+    offer: quoted.offer,
+    fundsScope,
+    createdAtMs,
+    state: 'awaiting_payment',
   }
   finance.productions.push(order)
   return order
@@ -137,7 +144,12 @@ export function describeProduction(order: KeptProduction) {
   const isUnderWay = ['accepted', 'in_production', 'delivered'].includes(state)
   const { assetId, versionId: sourceVersionId, releaseId, title } = story
   return {
-    ...{ orderId, orderNo, state, sourceVersionId, storyAssetId: assetId, packageSnapshot: offer },
+    orderId,
+    orderNo,
+    state,
+    sourceVersionId,
+    storyAssetId: assetId,
+    packageSnapshot: offer,
     createdAt: new Date(createdAtMs).toISOString(),
     story: { sourceVersionId, title, releaseId, availability: 'available' },
     paymentId: payment?.paymentId ?? null,

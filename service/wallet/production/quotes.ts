@@ -77,8 +77,17 @@ export function quoteStory(world: World, ownerId: string, story: ProducedStory) 
     const wantDeductionMinor = Math.min(sponsoring.wantCount * WISH_MINOR, Math.floor(originalPriceCnyMinor / 20))
     const sponsorDeductionMinor = Math.min(sponsoring.left, originalPriceCnyMinor - wantDeductionMinor)
     const offer: ProductionOffer = {
-      ...{ packageId, title, edition, unit, quantity, recommendedQuantity, pricingRevision },
-      ...{ unitPriceCnyMinor, originalPriceCnyMinor, wantDeductionMinor, sponsorDeductionMinor },
+      packageId,
+      title,
+      edition,
+      unit,
+      quantity,
+      recommendedQuantity,
+      pricingRevision,
+      unitPriceCnyMinor,
+      originalPriceCnyMinor,
+      wantDeductionMinor,
+      sponsorDeductionMinor,
       priceCnyMinor: originalPriceCnyMinor - wantDeductionMinor - sponsorDeductionMinor,
     }
     return {
@@ -95,7 +104,12 @@ export function quoteStory(world: World, ownerId: string, story: ProducedStory) 
     }
   })
   const answer = {
-    ...{ sourceVersionId: story.versionId, pricingRevision, edition, unit, quantity, recommendedQuantity },
+    sourceVersionId: story.versionId,
+    pricingRevision,
+    edition,
+    unit,
+    quantity,
+    recommendedQuantity,
     minimumQuantity: LEAST,
     // As the capability tells it: nobody knows which funds are in use while none are taken.
     fundsScope: world.finance.funding === 'none' ? null : fundsScopeOf(world.finance),

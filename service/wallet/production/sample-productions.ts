@@ -12,9 +12,17 @@ const offerOf = (isCovered: boolean): ProductionOffer => {
   const wantDeductionMinor = originalPriceCnyMinor / 20
   const sponsorDeductionMinor = isCovered ? originalPriceCnyMinor - wantDeductionMinor : 0
   return {
-    ...{ packageId: 'production-standard', title: '标准定制', edition: 'reader', unit: 'episodes', pricingRevision: 1 },
-    ...{ quantity, recommendedQuantity: 8, unitPriceCnyMinor, originalPriceCnyMinor },
-    ...{ wantDeductionMinor, sponsorDeductionMinor },
+    packageId: 'production-standard',
+    title: '标准定制',
+    edition: 'reader',
+    unit: 'episodes',
+    pricingRevision: 1,
+    quantity,
+    recommendedQuantity: 8,
+    unitPriceCnyMinor,
+    originalPriceCnyMinor,
+    wantDeductionMinor,
+    sponsorDeductionMinor,
     priceCnyMinor: originalPriceCnyMinor - wantDeductionMinor - sponsorDeductionMinor,
   }
 }
@@ -57,7 +65,13 @@ export function sampleProductions(): KeptProduction[] {
       amountMinor: offer.priceCnyMinor,
     } as const
     return {
-      ...{ orderId, ownerId, key: orderId, offer, createdAtMs, state: 'paid', fundsScope: 'real' },
+      orderId,
+      ownerId,
+      key: orderId,
+      offer,
+      createdAtMs,
+      state: 'paid',
+      fundsScope: 'real',
       orderNo: orderNoOf('PD', createdAtMs, index),
       story: { assetId: `asset-of-${orderId}`, versionId: `version-of-${orderId}`, releaseId, title },
       ...(paymentState && { payment: samplePayment({ ...payable, ...money }, createdAtMs, paymentState) }),

@@ -10,7 +10,9 @@ import { PROMOTION_TIERS, type KeptPromotion } from './kept-promotion'
 import { describePromotion, orderPromotion, payForPromotion, settlePromotion } from './promotions'
 
 const wishSchema = v.object({
-  ...{ releaseId: nonEmpty, packageId: nonEmpty, idempotencyKey: v.pipe(v.string(), v.minLength(8)) },
+  releaseId: nonEmpty,
+  packageId: nonEmpty,
+  idempotencyKey: v.pipe(v.string(), v.minLength(8)),
   deferPayment: v.literal(true),
 })
 const checkoutSchema = v.object({

@@ -36,8 +36,15 @@ export function orderPromotion(world: World, ownerId: string, wish: PromotionWis
   if (!tier) throw new Refusal(404, 'promotion_package_not_found', '助推档位已下架')
   const createdAtMs = Date.now()
   const order: KeptPromotion = {
-    ...{ orderId: randomUUID(), orderNo: orderNoOf('HP', createdAtMs, finance.promotions.length), ownerId, key },
-    ...{ releaseId, workTitle: work.title, tier, createdAtMs, state: 'reserved' },
+    orderId: randomUUID(),
+    orderNo: orderNoOf('HP', createdAtMs, finance.promotions.length),
+    ownerId,
+    key,
+    releaseId,
+    workTitle: work.title,
+    tier,
+    createdAtMs,
+    state: 'reserved',
   }
   finance.promotions.push(order)
   return order
@@ -77,8 +84,16 @@ export function describePromotion(order: KeptPromotion) {
   const { orderId, orderNo, key, releaseId, workTitle, tier, state, createdAtMs, payment, lifecycle } = order
   const { packageId, label, exposureCommitment, priceCnyMinor } = tier
   return {
-    ...{ orderId, orderNo, state, releaseId, packageId, workTitle, idempotencyKey: key },
-    ...{ tierLabel: label, paymentKind: 'cash', packageSnapshot: { exposureCommitment, priceCnyMinor } },
+    orderId,
+    orderNo,
+    state,
+    releaseId,
+    packageId,
+    workTitle,
+    idempotencyKey: key,
+    tierLabel: label,
+    paymentKind: 'cash',
+    packageSnapshot: { exposureCommitment, priceCnyMinor },
     createdAt: new Date(createdAtMs).toISOString(),
     paymentId: payment?.paymentId ?? null,
     ...(payment && { payment: describePayment(payment) }),

@@ -7,7 +7,8 @@ import { PROMOTION_TIERS, type KeptPromotion } from './kept-promotion'
 const DAY_MS = 24 * 3_600_000
 
 const lifecycleOf = (displayState: string, state: string, refund = 'none') => ({
-  ...{ version: 1, displayState },
+  version: 1,
+  displayState,
   payment: { kind: 'cash', state: refund === 'none' ? 'paid' : 'refunded', fundsScope: 'real' },
   fulfillment: { state, mode: 'real', confirmation: 'confirmed', externalExposureStarted: true, simulation: null },
   refund: { state: refund, hasRefund: refund !== 'none', refundedMinor: refund === 'none' ? null : 900 },
@@ -37,8 +38,15 @@ export function samplePromotions(): KeptPromotion[] {
     const payable = { ownerId, payableType: 'promotion_order', payableId: orderId, fundsScope } as const
     const money = { channel: index % 2 ? 'wechat' : 'alipay', amountMinor: tier.priceCnyMinor } as const
     return {
-      ...{ orderId, ownerId, key: orderId, tier, createdAtMs, state: 'paid' },
-      ...{ releaseId: 'drama-umbrella', workTitle: '雨停之前别回头', orderNo: orderNoOf('HP', createdAtMs, index) },
+      orderId,
+      ownerId,
+      key: orderId,
+      tier,
+      createdAtMs,
+      state: 'paid',
+      releaseId: 'drama-umbrella',
+      workTitle: '雨停之前别回头',
+      orderNo: orderNoOf('HP', createdAtMs, index),
       ...(paymentState && { payment: samplePayment({ ...payable, ...money }, createdAtMs, paymentState) }),
       ...order,
     }

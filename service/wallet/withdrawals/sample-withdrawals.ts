@@ -18,8 +18,14 @@ const FATES: readonly [fate: NonNullable<KeptWithdrawal['fate']>, daysAgo: numbe
 export function sampleWithdrawals(): KeptWithdrawal[] {
   const ownerId = findSamplePerson('linwan')?.userId ?? ''
   return FATES.map(([fate, daysAgo, riskReasonCode], index) => ({
-    ...{ withdrawalId: `withdrawal-${fate}-${index}`, clientRequestId: `wd-sample-request-${index}`, ownerId, fate },
-    ...{ fundsScope: 'real', expectedFundsScope: 'real', amountMinor: 3000 + index * 750, riskReasonCode },
+    withdrawalId: `withdrawal-${fate}-${index}`,
+    clientRequestId: `wd-sample-request-${index}`,
+    ownerId,
+    fate,
+    fundsScope: 'real',
+    expectedFundsScope: 'real',
+    amountMinor: 3000 + index * 750,
+    riskReasonCode,
     destinationType: index % 3 === 1 ? 'alipay' : 'wechat',
     createdAtMs: Date.now() - daysAgo * DAY_MS,
   }))

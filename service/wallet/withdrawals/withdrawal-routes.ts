@@ -38,7 +38,8 @@ export const withdrawalRoutes: Routes = {
     // Under the funds that it was meant for, whatever counts by now.
     if (one?.expectedFundsScope !== fundsScope) return success({ clientRequestId, fundsScope, status: 'pending' })
     return success({
-      ...{ clientRequestId, fundsScope },
+      clientRequestId,
+      fundsScope,
       ...(one.refusal
         ? { status: 'rejected', errorCode: one.refusal }
         : { status: 'confirmed', withdrawal: describeWithdrawal(one) }),

@@ -34,8 +34,12 @@ export function withdraw(world: World, ownerId: string, wish: WithdrawalWish): K
   const known = findRequest(world, ownerId, wish.clientRequestId)
   if (known) return known
   const one: KeptWithdrawal = {
-    ...{ ...wish, ownerId, withdrawalId: randomUUID(), createdAtMs: Date.now() },
-    ...{ fundsScope: fundsScopeOf(world.finance), refusal: refuse(world, ownerId, wish) },
+    ...wish,
+    ownerId,
+    withdrawalId: randomUUID(),
+    createdAtMs: Date.now(),
+    fundsScope: fundsScopeOf(world.finance),
+    refusal: refuse(world, ownerId, wish),
   }
   world.finance.withdrawals.push(one)
   return one
@@ -48,7 +52,13 @@ export function describeWithdrawal(one: KeptWithdrawal) {
   const { withdrawalId, clientRequestId, fundsScope, ownerId, amountMinor, destinationType, riskReasonCode } = one
   const state = stateOf(one)
   return {
-    ...{ withdrawalId, clientRequestId, fundsScope, ownerId, amountMinor, destinationType, state },
+    withdrawalId,
+    clientRequestId,
+    fundsScope,
+    ownerId,
+    amountMinor,
+    destinationType,
+    state,
     createdAt: new Date(one.createdAtMs).toISOString(),
     ...(riskReasonCode && { riskReasonCode }),
     ...(state === 'succeeded' && { providerReference: `INT${one.createdAtMs}` }),

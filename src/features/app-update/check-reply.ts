@@ -17,7 +17,9 @@ const updateSchema = v.pipe(
     forceUpdate: v.boolean(),
     /** "wgt": new pages and scripts. "full": a new shell, too. */
     updateType: v.picklist(['wgt', 'full']),
-    ...{ title: text, changelog: text, fileSize: text },
+    title: text,
+    changelog: text,
+    fileSize: text,
     wgtUrl: v.nullish(v.pipe(v.string(), v.trim(), address), null),
     md5: v.nullish(v.pipe(v.string(), v.trim(), v.toLowerCase(), v.regex(/^[\da-f]{32}$/)), null),
     downloadUrl: v.nullish(v.pipe(address, v.startsWith('https://')), null),

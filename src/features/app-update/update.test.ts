@@ -92,8 +92,15 @@ it('offers the restart again until it has happened, and asks by itself once a da
 })
 
 const update = {
-  ...{ hasUpdate: true, latestVersion: '1.1', latestVersionCode: 140, forceUpdate: false, updateType: 'wgt' },
-  ...{ wgtUrl: 'https://a.b/c.wgt', md5: 'A'.repeat(32), nativeMinVersionCode: 90, nativeMaxVersionCode: 110 },
+  hasUpdate: true,
+  latestVersion: '1.1',
+  latestVersionCode: 140,
+  forceUpdate: false,
+  updateType: 'wgt',
+  wgtUrl: 'https://a.b/c.wgt',
+  md5: 'A'.repeat(32),
+  nativeMinVersionCode: 90,
+  nativeMaxVersionCode: 110,
 }
 it.each<[name: string, changes: object, kind: string | undefined]>([
   ['made for this shell', {}, 'wgt'],

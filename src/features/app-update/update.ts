@@ -107,7 +107,10 @@ async function isWanted(update: AvailableUpdate): Promise<boolean> {
   const answer = await showModal({
     title: title ?? `发现新版本 v${latestVersion}`,
     content: lines.join('\n'),
-    ...{ confirmText: '立即更新', cancelText: '稍后再说', showCancel: !forceUpdate, isDeed: true },
+    confirmText: '立即更新',
+    cancelText: '稍后再说',
+    showCancel: !forceUpdate,
+    isDeed: true,
   })
   return answer === 'confirmed'
 }

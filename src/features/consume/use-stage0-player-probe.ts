@@ -148,16 +148,21 @@ export function useStage0PlayerProbe(clips: readonly Stage0Clip[], options: Stag
   }
 
   return {
-    ...{
-      surface,
-      activeClip,
-      snapshot,
-      sequenceState,
-      sequenceCompleted,
-      sequenceTarget,
-      samples: probeSamples.samples,
-    },
-    ...{ bindClip, rapidSwitch, runSwitchSequence, play, pause, restart, recordLifecycle, dispose },
+    surface,
+    activeClip,
+    snapshot,
+    sequenceState,
+    sequenceCompleted,
+    sequenceTarget,
+    samples: probeSamples.samples,
+    bindClip,
+    rapidSwitch,
+    runSwitchSequence,
+    play,
+    pause,
+    restart,
+    recordLifecycle,
+    dispose,
     isDisposed: () => isDisposed.value,
   }
 }

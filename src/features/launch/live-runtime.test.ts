@@ -13,8 +13,13 @@ afterEach(() => vi.useRealTimers())
 
 const program = sampleProgram(['opening_ceremony', 10], ['episode_clip', 600])
 const eventOf = (sequence: number, changes: object = {}) => ({
-  ...{ eventId: `e${sequence}`, premiereId: 'p1', sequence, kind: 'premiere.flower', projectionVersion: 'v1' },
-  ...{ payload: {}, ...changes },
+  eventId: `e${sequence}`,
+  premiereId: 'p1',
+  sequence,
+  kind: 'premiere.flower',
+  projectionVersion: 'v1',
+  payload: {},
+  ...changes,
 })
 
 /** `server` is what the next reads find; a read takes 100 ms. */

@@ -6,8 +6,12 @@ import { createPremiereDeviceTelemetry, readPremiereBuildIdentity } from './prem
 const identity = { premiereId: 'p1', programItemId: 'i1', mediaId: 'm1', mediaGeneration: 1, deliveryId: 'd1' }
 const item = { ...identity, itemType: 'episode_clip' }
 const build = {
-  ...{ packageName: 'tavlo', versionName: '1.2.0', versionCode: 12, releaseId: 'r-1' },
-  ...{ sourceSha: 'a'.repeat(40), bindingSha256: 'b'.repeat(64) },
+  packageName: 'tavlo',
+  versionName: '1.2.0',
+  versionCode: 12,
+  releaseId: 'r-1',
+  sourceSha: 'a'.repeat(40),
+  bindingSha256: 'b'.repeat(64),
 }
 
 type Told = { event: string; positionSeconds?: number; itemType?: string }

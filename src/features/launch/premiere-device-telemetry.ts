@@ -101,7 +101,9 @@ export function createPremiereDeviceTelemetry(options: TelemetryOptions = {}) {
     const isOver = state === 'ended' || state === 'audio-ended'
     const before = told
     told = {
-      ...{ isBound: true, second, audioState },
+      isBound: true,
+      second,
+      audioState,
       hasPicture: before.hasPicture || snapshot.firstFrameObserved,
       isOver: before.isOver || isOver,
     }
@@ -144,7 +146,12 @@ function describe(event: string, item: TelemetryItem, snapshot: StagePlayerSnaps
   return {
     event,
     observedAtUnixMs: Math.trunc(nowMs),
-    ...{ premiereId, programItemId, mediaId, mediaGeneration, deliveryId, itemType },
+    premiereId,
+    programItemId,
+    mediaId,
+    mediaGeneration,
+    deliveryId,
+    itemType,
     playerState: snapshot.state,
     firstFrameObserved: snapshot.firstFrameObserved,
     positionSeconds: secondsOrZero(snapshot.positionSeconds),

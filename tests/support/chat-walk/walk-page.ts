@@ -127,7 +127,12 @@ function openRooms({ life, windowStorage, delivery, readStory }: PageParts) {
 
   const rows = useDisplayedRows(conversation, [spoken.addRows])
   const room = {
-    ...{ conversation, requests, windowScope, rows, error, isSettled },
+    conversation,
+    requests,
+    windowScope,
+    rows,
+    error,
+    isSettled,
     isReady: isSettled,
     restore: restoring.start,
     keepSnapshot: () => undefined,

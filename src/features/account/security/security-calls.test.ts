@@ -19,7 +19,10 @@ const refusal = (status: number, serverCode = 'no'): Error =>
   new ApiClientError('validation_error', 'no', { status, serverCode })
 
 const change = {
-  ...{ phone: '139 0000 1234', code: ' 123456 ', currentPhoneProof: 'proof', newPhoneChallengeId: 'challenge' },
+  phone: '139 0000 1234',
+  code: ' 123456 ',
+  currentPhoneProof: 'proof',
+  newPhoneChallengeId: 'challenge',
 }
 const receipt = { changed: true, userId: 'lin', sessionsRevoked: 1, newPhoneMasked: '139****1234' }
 
@@ -54,7 +57,8 @@ it('tells a wrong code for the current number from a broken line', async () => {
 
 it('says how long to wait when codes are asked for too often', async () => {
   answer = new ApiClientError('rate_limited', 'no', {
-    ...{ status: 429, serverCode: 'cooldown_active' },
+    status: 429,
+    serverCode: 'cooldown_active',
     responseHeaders: new Headers({ 'Retry-After': '40' }),
   })
   expect(await sendCurrentPhoneCode()).toMatchObject({ kind: 'cooldown', retryAfterSeconds: 40 })

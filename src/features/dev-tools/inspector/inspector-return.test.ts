@@ -20,8 +20,13 @@ let answer: (outcome: NavigationOutcome) => void
 /** The tester comes to a page; those below it are named first. */
 function comeTo(...routes: string[]): void {
   stack = routes.map((route, id) => ({
-    ...{ id, route, fullPath: route, options: {} },
-    ...{ isTabRoot: false, component: {}, entryNumber: 0 },
+    id,
+    route,
+    fullPath: route,
+    options: {},
+    isTabRoot: false,
+    component: {},
+    entryNumber: 0,
   }))
   const top = stack.at(-1)
   if (top) pageEvents.emit('show', top)

@@ -24,8 +24,13 @@ interface SavedInspector {
 }
 
 const emptySaved = (owner = ''): SavedInspector => ({
-  ...{ owner, tab: 'home', search: '', route: '', values: {} },
-  ...{ listTop: 0, pageTop: 0 },
+  owner,
+  tab: 'home',
+  search: '',
+  route: '',
+  values: {},
+  listTop: 0,
+  pageTop: 0,
 })
 
 /** Outlives the page, which is closed whenever an opened page leads to another tab. */
@@ -51,8 +56,11 @@ const NOTHING_SELECTED = { selected: null, values: {}, samples: [], message: '',
 export function usePageInspector() {
   const state = shallowReactive<InspectorState>({
     ...NOTHING_SELECTED,
-    ...{ access: 'checking', filter: saved.tab, search: saved.search },
-    ...{ isLoadingSamples: false, isOpening: false },
+    access: 'checking',
+    filter: saved.tab,
+    search: saved.search,
+    isLoadingSamples: false,
+    isOpening: false,
   })
   let owner = ''
   // What was begun before one of these has changed is dropped.
@@ -203,7 +211,13 @@ export function usePageInspector() {
     clearValues: () => void (state.values = {}),
     keepPlace,
     readPlace: (): number => saved[state.selected ? 'pageTop' : 'listTop'],
-    ...{ select, back, loadSamples, chooseSample, addParameter, open, openLabScene },
+    select,
+    back,
+    loadSamples,
+    chooseSample,
+    addParameter,
+    open,
+    openLabScene,
   }
 }
 

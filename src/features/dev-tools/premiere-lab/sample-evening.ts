@@ -6,9 +6,14 @@ const seat = { dramaTitle: '十八岁那年的雨', ownerName: '许小满', zone
 export const SAMPLE_EVENING = buildLobbyTicketView({ ticket: seat, counts: SAMPLE_SEAT_COUNTS })
 
 export const SAMPLE_TICKET: PremiereTicket = {
-  ...{ ticketId: 'premiere-v3-lab-ticket', premiereId: 'premiere-v3-lab', displayTicketNo: 'NO-V3-001' },
+  ticketId: 'premiere-v3-lab-ticket',
+  premiereId: 'premiere-v3-lab',
+  displayTicketNo: 'NO-V3-001',
   ...seat,
-  ...{ source: 'assist', state: 'checked_in', revision: 2, correlationId: 'premiere-v3-lab-correlation' },
+  source: 'assist',
+  state: 'checked_in',
+  revision: 2,
+  correlationId: 'premiere-v3-lab-correlation',
   issuedAt: '2026-08-30T12:00:00+08:00',
   opensAt: '2026-08-30T12:20:00+08:00',
   checkedInAt: '2026-08-30T12:20:00+08:00',

@@ -56,7 +56,12 @@ export function usePremiereLab(query: Readonly<Record<string, string>>, isActive
   if (scene.value === 'carpet') carpet.value = carpetAt(query.carpetView)
 
   return {
-    ...{ scene, lobbyPhase, hasStarted, carpet, enter, tear },
+    scene,
+    lobbyPhase,
+    hasStarted,
+    carpet,
+    enter,
+    tear,
     speechPhase: findName(SPEECH_PHASES, query.stagePhase) ?? SPEECH_PHASES[0],
   }
 }

@@ -7,7 +7,11 @@ import type { PremiereSlotOffer } from './premiere-booking'
 import { formatSlotDeadline } from './steps/slot-deadline'
 
 const slot = (slotId: string, more: Partial<PremiereSlotOffer> = {}): PremiereSlotOffer => ({
-  ...{ slotId, startsAt: '2026-12-31T20:00:00+08:00', capacity: 1, reservedCount: 0, label: slotId },
+  slotId,
+  startsAt: '2026-12-31T20:00:00+08:00',
+  capacity: 1,
+  reservedCount: 0,
+  label: slotId,
   ...more,
 })
 
@@ -23,7 +27,9 @@ it.each([
 
 const noVoice = { waveform: null, playbackProgress: 0, appRequired: false, canChooseAudio: true }
 const voiceOf = (phase: CeremonyRecorderView['phase'], hasUploadedSample = false) => ({
-  ...{ ...noVoice, hasUploadedSample, recorderState: { phase, recording: null } },
+  ...noVoice,
+  hasUploadedSample,
+  recorderState: { phase, recording: null },
 })
 
 function open(words: [string, string], more: object = {}) {

@@ -106,7 +106,10 @@ function openPage({ line, isRunning, onLoad, onPrice }: Visit) {
   let eligibility: DramaPremiereEligibility | null = null
   let slots: readonly PremiereSlotOffer[] = []
   const submission = useApplicationSubmission({
-    ...{ line: () => line, fields: () => fields.value, eligibility: () => eligibility, slots: () => slots },
+    line: () => line,
+    fields: () => fields.value,
+    eligibility: () => eligibility,
+    slots: () => slots,
     isShown: () => page.isShown && isRunning(),
     captureVisit: () =>
       whileSame(
@@ -138,7 +141,13 @@ function openPage({ line, isRunning, onLoad, onPrice }: Visit) {
   }
   const isOpenOutcome = (): boolean => line.draft.value !== null && isOutcomeOpen(line.draft.value)
   return {
-    ...{ page, line, fields, change, submission, show, isOpenOutcome },
+    page,
+    line,
+    fields,
+    change,
+    submission,
+    show,
+    isOpenOutcome,
     pickSlot: () => slots.find(({ reservedCount, capacity }) => reservedCount < capacity)?.slotId ?? null,
     canEdit: () => page.isReady && !page.isFinished && !submission.isSubmitting.value && !isOpenOutcome(),
   }
@@ -165,7 +174,9 @@ it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
 
     function enter() {
       const next = openPage({
-        ...{ line, isRunning: app.isRunning, onPrice: (order, points) => void told.set(order, points) },
+        line,
+        isRunning: app.isRunning,
+        onPrice: (order, points) => void told.set(order, points),
         onLoad(draft) {
           memory.compare(draft, isRestarted)
           isRestarted = false

@@ -43,7 +43,10 @@ async function failureOf(
 }
 
 const cleaned = (counts: Partial<Cleaned>): Cleaned => ({
-  ...{ ok: true, deletedFiles: 0, deletedDrafts: 0, deletedSubmitted: 0 },
+  ok: true,
+  deletedFiles: 0,
+  deletedDrafts: 0,
+  deletedSubmitted: 0,
   ...counts,
 })
 

@@ -5,8 +5,11 @@ import { createDraftLines } from './draft-line'
 import { createCeremonyDraftStore } from './draft-store'
 
 const take: CeremonyRecording = {
-  ...{ savedFilePath: 'voice', durationMs: 9000, sizeBytes: 40_000 },
-  ...{ fileExtension: 'm4a', mimeType: 'audio/mp4' },
+  savedFilePath: 'voice',
+  durationMs: 9000,
+  sizeBytes: 40_000,
+  fileExtension: 'm4a',
+  mimeType: 'audio/mp4',
 }
 
 function posePhone() {

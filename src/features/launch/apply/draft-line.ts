@@ -30,9 +30,19 @@ const BEGINNINGS: readonly DraftEvent['type'][] = ['typed', 'spoke', 'picked']
 export const newPremiereKey = (): string => `premiere-${createUuid()}`
 
 const createCeremonyDraft = (accountId: string, dramaId: string): CeremonyDraft => ({
-  ...{ schemaVersion: 1, accountId, dramaId, creatorWords: '', curtainThanks: '', selectedSlotId: null },
-  ...{ recording: null, voiceMode: 'standard', uploadSessionId: null, sampleAssetId: null },
-  ...{ idempotencyKey: newPremiereKey(), submissionPhase: 'editing', updatedAt: new Date().toISOString() },
+  schemaVersion: 1,
+  accountId,
+  dramaId,
+  creatorWords: '',
+  curtainThanks: '',
+  selectedSlotId: null,
+  recording: null,
+  voiceMode: 'standard',
+  uploadSessionId: null,
+  sampleAssetId: null,
+  idempotencyKey: newPremiereKey(),
+  submissionPhase: 'editing',
+  updatedAt: new Date().toISOString(),
 })
 
 /** Gives each person and drama one line. */

@@ -3,15 +3,27 @@ import type { CeremonyRecording } from './ceremony-recording'
 import { changeDraft, type CeremonyDraft, type DraftEvent } from './draft-rules'
 
 const takeOf = (savedFilePath: string): CeremonyRecording => ({
-  ...{ savedFilePath, durationMs: 9000, sizeBytes: 40_000 },
-  ...{ fileExtension: 'm4a', mimeType: 'audio/mp4' },
+  savedFilePath,
+  durationMs: 9000,
+  sizeBytes: 40_000,
+  fileExtension: 'm4a',
+  mimeType: 'audio/mp4',
 })
 
 const draft: CeremonyDraft = {
-  ...{ schemaVersion: 1, accountId: 'lin', dramaId: 'rain', updatedAt: '2026-07-01T08:00:00.000Z' },
-  ...{ creatorWords: '欢迎', curtainThanks: '谢谢', selectedSlotId: 'friday', voiceMode: 'custom' },
-  ...{ recording: takeOf('old'), uploadSessionId: 'upload', sampleAssetId: 'sample' },
-  ...{ idempotencyKey: 'premiere-1', submissionPhase: 'editing' },
+  schemaVersion: 1,
+  accountId: 'lin',
+  dramaId: 'rain',
+  updatedAt: '2026-07-01T08:00:00.000Z',
+  creatorWords: '欢迎',
+  curtainThanks: '谢谢',
+  selectedSlotId: 'friday',
+  voiceMode: 'custom',
+  recording: takeOf('old'),
+  uploadSessionId: 'upload',
+  sampleAssetId: 'sample',
+  idempotencyKey: 'premiere-1',
+  submissionPhase: 'editing',
 }
 
 const NO_SAMPLE = { uploadSessionId: null, sampleAssetId: null, submissionPhase: 'editing' }

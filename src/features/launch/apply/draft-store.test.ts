@@ -8,15 +8,27 @@ const NOW = Date.parse('2026-07-01T08:00:00.000Z')
 const DAY_MS = 86_400_000
 
 const takeOf = (savedFilePath: string): CeremonyRecording => ({
-  ...{ savedFilePath, durationMs: 9000, sizeBytes: 40_000 },
-  ...{ fileExtension: 'm4a', mimeType: 'audio/mp4' },
+  savedFilePath,
+  durationMs: 9000,
+  sizeBytes: 40_000,
+  fileExtension: 'm4a',
+  mimeType: 'audio/mp4',
 })
 
 const draftWith = (changes: Partial<CeremonyDraft> = {}): CeremonyDraft => ({
-  ...{ schemaVersion: 1, accountId: 'lin', dramaId: 'rain', updatedAt: new Date(NOW).toISOString() },
-  ...{ creatorWords: '欢迎', curtainThanks: '谢谢', selectedSlotId: 'friday', voiceMode: 'custom' },
-  ...{ recording: null, uploadSessionId: null, sampleAssetId: null },
-  ...{ idempotencyKey: 'premiere-1', submissionPhase: 'editing' },
+  schemaVersion: 1,
+  accountId: 'lin',
+  dramaId: 'rain',
+  updatedAt: new Date(NOW).toISOString(),
+  creatorWords: '欢迎',
+  curtainThanks: '谢谢',
+  selectedSlotId: 'friday',
+  voiceMode: 'custom',
+  recording: null,
+  uploadSessionId: null,
+  sampleAssetId: null,
+  idempotencyKey: 'premiere-1',
+  submissionPhase: 'editing',
   ...changes,
 })
 

@@ -6,8 +6,12 @@ import { fetchDramaEligibility } from './drama-eligibility'
 afterEach(() => void vi.restoreAllMocks())
 
 const rain = {
-  ...{ dramaId: 'rain', title: '雨夜', eligible: false, eligibilityState: 'drama_premiere_active' },
-  ...{ hasActivePremiere: true, directPublishScheduled: false },
+  dramaId: 'rain',
+  title: '雨夜',
+  eligible: false,
+  eligibilityState: 'drama_premiere_active',
+  hasActivePremiere: true,
+  directPublishScheduled: false,
 }
 
 it.each([

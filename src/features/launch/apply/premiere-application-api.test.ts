@@ -23,8 +23,13 @@ function answer(data: unknown) {
 const spoken = { mode: 'cloned', audioUrl: 'https://cdn.test/a.mp3?auth_key=1' }
 const written = { mode: 'text', audioUrl: '' }
 const ceremony = {
-  ...{ schemaVersion: 1, dramaId: ' rain ', submittedAt: '2026-07-01T10:00:00Z' },
-  ...{ creatorWords: '', curtainThanks: ' 谢谢 ', opening: spoken, curtain: written },
+  schemaVersion: 1,
+  dramaId: ' rain ',
+  submittedAt: '2026-07-01T10:00:00Z',
+  creatorWords: '',
+  curtainThanks: ' 谢谢 ',
+  opening: spoken,
+  curtain: written,
 }
 
 it.each([

@@ -2,7 +2,10 @@ import { expect, it } from 'vitest'
 import { decodePremiereLockSnapshot, decodePremiereSlotOffer } from './premiere-booking'
 
 const slot = {
-  ...{ slotId: 'slot-1', applicationEligible: true, applicationBlockedReason: null, capacity: '9' },
+  slotId: 'slot-1',
+  applicationEligible: true,
+  applicationBlockedReason: null,
+  capacity: '9',
   startsAt: '2026-07-25T20:00+08:00',
 }
 

@@ -18,7 +18,10 @@ const slotOfferSchema = v.pipe(
     reservedCount: countOrZero,
   }),
   v.transform(({ slotId, startsAt, deadlineAt, deadlineHours, capacity, reservedCount }) => ({
-    ...{ slotId, startsAt, capacity, reservedCount },
+    slotId,
+    startsAt,
+    capacity,
+    reservedCount,
     ...(deadlineAt !== undefined && { deadlineAt }),
     ...(deadlineHours !== undefined && { deadlineHours }),
     label: formatPremiereTime(startsAt) ?? '',

@@ -18,15 +18,25 @@ afterEach(() => {
 })
 
 const take: CeremonyRecording = {
-  ...{ savedFilePath: '/voices/1.m4a', durationMs: 9000, sizeBytes: 40_000 },
-  ...{ fileExtension: 'm4a', mimeType: 'audio/mp4' },
+  savedFilePath: '/voices/1.m4a',
+  durationMs: 9000,
+  sizeBytes: 40_000,
+  fileExtension: 'm4a',
+  mimeType: 'audio/mp4',
 }
 const fields: ApplicationFields = {
-  ...{ creatorWords: ' 欢迎 ', curtainThanks: '谢谢', selectedSlotId: 'friday', voiceMode: 'standard' },
+  creatorWords: ' 欢迎 ',
+  curtainThanks: '谢谢',
+  selectedSlotId: 'friday',
+  voiceMode: 'standard',
 }
 const quote = {
-  ...{ reservedPoints: 30, policyVersion: 2, rateCatalogVersion: 'a' },
-  ...{ billingRequired: true, providerEnabled: true, executable: true },
+  reservedPoints: 30,
+  policyVersion: 2,
+  rateCatalogVersion: 'a',
+  billingRequired: true,
+  providerEnabled: true,
+  executable: true,
 }
 const accepted = { premiereId: 'rain-1', state: 'booking', revision: 1, slotId: 'friday' }
 const mine = { premiereId: 'rain-1', dramaId: 'rain', state: 'booking', ruleSnapshot: { assistThreshold: 3 } }
@@ -54,9 +64,17 @@ async function pose(answers: Readonly<Record<string, unknown>> = {}, changes: Pa
   const store = createCeremonyDraftStore({ accountId: 'lin', storage, fileStore })
   const line = createDraftLines(() => store)('lin', 'rain')
   await store.save({
-    ...{ schemaVersion: 1, accountId: 'lin', dramaId: 'rain', updatedAt: new Date().toISOString(), ...fields },
-    ...{ recording: take, uploadSessionId: null, sampleAssetId: null },
-    ...{ idempotencyKey: 'premiere-1', submissionPhase: 'editing', ...changes },
+    schemaVersion: 1,
+    accountId: 'lin',
+    dramaId: 'rain',
+    updatedAt: new Date().toISOString(),
+    ...fields,
+    recording: take,
+    uploadSessionId: null,
+    sampleAssetId: null,
+    idempotencyKey: 'premiere-1',
+    submissionPhase: 'editing',
+    ...changes,
   })
   await line.load()
   const submit = (input: Partial<PremiereApplicationInput> = {}) =>
@@ -131,8 +149,13 @@ it('keeps the words for another evening when the first one found too few support
 it('finds the premiere itself when its application can be asked after no more', async () => {
   const voice = { mode: 'pending', audioUrl: null }
   const submission = {
-    ...{ schemaVersion: 1, dramaId: 'rain', submittedAt: '2026-07-01T10:00:00Z', creatorWords: '', curtainThanks: '' },
-    ...{ opening: voice, curtain: voice },
+    schemaVersion: 1,
+    dramaId: 'rain',
+    submittedAt: '2026-07-01T10:00:00Z',
+    creatorWords: '',
+    curtainThanks: '',
+    opening: voice,
+    curtain: voice,
   }
   const answers = { [POST]: refusal(503, 'busy'), [`${POST}/rain-1/ceremony-submission`]: submission }
   const { line } = await pose(answers, { submissionPhase: 'applying' })

@@ -94,7 +94,9 @@ async function provideSample(input: PremiereApplicationInput, draft: CeremonyDra
   requireOwner(line)
   try {
     const { mediaId } = await uploadCeremonyVoiceSample(draft, {
-      ...{ upload, statRecording, onPhase },
+      upload,
+      statRecording,
+      onPhase,
       onUploadSessionId: (uploadSessionId) =>
         void line.tell({ type: 'uploading', take: take ?? '', uploadSessionId }).catch(() => null),
     })

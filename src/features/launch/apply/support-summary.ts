@@ -46,7 +46,15 @@ function summaryOf(snapshot: PremiereLockSnapshot, ceremony: CeremonySubmission 
   const { dramaTitle, state: status, assistCount, threshold, slotLabel, deadlineAt, reservationCount } = snapshot
   const action = ACTIONS[status] ?? 'none'
   return {
-    ...{ dramaTitle, status, assistCount, threshold, slotLabel, deadlineAt, reservationCount, action, ceremony },
+    dramaTitle,
+    status,
+    assistCount,
+    threshold,
+    slotLabel,
+    deadlineAt,
+    reservationCount,
+    action,
+    ceremony,
     remain: Math.max(0, threshold - assistCount),
     loaded: true,
     actionsEnabled: action !== 'none',

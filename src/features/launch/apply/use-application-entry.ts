@@ -12,11 +12,18 @@ import type { PremiereSlotOffer } from './premiere-booking'
 const EMPTY = buildApplyPageContext({ lead: '该兼容入口将转入正式申请页，档期和资格由服务端读取。' })
 
 const sampleSlot = (slotId: string, startsAt: string, deadlineAt: string, label: string): PremiereSlotOffer => ({
-  ...{ slotId, startsAt, deadlineAt, label },
-  ...{ capacity: 1, reservedCount: 0 },
+  slotId,
+  startsAt,
+  deadlineAt,
+  label,
+  capacity: 1,
+  reservedCount: 0,
 })
 const SAMPLE = buildApplyPageContext({
-  ...{ dramaTitle: '雨停之前别回头', dramaStatus: '已具备申请资格', eligibilityChip: '可发起', threshold: 60 },
+  dramaTitle: '雨停之前别回头',
+  dramaStatus: '已具备申请资格',
+  eligibilityChip: '可发起',
+  threshold: 60,
   creatorWords: '谢谢你愿意来。这部短剧写了三年，今晚交给你们。',
   curtainThanks: '灯亮了。谢谢每一个看到最后的人。',
   slots: [
@@ -29,7 +36,11 @@ const SAMPLE = buildApplyPageContext({
 /** Only the application itself takes one. */
 const NO_VOICE: VoiceView = {
   recorderState: { phase: 'idle', recording: null },
-  ...{ hasUploadedSample: false, waveform: null, playbackProgress: 0, appRequired: true, canChooseAudio: false },
+  hasUploadedSample: false,
+  waveform: null,
+  playbackProgress: 0,
+  appRequired: true,
+  canChooseAudio: false,
 }
 
 /** Where older links lead: on to the application, or, as a preview, to a form that keeps and sends nothing. */

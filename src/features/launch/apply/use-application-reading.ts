@@ -36,7 +36,11 @@ export function useApplicationReading(dramaId: string) {
   }
 
   return {
-    ...{ cover, eligibility, slots, slotError, loadingSlots },
+    cover,
+    eligibility,
+    slots,
+    slotError,
+    loadingSlots,
 
     /** Gives the reason when it can't be said whether the drama may have a premiere. */
     async read(isCurrent: () => boolean): Promise<string | null> {

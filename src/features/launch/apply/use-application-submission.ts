@@ -120,7 +120,9 @@ export function useApplicationSubmission(page: ApplicationPage) {
     }
     await follow(line, (isCurrent) =>
       submitPremiereApplication({
-        ...{ line, fields, isWanted: isCurrent },
+        line,
+        fields,
+        isWanted: isCurrent,
         onPhase: (next) => void (isCurrent() && (phase.value = next)),
         onQuote: (quote) => void (isCurrent() && showQuote(quote)),
       }),
@@ -131,6 +133,8 @@ export function useApplicationSubmission(page: ApplicationPage) {
     isSubmitting: computed(() => phase.value !== null),
     submissionPhase: computed(() => phase.value ?? 'idle'),
     maximumPoints: shallowReadonly(maximumPoints),
-    ...{ submit, askAfterOutcome, leave },
+    submit,
+    askAfterOutcome,
+    leave,
   }
 }

@@ -8,12 +8,20 @@ import { useApplicationEntry } from './use-application-entry'
 import { usePremiereApplication } from './use-premiere-application'
 
 const slot = (slotId: string) => ({
-  ...{ slotId, startsAt: '2026-12-31T12:00:00Z', capacity: 1, reservedCount: 0 },
-  ...{ applicationEligible: true, applicationBlockedReason: null },
+  slotId,
+  startsAt: '2026-12-31T12:00:00Z',
+  capacity: 1,
+  reservedCount: 0,
+  applicationEligible: true,
+  applicationBlockedReason: null,
 })
 const eligibility = {
-  ...{ dramaId: 'rain', title: '雨夜', eligible: true, eligibilityState: 'eligible' },
-  ...{ hasActivePremiere: false, directPublishScheduled: false },
+  dramaId: 'rain',
+  title: '雨夜',
+  eligible: true,
+  eligibilityState: 'eligible',
+  hasActivePremiere: false,
+  directPublishScheduled: false,
 }
 
 let app: AccountApp

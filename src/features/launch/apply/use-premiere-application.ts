@@ -59,7 +59,8 @@ export function usePremiereApplication() {
     isShown: () => isShown,
     readAnew: () => void reading.read(captureVisit()),
     finish: () => own.value?.forget(),
-    ...{ captureVisit, showStatus },
+    captureVisit,
+    showStatus,
   }
   const submission = useApplicationSubmission(core)
   const deletion = useDraftDeletion(core, () => own.value)

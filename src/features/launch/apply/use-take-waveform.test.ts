@@ -7,8 +7,11 @@ import { useTakeWaveform } from './use-take-waveform'
 afterEach(closePageSetups)
 
 const takeOf = (savedFilePath: string, sizeBytes = 2): CeremonyRecording => ({
-  ...{ savedFilePath, sizeBytes, durationMs: 9000 },
-  ...{ fileExtension: 'm4a', mimeType: 'audio/mp4' },
+  savedFilePath,
+  sizeBytes,
+  durationMs: 9000,
+  fileExtension: 'm4a',
+  mimeType: 'audio/mp4',
 })
 
 it('shows the sample that is there, and not the one that was read for longer', async () => {

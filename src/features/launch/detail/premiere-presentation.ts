@@ -55,7 +55,11 @@ export async function loadPremiereDramaDetail(
   const { coverUrl, coverMediaId, subtitle, tags } = card
   const story = originalStory?.state === 'ready' ? originalStory : null
   return {
-    ...{ coverUrl, coverMediaId, summary: subtitle || null, tags, creator },
+    coverUrl,
+    coverMediaId,
+    summary: subtitle || null,
+    tags,
+    creator,
     originalStory: story && { ...story.card, chapterCount: story.chapterCount },
   }
 }

@@ -5,9 +5,17 @@ import ConferenceHubScreen from './ConferenceHubScreen.vue'
 import { emptyPremiereHubSections, type HubTicket } from './premiere-hub-records'
 
 const ticketOf = (name: string, facts: Partial<HubTicket> = {}): HubTicket => ({
-  ...{ premiereId: name, ticketId: `ticket-${name}`, displayTicketNo: 'A-1', title: name, premiereState: 'scheduled' },
-  ...{ startsAt: '2026-12-24T12:00:00Z', ticketState: 'issued', entryAction: 'check_in', entryLabel: '检票入场' },
-  ...{ checkInOpensAt: '2026-12-24T11:30:00Z', checkInClosesAt: '2026-12-24T13:00:00Z' },
+  premiereId: name,
+  ticketId: `ticket-${name}`,
+  displayTicketNo: 'A-1',
+  title: name,
+  premiereState: 'scheduled',
+  startsAt: '2026-12-24T12:00:00Z',
+  ticketState: 'issued',
+  entryAction: 'check_in',
+  entryLabel: '检票入场',
+  checkInOpensAt: '2026-12-24T11:30:00Z',
+  checkInClosesAt: '2026-12-24T13:00:00Z',
   ...facts,
 })
 
@@ -15,7 +23,11 @@ function open(names: string[], facts: Partial<HubTicket> = {}, more: object = {}
   const sectionsOf = (shown: string[]) => {
     const items = shown.map((name) => ticketOf(name, facts))
     const publicOnes = ['rain', 'fog', 'fog'].map((premiereId) => ({
-      ...{ premiereId, title: premiereId, state: 'scheduled' as const, startsAt: '', deadlineAt: null },
+      premiereId,
+      title: premiereId,
+      state: 'scheduled' as const,
+      startsAt: '',
+      deadlineAt: null,
     }))
     const tickets = { items, hasMore: false, nextCursor: null, total: items.length }
     return { ...emptyPremiereHubSections(), tickets, today: { items: publicOnes, hasMore: false } }

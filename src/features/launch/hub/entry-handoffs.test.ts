@@ -9,24 +9,24 @@ const installed: { adapter: PremiereLiveAdapter | null } = { adapter: null }
 vi.mock('../live/installed-adapter', () => ({ getPremiereLiveAdapter: () => installed.adapter }))
 
 const ticket: PremiereTicket = {
-  ...{
-    ticketId: 'ticket-1',
-    premiereId: '',
-    displayTicketNo: 'A-1',
-    ownerName: '陈默',
-    dramaTitle: '伞下',
-    zone: '观众席',
-  },
-  ...{
-    source: 'assist',
-    seatCode: '1排1座',
-    state: 'seated',
-    issuedAt: '',
-    checkedInAt: null,
-    seatedAt: null,
-    revision: 3,
-  },
-  ...{ slotLabel: '', startsAt: '', opensAt: '', closesAt: '', correlationId: 'request-1' },
+  ticketId: 'ticket-1',
+  premiereId: '',
+  displayTicketNo: 'A-1',
+  ownerName: '陈默',
+  dramaTitle: '伞下',
+  zone: '观众席',
+  source: 'assist',
+  seatCode: '1排1座',
+  state: 'seated',
+  issuedAt: '',
+  checkedInAt: null,
+  seatedAt: null,
+  revision: 3,
+  slotLabel: '',
+  startsAt: '',
+  opensAt: '',
+  closesAt: '',
+  correlationId: 'request-1',
 }
 let isSignedIn: boolean
 
@@ -37,7 +37,9 @@ async function openVisit(changes: Partial<PremiereTicket> = {}) {
     session: { getAccessToken: () => 'token' },
     client: {
       request: async (path) => ({
-        ...{ status: 200, requestId: '1', headers: new Headers() },
+        status: 200,
+        requestId: '1',
+        headers: new Headers(),
         data: await evening.fetchData(path),
       }),
     },

@@ -3,8 +3,15 @@ import { decodePremiereHub, emptyPremiereHubSections } from './premiere-hub-reco
 
 const times = { startsAt: '2026-07-25T12:00:00.5Z', checkInOpensAt: '2026-07-25T11:30:00Z' }
 const ticket = {
-  ...{ premiereId: 'rain-1', ticketId: 't-1', displayTicketNo: 'A-1', title: '伞下', premiereState: 'live' },
-  ...{ ticketState: 'issued', entryAction: 'check_in', entryLabel: '检票', checkInClosesAt: '2026-07-25T13:00:00Z' },
+  premiereId: 'rain-1',
+  ticketId: 't-1',
+  displayTicketNo: 'A-1',
+  title: '伞下',
+  premiereState: 'live',
+  ticketState: 'issued',
+  entryAction: 'check_in',
+  entryLabel: '检票',
+  checkInClosesAt: '2026-07-25T13:00:00Z',
   ...times,
 }
 const cursor = { afterStartsAt: '2026-07-25T12:00:00.123456Z', afterPremiereId: 'rain-1' }

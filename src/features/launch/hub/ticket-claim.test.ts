@@ -6,8 +6,15 @@ import { claimPremiereEntry, findPremiereTicket } from './ticket-claim'
 
 const times = { startsAt: '2026-07-25T12:00:00Z', checkInOpensAt: '2026-07-25T11:30:00Z' }
 const ticketOf = (premiereId: string, entryAction: HubTicket['entryAction']): HubTicket => ({
-  ...{ premiereId, ticketId: `ticket-${premiereId}`, displayTicketNo: 'A-1', title: '伞下', ...times },
-  ...{ premiereState: 'live', ticketState: 'issued', entryAction, entryLabel: '检票' },
+  premiereId,
+  ticketId: `ticket-${premiereId}`,
+  displayTicketNo: 'A-1',
+  title: '伞下',
+  ...times,
+  premiereState: 'live',
+  ticketState: 'issued',
+  entryAction,
+  entryLabel: '检票',
   checkInClosesAt: '2026-07-25T13:00:00Z',
 })
 const entryOf = (ticket: HubTicket) => ({ ...ticket, resumeTarget: 'lobby', correlationId: 'request-1' })

@@ -11,9 +11,17 @@ const at = (seconds: number): string => new Date(Date.now() + seconds * 1000).to
 
 function ticket(premiereId: string, premiereState: HubTicket['premiereState']): HubTicket {
   return {
-    ...{ premiereId, ticketId: `ticket-${premiereId}`, displayTicketNo: 'A-1', title: premiereId, premiereState },
-    ...{ startsAt: at(3600), ticketState: 'issued', entryAction: 'detail', entryLabel: '详情' },
-    ...{ checkInOpensAt: at(1800), checkInClosesAt: at(7200) },
+    premiereId,
+    ticketId: `ticket-${premiereId}`,
+    displayTicketNo: 'A-1',
+    title: premiereId,
+    premiereState,
+    startsAt: at(3600),
+    ticketState: 'issued',
+    entryAction: 'detail',
+    entryLabel: '详情',
+    checkInOpensAt: at(1800),
+    checkInClosesAt: at(7200),
   }
 }
 
@@ -49,7 +57,10 @@ beforeEach(() => {
   asked = []
   server = {
     tickets: { screening: [], pending: [ticket('soon', 'scheduled')], ended: [ticket('old', 'ended')] },
-    ...{ nextChangeAt: at(90), isDown: false, isHanging: false, wayMs: 0 },
+    nextChangeAt: at(90),
+    isDown: false,
+    isHanging: false,
+    wayMs: 0,
   }
   vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(async (path) => {
     const wanted = /ticketTab=(\w+)/.exec(path)?.[1] ?? 'auto'

@@ -39,7 +39,11 @@ export function buildInvitationCard(draft: CardDraft): InvitationCard {
   const slotText = draft.slotText?.trim() || SAMPLE_SLOT
   const guestName = draft.guestName?.trim() ?? ''
   return Object.freeze({
-    ...{ premiereId, dramaTitle, slotText, tier, guestName },
+    premiereId,
+    dramaTitle,
+    slotText,
+    tier,
+    guestName,
     inviterName: draft.inviterName?.trim() || SAMPLE_INVITER,
     message: draft.message?.trim() || defaultInvitationMessage({ dramaTitle, slotText, tier, guestName }),
     localShareIntentCount: atLeastZero(localShareIntentCount),

@@ -5,8 +5,14 @@ import type { CurrentProgramItem } from './program-decode'
 const START_MS = Date.parse('2026-12-24T12:00:00Z')
 const iso = (seconds: number): string => new Date(START_MS + seconds * 1000).toISOString()
 const clip: CurrentProgramItem = {
-  ...{ programItemId: 'clip', type: 'episode_clip', durationSeconds: 60, sequence: 1, revision: 1 },
-  ...{ itemStartAt: iso(0), itemEndAt: iso(60), offsetSeconds: 0 },
+  programItemId: 'clip',
+  type: 'episode_clip',
+  durationSeconds: 60,
+  sequence: 1,
+  revision: 1,
+  itemStartAt: iso(0),
+  itemEndAt: iso(60),
+  offsetSeconds: 0,
 }
 const live = { serverState: 'live', currentItem: clip } as const
 

@@ -9,7 +9,11 @@ afterEach(() => vi.useRealTimers())
 const program = sampleProgram(['promo', 10], ['episode_clip', 60])
 const cursor: EventCursor = { streamId: 'premiere:p1', cursorScope: 'scope', afterSequence: 0 }
 const eventOf = (sequence: number, changes: object = {}) => ({
-  ...{ eventId: `e${sequence}`, premiereId: 'p1', sequence, kind: 'premiere.flower', projectionVersion: 'v1' },
+  eventId: `e${sequence}`,
+  premiereId: 'p1',
+  sequence,
+  kind: 'premiere.flower',
+  projectionVersion: 'v1',
   ...changes,
 })
 
@@ -118,8 +122,14 @@ it("finds the film of an item that the program names, by the server's clock", as
   const sources = [{ quality: '720p', protocol: 'hls', url: 'https://media.test/a.m3u8' }]
   answers['program-items/item-2/playback-descriptor'] = {
     ...wanted,
-    ...{ programItemType: 'episode_clip', descriptorId: 'x', issuedAt: at(0), audienceRef: 'a' },
-    ...{ purpose: 'premiere_program', expiresAt: at(60), defaultQuality: '720p', sources },
+    programItemType: 'episode_clip',
+    descriptorId: 'x',
+    issuedAt: at(0),
+    audienceRef: 'a',
+    purpose: 'premiere_program',
+    expiresAt: at(60),
+    defaultQuality: '720p',
+    sources,
   }
   expect(await adapter.resolvePlaybackDescriptor(wanted)).toBeNull()
   expect(paths).toEqual([])

@@ -4,7 +4,11 @@ import type { LiveCommand } from './live-commands'
 import { createLiveComments } from './live-comments'
 
 const comment = (sequence: number, payload: object = {}): PremiereRealtimeEvent => ({
-  ...{ eventId: `e${sequence}`, premiereId: 'p1', sequence, kind: 'premiere.comment', projectionVersion: 'v1' },
+  eventId: `e${sequence}`,
+  premiereId: 'p1',
+  sequence,
+  kind: 'premiere.comment',
+  projectionVersion: 'v1',
   payload: { content: `第 ${sequence} 句`, actorLabel: '小满', actorAvatarUrl: 'https://a.test/x.svg', ...payload },
 })
 

@@ -17,7 +17,10 @@ const content = {
   checkedInNames: ['小满'],
   omittedCount: 0,
   contentState: 'ready',
-  ...{ tts: 'unavailable', video: 'unavailable', voice: 'unavailable', media: 'unavailable' },
+  tts: 'unavailable',
+  video: 'unavailable',
+  voice: 'unavailable',
+  media: 'unavailable',
 }
 const withItem = (second: number, changes: object) => {
   const { currentItem, ...snapshot } = sampleSnapshot(program, second)
@@ -106,8 +109,13 @@ describe('events', () => {
   const reader = { streamId: 'premiere:p1', projectionVersion: 'v1' }
   const event = { eventId: 'e1', premiereId: 'p1', sequence: 1, kind: 'premiere.flower', projectionVersion: 'v1' }
   const danmaku = {
-    ...{ danmakuId: 'd1', programItemId: 'item-2', programOffsetMs: 5, content: '' },
-    ...{ actorRole: 'audience', actorDisplayName: '小满', occurredAt: at(0) },
+    danmakuId: 'd1',
+    programItemId: 'item-2',
+    programOffsetMs: 5,
+    content: '',
+    actorRole: 'audience',
+    actorDisplayName: '小满',
+    occurredAt: at(0),
   }
   const read = (...items: unknown[]) => decodeEventPage({ items }, reader).events.map(({ eventId }) => eventId)
 
@@ -140,8 +148,13 @@ describe("a film's address", () => {
   const source = { quality: '720p', protocol: 'hls', url: 'https://media.test/a.m3u8?auth_key=1' }
   const descriptor = {
     ...wanted,
-    ...{ programItemType: 'episode_clip', descriptorId: 'x', issuedAt: at(0), audienceRef: 'a' },
-    ...{ purpose: 'premiere_program', expiresAt: at(60), defaultQuality: '720p' },
+    programItemType: 'episode_clip',
+    descriptorId: 'x',
+    issuedAt: at(0),
+    audienceRef: 'a',
+    purpose: 'premiere_program',
+    expiresAt: at(60),
+    defaultQuality: '720p',
     sources: [{ ...source, quality: '360p', url: '' }, source],
   }
   const read = (changes: object = {}, nowMs = START_MS) =>

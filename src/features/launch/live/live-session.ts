@@ -154,8 +154,14 @@ function lastingPartOf(snapshot: PremiereLiveSnapshot) {
   const { premiereId, snapshotRevision, programRevision, projectionVersion, state, permissions } = snapshot
   const { effectiveStartAt, effectiveEndAt, currentItem } = snapshot
   return {
-    ...{ premiereId, snapshotRevision, programRevision, projectionVersion, state, permissions },
-    ...{ effectiveStartAt, effectiveEndAt },
+    premiereId,
+    snapshotRevision,
+    programRevision,
+    projectionVersion,
+    state,
+    permissions,
+    effectiveStartAt,
+    effectiveEndAt,
     currentItem: currentItem && { ...currentItem, offsetSeconds: null },
   }
 }

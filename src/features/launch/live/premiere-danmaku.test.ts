@@ -8,8 +8,14 @@ import { createPremiereDanmaku } from './premiere-danmaku'
 
 const NOW_MS = Date.parse('2026-12-24T12:00:00Z')
 const words = (danmakuId: string, change: object = {}) => ({
-  ...{ danmakuId, programItemId: 'clip', programOffsetMs: 0, content: '泪目', actorRole: 'audience' },
-  ...{ actorDisplayName: '小满', occurredAt: new Date(NOW_MS).toISOString(), ...change },
+  danmakuId,
+  programItemId: 'clip',
+  programOffsetMs: 0,
+  content: '泪目',
+  actorRole: 'audience',
+  actorDisplayName: '小满',
+  occurredAt: new Date(NOW_MS).toISOString(),
+  ...change,
 })
 
 type Answer = { status?: number; error?: string; data?: unknown }

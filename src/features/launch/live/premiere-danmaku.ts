@@ -36,8 +36,14 @@ export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmaku
   const isVisible = (): boolean => preference.getSnapshot().enabled && preference.getSnapshot().hydrated
   const send = createPremiereDanmakuSend()
   const state = shallowRef<PremiereDanmakuState>({
-    ...{ available: false, enabled: true, hydrated: true, composerOpen: false, draft: '', sending: false },
-    ...{ clockAdvancing: false, items: [] },
+    available: false,
+    enabled: true,
+    hydrated: true,
+    composerOpen: false,
+    draft: '',
+    sending: false,
+    clockAdvancing: false,
+    items: [],
   })
   /** Followed just now; empty for none. */
   let premiereId = ''

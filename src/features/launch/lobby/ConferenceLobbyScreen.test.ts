@@ -5,17 +5,24 @@ import ConferenceLobbyScreen from './ConferenceLobbyScreen.vue'
 import type { LobbyPhase } from './phases'
 
 const ticket: PremiereTicket = {
-  ...{ ticketId: 't', premiereId: 'p', displayTicketNo: 'A-1', ownerName: '小满', dramaTitle: '伞下', zone: '亲友席' },
-  ...{
-    source: 'assist',
-    seatCode: '1排',
-    state: 'checked_in',
-    issuedAt: '',
-    checkedInAt: '',
-    seatedAt: null,
-    revision: 1,
-  },
-  ...{ slotLabel: '', startsAt: '', opensAt: '', closesAt: '', correlationId: 'c' },
+  ticketId: 't',
+  premiereId: 'p',
+  displayTicketNo: 'A-1',
+  ownerName: '小满',
+  dramaTitle: '伞下',
+  zone: '亲友席',
+  source: 'assist',
+  seatCode: '1排',
+  state: 'checked_in',
+  issuedAt: '',
+  checkedInAt: '',
+  seatedAt: null,
+  revision: 1,
+  slotLabel: '',
+  startsAt: '',
+  opensAt: '',
+  closesAt: '',
+  correlationId: 'c',
 }
 const at = (phase: LobbyPhase) => ({ state: { phase, starWallSigned: true, message: null } })
 const open = (phase: LobbyPhase, more: object = {}) =>

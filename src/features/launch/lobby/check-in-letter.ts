@@ -38,6 +38,12 @@ export function checkInLetter(texts: Texts): LetterBox[] {
 /** The same for those who can't see it. */
 export const readCheckInLetter = ({ title, description, date, checkIn, seat, inviter, number }: Texts): string =>
   [
-    ...[KIND, title, description, `首映时间 ${date}`, `检票时间 ${checkIn}`, `您的席位 ${seat}`],
-    ...[`${inviter} 敬邀`, `票号 ${number}`],
+    KIND,
+    title,
+    description,
+    `首映时间 ${date}`,
+    `检票时间 ${checkIn}`,
+    `您的席位 ${seat}`,
+    `${inviter} 敬邀`,
+    `票号 ${number}`,
   ].join('\n')

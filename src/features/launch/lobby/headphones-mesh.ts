@@ -19,7 +19,9 @@ const { PI, sin, cos, sign, abs } = Math
 const bend = (value: number, power: number): number => sign(value) * abs(value) ** power
 
 const ellipsoid = ([x, y, z]: Point, [width, height, depth]: Point, color: Point): Part => ({
-  ...{ columns: 48, rows: 28, color },
+  columns: 48,
+  rows: 28,
+  color,
   at(u, v) {
     const [a, b] = [2 * PI * u, PI * (v - 0.5)]
     return [x + width * cos(b) * cos(a), y + height * sin(b), z + depth * cos(b) * sin(a)]
@@ -28,7 +30,9 @@ const ellipsoid = ([x, y, z]: Point, [width, height, depth]: Point, color: Point
 
 /** A rounded slab that looks to the side. */
 const cup = (x: number, [width, height, depth]: Point, color: Point): Part => ({
-  ...{ columns: 72, rows: 36, color },
+  columns: 72,
+  rows: 36,
+  color,
   at(u, v) {
     const [a, b] = [2 * PI * u, PI * (v - 0.5)]
     const round = bend(cos(b), 0.55)
@@ -41,7 +45,9 @@ const cup = (x: number, [width, height, depth]: Point, color: Point): Part => ({
 })
 
 const rail = (width: number, height: number, depth: number, thickness: number, color: Point): Part => ({
-  ...{ columns: 96, rows: 12, color },
+  columns: 96,
+  rows: 12,
+  color,
   at(u, v) {
     const [a, t] = [PI * u, 2 * PI * v]
     const out = thickness * cos(t)
@@ -50,7 +56,9 @@ const rail = (width: number, height: number, depth: number, thickness: number, c
 })
 
 const headband: Part = {
-  ...{ columns: 96, rows: 24, color: BAND },
+  columns: 96,
+  rows: 24,
+  color: BAND,
   at(u, v) {
     const a = PI * u
     return [cos(a), 0.15 + 1.13 * sin(a) - 0.095 * sin(PI * v) * sin(a), (v - 0.5) * 0.48]

@@ -3,9 +3,23 @@ import type { PremiereTicket } from '../tickets/entry-records'
 import { invitationTexts } from './invitation-texts'
 
 const ticket: PremiereTicket = {
-  ...{ ticketId: 't', premiereId: 'p', displayTicketNo: 'A-1', ownerName: '小满', dramaTitle: '伞下', zone: '亲友席' },
-  ...{ source: 'assist', seatCode: '', state: 'issued', issuedAt: '', checkedInAt: null, seatedAt: null, revision: 1 },
-  ...{ slotLabel: '', startsAt: '2026-06-18T12:00:00Z', opensAt: '2026-06-18T11:50:00Z', correlationId: 'c' },
+  ticketId: 't',
+  premiereId: 'p',
+  displayTicketNo: 'A-1',
+  ownerName: '小满',
+  dramaTitle: '伞下',
+  zone: '亲友席',
+  source: 'assist',
+  seatCode: '',
+  state: 'issued',
+  issuedAt: '',
+  checkedInAt: null,
+  seatedAt: null,
+  revision: 1,
+  slotLabel: '',
+  startsAt: '2026-06-18T12:00:00Z',
+  opensAt: '2026-06-18T11:50:00Z',
+  correlationId: 'c',
   closesAt: '2026-06-18T16:10:00Z',
 }
 

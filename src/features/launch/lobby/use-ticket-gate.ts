@@ -125,8 +125,16 @@ export function useTicketGate({ premiereId, ticketId }: TicketLocator) {
   onScopeDispose(forget)
 
   return {
-    ...{ otp, ticket, message, isBusy, isProving },
-    ...{ prove, requestCode, verify, readTicket, goOn },
+    otp,
+    ticket,
+    message,
+    isBusy,
+    isProving,
+    prove,
+    requestCode,
+    verify,
+    readTicket,
+    goOn,
     stopProving(): void {
       forget()
       isProving.value = false

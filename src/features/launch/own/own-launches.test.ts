@@ -8,8 +8,13 @@ import { useMyLaunchDetailPage } from './use-my-launch-detail-page'
 import { useMyLaunchesPage } from './use-my-launches-page'
 
 const premiere = (premiereId: string, more = {}) => ({
-  ...{ premiereId, state: 'booking', dramaTitle: premiereId, assistCount: 45, ruleSnapshot: { assistThreshold: 60 } },
-  ...{ slotLabel: '2026-12-27T12:00:00Z', deadlineAt: '2026-12-26T12:00:00Z' },
+  premiereId,
+  state: 'booking',
+  dramaTitle: premiereId,
+  assistCount: 45,
+  ruleSnapshot: { assistThreshold: 60 },
+  slotLabel: '2026-12-27T12:00:00Z',
+  deadlineAt: '2026-12-26T12:00:00Z',
   ...more,
 })
 

@@ -37,7 +37,10 @@ export function useMissedSupport() {
     }
     const { dramaTitle, assistCount, threshold, deadlineAt, slotLabel, cancelReason } = snapshot.data
     missed.value = {
-      ...{ dramaTitle, assistCount, threshold, cancelReason: tellReason(cancelReason) },
+      dramaTitle,
+      assistCount,
+      threshold,
+      cancelReason: tellReason(cancelReason),
       deadlineAt: formatPremiereTimeOrDash(deadlineAt),
       slotLabel: formatPremiereTimeOrDash(slotLabel),
     }

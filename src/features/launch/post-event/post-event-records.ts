@@ -133,8 +133,18 @@ export function decodePostEventPoster(value: unknown, wantedId: string): PosterR
   const { premiereId, revision: own, serverConfirmed, mediaId: assetId, assetUrl } = body
   const { recipientRole, dramaTitle, premiereDate, audienceCount, giftCount, topDanmaku } = body
   const poster: PostEventPoster = {
-    ...{ premiereId, creatorId: null, revision: own, serverConfirmed, assetId, recipientRole },
-    ...{ assetUrl: assetUrl || null, dramaTitle, premiereDate, audienceCount, giftCount, topDanmaku },
+    premiereId,
+    creatorId: null,
+    revision: own,
+    serverConfirmed,
+    assetId,
+    recipientRole,
+    assetUrl: assetUrl || null,
+    dramaTitle,
+    premiereDate,
+    audienceCount,
+    giftCount,
+    topDanmaku,
   }
   return { premiereId, revision: own, poster, publication: publicationOf(body) }
 }
@@ -144,9 +154,18 @@ export function decodePostEventReport(value: unknown, wantedId: string): ReportR
   if (!success || body.premiereId !== wantedId) return null
   const { premiereId, revision: own, serverConfirmed, dramaTitle, metrics } = body
   const report: PostEventReport = {
-    ...{ premiereId, revision: own, serverConfirmed, ...metrics },
-    ...{ creatorId: null, aggregateId: null, peakOnline: null, danmaku: null },
-    ...{ posterShareRate: null, dramaReserve: null, seats: null, emotions: null },
+    premiereId,
+    revision: own,
+    serverConfirmed,
+    ...metrics,
+    creatorId: null,
+    aggregateId: null,
+    peakOnline: null,
+    danmaku: null,
+    posterShareRate: null,
+    dramaReserve: null,
+    seats: null,
+    emotions: null,
   }
   return { premiereId, revision: own, dramaTitle, report, publication: publicationOf(body) }
 }

@@ -78,7 +78,11 @@ export async function downloadPremierePoster(
   requireCurrent()
   const source = port.source(file)
   return {
-    ...{ assetUrl, premiereId, source, file, current },
+    assetUrl,
+    premiereId,
+    source,
+    file,
+    current,
     release(): void {
       if (isReleased) return
       isReleased = true

@@ -48,7 +48,10 @@ function source(file: string): string {
 }
 
 export const createAppPosterPort = (): PosterPort => ({
-  ...{ platform: 'app', serviceOrigin: '', download, source },
+  platform: 'app',
+  serviceOrigin: '',
+  download,
+  source,
   // Another app may still be reading the file. The system removes it.
   release: () => undefined,
   share: sharePicture,
@@ -63,7 +66,11 @@ export const createAppPosterPort = (): PosterPort => ({
 })
 
 const createBrowserPosterPort = (): PosterPort => ({
-  ...{ platform: 'browser', serviceOrigin: pageOrigin(), download, source, release: releaseDrawnFile },
+  platform: 'browser',
+  serviceOrigin: pageOrigin(),
+  download,
+  source,
+  release: releaseDrawnFile,
   share: (file) => sharePictureInBrowser(file, FILE_NAME),
   async save(file) {
     await savePicture(source(file), FILE_NAME)

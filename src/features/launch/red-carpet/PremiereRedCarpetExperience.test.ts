@@ -5,8 +5,15 @@ import PremiereRedCarpetExperience from './PremiereRedCarpetExperience.vue'
 import { createRedCarpetState, type RedCarpetState } from './red-carpet-state'
 
 const data: LobbyTicketView = {
-  ...{ dramaTitle: '伞下', creatorName: '主创', guestName: '小满', ticketTier: '观礼票', seatLabel: '', seatCode: '' },
-  ...{ startsAt: null, counts: { guest: 0, family: 0, audience: 0 }, blessings: [] },
+  dramaTitle: '伞下',
+  creatorName: '主创',
+  guestName: '小满',
+  ticketTier: '观礼票',
+  seatLabel: '',
+  seatCode: '',
+  startsAt: null,
+  counts: { guest: 0, family: 0, audience: 0 },
+  blessings: [],
 }
 const sample: RedCarpetState = { ...createRedCarpetState(), view: 'portrait', role: 'guest', portraitId: 'young-woman' }
 

@@ -66,8 +66,14 @@ export interface RedCarpetGenerationOptions {
 }
 
 export const createGenerationState = (capability: RedCarpetCapability | null = null): RedCarpetGenerationState => ({
-  ...{ phase: 'idle', capability, photo: null, consent: false, requestKey: null, job: null },
-  ...{ message: '', pollingExhausted: false },
+  phase: 'idle',
+  capability,
+  photo: null,
+  consent: false,
+  requestKey: null,
+  job: null,
+  message: '',
+  pollingExhausted: false,
 })
 
 /** A photo was ordered, or found, and its end isn't known. */
@@ -75,8 +81,14 @@ export const isActive = ({ phase }: RedCarpetGenerationState): boolean =>
   phase === 'submitting' || phase === 'generating' || phase === 'unknown'
 
 const PHASES: Record<RedCarpetJob['status'], RedCarpetGenerationState['phase']> = {
-  ...{ uploading: 'generating', queued: 'generating', running: 'generating' },
-  ...{ succeeded: 'succeeded', failed: 'failed', expired: 'failed', cancelled: 'cancelled', unknown: 'unknown' },
+  uploading: 'generating',
+  queued: 'generating',
+  running: 'generating',
+  succeeded: 'succeeded',
+  failed: 'failed',
+  expired: 'failed',
+  cancelled: 'cancelled',
+  unknown: 'unknown',
 }
 
 /** The state with what was heard of its job. An end that is known stays, whatever comes late; only its pictures may move. */

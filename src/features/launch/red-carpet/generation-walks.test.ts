@@ -21,8 +21,13 @@ afterEach(() => {
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 
 const PHOTO: RedCarpetPhotoPick = {
-  ...{ kind: 'selected', source: 'album', filePath: 'blob:photo', width: 800, height: 1000 },
-  ...{ sizeBytes: 6, format: 'jpeg' },
+  kind: 'selected',
+  source: 'album',
+  filePath: 'blob:photo',
+  width: 800,
+  height: 1000,
+  sizeBytes: 6,
+  format: 'jpeg',
 }
 
 /** A viewer whose calls get lost on the way there or back, or come late, until the network is well. */
@@ -46,7 +51,10 @@ async function openCarpet(chance: Chance) {
   }
   const enter = () =>
     createRedCarpetGenerationController({
-      ...{ api: redCarpetClient, picker, key: randomUUID, context: () => service.context },
+      api: redCarpetClient,
+      picker,
+      key: randomUUID,
+      context: () => service.context,
       owner: () => getConsumerSession().getAccessToken() ?? '',
       publish: () => undefined,
     })

@@ -15,8 +15,13 @@ afterEach(() => {
 })
 
 const PHOTO: RedCarpetPhotoPick = {
-  ...{ kind: 'selected', source: 'album', filePath: 'blob:photo', width: 800, height: 1000 },
-  ...{ sizeBytes: 6, format: 'jpeg' },
+  kind: 'selected',
+  source: 'album',
+  filePath: 'blob:photo',
+  width: 800,
+  height: 1000,
+  sizeBytes: 6,
+  format: 'jpeg',
 }
 
 async function openCarpet(more: Partial<RedCarpetGenerationOptions> = {}) {
@@ -34,8 +39,14 @@ async function openCarpet(more: Partial<RedCarpetGenerationOptions> = {}) {
   const picker = { pick: async () => PHOTO, cancel: vi.fn<() => void>(), dispose: () => undefined }
   const enter = (others: Partial<RedCarpetGenerationOptions> = {}) =>
     createRedCarpetGenerationController({
-      ...{ api: redCarpetClient, picker, key: randomUUID, context: () => service.context },
-      ...{ owner: () => viewer.name, publish: () => undefined, ...more, ...others },
+      api: redCarpetClient,
+      picker,
+      key: randomUUID,
+      context: () => service.context,
+      owner: () => viewer.name,
+      publish: () => undefined,
+      ...more,
+      ...others,
     })
   const controller = enter()
   /** Seconds go by, and all that was asked is answered. */
@@ -60,7 +71,8 @@ it('looks for the photos whose order was not answered, and orders them once', as
   lost.add('/jobs')
   await controller.start()
   expect(controller.getState()).toMatchObject({
-    ...{ phase: 'unknown', message: '任务结果暂无法确认，请查看状态，勿重复提交' },
+    phase: 'unknown',
+    message: '任务结果暂无法确认，请查看状态，勿重复提交',
   })
   await controller.start()
   await wait(2)
@@ -183,7 +195,9 @@ it('asks only while it is seen, and not for ever', async () => {
   controller.setVisible(true)
   await wait(12)
   expect(controller.getState()).toMatchObject({
-    ...{ phase: 'generating', pollingExhausted: true, message: '生成仍在处理中，可点击查看状态继续确认' },
+    phase: 'generating',
+    pollingExhausted: true,
+    message: '生成仍在处理中，可点击查看状态继续确认',
   })
   lost.clear()
   await controller.refresh()

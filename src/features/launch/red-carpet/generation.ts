@@ -145,7 +145,13 @@ export function createRedCarpetGenerationController(options: RedCarpetGeneration
       return core.state()
     },
     ...createPhotoChoice(picker, core),
-    ...{ loadCapability, refresh, start, reset, setVisible, invalidate, dispose },
+    loadCapability,
+    refresh,
+    start,
+    reset,
+    setVisible,
+    invalidate,
+    dispose,
     leave: async (): Promise<void> => {
       if (core.isCurrent()) await cancelling.run(order)
     },

@@ -60,7 +60,8 @@ export async function pickRedCarpetPhoto(
     return files
   }
   const choosers = {
-    ...{ choose, chooseMedia: choose },
+    choose,
+    chooseMedia: choose,
     readInfo: async (path: string) => (seen.sides = await phone.readInfo(path)),
     async readHead(path: string) {
       const head = await phone.readHead(path)

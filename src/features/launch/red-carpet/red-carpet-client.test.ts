@@ -23,7 +23,8 @@ it('makes one photo after the other, and finds them by the key they were ordered
   expect(first).toMatchObject({ ok: true, data: { status: 'running', stage: 'look', look: null } })
   expect(await redCarpetClient.create(order)).toEqual(first)
   expect(await redCarpetClient.create({ ...order, requestKey: 'request-2' })).toMatchObject({
-    ...{ outcome: 'rejected', message: '已有红毯任务正在进行，请先确认原任务状态' },
+    outcome: 'rejected',
+    message: '已有红毯任务正在进行，请先确认原任务状态',
   })
   vi.advanceTimersByTime(9000)
   expect(await redCarpetClient.current()).toMatchObject({ data: { stage: 'front', outputs: [{ angle: 'left' }] } })
@@ -50,7 +51,8 @@ it.each([
 ])('sends nothing for %s', async (_, wrong) => {
   const { sent } = await openRedCarpet()
   expect(await redCarpetClient.create({ requestKey: 'request-1', photo, ...wrong })).toMatchObject({
-    ...{ outcome: 'rejected', status: 422 },
+    outcome: 'rejected',
+    status: 422,
   })
   expect(sent).toEqual([])
 })
@@ -93,8 +95,14 @@ it("shows nobody somebody else's photos", async () => {
 
 const picture = (angle: string, url = '/a.svg') => ({ mediaId: angle, url, angle })
 const job = {
-  ...{ jobId: 'j1', status: 'succeeded', stage: 'completed', look: null, payer: 'platform' },
-  ...{ outputs: ['left', 'front', 'right'].map((angle) => picture(angle)), failureMessage: null, errorCode: null },
+  jobId: 'j1',
+  status: 'succeeded',
+  stage: 'completed',
+  look: null,
+  payer: 'platform',
+  outputs: ['left', 'front', 'right'].map((angle) => picture(angle)),
+  failureMessage: null,
+  errorCode: null,
 }
 
 it.each([

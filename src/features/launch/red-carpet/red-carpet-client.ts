@@ -105,7 +105,8 @@ async function create(order: RedCarpetOrder): Promise<RedCarpetResult<RedCarpetJ
       path: `${RED_CARPET_API_PATH}/jobs`,
       filePath: photo.filePath,
       formData: {
-        ...{ requestKey, consentVersion: CONSENT_VERSION },
+        requestKey,
+        consentVersion: CONSENT_VERSION,
         ...(context && { premiereId: context.premiereId, ticketId: context.ticketId }),
       },
       isCurrent: captureOwner(),

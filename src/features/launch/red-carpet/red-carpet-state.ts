@@ -38,8 +38,14 @@ export type RedCarpetAction =
   | { type: 'styling-step'; step: number }
 
 export const createRedCarpetState = (): RedCarpetState => ({
-  ...{ view: 'intro', role: 'family', portraitId: null, consent: false },
-  ...{ stylingStep: 0, cueIndex: 0, capturedCount: 0, capturing: false },
+  view: 'intro',
+  role: 'family',
+  portraitId: null,
+  consent: false,
+  stylingStep: 0,
+  cueIndex: 0,
+  capturedCount: 0,
+  capturing: false,
 })
 
 /** One step of the walk. What doesn't apply gives back the very same record. */
@@ -93,6 +99,7 @@ const capture = ({ capturedCount }: RedCarpetState) => ({
 })
 
 const completeCapture = ({ capturedCount, cueIndex }: RedCarpetState): Partial<RedCarpetState> => ({
-  ...{ capturedCount, capturing: false },
+  capturedCount,
+  capturing: false,
   ...(capturedCount >= RED_CARPET_CUES.length ? { view: 'finale' } : { cueIndex: cueIndex + 1 }),
 })

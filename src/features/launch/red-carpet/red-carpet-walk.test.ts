@@ -8,8 +8,14 @@ import { useRedCarpetWalk } from './use-red-carpet-walk'
 
 const photo = { source: 'album', filePath: 'me.jpg', width: 900, height: 1200, sizeBytes: 1, format: 'jpeg' } as const
 const job: RedCarpetJob = {
-  ...{ jobId: 'job-1', status: 'running', stage: 'front', look: null, outputs: [] },
-  ...{ payer: 'platform', failureMessage: null, errorCode: null },
+  jobId: 'job-1',
+  status: 'running',
+  stage: 'front',
+  look: null,
+  outputs: [],
+  payer: 'platform',
+  failureMessage: null,
+  errorCode: null,
 }
 const nobody = { role: 'family', walkedJobId: null } as const
 const chosen = { ...createGenerationState(), phase: 'selected', photo, consent: true } as const
@@ -59,7 +65,10 @@ it('shows by a sample what the carpet is like, twice as fast if asked to', () =>
   const seen: string[] = []
   const walk = scope.run(() =>
     useRedCarpetWalk({
-      ...{ first, role: () => 'family', isActive: () => isActive.value, clockRate: () => 2 },
+      first,
+      role: () => 'family',
+      isActive: () => isActive.value,
+      clockRate: () => 2,
       onChange: ({ view, stylingStep }) => seen.push(`${view} ${stylingStep}`),
     }),
   )

@@ -4,8 +4,14 @@ import { createRedCarpetMediaRunner, type RedCarpetMediaPort } from './souvenirs
 
 const outputs = (['right', 'left', 'front'] as const).map((angle) => ({ mediaId: angle, url: `/${angle}`, angle }))
 const job: RedCarpetJob = {
-  ...{ jobId: 'job-1', status: 'succeeded', stage: 'completed', look: null, outputs },
-  ...{ payer: 'platform', failureMessage: null, errorCode: null },
+  jobId: 'job-1',
+  status: 'succeeded',
+  stage: 'completed',
+  look: null,
+  outputs,
+  payer: 'platform',
+  failureMessage: null,
+  errorCode: null,
 }
 
 function openSouvenirs(phone: Partial<RedCarpetMediaPort> = {}, found = job) {
@@ -16,7 +22,9 @@ function openSouvenirs(phone: Partial<RedCarpetMediaPort> = {}, found = job) {
     recoverBlockedSave: async () => false,
     confirm: async () => true,
     download: async (url) => url,
-    ...{ save: keep, share: keep, ...phone },
+    save: keep,
+    share: keep,
+    ...phone,
   }
   const api = { read: async () => ({ ok: true, data: found }) as const }
   return { album, guest, runner: createRedCarpetMediaRunner({ api, port, owner: () => guest.key }) }

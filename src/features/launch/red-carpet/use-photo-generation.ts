@@ -48,7 +48,11 @@ export function usePhotoGeneration({
   const generation = shallowRef(createGenerationState())
   const owner = createOwnerKey()
   const controller = createRedCarpetGenerationController({
-    ...{ api: redCarpetClient, picker: createRedCarpetPhotoPicker(), owner, context, key: createUuid },
+    api: redCarpetClient,
+    picker: createRedCarpetPhotoPicker(),
+    owner,
+    context,
+    key: createUuid,
     adoptCurrentJob: adoptsCurrentJob,
     publish(state) {
       generation.value = state

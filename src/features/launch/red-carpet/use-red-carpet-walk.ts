@@ -75,7 +75,11 @@ export function useRedCarpetWalk({ first, role, isActive, clockRate, onChange }:
 
   go()
   return {
-    ...{ state, isFlashing, show, dispatch, stop },
+    state,
+    isFlashing,
+    show,
+    dispatch,
+    stop,
     /** Begins anew from there, as the page wants it. */
     beginAt(first: RedCarpetState): void {
       if (withRole(first) === state.value) return

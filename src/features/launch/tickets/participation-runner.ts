@@ -89,8 +89,13 @@ export function createParticipationRunner(options: ParticipationRunnerOptions) {
     const idempotencyKey = ids.get('participation', premiereId, expectedParticipantId)
     const result = await runStep((signal) =>
       options.participate({
-        ...{ premiereId, signatureToken, participantProof, reminderChannel, idempotencyKey },
-        ...{ expectedParticipantId, signal },
+        premiereId,
+        signatureToken,
+        participantProof,
+        reminderChannel,
+        idempotencyKey,
+        expectedParticipantId,
+        signal,
       }),
     )
     if (!result) {

@@ -55,13 +55,19 @@ async function openInvitation(chance: ReturnType<typeof createChance>) {
   const machine = createOtpChallengeMachine(evening.premiereId)
   const receipts = createParticipationReceipts()
   const runner = createParticipationRunner({
-    ...{ machine, receipts, runner: createLatestRequestRunner(), ids: createParticipantIdCache() },
-    ...{ requestParticipantOtp: client.requestParticipantOtp, verifyParticipantOtp: client.verifyParticipantOtp },
+    machine,
+    receipts,
+    runner: createLatestRequestRunner(),
+    ids: createParticipantIdCache(),
+    requestParticipantOtp: client.requestParticipantOtp,
+    verifyParticipantOtp: client.verifyParticipantOtp,
     participate: client.participate,
   })
   const invitation = {
-    ...{ premiereId: evening.premiereId, signatureToken: signatureOf(evening) },
-    ...{ phoneE164: '+8613900020003', reminderChannel: 'push' },
+    premiereId: evening.premiereId,
+    signatureToken: signatureOf(evening),
+    phoneE164: '+8613900020003',
+    reminderChannel: 'push',
   }
   return { world, evening, machine, receipts, runner, invitation }
 }

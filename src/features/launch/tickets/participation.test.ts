@@ -110,8 +110,10 @@ it('never sends the wish of one friend under the key of another who used the pho
   const keys: string[] = []
   let friend = ''
   const flow = createParticipationRunner({
-    ...{ machine: createOtpChallengeMachine('rain'), runner: createLatestRequestRunner() },
-    ...{ ids: createParticipantIdCache(), receipts: createParticipationReceipts() },
+    machine: createOtpChallengeMachine('rain'),
+    runner: createLatestRequestRunner(),
+    ids: createParticipantIdCache(),
+    receipts: createParticipationReceipts(),
     requestParticipantOtp: async () => ({ ok: true, data: challenge }),
     verifyParticipantOtp: async () => ({ ok: true, data: { ...proof, participantId: friend } }),
     async participate({ idempotencyKey }) {

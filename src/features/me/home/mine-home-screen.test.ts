@@ -59,16 +59,16 @@ it('leaves the lists that exist only of own works for what was liked', async () 
 
 it('shows premieres of one kind, and all again after another list', async () => {
   const premiereOf = (status: MyPremiereItem['status']): MyPremiereItem => ({
-    ...{
-      id: status,
-      dramaTitle: `${status}的首映`,
-      status,
-      slotLabel: '',
-      deadlineAt: '',
-      assistCount: 0,
-      threshold: 1,
-    },
-    ...{ remain: 1, cancelReason: null, watchReserveCount: null },
+    id: status,
+    dramaTitle: `${status}的首映`,
+    status,
+    slotLabel: '',
+    deadlineAt: '',
+    assistCount: 0,
+    threshold: 1,
+    remain: 1,
+    cancelReason: null,
+    watchReserveCount: null,
   })
   const premiereItems = (['booking', 'scheduled', 'live', 'cancelled', 'ended'] as const).map(premiereOf)
   const { screen, press } = openScreen({ worksTab: 'premieres', premiereState: 'ready', premiereItems })

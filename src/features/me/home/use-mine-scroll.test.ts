@@ -34,7 +34,9 @@ function openScreen(startAt: number) {
     },
   })
   return {
-    ...{ page, scroll, onMove },
+    page,
+    scroll,
+    onMove,
     layOut(height: number, isShown = true) {
       Object.assign(page, { height, isShown })
       layOut()

@@ -5,15 +5,26 @@ import type { AssetLibraryPort } from './asset-library-port'
 const CONTEXT = 'a'.repeat(64)
 
 const asset = (assetId: string, changes: object = {}, engine: object = {}) => ({
-  ...{ assetId, revision: 3, kind: 'prop', mode: 'unknown', readOnly: true, name: '红伞', description: '旧了' },
-  ...{ createdAt: '', updatedAt: '', previewMessage: '', unheardOf: 1 },
-  result: {
-    ...{ mediaId: 'm1', mimeType: 'image/png', origin: 'managed', byteCount: 3 },
-    url: 'data:image/png;base64,AAA=',
-  },
+  assetId,
+  revision: 3,
+  kind: 'prop',
+  mode: 'unknown',
+  readOnly: true,
+  name: '红伞',
+  description: '旧了',
+  createdAt: '',
+  updatedAt: '',
+  previewMessage: '',
+  unheardOf: 1,
+  result: { mediaId: 'm1', mimeType: 'image/png', origin: 'managed', byteCount: 3, url: 'data:image/png;base64,AAA=' },
   engineRef: {
-    ...{ projectRef: 'p1', subjectRef: 's1', assetRef: assetId, assetVersionRef: 'v1' },
-    ...{ contentDigest: 'b'.repeat(64), catalogRevision: 0, ...engine },
+    projectRef: 'p1',
+    subjectRef: 's1',
+    assetRef: assetId,
+    assetVersionRef: 'v1',
+    contentDigest: 'b'.repeat(64),
+    catalogRevision: 0,
+    ...engine,
   },
   ...changes,
 })

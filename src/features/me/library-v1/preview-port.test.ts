@@ -13,7 +13,10 @@ afterEach(() => void vi.useRealTimers())
 
 const umbrella: AssetDraft = {
   ...createAssetDraft('prop'),
-  ...{ mode: 'ai', name: ' 红伞 ', description: '旧了', year: '1998' },
+  mode: 'ai',
+  name: ' 红伞 ',
+  description: '旧了',
+  year: '1998',
 }
 const failure = (call: Promise<unknown>) =>
   call.then(

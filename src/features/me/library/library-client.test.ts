@@ -167,9 +167,18 @@ it('takes no reply that breaks a rule, and tells failures in words for people', 
   const broken = '资产数据暂不可用，请重试'
   expect(told).toEqual([
     { items: [asset], next: '', catalogRevision: null },
-    ...[broken, broken, broken, broken, broken],
-    ...[picture.data_uri, broken, broken, null],
-    ...['分页已更新，请重新加载', '资产状态已变化，请刷新后重试'],
-    ...['资产库服务暂不可用，请稍后重试', '操作未完成，请重试'],
+    broken,
+    broken,
+    broken,
+    broken,
+    broken,
+    picture.data_uri,
+    broken,
+    broken,
+    null,
+    '分页已更新，请重新加载',
+    '资产状态已变化，请刷新后重试',
+    '资产库服务暂不可用，请稍后重试',
+    '操作未完成，请重试',
   ])
 })

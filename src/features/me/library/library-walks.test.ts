@@ -101,7 +101,10 @@ async function walk(seed: number) {
   library.kill()
   phone.close()
   return {
-    ...{ seed, isOpen, made, changes },
+    seed,
+    isOpen,
+    made,
+    changes,
     kept: assets.filter(({ current_version_id: version, display_name: name }) => !version && name.startsWith('新伞'))
       .length,
     changed: assets.reduce((sum, { revision }) => sum + Number(revision) - 1, 0),

@@ -144,7 +144,16 @@ export function useLibraryCatalog(client: PersonalLibraryClient, isActive: () =>
   })
 
   return {
-    ...{ kind, withArchived, canWrite, hasThumbnails, phase, end, isSlow, start, load, stop },
+    kind,
+    withArchived,
+    canWrite,
+    hasThumbnails,
+    phase,
+    end,
+    isSlow,
+    start,
+    load,
+    stop,
     rows: computed(() => state.value.items),
     message: computed(() => state.value.failed?.why.message ?? ''),
     tabs: computed(() => LIBRARY_ASSET_KINDS.map(({ id, label }) => ({ id, label, count: countOf(id) }))),

@@ -102,8 +102,19 @@ export function useLibraryForm(client: PersonalLibraryClient, catalog: LibraryCa
 
   onScopeDispose(stopOpening)
   return {
-    ...{ isOpen, asset, name, tagIds, isConflicted, deed, openingId, hasPending, isRecoveryBlocked, terms },
-    ...{ isReadOnly, canWrite, canSave },
+    isOpen,
+    asset,
+    name,
+    tagIds,
+    isConflicted,
+    deed,
+    openingId,
+    hasPending,
+    isRecoveryBlocked,
+    terms,
+    isReadOnly,
+    canWrite,
+    canSave,
 
     /** Null: a new one. */
     async open(chosen: LibraryAsset | null): Promise<void> {

@@ -85,7 +85,11 @@ export function useSelfProfilePreview() {
   })
 
   return {
-    ...{ profile, isLoading, message, sharing, load },
+    profile,
+    isLoading,
+    message,
+    sharing,
+    load,
     premieres: premieres.state,
     back: () => void goBackOr(() => relaunchPage('/pages/me/mine-home')),
     openWork(card: ProfileWork): void {

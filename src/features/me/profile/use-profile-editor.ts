@@ -147,11 +147,25 @@ export function useProfileEditor() {
   }
 
   return {
-    ...{ isForCover, opensTags: field === 'tags', today, picker, isAllowed },
-    ...{ profile, draft, status, loadError, hasChanges, isSaving },
+    isForCover,
+    opensTags: field === 'tags',
+    today,
+    picker,
+    isAllowed,
+    profile,
+    draft,
+    status,
+    loadError,
+    hasChanges,
+    isSaving,
     avatarUrl: computed(() => picked.value.avatar || profile.value?.avatarUrl || ''),
     coverUrl: computed(() => picked.value.cover || profile.value?.coverUrl || ''),
     hasPicked: computed(() => Boolean(picked.value.avatar || picked.value.cover)),
-    ...{ load, edit, choosePicture, save, leave, openCover },
+    load,
+    edit,
+    choosePicture,
+    save,
+    leave,
+    openCover,
   }
 }

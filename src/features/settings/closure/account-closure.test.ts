@@ -10,8 +10,15 @@ const WIRE = { closureId: ' c1 ', state: 'cooling_off', coolingOffEndsAt: '2026-
 it('reads a closure, whatever else comes with it', () => {
   const rest = { policySnapshot: { policyVersionId: 'p1' }, piiAnonymized: 'true', blockedReason: 7, more: 1 }
   expect(decodeAccountClosure({ ...WIRE, ...rest })).toEqual({
-    ...{ ...WIRE, closureId: 'c1', revision: 2, userId: '', policyVersionId: 'p1', reason: null, blockedReason: null },
-    ...{ commercialCommandsBlocked: false, piiAnonymized: false },
+    ...WIRE,
+    closureId: 'c1',
+    revision: 2,
+    userId: '',
+    policyVersionId: 'p1',
+    reason: null,
+    blockedReason: null,
+    commercialCommandsBlocked: false,
+    piiAnonymized: false,
   })
 })
 
@@ -41,7 +48,8 @@ it('deletes recordings only for an account that it knows', async () => {
   const clear = vi.fn(async () => ({ ok: true, deletedFiles: 0, deletedDrafts: 0, deletedSubmitted: 0 }) as const)
   const closure = decodeAccountClosure(WIRE)
   expect(await cleanupClosureRecordings(closure, '', clear)).toMatchObject({
-    ...{ kind: 'local_cleanup', closure },
+    kind: 'local_cleanup',
+    closure,
     message: '无法确认当前账号，首映录音未清理，请重试',
   })
   await cleanupClosureRecordings(closure, ' me ', clear)

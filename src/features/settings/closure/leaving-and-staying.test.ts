@@ -120,10 +120,19 @@ it('deletes what was recorded for premieres with the wish to leave, and nothing 
   const drafts = createCeremonyDraftStore({ accountId: userId })
   const writeDraft = () =>
     drafts.save({
-      ...{ schemaVersion: 1, accountId: userId, dramaId: 'rain', updatedAt: new Date().toISOString() },
-      ...{ creatorWords: '欢迎', curtainThanks: '谢谢', selectedSlotId: 'friday', voiceMode: 'custom' },
-      ...{ recording: null, uploadSessionId: 'under-way', sampleAssetId: null },
-      ...{ idempotencyKey: 'premiere-1', submissionPhase: 'editing' },
+      schemaVersion: 1,
+      accountId: userId,
+      dramaId: 'rain',
+      updatedAt: new Date().toISOString(),
+      creatorWords: '欢迎',
+      curtainThanks: '谢谢',
+      selectedSlotId: 'friday',
+      voiceMode: 'custom',
+      recording: null,
+      uploadSessionId: 'under-way',
+      sampleAssetId: null,
+      idempotencyKey: 'premiere-1',
+      submissionPhase: 'editing',
     })
   await writeDraft()
   await askToLeave()

@@ -35,12 +35,14 @@ export function settingsGroups(facts: SettingsFacts): SettingsGroup[] {
     { label: '页面真机目录', target: 'page-inspector', summary: '五个 Tab · 实机查看' },
   ]
   const minorMode: SettingsEntry = {
-    ...{ label: '未成年人模式', target: 'settings-teen-mode' },
+    label: '未成年人模式',
+    target: 'settings-teen-mode',
     summary: minorEnabled ? '已开启' : '未开启',
   }
   return [
     ...group('general', '通用', {
-      ...{ label: '清理缓存', target: 'settings-clear-cache' },
+      label: '清理缓存',
+      target: 'settings-clear-cache',
       summary: facts.cacheLabel || '读取中…',
     }),
     ...group('test-tools', '测试工具', ...(storyTestEnabled ? testTools : [])),

@@ -20,15 +20,27 @@ afterEach(() => {
 })
 
 const FACTS = {
-  ...{ cacheLabel: '', fontLabel: '', pushLabel: '', feedbackLabel: '', versionLabel: 'v1' },
-  ...{ storyTestEnabled: false, minorEnabled: false, minorAvailable: false },
+  cacheLabel: '',
+  fontLabel: '',
+  pushLabel: '',
+  feedbackLabel: '',
+  versionLabel: 'v1',
+  storyTestEnabled: false,
+  minorEnabled: false,
+  minorAvailable: false,
 }
 const labelsOf = (facts: Partial<typeof FACTS>) =>
   settingsGroups({ ...FACTS, ...facts }).map(({ title, lists }) => [title, ...lists.flat().map(({ label }) => label)])
 
 it('shows everybody what they may change', () => {
   expect(labelsOf({ storyTestEnabled: true }).map(([title]) => title)).toEqual([
-    ...['通用', '测试工具', '账号与隐私', '通知与显示', '合规与帮助', '反馈与举报记录', '其他'],
+    '通用',
+    '测试工具',
+    '账号与隐私',
+    '通知与显示',
+    '合规与帮助',
+    '反馈与举报记录',
+    '其他',
   ])
   expect(labelsOf({ minorEnabled: true })).toEqual([
     ['通用', '清理缓存'],

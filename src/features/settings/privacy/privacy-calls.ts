@@ -18,7 +18,10 @@ const blacklistSchema = v.pipe(
     items: v.array(
       v.object({ userId: id, displayName: filledTrimmed, avatarUrl: v.nullable(filledTrimmed), blockedAt: instant }),
     ),
-    ...{ page: positive, pageSize: positive, total: count, hasMore: v.boolean() },
+    page: positive,
+    pageSize: positive,
+    total: count,
+    hasMore: v.boolean(),
   }),
   v.check(({ items, total }) => items.length <= total),
 )
@@ -26,7 +29,9 @@ export type PrivacyBlacklistPage = Readonly<v.InferOutput<typeof blacklistSchema
 export type PrivacyBlacklistEntry = PrivacyBlacklistPage['items'][number]
 
 const portraitSchema = v.object({
-  ...{ authorizationId: id, workId: id, version: count },
+  authorizationId: id,
+  workId: id,
+  version: count,
   workTitle: v.pipe(
     v.string(),
     v.transform((title) => title.trim() || '未命名作品'),
@@ -43,8 +48,12 @@ const portraitSchema = v.object({
 export type PortraitAuthorization = Readonly<v.InferOutput<typeof portraitSchema>>
 
 const interviewSchema = v.object({
-  ...{ interviewId: id, invitationId: id, answerId: id },
-  ...{ interviewTitle: filledTrimmed, confirmedAt: instant, answerSummary: v.string() },
+  interviewId: id,
+  invitationId: id,
+  answerId: id,
+  interviewTitle: filledTrimmed,
+  confirmedAt: instant,
+  answerSummary: v.string(),
 })
 /** What somebody has told, and lets others use. */
 export type InterviewAuthorization = Readonly<v.InferOutput<typeof interviewSchema>>

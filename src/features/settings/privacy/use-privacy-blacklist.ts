@@ -58,7 +58,10 @@ export function usePrivacyBlacklist() {
   })
 
   return {
-    ...{ removing, failure, remove, list: list.state },
+    removing,
+    failure,
+    remove,
+    list: list.state,
     total: computed(() => Math.max(0, (list.state.value.page?.total ?? 0) - removed.value)),
     more: computed(() => listEndOf(list.state.value)),
     loadMore: () => void list.loadMore(),

@@ -38,7 +38,9 @@ export function createFriendList({ owner, say }: AddFriendContext, operations: F
   }
 
   return {
-    ...{ friendsQuery, reset, loadFriends },
+    friendsQuery,
+    reset,
+    loadFriends,
     friends: computed(() => list.state.value.items),
     friendsState: computed(() => loadStateOf(list.state.value)),
     friendsTotal: computed(() => list.state.value.page?.total ?? null),

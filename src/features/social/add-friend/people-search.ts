@@ -59,7 +59,11 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
       const { userId, publicUserId, displayName: name, bio, avatarUrl } = person
       const known = userId === actor.value ? '本人' : LABELS[actions.value.get(userId)?.phase ?? 'idle']
       return {
-        ...{ userId, publicUserId, name, avatarUrl, action: 'add-friend' },
+        userId,
+        publicUserId,
+        name,
+        avatarUrl,
+        action: 'add-friend',
         description: bio || `Tavlo号：${publicUserId}`,
         requestLabel: known ?? '加朋友',
         requestDisabled: known !== undefined,
@@ -113,7 +117,11 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
   }
 
   return {
-    ...{ query, searchItems, reset, search, add },
+    query,
+    searchItems,
+    reset,
+    search,
+    add,
     searchState: computed(() => loadStateOf(list.state.value)),
     nextCursor: computed(() => list.state.value.nextCursor),
   }

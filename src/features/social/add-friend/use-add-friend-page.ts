@@ -82,7 +82,11 @@ export function useAddFriendPage() {
   }
 
   return {
-    ...{ controller, isAllowed, message, isInviting: invitation.isInviting, invite: invitation.invite },
+    controller,
+    isAllowed,
+    message,
+    isInviting: invitation.isInviting,
+    invite: invitation.invite,
     back: leaveAddFriendFlow,
     scan: scanner.open,
     type: (text: string): void => void ((isAdding() ? controller.query : controller.friendsQuery).value = text),

@@ -11,14 +11,23 @@ import MessagesHubScreen from './MessagesHubScreen.vue'
 const NOW = Date.parse('2026-12-24T12:00:00')
 const friend = (userId: string, name = userId): FriendEntry => ({ userId, name, description: '', action: 'message' })
 const talk = (id: string, hour?: number, more: Partial<ConversationSummary> = {}): ConversationSummary => ({
-  ...{ conversationId: id, participantIds: ['me', id], folded: false },
-  ...{ lastSequence: 4, readThroughSequence: 4, unreadCount: 0 },
+  conversationId: id,
+  participantIds: ['me', id],
+  folded: false,
+  lastSequence: 4,
+  readThroughSequence: 4,
+  unreadCount: 0,
   ...(hour && { lastMessageAt: new Date(NOW - (12 - hour) * 3_600_000).toISOString() }),
   ...more,
 })
 const notice = (cursor: number, kind: NotificationItem['kind'], title: string, readAt: string | null = null) => ({
-  ...{ notificationId: `n${cursor}`, cursor, kind, deepLinkKind: 'none' as const, resourceRef: null },
-  ...{ payload: { title }, readAt },
+  notificationId: `n${cursor}`,
+  cursor,
+  kind,
+  deepLinkKind: 'none' as const,
+  resourceRef: null,
+  payload: { title },
+  readAt,
 })
 const nothing = { conversations: [], strangers: [], notifications: [], friends: [], now: NOW }
 
@@ -28,8 +37,10 @@ it('puts what others did first, then who wrote last, then all other news', () =>
     conversations: [talk('silent'), talk('early', 8), talk('also early', 8)],
     strangers: [talk('stranger', 8), talk('late', 10)],
     notifications: [
-      ...[notice(5, 'support', '客服回复了你'), notice(4, 'interaction', '收到点赞')],
-      ...[notice(3, 'earnings', '收益已入账'), notice(2, 'creation', '写好了', '2026-12-24T00:00:00Z')],
+      notice(5, 'support', '客服回复了你'),
+      notice(4, 'interaction', '收到点赞'),
+      notice(3, 'earnings', '收益已入账'),
+      notice(2, 'creation', '写好了', '2026-12-24T00:00:00Z'),
     ],
   })
   expect(rows.map(({ id }) => id).join(', ')).toBe(
@@ -158,7 +169,9 @@ it('brings people back to the row by which they left, though it was drawn anew m
       providePage(page)
       return () =>
         h(MessagesHubScreen, {
-          ...{ now: NOW, phase: 'ready' as const, friends: [friend('a', '苏野')] },
+          now: NOW,
+          phase: 'ready' as const,
+          friends: [friend('a', '苏野')],
           conversations: [talk('a', 8, { unreadCount: unreadCount.value })],
         })
     }),

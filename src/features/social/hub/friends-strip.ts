@@ -9,7 +9,11 @@ export interface FriendsStripState {
 }
 
 export const emptyFriendsStrip = (accountKey: string): FriendsStripState => ({
-  ...{ accountKey, items: [], loading: false, loaded: false, error: '' },
+  accountKey,
+  items: [],
+  loading: false,
+  loaded: false,
+  error: '',
 })
 
 interface FriendsStripOptions {

@@ -6,12 +6,22 @@ import { normalizeMessagesHubRecord, type MessagesHubRecord } from './hub-record
 import { createInboxListSnapshots } from './list-snapshots'
 
 const conversation = (conversationId: string): MessagesHubRecord['conversations'][number] => ({
-  ...{ conversationId, participantIds: ['me', 'you'], folded: false },
-  ...{ lastSequence: 4, readThroughSequence: 1, unreadCount: 3 },
+  conversationId,
+  participantIds: ['me', 'you'],
+  folded: false,
+  lastSequence: 4,
+  readThroughSequence: 1,
+  unreadCount: 3,
   latestMessage: { kind: 'text', text: '只告诉你' },
 })
 const notice = (cursor: number, notificationId = `n${cursor}`): MessagesHubRecord['notifications'][number] => ({
-  ...{ notificationId, cursor, kind: 'system', deepLinkKind: 'none', resourceRef: null, payload: {}, readAt: null },
+  notificationId,
+  cursor,
+  kind: 'system',
+  deepLinkKind: 'none',
+  resourceRef: null,
+  payload: {},
+  readAt: null,
 })
 const friend = { userId: 'you', name: '你', description: '', action: 'message' } as const
 const record: MessagesHubRecord = {
@@ -48,7 +58,9 @@ beforeEach(() => {
 it('keeps the tab and its lists for the next start, but no word of a message', async () => {
   expect(await cacheOf().write(record)).toBe(true)
   const conversations = createAccountSnapshotCache({
-    ...{ domain: 'social.conversations', schemaVersion: 1, ttlMs: 1000 },
+    domain: 'social.conversations',
+    schemaVersion: 1,
+    ttlMs: 1000,
     readAccountId: () => 'me',
   })
   const lists = createInboxListSnapshots({ conversations })

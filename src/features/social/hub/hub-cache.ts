@@ -53,7 +53,10 @@ export function createMessagesHubCache({
       isCurrent: () =>
         queue.revision === revision && readAccountId().trim() === accountId && readSessionScope() === scope,
       stored: createAccountSnapshotCache({
-        ...{ domain: PAGE_CACHE_DOMAIN_MESSAGES_HUB, schemaVersion: 1, ttlMs: PAGE_CACHE_LONG_TTL_MS, cache },
+        domain: PAGE_CACHE_DOMAIN_MESSAGES_HUB,
+        schemaVersion: 1,
+        ttlMs: PAGE_CACHE_LONG_TTL_MS,
+        cache,
         readAccountId: () => accountId,
       }),
     }

@@ -7,8 +7,15 @@ import { useHubFrames } from './use-hub-frames'
 import { visibleAssetKeys, type HubView } from './visible-assets'
 
 const rowOf = (id: string, avatarUrl: string | null = `https://a.test/${id}`): HubRow => ({
-  ...{ id, title: id, preview: '', time: '', target: 'chat-thread', avatarUrl },
-  ...{ badge: 0, tone: 'red', badgeMeaning: 'unread' },
+  id,
+  title: id,
+  preview: '',
+  time: '',
+  target: 'chat-thread',
+  avatarUrl,
+  badge: 0,
+  tone: 'red',
+  badgeMeaning: 'unread',
 })
 const dataOf = (...rows: HubRow[]): HubFrameData => ({ friends: [], rows, phase: 'ready', friendsError: '' })
 const keyOf = (id: string): string => rowAssetKey(rowOf(id))
@@ -31,7 +38,12 @@ const Frame = defineComponent({
 function openTab() {
   const data = shallowRef<HubFrameData | null>(null)
   const view = reactive<HubView>({
-    ...{ searching: false, query: '', scrollTop: 0, friendScrollLeft: 0, viewportWidth: 440, viewportHeight: 392 },
+    searching: false,
+    query: '',
+    scrollTop: 0,
+    friendScrollLeft: 0,
+    viewportWidth: 440,
+    viewportHeight: 392,
   })
   const readiness = new Map<number, Readiness>()
   const tabs: ReturnType<typeof useHubFrames>[] = []
@@ -155,7 +167,8 @@ it('waits only for the pictures that are in view now', async () => {
 
 const friend = (name: string) => ({ userId: name, name, avatarUrl: `https://a.test/${name}` })
 const full: HubFrameData = {
-  ...{ phase: 'ready', friendsError: '' },
+  phase: 'ready',
+  friendsError: '',
   friends: Array.from('1234567890', friend),
   rows: Array.from('abcdefghij', (id) => rowOf(id)),
 }

@@ -12,15 +12,26 @@ import { createMessagesHubRefresher, type HubViewState } from './hub-refresher'
 import { createThreadVisitTracker } from './thread-visits'
 
 const conversation = (conversationId: string): ConversationSummary => ({
-  ...{ conversationId, participantIds: ['me', 'you'], folded: false },
-  ...{ lastSequence: 4, readThroughSequence: 4, unreadCount: 0 },
+  conversationId,
+  participantIds: ['me', 'you'],
+  folded: false,
+  lastSequence: 4,
+  readThroughSequence: 4,
+  unreadCount: 0,
 })
 const notice = (cursor: number): NotificationItem => ({
-  ...{ notificationId: `n${cursor}`, cursor, kind: 'system', deepLinkKind: 'none', resourceRef: null, payload: {} },
+  notificationId: `n${cursor}`,
+  cursor,
+  kind: 'system',
+  deepLinkKind: 'none',
+  resourceRef: null,
+  payload: {},
 })
 const friend = (userId: string): FriendEntry => ({ userId, name: userId, description: '', action: 'message' })
 const recordOf = (name: string): MessagesHubRecord => ({
-  ...{ friends: [friend(name)], conversations: [conversation(name)], strangerConversations: [] },
+  friends: [friend(name)],
+  conversations: [conversation(name)],
+  strangerConversations: [],
   notifications: [notice(name.length)],
 })
 
@@ -67,7 +78,11 @@ function openHub(readKnownLists?: () => InboxHubSnapshot | null) {
   })
   const visits = createThreadVisitTracker(() => cache.drop())
   const refresher = createMessagesHubRefresher({
-    ...{ readScope, hub, friends, cache, beforeRead: visits.beforeHydrate },
+    readScope,
+    hub,
+    friends,
+    cache,
+    beforeRead: visits.beforeHydrate,
     readKnownLists,
     onChange(state) {
       const text = describe(state)
@@ -94,9 +109,12 @@ function openHub(readKnownLists?: () => InboxHubSnapshot | null) {
 const describe = ({ ready, hub, friends }: HubViewState): string =>
   ready
     ? [
-        ...[...hub.conversations.map((one) => one.conversationId), hub.conversationError],
-        ...[...hub.notifications.map((one) => one.notificationId), hub.notificationError],
-        ...[...friends.items.map((one) => one.userId), friends.error],
+        ...hub.conversations.map((one) => one.conversationId),
+        hub.conversationError,
+        ...hub.notifications.map((one) => one.notificationId),
+        hub.notificationError,
+        ...friends.items.map((one) => one.userId),
+        friends.error,
       ]
         .filter(Boolean)
         .join(' ')

@@ -36,7 +36,11 @@ interface Run {
 }
 
 const firstState = (scope: string): HubViewState => ({
-  ...{ scope, ready: false, refreshing: false, hub: EMPTY_HUB, friends: emptyFriendsStrip(scope) },
+  scope,
+  ready: false,
+  refreshing: false,
+  hub: EMPTY_HUB,
+  friends: emptyFriendsStrip(scope),
 })
 
 /** Draws the stored tab first, then what the server says. Whatever can't be read stays as it is drawn. */

@@ -20,8 +20,11 @@ export function buildMessagesHubRows({ conversations, strangers, notifications, 
   return [
     {
       ...summaryOf(notifications.filter(isInteraction), now),
-      ...{ id: 'notification-interaction', title: '互动消息', target: 'message-reactions' },
-      ...{ icon: '/static/messages-ui/interaction.svg', tone: 'red' },
+      id: 'notification-interaction',
+      title: '互动消息',
+      target: 'message-reactions',
+      icon: '/static/messages-ui/interaction.svg',
+      tone: 'red',
     },
     ...people.map(({ conversation }) => personRow(conversation, friends, now)),
     {
@@ -29,8 +32,11 @@ export function buildMessagesHubRows({ conversations, strangers, notifications, 
         notifications.filter((notification) => !isInteraction(notification)),
         now,
       ),
-      ...{ id: 'notification-system', title: '系统消息', target: 'message-audit-list?scope=system-inbox' },
-      ...{ icon: '/static/messages-ui/system.svg', tone: 'blue' },
+      id: 'notification-system',
+      title: '系统消息',
+      target: 'message-audit-list?scope=system-inbox',
+      icon: '/static/messages-ui/system.svg',
+      tone: 'blue',
     },
   ]
 }
@@ -58,6 +64,7 @@ function personRow(conversation: ConversationSummary, friends: readonly FriendEn
     time: formatHubTime(lastMessageAt, now),
     target: `chat-thread?conversationId=${encodeURIComponent(conversationId)}`,
     badge: unreadCount,
-    ...{ tone: 'red', badgeMeaning: 'unread' },
+    tone: 'red',
+    badgeMeaning: 'unread',
   }
 }

@@ -11,12 +11,22 @@ import { useMessagesTab } from './use-messages-tab'
 const SENT_AT = '2026-12-24T12:00:00Z'
 let said = 4
 const talk = (conversationId: string) => ({
-  ...{ conversationId, participantIds: ['chenmo', 'linwan'], folded: false },
-  ...{ lastSequence: said, readThroughSequence: 1, unreadCount: said - 1 },
+  conversationId,
+  participantIds: ['chenmo', 'linwan'],
+  folded: false,
+  lastSequence: said,
+  readThroughSequence: 1,
+  unreadCount: said - 1,
 })
 const notice = {
-  ...{ notificationId: 'n', kind: 'system', cursor: 1, deepLinkKind: 'none', resourceRef: null, payload: {} },
-  ...{ readAt: null, createdAt: SENT_AT },
+  notificationId: 'n',
+  kind: 'system',
+  cursor: 1,
+  deepLinkKind: 'none',
+  resourceRef: null,
+  payload: {},
+  readAt: null,
+  createdAt: SENT_AT,
 }
 
 let app: AccountApp

@@ -45,7 +45,11 @@ export function useMessagesTab() {
     onChange: () => refresher.showWhatCame(),
   })
   const refresher = createMessagesHubRefresher({
-    ...{ readScope: notificationAccountKey, hub, friends, cache, beforeRead: visits.beforeHydrate },
+    readScope: notificationAccountKey,
+    hub,
+    friends,
+    cache,
+    beforeRead: visits.beforeHydrate,
     readKnownLists: readCountedLists,
     onChange: (state) => void (view.value = state),
   })

@@ -14,8 +14,12 @@ import { conversationReadBus } from './read-confirmations'
 
 const AT = '2026-12-24T12:00:00Z'
 const conversation = (id: string, more = {}) => ({
-  ...{ conversationId: id, participantIds: ['me', 'you'], folded: false },
-  ...{ lastSequence: 10, readThroughSequence: 7, unreadCount: 3 },
+  conversationId: id,
+  participantIds: ['me', 'you'],
+  folded: false,
+  lastSequence: 10,
+  readThroughSequence: 7,
+  unreadCount: 3,
   ...more,
 })
 const conversations = (item: object, folder: object = { count: 0, items: [] }) => ({
@@ -56,7 +60,12 @@ it.each([
 })
 
 const notice = (cursor: number, more = {}) => ({
-  ...{ notificationId: `n${cursor}`, kind: 'system', cursor, deepLinkKind: 'none', resourceRef: null, payload: {} },
+  notificationId: `n${cursor}`,
+  kind: 'system',
+  cursor,
+  deepLinkKind: 'none',
+  resourceRef: null,
+  payload: {},
   ...more,
 })
 it.each([
@@ -69,8 +78,16 @@ it.each([
 })
 
 const message = (sequence: number, more = {}) => ({
-  ...{ messageId: `m${sequence}`, conversationId: 'c', sequence, senderId: 'you', createdAt: AT },
-  ...{ kind: 'text', text: '下雨了', mediaId: null, resourceRef: null, inviteCapabilityId: null },
+  messageId: `m${sequence}`,
+  conversationId: 'c',
+  sequence,
+  senderId: 'you',
+  createdAt: AT,
+  kind: 'text',
+  text: '下雨了',
+  mediaId: null,
+  resourceRef: null,
+  inviteCapabilityId: null,
   ...more,
 })
 const invite = { kind: 'watch_party_invite', text: null, inviteCapabilityId: 'i' }
@@ -118,7 +135,11 @@ it.each<[object, object]>([
   reply = answer
   expect(await sendMessage(text)).toMatchObject(expected)
   expect(app.bodyOf('/api/v1/messages')).toEqual({
-    ...{ conversationId: 'c', clientMessageId: 'k', kind: 'text', text: '你好', mediaId: null },
+    conversationId: 'c',
+    clientMessageId: 'k',
+    kind: 'text',
+    text: '你好',
+    mediaId: null,
   })
 })
 
@@ -131,8 +152,15 @@ it('sends nothing that makes no sense', async () => {
 
 it('never takes an answer that tells the secret of a room', async () => {
   const party = {
-    ...{ partyId: 'p', releaseId: 'r', hostId: 'h', state: 'open', lastSequence: 0, position: 0 },
-    ...{ playbackState: 'paused', readyMemberIds: [], readyState: 'waiting' },
+    partyId: 'p',
+    releaseId: 'r',
+    hostId: 'h',
+    state: 'open',
+    lastSequence: 0,
+    position: 0,
+    playbackState: 'paused',
+    readyMemberIds: [],
+    readyState: 'waiting',
   }
   reply = { data: party }
   expect(await redeemWatchPartyInvite('m')).toEqual({ ok: true, data: { partyId: 'p' } })

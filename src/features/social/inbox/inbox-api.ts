@@ -83,8 +83,11 @@ export interface OutgoingMessage {
 }
 
 const receiptSchema = v.object({
-  ...{ messageId: filledTrimmed, conversationId: filledTrimmed, clientMessageId: filledTrimmed },
-  ...{ sequence: countFrom(1), createdAt: instant },
+  messageId: filledTrimmed,
+  conversationId: filledTrimmed,
+  clientMessageId: filledTrimmed,
+  sequence: countFrom(1),
+  createdAt: instant,
 })
 export type SendReceipt = Readonly<v.InferOutput<typeof receiptSchema>> & { serverConfirmed: true }
 
@@ -104,7 +107,11 @@ export async function sendMessage(message: OutgoingMessage, signal?: AbortSignal
   if (refusal) return inboxFailure('invalid', refusal)
   const { kind } = message
   const body = {
-    ...{ conversationId, clientMessageId, kind, text: trimmed(message.text), mediaId: trimmed(message.mediaId) },
+    conversationId,
+    clientMessageId,
+    kind,
+    text: trimmed(message.text),
+    mediaId: trimmed(message.mediaId),
     ...(kind === 'watch_party_invite' && { inviteCapabilityId: trimmed(message.inviteCapabilityId) }),
   }
   const decode = (data: unknown): Decoded<SendReceipt> => {
@@ -168,8 +175,13 @@ export async function createDirectConversation(
 
 const partySchema = v.pipe(
   v.looseObject({
-    ...{ partyId: filledTrimmed, releaseId: filledTrimmed, hostId: filledTrimmed, state: v.literal('open') },
-    ...{ lastSequence: countFrom(0), position: countFrom(0), playbackState: v.picklist(['playing', 'paused']) },
+    partyId: filledTrimmed,
+    releaseId: filledTrimmed,
+    hostId: filledTrimmed,
+    state: v.literal('open'),
+    lastSequence: countFrom(0),
+    position: countFrom(0),
+    playbackState: v.picklist(['playing', 'paused']),
     readyMemberIds: v.pipe(
       v.array(filledTrimmed),
       v.check((ids) => new Set(ids).size === ids.length),

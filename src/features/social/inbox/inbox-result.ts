@@ -11,7 +11,10 @@ export interface InboxFailure {
 export type InboxResult<T> = { ok: true; data: T } | InboxFailure
 
 export const inboxFailure = (kind: InboxFailure['kind'], message: string, retryable = false): InboxFailure => ({
-  ...{ ok: false, kind, message, retryable },
+  ok: false,
+  kind,
+  message,
+  retryable,
 })
 
 type Meaning = readonly [InboxFailure['kind'], string]

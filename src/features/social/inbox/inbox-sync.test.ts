@@ -7,11 +7,21 @@ import { createInboxSyncController } from './inbox-sync'
 import { createKnownReads } from './known-reads'
 
 const row = (conversationId: string, unreadCount: number): ConversationSummary => ({
-  ...{ conversationId, participantIds: ['me', 'you'], folded: false, lastSequence: 10 },
-  ...{ readThroughSequence: 10 - unreadCount, unreadCount },
+  conversationId,
+  participantIds: ['me', 'you'],
+  folded: false,
+  lastSequence: 10,
+  readThroughSequence: 10 - unreadCount,
+  unreadCount,
 })
 const notice = (notificationId: string, readAt?: string | null): NotificationItem => ({
-  ...{ notificationId, kind: 'system', cursor: 1, deepLinkKind: 'none', resourceRef: null, payload: {}, readAt },
+  notificationId,
+  kind: 'system',
+  cursor: 1,
+  deepLinkKind: 'none',
+  resourceRef: null,
+  payload: {},
+  readAt,
 })
 const page = (...items: ConversationSummary[]): InboxResult<ConversationPage> => ({
   ok: true,

@@ -30,7 +30,10 @@ interface InboxSyncOptions {
 }
 
 const stateFor = (accountKey: string): InboxSyncState => ({
-  ...{ accountKey, authed: accountKey !== '', hub: EMPTY_HUB, refreshing: false },
+  accountKey,
+  authed: accountKey !== '',
+  hub: EMPTY_HUB,
+  refreshing: false,
 })
 
 /** Keeps one account's conversations and notifications current. Each list is there as soon as it comes. */

@@ -11,8 +11,13 @@ it.each([
 ])('tells when %s was', (instant, label) => expect(formatHubTime(instant, NOW)).toBe(label))
 
 const row = (latestMessage: ConversationSummary['latestMessage'], unreadCount = 0): ConversationSummary => ({
-  ...{ conversationId: 'c', participantIds: ['me', 'you'], folded: false, lastSequence: 9, readThroughSequence: 0 },
-  ...{ unreadCount, latestMessage },
+  conversationId: 'c',
+  participantIds: ['me', 'you'],
+  folded: false,
+  lastSequence: 9,
+  readThroughSequence: 0,
+  unreadCount,
+  latestMessage,
 })
 it.each([
   [row({ kind: 'text', text: '' }), '打开会话查看消息'],
@@ -23,7 +28,12 @@ it.each([
 ])('tells what was said last: %#', (conversation, text) => expect(conversationPreview(conversation)).toBe(text))
 
 const notice = (more: Partial<NotificationItem>): NotificationItem => ({
-  ...{ notificationId: 'n', kind: 'system', cursor: 1, deepLinkKind: 'none', resourceRef: null, payload: {} },
+  notificationId: 'n',
+  kind: 'system',
+  cursor: 1,
+  deepLinkKind: 'none',
+  resourceRef: null,
+  payload: {},
   ...more,
 })
 it.each<[Partial<NotificationItem>, object]>([

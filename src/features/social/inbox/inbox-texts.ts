@@ -68,7 +68,11 @@ export interface NotificationRow {
 }
 
 const ROW_TIME = new Intl.DateTimeFormat('zh-CN', {
-  ...{ month: 'numeric', day: 'numeric', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' },
+  month: 'numeric',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
 })
 
 /** Newest first. */
@@ -89,8 +93,12 @@ function toRow(notification: NotificationItem): NotificationRow {
   const { notificationId: id, kind, cursor, createdAt, readAt, deepLinkKind } = notification
   const created = new Date(createdAt ?? '')
   return {
-    ...{ id, cursor, ...notificationText(notification) },
-    ...{ avatar: NOTIFICATION_KIND_GLYPHS[kind], action: '查看', target: `notification:${id}` },
+    id,
+    cursor,
+    ...notificationText(notification),
+    avatar: NOTIFICATION_KIND_GLYPHS[kind],
+    action: '查看',
+    target: `notification:${id}`,
     hot: deepLinkKind !== 'none',
     time: Number.isNaN(created.getTime()) ? '' : ROW_TIME.format(created),
     unreadCount: readAt === null ? 1 : 0,

@@ -18,7 +18,12 @@ afterEach(() => app.close())
 const actor = { userId: 'u', displayName: '陈默', relationship: null }
 const content = { releaseId: 'r', kind: 'drama', title: '雨夜' }
 const like = (cursor: number, more: object = {}) => ({
-  ...{ notificationId: `n${cursor}`, cursor, action: 'like', readAt: null, actor, content },
+  notificationId: `n${cursor}`,
+  cursor,
+  action: 'like',
+  readAt: null,
+  actor,
+  content,
   ...more,
 })
 
@@ -47,8 +52,14 @@ it.each<[string, object[], number | null, boolean]>([
 it('finds the same among all notifications where the server has no list of them', async () => {
   reply = { status: 404, error: 'route_missing' }
   const notice = (cursor: number, title: string, more: object = {}) => ({
-    ...{ notificationId: `n${cursor}`, cursor, kind: 'interaction', deepLinkKind: 'release', resourceRef: 'r' },
-    ...{ payload: { title, body: ' ' }, readAt: null, createdAt: null },
+    notificationId: `n${cursor}`,
+    cursor,
+    kind: 'interaction',
+    deepLinkKind: 'release',
+    resourceRef: 'r',
+    payload: { title, body: ' ' },
+    readAt: null,
+    createdAt: null,
     ...more,
   })
   notifications = [

@@ -72,8 +72,16 @@ async function readFromAll(beforeCursor: number | null, limit: number): Promise<
 function toInteraction(notification: NotificationItem): InteractionItem {
   const { notificationId, cursor, createdAt = null, readAt, payload, deepLinkKind, resourceRef } = notification
   return {
-    ...{ notificationId, cursor, createdAt, readAt, action: ACTIONS_BY_TITLE.get(payload.title) ?? 'unknown' },
-    ...{ title: trimmedOr(payload.title, '互动消息'), body: trimmedOr(payload.body, '收到一条互动提醒') },
-    ...{ canOpenDetail: deepLinkKind !== 'none' && Boolean(resourceRef), actor: null, content: null, comment: null },
+    notificationId,
+    cursor,
+    createdAt,
+    readAt,
+    action: ACTIONS_BY_TITLE.get(payload.title) ?? 'unknown',
+    title: trimmedOr(payload.title, '互动消息'),
+    body: trimmedOr(payload.body, '收到一条互动提醒'),
+    canOpenDetail: deepLinkKind !== 'none' && Boolean(resourceRef),
+    actor: null,
+    content: null,
+    comment: null,
   }
 }

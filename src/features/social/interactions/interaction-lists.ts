@@ -82,7 +82,10 @@ export function useInteractionLists(sessionChanged: () => void) {
   }
 
   return {
-    ...{ tab, select, ask, stop: lists.stop },
+    tab,
+    select,
+    ask,
+    stop: lists.stop,
     pages: computed(() => ({ feed: view(feed), followers: view(followers) })),
     isSignedOut: computed(() => !isSample && (!accountKey.value || accountKey.value === refusedKey.value)),
   }

@@ -24,18 +24,18 @@ const textOr = (usual: string) => readAs((text) => (typeof text === 'string' && 
 const pictureUrl = readAs((url) => (typeof url === 'string' && isAbsoluteHttpUrl(url) ? url : null))
 
 const actorSchema = v.object({
-  ...{ userId: filledTrimmed, displayName: filledTrimmed, avatarUrl: pictureUrl },
+  userId: filledTrimmed,
+  displayName: filledTrimmed,
+  avatarUrl: pictureUrl,
   /** What they are to the reader. */
   relationship: v.nullable(v.picklist(['following', 'mutual'])),
   followsViewer: v.optional(v.boolean(), false),
 })
 const contentSchema = v.object({
-  ...{
-    releaseId: filledTrimmed,
-    kind: v.picklist(['drama', 'novel', 'promo_video']),
-    title: filledTrimmed,
-    coverUrl: pictureUrl,
-  },
+  releaseId: filledTrimmed,
+  kind: v.picklist(['drama', 'novel', 'promo_video']),
+  title: filledTrimmed,
+  coverUrl: pictureUrl,
   coverMediaId: readAs((id) => (typeof id === 'string' && id.trim()) || null),
 })
 const commentSchema = v.object({
@@ -46,16 +46,18 @@ const commentSchema = v.object({
 
 const interactionSchema = v.pipe(
   v.object({
-    ...{ notificationId: filledTrimmed, cursor: countFrom(1), action: v.picklist(INTERACTION_ACTIONS) },
+    notificationId: filledTrimmed,
+    cursor: countFrom(1),
+    action: v.picklist(INTERACTION_ACTIONS),
     createdAt: lenientOrNull(instant),
     /** Null: it is unread. */
     readAt: v.fallback(v.nullish(instant), undefined),
-    ...{
-      title: textOr('互动消息'),
-      body: textOr('收到一条互动提醒'),
-      canOpenDetail: readAs((value) => value === true),
-    },
-    ...{ actor: objectOrNull(actorSchema), content: objectOrNull(contentSchema), comment: objectOrNull(commentSchema) },
+    title: textOr('互动消息'),
+    body: textOr('收到一条互动提醒'),
+    canOpenDetail: readAs((value) => value === true),
+    actor: objectOrNull(actorSchema),
+    content: objectOrNull(contentSchema),
+    comment: objectOrNull(commentSchema),
   }),
   v.check(({ comment, content }) => !comment || content !== null),
 )

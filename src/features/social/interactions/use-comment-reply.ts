@@ -37,7 +37,10 @@ export function useCommentReply(visit: PageVisit) {
   }
 
   return {
-    ...{ target, sending, close, submit },
+    target,
+    sending,
+    close,
+    submit,
     draft: computed({
       get: () => (target.value && drafts.value[keyOf(target.value)]) ?? '',
       set: (text) => void (target.value && write(keyOf(target.value), text)),

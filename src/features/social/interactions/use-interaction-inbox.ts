@@ -94,7 +94,10 @@ export function useInteractionInbox() {
   lists.select('feed')
 
   return {
-    ...{ lists, reply, actions, isOpeningMessage: computed(() => direct.openingUserId.value !== '') },
+    lists,
+    reply,
+    actions,
+    isOpeningMessage: computed(() => direct.openingUserId.value !== ''),
     signIn: () => navigateToLogin('/pages/social/message-reactions', { gate: true, expired: true }),
   }
 }

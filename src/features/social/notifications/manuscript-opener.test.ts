@@ -10,11 +10,18 @@ import { createManuscriptNotificationOpener } from './manuscript-opener'
 
 const READ_AT = '2026-12-24T12:00:00Z'
 const story: NotificationItem = {
-  ...{ notificationId: 'n', cursor: 1, kind: 'creation', deepLinkKind: 'novel', resourceRef: 'novel-1', payload: {} },
+  notificationId: 'n',
+  cursor: 1,
+  kind: 'creation',
+  deepLinkKind: 'novel',
+  resourceRef: 'novel-1',
+  payload: {},
   readAt: null,
 }
 const target = (unread = true) => ({
-  ...{ ok: true as const, routePath: 'pages/consume/novel-read-content', params: { novelId: 'novel-1' } },
+  ok: true as const,
+  routePath: 'pages/consume/novel-read-content',
+  params: { novelId: 'novel-1' },
   manuscript: { unread },
 })
 

@@ -57,7 +57,7 @@ export function createNotificationFeedStore({
     if (syncSession() || state.value.accountKey !== accountKey) return
     inFlight = undefined
     state.value = result.ok
-      ? { ...{ accountKey, items: result.data.items, status: '' }, refreshing: false, loaded: true }
+      ? { accountKey, items: result.data.items, status: '', refreshing: false, loaded: true }
       : { ...state.value, refreshing: false, status: chineseTextOr(result.message, LOADING_FAILED) }
   }
 

@@ -25,9 +25,14 @@ function dayLabel(instant: string | null | undefined, now: number): string {
 export function toNotificationInboxRow(notification: NotificationItem, now: number): NotificationInboxRow {
   const { notificationId: id, kind, createdAt, readAt } = notification
   return {
-    ...{ id, target: `notification:${id}`, ...notificationText(notification) },
-    ...{ kind, category: NOTIFICATION_KIND_LABELS[kind] },
-    ...{ time: formatHubTime(createdAt, now), group: dayLabel(createdAt, now), unread: readAt === null },
+    id,
+    target: `notification:${id}`,
+    ...notificationText(notification),
+    kind,
+    category: NOTIFICATION_KIND_LABELS[kind],
+    time: formatHubTime(createdAt, now),
+    group: dayLabel(createdAt, now),
+    unread: readAt === null,
   }
 }
 

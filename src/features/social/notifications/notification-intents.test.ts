@@ -6,9 +6,7 @@ const notice = (
   kind: NotificationItem['kind'],
   deepLinkKind: NotificationItem['deepLinkKind'],
   ref?: string | null,
-) => ({
-  ...{ notificationId: 'n', cursor: 1, kind, deepLinkKind, resourceRef: ref ?? null, payload: {}, readAt: null },
-})
+) => ({ notificationId: 'n', cursor: 1, kind, deepLinkKind, resourceRef: ref ?? null, payload: {}, readAt: null })
 const context = { accountKey: 'me', ledger: { accountKey: 'me', consumed: new Set<string>() } }
 
 it.each<[string, NotificationItem, object]>([

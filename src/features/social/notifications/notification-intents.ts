@@ -37,7 +37,9 @@ export interface NotificationTarget {
 export type NotificationOpening = NotificationTarget | { ok: false; reasonCode: keyof typeof REFUSALS; message: string }
 
 const refuse = (reasonCode: keyof typeof REFUSALS): NotificationOpening => ({
-  ...{ ok: false, reasonCode, message: REFUSALS[reasonCode] },
+  ok: false,
+  reasonCode,
+  message: REFUSALS[reasonCode],
 })
 
 /** What each kind of notification may lead to. */
@@ -76,7 +78,9 @@ export function validateNotificationIntent(item: NotificationItem, context: Inte
   if (idParam && !resourceRef) return refuse('resource_required')
   if (resourceRef && !isSafeNotificationResourceRef(resourceRef)) return refuse('resource_forbidden')
   return {
-    ...{ ok: true, routePath, params: idParam && resourceRef ? { [idParam]: resourceRef } : {} },
+    ok: true,
+    routePath,
+    params: idParam && resourceRef ? { [idParam]: resourceRef } : {},
     ...(isManuscript && { manuscript: { unread: !item.readAt } }),
   }
 }

@@ -2,7 +2,14 @@ import type { NotificationScope } from '../inbox/inbox-texts'
 import type { MessageRow } from './message-row'
 
 const row = (avatar: string, title: string, detail: string, target = '', action = '查看'): MessageRow => ({
-  ...{ id: title, avatar, title, detail, target, action, time: '', unreadCount: 0 },
+  id: title,
+  avatar,
+  title,
+  detail,
+  target,
+  action,
+  time: '',
+  unreadCount: 0,
 })
 
 const SYSTEM = [
@@ -48,22 +55,18 @@ const FACTS = [
 /** The same for the pages of one notification. */
 export const SAMPLE_DETAILS = {
   system: {
-    ...{
-      badge: '系统消息',
-      heading: '宣发视频已生成',
-      description: '可以分享给大家，也可以邀请朋友参演。',
-      facts: FACTS,
-    },
+    badge: '系统消息',
+    heading: '宣发视频已生成',
+    description: '可以分享给大家，也可以邀请朋友参演。',
+    facts: FACTS,
     primary: ['去分享', 'promo-share-center'],
     secondary: ['邀请参演', 'role-invite'],
   },
   interaction: {
-    ...{
-      badge: '互动消息',
-      heading: '苏野邀请你参加首映礼',
-      description: '灯暗下来以前，先去大厅坐坐。',
-      facts: FACTS,
-    },
+    badge: '互动消息',
+    heading: '苏野邀请你参加首映礼',
+    description: '灯暗下来以前，先去大厅坐坐。',
+    facts: FACTS,
     primary: ['查看首映礼', 'conference-pre-ad'],
     secondary: ['查看主页', 'user-profile'],
   },

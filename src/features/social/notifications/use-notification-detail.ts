@@ -7,10 +7,7 @@ import { knownReads } from '../inbox/known-reads'
 import { consumeNotificationIntent } from './notification-intents'
 import { useNotificationFeed } from './use-notification-feed'
 
-const NOTHING_YET = {
-  ...{ badge: '通知', heading: '通知详情未就绪', facts: [], description: '正在加载通知' },
-  leadsOn: false,
-}
+const NOTHING_YET = { badge: '通知', heading: '通知详情未就绪', facts: [], description: '正在加载通知', leadsOn: false }
 
 /** One notification, which counts as read once it was on the screen. Call it in the page's setup. */
 export function useNotificationDetail(notificationId: string) {

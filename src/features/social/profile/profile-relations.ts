@@ -168,8 +168,19 @@ export function useProfileRelations(loading: ProfileLoading, isSelf: () => boole
   }
 
   return {
-    ...{ follow, friend, removing, asked, unresolved, isRechecking, isBusy, mayAct },
-    ...{ take, reset, tap, confirmRemoval, settle },
+    follow,
+    friend,
+    removing,
+    asked,
+    unresolved,
+    isRechecking,
+    isBusy,
+    mayAct,
+    take,
+    reset,
+    tap,
+    confirmRemoval,
+    settle,
     cancelRemoval: () => void (asked.value = null),
   }
 }

@@ -23,12 +23,16 @@ it.each<[string, object, boolean]>([
 
 it('lists a premiere once that moved to the next page, as it is now', async () => {
   const first: PublicPremierePage = {
-    ...{ serverNow: NOW, items: [premiere('a'), premiere('b')] },
-    ...{ hasMore: true, nextCursor: cursor },
+    serverNow: NOW,
+    items: [premiere('a'), premiere('b')],
+    hasMore: true,
+    nextCursor: cursor,
   }
   const last: PublicPremierePage = {
-    ...{ serverNow: NOW, items: [premiere('b', '新的标题'), premiere('c')] },
-    ...{ hasMore: false, nextCursor: null },
+    serverNow: NOW,
+    items: [premiere('b', '新的标题'), premiere('c')],
+    hasMore: false,
+    nextCursor: null,
   }
   const list = createPublicPremiereList(async (_id, from) => ({ ok: true, data: from ? last : first }))
   list.reset('u1')
@@ -43,6 +47,9 @@ it('lists a premiere once that moved to the next page, as it is now', async () =
   expect(list.state.value.items).toEqual([])
 })
 const premiere = (premiereId: string, title = '雨夜') => ({
-  ...{ premiereId, title, startsAt: NOW, replayReleaseId: null },
+  premiereId,
+  title,
+  startsAt: NOW,
+  replayReleaseId: null,
   state: 'scheduled' as const,
 })

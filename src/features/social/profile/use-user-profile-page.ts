@@ -78,7 +78,9 @@ export function useUserProfilePage() {
     if (!shareUrl) return void showToast({ text: '暂时无法分享主页' })
     const { publicUserId, avatarUrl } = profile.value ?? {}
     sharing.open({
-      ...{ kindLabel: '名片', title: `${displayName.value}的主页`, shareUrl },
+      kindLabel: '名片',
+      title: `${displayName.value}的主页`,
+      shareUrl,
       subtitle: publicUserId ? `Tavlo号：${publicUserId}` : '',
       posterSource: avatarUrl ?? undefined,
     })
@@ -115,7 +117,13 @@ export function useUserProfilePage() {
     isSelf.value || ownerUserId === getAccountState().getAccountId()
 
   return {
-    ...{ userId, profile, phase, displayName, relation, sharing, isSelf },
+    userId,
+    profile,
+    phase,
+    displayName,
+    relation,
+    sharing,
+    isSelf,
     errorMessage: loading.errorMessage,
     removal: relations.asked,
     premieres: premieres.state,

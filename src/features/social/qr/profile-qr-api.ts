@@ -33,7 +33,11 @@ const scannedSchema = v.pipe(
     avatarUrl: bounded(2048),
   }),
   v.transform(({ userId, displayName: name, gender, region, avatarUrl }) => ({
-    ...{ userId, name, region, avatarInitial: firstCharacter(name), serverConfirmed: true as const },
+    userId,
+    name,
+    region,
+    avatarInitial: firstCharacter(name),
+    serverConfirmed: true as const,
     gender: GENDERS.find((known) => known === gender) ?? ('unspecified' as const),
     avatarUrl: httpUrlOrNull(avatarUrl),
   })),

@@ -43,7 +43,8 @@ async function draw(value: string, border: number): Promise<QrImage> {
     const { data, size } = encode([...encodeUtf8(value)], { ecc: 'M', boostEcc: false, border })
     const moduleAt = (dot: number): number => Math.floor((dot * size) / SIDE)
     const png = encodePlainPng({
-      ...{ width: SIDE, height: SIDE },
+      width: SIDE,
+      height: SIDE,
       colourAt: (x, y) => (data[moduleAt(y)]?.[moduleAt(x)] ? DARK : LIGHT),
     })
     return { ok: true, dataUrl: `data:image/png;base64,${encodeBase64(png)}` }

@@ -36,7 +36,10 @@ const say = (text: string): void => void showToast({ text })
 async function offerSettings(host: ScanHost, isAlive: Scope, content = '请在系统设置中开启相机权限'): Promise<void> {
   const wantsSettings = await new Promise<boolean>((resolve) => {
     presentPermissionNotice({
-      ...{ title: '相机权限未开启', content, confirmText: '打开设置', cancelText: '取消' },
+      title: '相机权限未开启',
+      content,
+      confirmText: '打开设置',
+      cancelText: '取消',
       success: resolve,
       fail: () => resolve(false),
     })

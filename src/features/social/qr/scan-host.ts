@@ -72,7 +72,10 @@ async function requestCamera(isCurrent: Scope): Promise<CameraPermissionStatus> 
 export function showUseAppScanNotice(): Promise<boolean> {
   return new Promise((resolve) => {
     presentPermissionNotice({
-      ...{ title: '扫一扫', content: '请在Tavlo App 中使用扫一扫', showCancel: false, confirmText: '知道了' },
+      title: '扫一扫',
+      content: '请在Tavlo App 中使用扫一扫',
+      showCancel: false,
+      confirmText: '知道了',
       success: () => resolve(true),
       fail: () => resolve(false),
     })

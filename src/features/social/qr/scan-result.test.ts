@@ -7,7 +7,8 @@ import { useScanResult } from './use-scan-result'
 
 const linwan = {
   ...({ userId: 'linwan', name: '林晚', gender: 'female', region: '', avatarInitial: '林' } as const),
-  ...{ serverConfirmed: true as const, avatarUrl: null },
+  serverConfirmed: true as const,
+  avatarUrl: null,
 }
 
 let app: AccountApp

@@ -34,7 +34,8 @@ export interface QrScanState {
 export const IDLE_SCAN: QrScanState = { phase: 'idle', retryable: false }
 
 const told = (phase: QrScanPhase, message?: string, retryable = true): QrScanState => ({
-  ...{ phase, retryable },
+  phase,
+  retryable,
   ...(message && { message }),
 })
 export const needsCameraSettings = (message: string): QrScanState => told('needs-settings', message)
@@ -86,8 +87,13 @@ function capture(rawPayload: string): QrScanState {
 }
 
 const PHASES: Readonly<Record<string, QrScanPhase>> = {
-  ...{ replayed: 'replayed', expired: 'expired' },
-  ...{ invalid: 'rejected', self: 'rejected', blocked: 'rejected', privacy: 'rejected', duplicate: 'rejected' },
+  replayed: 'replayed',
+  expired: 'expired',
+  invalid: 'rejected',
+  self: 'rejected',
+  blocked: 'rejected',
+  privacy: 'rejected',
+  duplicate: 'rejected',
 }
 
 /** Asks the server whose code it is. An older card no longer tells. */

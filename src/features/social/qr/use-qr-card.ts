@@ -100,7 +100,12 @@ export function useQrCard({
   }
 
   return {
-    ...{ profile, qrImageSrc, statusMessage, isLoading, isSaving, sharing },
+    profile,
+    qrImageSrc,
+    statusMessage,
+    isLoading,
+    isSaving,
+    sharing,
     load,
     reset,
     save,

@@ -56,7 +56,12 @@ export function useScanResult() {
   }
 
   return {
-    ...{ profile, statusMessage, isAllowed, requestSent, actionLabel, add },
+    profile,
+    statusMessage,
+    isAllowed,
+    requestSent,
+    actionLabel,
+    add,
     requestPending: computed(() => relation.value.phase === 'submitting'),
     requestDisabled: computed(() => actionLabel.value !== undefined),
     openProfile: () => void openPage('/pages/consume/user-profile', { userId: profile.value?.userId ?? '' }),

@@ -54,7 +54,9 @@ export async function listIncomingFriendRequests(order: ListOrder): Promise<Frie
   if (!Number.isSafeInteger(page) || !Number.isSafeInteger(total)) throw new Error(BAD_PAGE)
   return {
     items: Array.isArray(items) ? items.flatMap(readIncoming) : [],
-    ...{ page: Number(page), total: Number(total), hasMore: hasMore === true },
+    page: Number(page),
+    total: Number(total),
+    hasMore: hasMore === true,
   }
 }
 
@@ -70,14 +72,19 @@ const whole = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(
 const outgoingSchema = v.message(
   v.pipe(
     v.object({
-      ...{ requestId: filled, userId: filled, displayName: filled },
+      requestId: filled,
+      userId: filled,
+      displayName: filled,
       state: v.picklist(['pending', 'accepted', 'rejected']),
       bio: v.optional(v.unknown()),
       avatarUrl: v.optional(v.unknown()),
       updatedAt: v.optional(v.unknown()),
     }),
     v.transform(({ displayName: name, bio, avatarUrl, state: requestState, updatedAt, ...ids }): FriendRequestItem => ({
-      ...{ ...ids, name, requestState, action: 'message' },
+      ...ids,
+      name,
+      requestState,
+      action: 'message',
       description: trimmedOr(bio),
       avatarUrl: httpUrlOrNull(avatarUrl),
       updatedAt: typeof updatedAt === 'string' && !Number.isNaN(Date.parse(updatedAt)) ? updatedAt : null,

@@ -24,7 +24,9 @@ export interface RelationshipFailure {
 export type RelationshipResult<Data> = { ok: true; data: Data } | RelationshipFailure
 
 export const relationshipFailure = (kind: RelationshipFailureKind, message: string): RelationshipFailure => ({
-  ...{ ok: false, kind, message },
+  ok: false,
+  kind,
+  message,
   retryable: kind === 'unknown',
 })
 

@@ -118,8 +118,14 @@ export function useIncomingRequests({ samples, failedText }: { samples: readonly
   }
 
   return {
-    ...{ isAdmitted, text, load, asking: answers.asking, view },
-    ...{ accept: ways.accept, reject: ways.reject, follow: ways.follow },
+    isAdmitted,
+    text,
+    load,
+    asking: answers.asking,
+    view,
+    accept: ways.accept,
+    reject: ways.reject,
+    follow: ways.follow,
     /** What can be done on any page that shows them. */
     ways,
   }

@@ -150,7 +150,12 @@ export function useRelationshipCenter() {
   }
 
   return {
-    ...{ ownerId, tab, text, obstacle, admit, asking: follows.asking },
+    ownerId,
+    tab,
+    text,
+    obstacle,
+    admit,
+    asking: follows.asking,
     title: computed(() => {
       if (!ownerId) return '我的关系'
       return ownerName.value ? `${ownerName.value}的关系` : '用户关系'

@@ -65,7 +65,9 @@ export function useRequestList({ read, failedText, begin, forget }: RequestListO
   )
 
   return {
-    ...{ isAdmitted, text, list },
+    isAdmitted,
+    text,
+    list,
     view: computed(() => ({
       items: state.value.items,
       total: state.value.page?.total ?? null,

@@ -24,13 +24,15 @@ const timeOf = ({ lastMessageAt }: ConversationSummary): number => Date.parse(la
 function toRow(conversation: ConversationSummary, now: number): MessageRow {
   const { conversationId: id, peer, lastMessageAt, unreadCount } = conversation
   return {
-    ...{ id, unreadCount, title: peer?.displayName ?? '陌生人', avatar: firstCharacter(peer?.displayName ?? '陌') },
-    ...{
-      avatarUrl: peer?.avatarUrl,
-      detail: conversationPreview(conversation),
-      time: formatHubTime(lastMessageAt, now),
-    },
-    ...{ action: '查看', target: `chat-thread?conversationId=${encodeURIComponent(id)}` },
+    id,
+    unreadCount,
+    title: peer?.displayName ?? '陌生人',
+    avatar: firstCharacter(peer?.displayName ?? '陌'),
+    avatarUrl: peer?.avatarUrl,
+    detail: conversationPreview(conversation),
+    time: formatHubTime(lastMessageAt, now),
+    action: '查看',
+    target: `chat-thread?conversationId=${encodeURIComponent(id)}`,
   }
 }
 
@@ -103,7 +105,10 @@ export function useStrangerMessages() {
   })
 
   return {
-    ...{ isAllowed, recovery, rows, error },
+    isAllowed,
+    recovery,
+    rows,
+    error,
     loading: computed(() => running.value === 'load'),
     refreshing: computed(() => running.value === 'pull'),
     refresh: (isPulled: boolean) => load(isPulled ? 'pull' : 'load'),

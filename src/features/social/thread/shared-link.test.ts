@@ -25,9 +25,18 @@ it.each([
 })
 
 const rain: SharedReleaseCard = {
-  ...{ releaseId: 'rain', contentKind: 'drama', availability: 'available', lifecycle: 'published' },
-  ...{ title: '雨停之前', subtitle: '末班车上的一把伞', ownerUserId: 'linwan', ownerDisplayName: '林晚' },
-  ...{ isOwn: false, likeCount: 1, favoriteCount: 1, coverUrl: 'https://media.example/rain.jpg' },
+  releaseId: 'rain',
+  contentKind: 'drama',
+  availability: 'available',
+  lifecycle: 'published',
+  title: '雨停之前',
+  subtitle: '末班车上的一把伞',
+  ownerUserId: 'linwan',
+  ownerDisplayName: '林晚',
+  isOwn: false,
+  likeCount: 1,
+  favoriteCount: 1,
+  coverUrl: 'https://media.example/rain.jpg',
 }
 let app: AccountApp
 beforeEach(() => {

@@ -36,7 +36,9 @@ export function buildThreadRows(messages: readonly ThreadMessage[], userId: stri
     const previous = messages[place - 1]
     const timeLabel = timeLabelOf(message, previous, now)
     return {
-      ...{ message, timeLabel, share: shareOf(message) },
+      message,
+      timeLabel,
+      share: shareOf(message),
       isMine: userId !== '' && message.senderId === userId,
       isGoingOn: !timeLabel && previous?.senderId === message.senderId,
     }

@@ -10,7 +10,12 @@ import {
 } from './thread-state'
 
 const quiet: ThreadFacts = {
-  ...{ underWay: null, isMessageReady: false, isShown: true, isReadDue: false, lastSequence: 5, toldSequence: 5 },
+  underWay: null,
+  isMessageReady: false,
+  isShown: true,
+  isReadDue: false,
+  lastSequence: 5,
+  toldSequence: 5,
 }
 it.each<[string, Partial<ThreadFacts>, ThreadStep | null]>([
   ['nothing to do', {}, null],
@@ -28,8 +33,16 @@ it.each<[string, Partial<ThreadFacts>, ThreadStep | null]>([
 
 const message = (sequence: number, more: object = {}) =>
   ({
-    ...{ messageId: `m${sequence}`, conversationId: 'c', sequence, senderId: 'you', createdAt: '2026-12-24T12:00:00Z' },
-    ...{ kind: 'text', text: '下雨了', mediaId: null, resourceRef: null, inviteCapabilityId: null },
+    messageId: `m${sequence}`,
+    conversationId: 'c',
+    sequence,
+    senderId: 'you',
+    createdAt: '2026-12-24T12:00:00Z',
+    kind: 'text',
+    text: '下雨了',
+    mediaId: null,
+    resourceRef: null,
+    inviteCapabilityId: null,
     ...more,
   }) as ThreadMessage
 const merge = (state = createChatThreadState('c'), ...items: ThreadMessage[]) =>

@@ -15,7 +15,11 @@ export interface ChatThreadState {
 }
 
 export const createChatThreadState = (conversationId: string): ChatThreadState => ({
-  ...{ conversationId, items: [], lastSequence: 0, nextCursor: 0, readThroughSequence: 0 },
+  conversationId,
+  items: [],
+  lastSequence: 0,
+  nextCursor: 0,
+  readThroughSequence: 0,
 })
 
 type Merged =

@@ -17,10 +17,7 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
   const isCurrent = (): boolean => accountKey !== '' && inboxAccountKey() === accountKey
   const outbox = outboxOf(conversationId)
   outbox.recall()
-  const sync = useThreadSync({
-    ...{ conversationId, outbox, isCurrent },
-    isShown: () => conversationId !== '' && isShown(),
-  })
+  const sync = useThreadSync({ conversationId, outbox, isCurrent, isShown: () => conversationId !== '' && isShown() })
   const isThis = (conversation: ConversationSummary): boolean => conversation.conversationId === conversationId
   const listed = readCountedLists()
   const peer = shallowRef(

@@ -133,7 +133,13 @@ export function useWatchInvitations() {
   onUnload(turnAway)
 
   return {
-    ...{ isAllowed, isSample, conversations, selected, status, canCreate, isBusy },
+    isAllowed,
+    isSample,
+    conversations,
+    selected,
+    status,
+    canCreate,
+    isBusy,
     toggle(conversationId: string): void {
       const isChosen = selected.value.includes(conversationId)
       selected.value = isChosen

@@ -182,7 +182,8 @@ export function useWatchRoom() {
   onScopeDispose(() => clearInterval(timer))
 
   return {
-    ...{ isAllowed, isSample },
+    isAllowed,
+    isSample,
     status: computed(() => status.value || refusal.value),
     snapshot: computed(() => log.value?.snapshot ?? null),
     canCommand: computed(() => log.value?.phase === 'ready' && !isCommanding.value),

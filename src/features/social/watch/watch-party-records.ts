@@ -14,8 +14,13 @@ const readiness = {
 const readinessSchema = v.object(readiness)
 
 const snapshotSchema = v.object({
-  ...{ partyId: filledTrimmed, releaseId: filledTrimmed, hostId: filledTrimmed, state: v.literal('open') },
-  ...{ lastSequence: countFrom(0), position: countFrom(0), playbackState: v.picklist(['playing', 'paused']) },
+  partyId: filledTrimmed,
+  releaseId: filledTrimmed,
+  hostId: filledTrimmed,
+  state: v.literal('open'),
+  lastSequence: countFrom(0),
+  position: countFrom(0),
+  playbackState: v.picklist(['playing', 'paused']),
   ...readiness,
 })
 /** A room in which people watch something together, as it stands after its last event. */

@@ -8,8 +8,15 @@ import { useWatchRoom } from './use-watch-room'
 import { decodeWatchPartyEvents, type WatchPartySnapshot } from './watch-party-records'
 
 const snapshot: WatchPartySnapshot = {
-  ...{ partyId: 'p', releaseId: 'r', hostId: 'h', state: 'open', lastSequence: 4, position: 0 },
-  ...{ playbackState: 'paused', readyMemberIds: ['h'], readyState: 'waiting' },
+  partyId: 'p',
+  releaseId: 'r',
+  hostId: 'h',
+  state: 'open',
+  lastSequence: 4,
+  position: 0,
+  playbackState: 'paused',
+  readyMemberIds: ['h'],
+  readyState: 'waiting',
 }
 const wire = (sequence: number, kind = 'chat', payload = {}) => ({ eventId: `e${sequence}`, sequence, kind, payload })
 function events(...items: object[]) {
@@ -58,8 +65,12 @@ beforeEach(() => {
     '/api/v1/conversations': () => ({
       data: {
         items: ['a', 'b'].map((conversationId) => ({
-          ...{ conversationId, participantIds: ['me', conversationId], folded: false },
-          ...{ lastSequence: 0, readThroughSequence: 0, unreadCount: 0 },
+          conversationId,
+          participantIds: ['me', conversationId],
+          folded: false,
+          lastSequence: 0,
+          readThroughSequence: 0,
+          unreadCount: 0,
         })),
         strangerFolder: { count: 0, items: [] },
       },
@@ -90,7 +101,10 @@ it('sends what nobody knows the end of again before anything new', async () => {
   await vi.advanceTimersByTimeAsync(100)
   expect(await room.chat('在吗')).toBe(true)
   expect(sent().map(({ clientSequence, text }) => `${Number(clientSequence)} ${String(text)}`)).toEqual([
-    ...['5 到第三集了吗', '5 到第三集了吗', '5 到第三集了吗', '6 在吗'],
+    '5 到第三集了吗',
+    '5 到第三集了吗',
+    '5 到第三集了吗',
+    '6 在吗',
   ])
 })
 

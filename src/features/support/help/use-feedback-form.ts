@@ -69,7 +69,9 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
     if (form.message) return
     form.request ??= {
       category: TICKET_CATEGORY_ORDER[form.categoryIndex] ?? 'creation',
-      ...{ description: form.description, contact: form.contact, mediaId: form.screenshot.mediaId },
+      description: form.description,
+      contact: form.contact,
+      mediaId: form.screenshot.mediaId,
       idempotencyKey: `ticket-${Date.now().toString(36)}-${randomBase36(8)}`,
     }
     const isSameOwner = visit.capture()
@@ -95,7 +97,11 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
   }
 
   return {
-    ...{ form, isLocked, attachScreenshot, explainPickFailure, submit },
+    form,
+    isLocked,
+    attachScreenshot,
+    explainPickFailure,
+    submit,
     removeScreenshot: (): void => void (form.screenshot = { ...NO_SCREENSHOT }),
   }
 }

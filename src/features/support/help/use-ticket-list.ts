@@ -35,7 +35,9 @@ export function useTicketList() {
     void list.value.ensure()
   })
   return {
-    ...{ kind, filter, isAllowed },
+    kind,
+    filter,
+    isAllowed,
     list: computed(() => list.value.state.value),
     loadMore: () => void list.value.loadMore(),
     retry: () => void list.value.retry(),

@@ -12,7 +12,8 @@ const recordSchema = v.pipe(
     id: nonEmpty,
     productId: v.string(),
     kind: v.picklist(['pending', 'delivery']),
-    ...{ transactionId: text, accountToken: text },
+    transactionId: text,
+    accountToken: text,
   }),
   v.check(({ productId, transactionId }) => Boolean(productId || transactionId)),
   v.transform(({ transactionId, accountToken, kind, ...rest }) => ({

@@ -62,7 +62,9 @@ export async function purchaseApplePoints(purchase: ApplePurchase): Promise<Appl
   assertActive()
   const accountToken = purchaseAttempts ? await createPurchaseToken(chosen.id) : undefined
   const attempt: AppleAttemptRecord = {
-    ...{ id: createAttemptId(), productId: chosen.id, kind: 'pending' },
+    id: createAttemptId(),
+    productId: chosen.id,
+    kind: 'pending',
     ...(accountToken && { accountToken }),
   }
   buyer.assert()

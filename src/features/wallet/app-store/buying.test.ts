@@ -43,7 +43,9 @@ async function look() {
 
 const credited = async (): Promise<number> => (await phone.readPoints()) - pointsBefore
 const lost = (does: 'drop-request' | 'drop-answer'): FaultOrder => ({
-  ...{ path: '/api/v1/apple-iap/transactions/verify', does, times: 1 },
+  path: '/api/v1/apple-iap/transactions/verify',
+  does,
+  times: 1,
 })
 const pass = (ms: number): void => void vi.setSystemTime(Date.now() + ms)
 

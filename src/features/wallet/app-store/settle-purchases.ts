@@ -108,7 +108,9 @@ async function settleFound(
   if (readAppleAttempt(catalog) || (!transactionId && !productId)) return deliverTransaction(buyer, transaction)
   const isNamed = nameOf(transaction) !== appAccountToken.toLowerCase()
   const record: AppleAttemptRecord = {
-    ...{ id: createAttemptId(), productId, kind: transactionId && !isStillOpen(transaction) ? 'delivery' : 'pending' },
+    id: createAttemptId(),
+    productId,
+    kind: transactionId && !isStillOpen(transaction) ? 'delivery' : 'pending',
     ...(transactionId && { transactionId }),
     ...(isNamed && { accountToken: transaction.userName }),
   }

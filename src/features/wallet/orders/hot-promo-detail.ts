@@ -8,7 +8,9 @@ import { promotionOrderSchema, textOrNull, toHotPromoOrderItem, type HotPromoOrd
 const detailSchema = v.object({
   ...promotionOrderSchema.entries,
   payment: v.optional(v.unknown()),
-  ...{ paymentId: textOrNull, workTitle: textOrNull, tierLabel: textOrNull },
+  paymentId: textOrNull,
+  workTitle: textOrNull,
+  tierLabel: textOrNull,
   paymentKind: lenientOrNull(v.picklist(['cash', 'points'])),
   paidPoints: lenientOrNull(v.custom<number>(isAmount)),
 })
@@ -43,7 +45,10 @@ export function toHotPromoDetail(record: unknown): HotPromoOrderDetail | null {
     paymentRejected: order.payment !== undefined && order.payment !== null && !payment,
     notice: hotPromoNotice(item.lifecycle),
     promotion: {
-      ...{ workTitle, exposure, paymentKind, paidPoints },
+      workTitle,
+      exposure,
+      paymentKind,
+      paidPoints,
       tierLabel: exposure === null ? tierLabel : exposureTierLabel(exposure, price, tierLabel),
     },
   }

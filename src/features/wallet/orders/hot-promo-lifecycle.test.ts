@@ -17,9 +17,14 @@ const payment = {
 }
 const told = (displayState: string, fulfillment: object = {}, more: object = {}) => ({
   lifecycle: {
-    ...{ version: 1, displayState, payment: { kind: 'cash', state: 'paid', fundsScope: 'real' } },
+    version: 1,
+    displayState,
+    payment: { kind: 'cash', state: 'paid', fundsScope: 'real' },
     fulfillment: {
-      ...{ mode: 'real', confirmation: 'confirmed', externalExposureStarted: true, simulation: null },
+      mode: 'real',
+      confirmation: 'confirmed',
+      externalExposureStarted: true,
+      simulation: null,
       ...fulfillment,
     },
     refund: { state: 'none', hasRefund: false },
@@ -55,7 +60,9 @@ it.each<[name: string, order: object, badge: string, paymentText: string]>([
 
 it('says of test funds that nobody has seen the work', () => {
   const lifecycle = normalizeHotPromoLifecycle({
-    ...{ orderId: 'o', state: 'paid', sandboxExposureSimulated: true },
+    orderId: 'o',
+    state: 'paid',
+    sandboxExposureSimulated: true,
     payment: { ...payment, fundsScope: 'sandbox' },
   })
   expect(hotPromoStatusRows(lifecycle)[1]?.value).toBe('真实助推未接通')

@@ -51,7 +51,10 @@ const head = {
 }
 
 const storySchema = v.object({
-  ...{ sourceVersionId: textOrNull, title: textOrNull, releaseId: textOrNull, availability: textOrNull },
+  sourceVersionId: textOrNull,
+  title: textOrNull,
+  releaseId: textOrNull,
+  availability: textOrNull,
 })
 export const productionOrderSchema = v.object({
   ...head,
@@ -84,7 +87,10 @@ export function toProductionOrderItem(record: unknown): ProductionOrderItem | nu
   if (!order) return null
   const { title, priceCnyMinor } = order.packageSnapshot
   return {
-    ...{ id: order.orderId, kind: 'production', status: order.state, orderNo: validOrderNo(order.orderNo) },
+    id: order.orderId,
+    kind: 'production',
+    status: order.state,
+    orderNo: validOrderNo(order.orderNo),
     title: decodeOrNull(filledTrimmed, title) ?? '专业承制订单',
     storyTitle: productionStoryLink(order)?.title ?? null,
     amountLabel: formatYuan(priceCnyMinor),
@@ -101,7 +107,10 @@ export function toHotPromoOrderItem(record: unknown): HotPromoOrderItem | null {
   const order = decodeOrNull(promotionOrderSchema, record)
   if (!order || !isObjectRecord(record)) return null
   return {
-    ...{ id: order.orderId, kind: 'hot-promo', status: order.state, orderNo: validOrderNo(order.orderNo) },
+    id: order.orderId,
+    kind: 'hot-promo',
+    status: order.state,
+    orderNo: validOrderNo(order.orderNo),
     title: '上热门助推',
     lifecycle: normalizeHotPromoLifecycle(record),
     amountLabel: promotionAmount(order.packageSnapshot),
@@ -121,7 +130,10 @@ export function toPointOrderItem(record: unknown): PointOrderItem | null {
   const { createdAt, orderNo } = isObjectRecord(record) ? record : {}
   if (!order.ok || decodeOrNull(filledTrimmed, createdAt) === null) return null
   return {
-    ...{ id: order.data.orderId, kind: 'points', title: '购买积分', orderNo: validOrderNo(orderNo) },
+    id: order.data.orderId,
+    kind: 'points',
+    title: '购买积分',
+    orderNo: validOrderNo(orderNo),
     status: pointOrderStatusLabel(order.data),
     amountLabel: pointsAmount(order.data),
     createdAt: formatOrderTime(createdAt),
@@ -146,8 +158,15 @@ export function orderStatusLabel(item: OrderListItem): string {
 
 const SUCCESS = ['已付款', '已支付', '已交付', '已接单', '已确认']
 const PENDING = [
-  ...['待付款', '待支付', '待确认', '制作中', '推广处理中', '处理中', '退款处理中'],
-  ...[PRODUCTION_STATUSES.disputed, PRODUCTION_STATUSES.underReview],
+  '待付款',
+  '待支付',
+  '待确认',
+  '制作中',
+  '推广处理中',
+  '处理中',
+  '退款处理中',
+  PRODUCTION_STATUSES.disputed,
+  PRODUCTION_STATUSES.underReview,
 ]
 
 export function orderStatusTone(item: OrderListItem): BadgeTone | 'pending' {

@@ -8,20 +8,37 @@ import { fetchOrders } from './order-lists'
 
 const createdAt = '2026-03-07T09:05:00.000Z'
 const terms = {
-  ...{ title: '精品定制', edition: 'reader', unit: 'episodes', quantity: 10, recommendedQuantity: 8 },
-  ...{ unitPriceCnyMinor: 3000, originalPriceCnyMinor: 30_000, priceCnyMinor: 30_000, pricingRevision: 1 },
+  title: '精品定制',
+  edition: 'reader',
+  unit: 'episodes',
+  quantity: 10,
+  recommendedQuantity: 8,
+  unitPriceCnyMinor: 3000,
+  originalPriceCnyMinor: 30_000,
+  priceCnyMinor: 30_000,
+  pricingRevision: 1,
 }
 const covered = { ...terms, priceCnyMinor: 0, wantDeductionMinor: 1500, sponsorDeductionMinor: 28_500 }
 const story = { sourceVersionId: 'v', title: '雨夜', releaseId: 'r 1', availability: 'available' }
 const production = { orderId: 'o', state: 'paid', createdAt, sourceVersionId: 'v', story, packageSnapshot: terms }
 const promotion = {
-  ...{ orderId: 'o', state: 'paid', createdAt, releaseId: 'r', tierLabel: ' 300 次曝光 ' },
+  orderId: 'o',
+  state: 'paid',
+  createdAt,
+  releaseId: 'r',
+  tierLabel: ' 300 次曝光 ',
   packageSnapshot: { priceCnyMinor: 1000, exposureCommitment: 300 },
 }
 const points = { orderId: 'o', state: 'pending', createdAt }
 const paymentOf = (payableType: string, more: object = {}) => ({
-  ...{ paymentId: 'p', payableId: 'o', payableType, channel: 'wechat', state: 'succeeded', fundsScope: 'real' },
-  ...{ amountMinor: 30_000, providerReference: 'wx-42' },
+  paymentId: 'p',
+  payableId: 'o',
+  payableType,
+  channel: 'wechat',
+  state: 'succeeded',
+  fundsScope: 'real',
+  amountMinor: 30_000,
+  providerReference: 'wx-42',
   ...more,
 })
 const refusal = (status: number): Error => new ApiClientError('conflict', 'no', { status })
@@ -155,7 +172,8 @@ it('says who looks after a production, and that somebody will', async () => {
   const bySomebody = await detailOf({ ...production, consultant: { name: '周宁', maskedPhone: '13800000620' } })
   expect(bySomebody?.production).toMatchObject({
     consultant: { name: '周宁', maskedPhone: null },
-    ...{ consultantAssigned: true, awaitingConsultant: false },
+    consultantAssigned: true,
+    awaitingConsultant: false,
   })
   const waiting = await detailOf({ ...production, ...money('succeeded'), consultantAssigned: false })
   expect(waiting?.production).toMatchObject({ consultant: null, consultantAssigned: false, awaitingConsultant: true })
@@ -171,11 +189,9 @@ it('asks for what an order lacks, and takes no other payment for its own', async
   expect(reply).toMatchObject({
     ok: true,
     data: {
-      ...{
-        payment: null,
-        paymentRejected: true,
-        lifecycle: { displayState: 'unknown', payment: { state: 'unknown' } },
-      },
+      payment: null,
+      paymentRejected: true,
+      lifecycle: { displayState: 'unknown', payment: { state: 'unknown' } },
       promotion: { workTitle: '雨停之前', tierLabel: '标准助推', exposure: 300 },
     },
   })
@@ -210,7 +226,8 @@ it.each<[name: string, order: object, amount: string, method: string, summary: s
 it('shows an order whose title and payment can’t be asked for', async () => {
   answers = {
     '/promotion-orders/o': { ...promotion, paymentId: 'p' },
-    ...{ '/payments/p': refusal(500), '/releases/r': refusal(404) },
+    '/payments/p': refusal(500),
+    '/releases/r': refusal(404),
   }
   const reply = await loadOrderDetail('hot-promo', 'o')
   expect(reply).toMatchObject({ ok: true, data: { paymentRejected: false, promotion: { workTitle: null } } })

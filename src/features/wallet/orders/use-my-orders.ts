@@ -67,7 +67,11 @@ export function useMyOrders() {
   })
 
   return {
-    ...{ isAllowed, isShown, visits, tab, list },
+    isAllowed,
+    isShown,
+    visits,
+    tab,
+    list,
     selectTab(next: OrderTab): void {
       const hasNoOrders = tab.value === 'sponsor'
       tab.value = next

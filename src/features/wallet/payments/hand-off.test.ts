@@ -9,14 +9,30 @@ import { isPaymentOpen, notifyPaymentForeground } from './payment-wait'
 import { checkoutPointOrderAlipay, checkoutPointOrderWechat, fetchPointOrder } from './point-order-checkout'
 
 const channel = (provider: 'alipay' | 'wechat') => ({
-  ...{ provider, clientAction: `${provider}_app`, paymentEnabled: true, fundsScope: 'real', mode: provider },
+  provider,
+  clientAction: `${provider}_app`,
+  paymentEnabled: true,
+  fundsScope: 'real',
+  mode: provider,
 })
 const capability = {
-  ...{ mode: 'multi', provider: 'multi', clientAction: null, paymentEnabled: true, fundsScope: 'real' },
-  ...{ zeroRealFunds: false, withdrawalEnabled: true, channels: [channel('alipay'), channel('wechat')] },
+  mode: 'multi',
+  provider: 'multi',
+  clientAction: null,
+  paymentEnabled: true,
+  fundsScope: 'real',
+  zeroRealFunds: false,
+  withdrawalEnabled: true,
+  channels: [channel('alipay'), channel('wechat')],
 }
 const orderInfo = {
-  ...{ appid: 'a', partnerid: 'p', prepayid: 'pay', package: 'Sign=WXPay', noncestr: 'n', timestamp: '1', sign: 's' },
+  appid: 'a',
+  partnerid: 'p',
+  prepayid: 'pay',
+  package: 'Sign=WXPay',
+  noncestr: 'n',
+  timestamp: '1',
+  sign: 's',
 }
 const open = { orderId: 'o', state: 'pending', paymentState: 'pending', paymentId: 'pay', pointsGranted: false }
 const price = { priceSnapshot: { packageId: 'p', pointsGranted: 60, priceCnyMinor: 600 } }
@@ -72,7 +88,8 @@ it('believes the server, not the wallet', async () => {
   expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({ ok: true, data: { pointsGranted: 60 } })
   answers.reconcile = open
   expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({
-    ...{ kind: 'unknown-outcome', recoveryAction: 'observe-order' },
+    kind: 'unknown-outcome',
+    recoveryAction: 'observe-order',
   })
 })
 

@@ -72,7 +72,8 @@ export async function checkoutOrder(kind: PayableKind, request: OrderCheckout): 
   try {
     const data = orderInAnswer(
       await post(kind, orderId, 'checkout', {
-        ...{ channel: route, expectedFundsScope: capability?.fundsScope ?? undefined },
+        channel: route,
+        expectedFundsScope: capability?.fundsScope ?? undefined,
         expectedAmountMinor: request.expectedAmountMinor,
       }),
     )

@@ -34,7 +34,9 @@ async function look(): Promise<string> {
 }
 
 const lost = (step: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({
-  ...{ path: `/api/v1/point-orders/*/${step}`, does, times: 1 },
+  path: `/api/v1/point-orders/*/${step}`,
+  does,
+  times: 1,
 })
 
 const PAID = 'succeeded'

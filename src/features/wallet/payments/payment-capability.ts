@@ -7,16 +7,25 @@ export type WalletProvider = 'alipay' | 'wechat'
 /** Test funds exist only at Alipay, under a mode of their own. */
 const channelSchema = v.union([
   v.object({
-    ...{ provider: v.literal('alipay'), clientAction: v.literal('alipay_app'), paymentEnabled: v.boolean() },
-    ...{ fundsScope: v.literal('real'), mode: v.literal('alipay') },
+    provider: v.literal('alipay'),
+    clientAction: v.literal('alipay_app'),
+    paymentEnabled: v.boolean(),
+    fundsScope: v.literal('real'),
+    mode: v.literal('alipay'),
   }),
   v.object({
-    ...{ provider: v.literal('alipay'), clientAction: v.literal('alipay_app'), paymentEnabled: v.boolean() },
-    ...{ fundsScope: v.literal('sandbox'), mode: v.literal('alipay_sandbox') },
+    provider: v.literal('alipay'),
+    clientAction: v.literal('alipay_app'),
+    paymentEnabled: v.boolean(),
+    fundsScope: v.literal('sandbox'),
+    mode: v.literal('alipay_sandbox'),
   }),
   v.object({
-    ...{ provider: v.literal('wechat'), clientAction: v.literal('wechat_app'), paymentEnabled: v.boolean() },
-    ...{ fundsScope: v.literal('real'), mode: v.literal('wechat') },
+    provider: v.literal('wechat'),
+    clientAction: v.literal('wechat_app'),
+    paymentEnabled: v.boolean(),
+    fundsScope: v.literal('real'),
+    mode: v.literal('wechat'),
   }),
 ])
 export type PaymentChannelCapability = Readonly<v.InferOutput<typeof channelSchema>>
@@ -39,7 +48,10 @@ export interface PaymentProviderCapability {
 
 export const UNAVAILABLE_PAYMENT_CAPABILITY: PaymentProviderCapability = Object.freeze({
   ...({ mode: 'unavailable', provider: 'unavailable', paymentEnabled: false } as const),
-  ...{ fundsScope: null, clientAction: null, withdrawalEnabled: false, zeroRealFunds: true },
+  fundsScope: null,
+  clientAction: null,
+  withdrawalEnabled: false,
+  zeroRealFunds: true,
 })
 
 type Wire = Readonly<Record<string, unknown>>
@@ -72,8 +84,14 @@ function decodeBoth(value: Wire): PaymentProviderCapability | null {
   )
   if (!isTold) return null
   return {
-    ...{ mode: 'multi', provider: 'multi', paymentEnabled: isEnabled, fundsScope: 'real', clientAction: null },
-    ...{ withdrawalEnabled, zeroRealFunds: false, channels: [alipay, wechat] },
+    mode: 'multi',
+    provider: 'multi',
+    paymentEnabled: isEnabled,
+    fundsScope: 'real',
+    clientAction: null,
+    withdrawalEnabled,
+    zeroRealFunds: false,
+    channels: [alipay, wechat],
   }
 }
 
@@ -85,8 +103,13 @@ function decodeSandbox(value: Wire): PaymentProviderCapability | null {
   const isSandbox = provider === 'sandbox' && fundsScope === 'sandbox' && clientAction === null
   if (!isBare && !(isSandbox && withdrawalEnabled !== undefined && zeroRealFunds === true)) return null
   return {
-    ...{ mode: 'sandbox', provider: 'sandbox', paymentEnabled: true, fundsScope: 'sandbox', clientAction: null },
-    ...{ withdrawalEnabled: withdrawalEnabled === true, zeroRealFunds: true },
+    mode: 'sandbox',
+    provider: 'sandbox',
+    paymentEnabled: true,
+    fundsScope: 'sandbox',
+    clientAction: null,
+    withdrawalEnabled: withdrawalEnabled === true,
+    zeroRealFunds: true,
   }
 }
 

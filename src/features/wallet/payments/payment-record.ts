@@ -44,7 +44,11 @@ export function viewPaymentRecord(
   const fundsScope = fundsScopeOf(payment.fundsScope)
   const { refundedMinor } = payment
   return {
-    ...{ channel, method: METHODS[channel], state, settled, fundsScope },
+    channel,
+    method: METHODS[channel],
+    state,
+    settled,
+    fundsScope,
     amountLabel: settled ? formatYuanOrNull(payment.amountMinor) : null,
     refundedLabel: Number(refundedMinor) > 0 ? formatYuanOrNull(refundedMinor) : null,
     paidAt: settled ? formatPaymentTime(payment.paidAt) : null,

@@ -7,11 +7,22 @@ import { decodePointOrder } from './point-order'
 import { describePointOrder, isRetryableFailedPointOrder } from './point-order-status'
 
 const payment = {
-  ...{ paymentId: 'pay', payableId: 'o', payableType: 'point_order', channel: 'wechat', state: 'pending' },
-  ...{ captured: false, fundsScope: 'real', amountMinor: 600 },
+  paymentId: 'pay',
+  payableId: 'o',
+  payableType: 'point_order',
+  channel: 'wechat',
+  state: 'pending',
+  captured: false,
+  fundsScope: 'real',
+  amountMinor: 600,
 }
 const order = {
-  ...{ orderId: 'o', state: 'pending', paymentState: 'pending', paymentId: 'pay', pointsGranted: false, payment },
+  orderId: 'o',
+  state: 'pending',
+  paymentState: 'pending',
+  paymentId: 'pay',
+  pointsGranted: false,
+  payment,
   priceSnapshot: { packageId: 'p', pointsGranted: 60, priceCnyMinor: 600 },
 }
 const ended = { state: 'succeeded', paymentState: 'succeeded', pointsGranted: true }
@@ -61,12 +72,22 @@ it('can always show an order, except one without a name or with half a refund', 
 })
 
 const alipay = {
-  ...{ provider: 'alipay', clientAction: 'alipay_app', paymentEnabled: true, fundsScope: 'real', mode: 'alipay' },
+  provider: 'alipay',
+  clientAction: 'alipay_app',
+  paymentEnabled: true,
+  fundsScope: 'real',
+  mode: 'alipay',
 }
 const wechat = { ...alipay, provider: 'wechat', clientAction: 'wechat_app', mode: 'wechat', paymentEnabled: false }
 const both = {
-  ...{ mode: 'multi', provider: 'multi', clientAction: null, paymentEnabled: true, fundsScope: 'real' },
-  ...{ zeroRealFunds: false, withdrawalEnabled: true, channels: [wechat, alipay] },
+  mode: 'multi',
+  provider: 'multi',
+  clientAction: null,
+  paymentEnabled: true,
+  fundsScope: 'real',
+  zeroRealFunds: false,
+  withdrawalEnabled: true,
+  channels: [wechat, alipay],
 }
 it.each<[string, unknown, string]>([
   ['both wallets', both, 'multi'],
@@ -119,6 +140,9 @@ it('shows a payment only with its own order, and what was taken', () => {
   expect(viewPaymentRecord(payment, 'o', 'point_order')).toMatchObject({ settled: false, amountLabel: null })
   const taken = { ...payment, captured: true, providerReference: '42', refundedMinor: 100 }
   expect(viewPaymentRecord(taken, 'o', 'point_order')).toMatchObject({
-    ...{ method: '微信支付', amountLabel: '¥6.00', refundedLabel: '¥1.00', transactionNo: '42' },
+    method: '微信支付',
+    amountLabel: '¥6.00',
+    refundedLabel: '¥1.00',
+    transactionNo: '42',
   })
 })

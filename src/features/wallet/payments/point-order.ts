@@ -20,7 +20,10 @@ const refundSchema = v.pipe(
     points: amount,
   }),
   v.transform(({ refund_id: refundId, state, amount_minor: amountMinor, points }) => ({
-    ...{ refundId, state, amountMinor, points },
+    refundId,
+    state,
+    amountMinor,
+    points,
   })),
 )
 export type PointOrderRefund = Readonly<v.InferOutput<typeof refundSchema>>

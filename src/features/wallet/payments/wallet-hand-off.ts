@@ -6,8 +6,13 @@ import { payInWallet, paymentRuntime, setAlipayEnvironment } from '@/platform/wa
 import { awaitPaymentCallback, isPaymentOpen } from './payment-wait'
 
 const wechatSchema = v.object({
-  ...{ appid: filled, partnerid: filled, prepayid: filled, package: filled },
-  ...{ noncestr: filled, timestamp: filled, sign: filled },
+  appid: filled,
+  partnerid: filled,
+  prepayid: filled,
+  package: filled,
+  noncestr: filled,
+  timestamp: filled,
+  sign: filled,
 })
 export type WechatOrderInfo = Readonly<v.InferOutput<typeof wechatSchema>>
 export const isWechatOrderInfo = (value: unknown): value is WechatOrderInfo =>

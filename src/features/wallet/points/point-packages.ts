@@ -9,7 +9,10 @@ const packagesSchema = readableEntries(
   v.pipe(
     v.object({ packageId: filled, pointsGranted: amount, priceCnyMinor: amount }),
     v.transform(({ packageId: id, pointsGranted: points, priceCnyMinor: amountMinor }) => ({
-      ...{ id, points, amountMinor, description: '' },
+      id,
+      points,
+      amountMinor,
+      description: '',
     })),
   ),
 )

@@ -12,7 +12,9 @@ const serve = (data: unknown) =>
 
 it('sells the cheapest package first, and none without points or price', async () => {
   const offer = (packageId: string, pointsGranted: number, priceCnyMinor: number) => ({
-    ...{ packageId, pointsGranted, priceCnyMinor },
+    packageId,
+    pointsGranted,
+    priceCnyMinor,
   })
   serve({ items: [offer('b', 600, 5000), offer('free', 1, 0), offer('a', 60, 600), offer(' ', 1, 1)] })
   expect(await fetchPointPackages()).toMatchObject([{ id: 'a' }, { id: 'b' }])
@@ -30,14 +32,20 @@ it.each<[LedgerQuery, string]>([
 
 it('names every line of the account', async () => {
   const posting = {
-    ...{ postingId: 'p', operation: 'x', category: '退款', categoryCode: 'refunded', signedAmountMinor: -20 },
+    postingId: 'p',
+    operation: 'x',
+    category: '退款',
+    categoryCode: 'refunded',
+    signedAmountMinor: -20,
     createdAt: 'soon',
   }
   const welcome = { ...posting, operation: 'points.welcome_grant', categoryCode: 'activity', signedAmountMinor: 1200 }
   const failed = { recordType: 'failedPurchase', orderId: 'o', createdAt: '2026-03-07T09:05:00Z' }
   serve({ items: [posting, welcome, failed, { ...posting, categoryCode: 'other' }], hasMore: 1 })
   expect(await fetchPointsLedger({ kind: 'increase' })).toMatchObject({
-    ...{ hasMore: false, nextCursor: null, openReservations: [] },
+    hasMore: false,
+    nextCursor: null,
+    openReservations: [],
     items: [
       { title: '退款积分回收', amount: '\u221220', category: '退款回收', occurredAt: '时间未知' },
       { title: '新用户欢迎积分', sourceLabel: '新用户免费积分赠送', amount: '+1,200' },

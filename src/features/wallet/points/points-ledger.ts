@@ -54,7 +54,9 @@ const failedPurchaseSchema = v.pipe(
   v.transform(({ orderId, createdAt }) => ({
     id: `failed-purchase:${orderId}`,
     failedOrderId: orderId,
-    ...{ title: '购买积分', amount: '支付失败', category: '增购积分 · 支付未成功' },
+    title: '购买积分',
+    amount: '支付失败',
+    category: '增购积分 · 支付未成功',
     categoryCode: 'purchased' as CategoryCode,
     occurredAt: formatLedgerTime(createdAt),
   })),
@@ -63,7 +65,10 @@ const failedPurchaseSchema = v.pipe(
 const MINUS = '\u2212'
 const postingSchema = v.pipe(
   v.object({
-    ...{ postingId: v.string(), operation: v.string(), category: v.string(), createdAt: v.string() },
+    postingId: v.string(),
+    operation: v.string(),
+    category: v.string(),
+    createdAt: v.string(),
     categoryCode: v.picklist(LEDGER_CATEGORY_CODES),
     signedAmountMinor: integer,
     balanceAfterMinor: lenientOrNull(integer),
@@ -91,7 +96,10 @@ export type PointsLedgerItem = Readonly<
 >
 
 const reservationSchema = v.object({
-  ...{ reservationId: v.string(), businessKey: v.string(), amountMinor: integer, state: v.string() },
+  reservationId: v.string(),
+  businessKey: v.string(),
+  amountMinor: integer,
+  state: v.string(),
 })
 /** Points that are held for something under way. */
 export type PointsReservation = Readonly<v.InferOutput<typeof reservationSchema>>
@@ -112,7 +120,12 @@ export async function fetchPointsLedger(query: LedgerQuery): Promise<PointsLedge
   const { kind, category = 'all', pageSize = 20, cursor } = query
   const includeFailedPurchases = kind === 'increase' && category !== 'activity'
   const path = withQuery('/api/v1/points/ledger', {
-    ...{ kind, includeFailedPurchases, category, sort: 'desc', pageSize, cursor: cursor ?? '' },
+    kind,
+    includeFailedPurchases,
+    category,
+    sort: 'desc',
+    pageSize,
+    cursor: cursor ?? '',
   })
   const { data } = await getConsumerApiClient().request(path)
   const page = v.safeParse(pageSchema, isObjectRecord(data) ? data : {})

@@ -5,17 +5,33 @@ import type { OrderCheckout } from '../payments/order-checkout'
 import { checkoutProductionOrder } from './production-checkout'
 
 const channel = (provider: 'alipay' | 'wechat') => ({
-  ...{ provider, clientAction: `${provider}_app`, paymentEnabled: true, fundsScope: 'real', mode: provider },
+  provider,
+  clientAction: `${provider}_app`,
+  paymentEnabled: true,
+  fundsScope: 'real',
+  mode: provider,
 })
 const REAL = {
-  ...{ mode: 'multi', provider: 'multi', clientAction: null, paymentEnabled: true, fundsScope: 'real' },
-  ...{ zeroRealFunds: false, withdrawalEnabled: true, channels: [channel('alipay'), channel('wechat')] },
+  mode: 'multi',
+  provider: 'multi',
+  clientAction: null,
+  paymentEnabled: true,
+  fundsScope: 'real',
+  zeroRealFunds: false,
+  withdrawalEnabled: true,
+  channels: [channel('alipay'), channel('wechat')],
 }
 const TEST = { mode: 'sandbox', paymentEnabled: true }
 const open = { orderId: 'o', state: 'awaiting_payment' }
 const paid = { orderId: 'o', state: 'paid' }
 const orderInfo = {
-  ...{ appid: 'a', partnerid: 'p', prepayid: 'pay', package: 'Sign=WXPay', noncestr: 'n', timestamp: '1', sign: 's' },
+  appid: 'a',
+  partnerid: 'p',
+  prepayid: 'pay',
+  package: 'Sign=WXPay',
+  noncestr: 'n',
+  timestamp: '1',
+  sign: 's',
 }
 const inWechat = { type: 'wechat_app', fundsScope: 'real', expiresAt: '2100-01-01T00:00:00Z', orderInfo }
 const inAlipay = { type: 'alipay_app', fundsScope: 'real', orderString: 'signed' }

@@ -15,19 +15,31 @@ import {
 import { productionEstimateLabel, productionPendingAmount, productionPriceRows } from './production-terms'
 
 const offer = {
-  ...{
-    packageId: 'p',
-    sku: 'production.reader.premium',
-    title: '精品定制',
-    description: '好',
-    quoteToken: 'a'.repeat(64),
-  },
-  ...{ unitPriceCnyMinor: 3000, originalPriceCnyMinor: 30_000, priceCnyMinor: 27_500 },
-  ...{ wantCount: 3, wantDeductionMinor: 1500, sponsorCount: 1, sponsorTotalMinor: 1800, sponsorDeductionMinor: 1000 },
+  packageId: 'p',
+  sku: 'production.reader.premium',
+  title: '精品定制',
+  description: '好',
+  quoteToken: 'a'.repeat(64),
+  unitPriceCnyMinor: 3000,
+  originalPriceCnyMinor: 30_000,
+  priceCnyMinor: 27_500,
+  wantCount: 3,
+  wantDeductionMinor: 1500,
+  sponsorCount: 1,
+  sponsorTotalMinor: 1800,
+  sponsorDeductionMinor: 1000,
 }
 const quote = {
-  ...{ sourceVersionId: 'v', pricingRevision: 3, edition: 'reader', unit: 'episodes', fundsScope: 'real' },
-  ...{ quantity: 10, recommendedQuantity: 8, minimumQuantity: 10, pendingOrderId: null, items: [offer] },
+  sourceVersionId: 'v',
+  pricingRevision: 3,
+  edition: 'reader',
+  unit: 'episodes',
+  fundsScope: 'real',
+  quantity: 10,
+  recommendedQuantity: 8,
+  minimumQuantity: 10,
+  pendingOrderId: null,
+  items: [offer],
 }
 const terms = {
   ...offer,
@@ -39,9 +51,17 @@ const terms = {
 }
 
 const wish: ProductionSubmission = {
-  ...{ buyerId: 'lin', storyId: 's', sourceVersionId: 'v', packageId: 'p', idempotencyKey: 'production-app-1' },
-  ...{ quoteToken: offer.quoteToken, expectedFundsScope: 'real', requirements: { source: 'consumer_app' } },
-  ...{ deferPayment: true, pricingRevision: 3, expectedAmountMinor: 27_500 },
+  buyerId: 'lin',
+  storyId: 's',
+  sourceVersionId: 'v',
+  packageId: 'p',
+  idempotencyKey: 'production-app-1',
+  quoteToken: offer.quoteToken,
+  expectedFundsScope: 'real',
+  requirements: { source: 'consumer_app' },
+  deferPayment: true,
+  pricingRevision: 3,
+  expectedAmountMinor: 27_500,
 }
 const KEY = productionSubmissionKey('https://api.test', 'lin', 'real')
 
@@ -79,8 +99,12 @@ it('offers only what its parts explain', async () => {
 
 it('tells how the price of an order came about, or nothing', () => {
   expect(productionPriceRows(terms).map(({ label, value }) => `${label} ${value}`)).toEqual([
-    ...['推荐数量 8 集', '计价数量 读者版 · 10 集', '承制单价 ¥30.00/集', '套餐原价 ¥300.00'],
-    ...['助力抵扣 −¥15.00', '赞助抵扣 −¥10.00'],
+    '推荐数量 8 集',
+    '计价数量 读者版 · 10 集',
+    '承制单价 ¥30.00/集',
+    '套餐原价 ¥300.00',
+    '助力抵扣 −¥15.00',
+    '赞助抵扣 −¥10.00',
   ])
   expect(productionPriceRows({ ...terms, priceCnyMinor: 1 })).toEqual([])
   expect(productionPriceRows([terms])).toEqual([])

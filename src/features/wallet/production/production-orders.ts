@@ -55,8 +55,16 @@ export async function createProductionOrder(
   }
   if (!isActive()) return failed('unknown', '请在承制订单中查看订单状态。')
   const body = {
-    ...{ buyerId, expectedFundsScope, packageId, sourceVersionId, requirements, idempotencyKey, deferPayment },
-    ...{ pricingRevision, quoteToken, expectedAmountMinor },
+    buyerId,
+    expectedFundsScope,
+    packageId,
+    sourceVersionId,
+    requirements,
+    idempotencyKey,
+    deferPayment,
+    pricingRevision,
+    quoteToken,
+    expectedAmountMinor,
   }
   try {
     const { data } = await getConsumerApiClient().request(ORDERS, { method: 'POST', body: JSON.stringify(body) })
@@ -111,8 +119,11 @@ export async function readProductionOrderStatus(orderId: string): Promise<Produc
     if (typeof id !== 'string' || typeof state !== 'string') return null
     const terms = isObjectRecord(packageSnapshot) ? packageSnapshot : {}
     return {
-      ...{ orderId: id, state, cancellationConfirmed: order.cancellationConfirmed === true },
-      ...{ paymentId: textOrNull(paymentId), lastReason: textOrNull(order.lastReason) },
+      orderId: id,
+      state,
+      cancellationConfirmed: order.cancellationConfirmed === true,
+      paymentId: textOrNull(paymentId),
+      lastReason: textOrNull(order.lastReason),
       packageTitle: textOrNull(terms.title),
       amountMinor: isAmount(terms.priceCnyMinor) ? terms.priceCnyMinor : null,
       pendingAmountMinor: productionPendingAmount(state, paymentId, terms),

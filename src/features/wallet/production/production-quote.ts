@@ -10,17 +10,30 @@ const anything = v.optional(v.unknown())
 
 const offerSchema = v.object({
   quoteToken: v.pipe(v.string(), v.regex(/^[\da-f]{64}$/)),
-  ...{ packageId: nonEmpty, title: nonEmpty, sku: anything, description: textOrEmpty },
-  ...{ unitPriceCnyMinor: amount, originalPriceCnyMinor: amount, priceCnyMinor: amount },
-  ...{ wantCount: amount, wantDeductionMinor: amount },
-  ...{ sponsorCount: amount, sponsorTotalMinor: amount, sponsorDeductionMinor: amount },
+  packageId: nonEmpty,
+  title: nonEmpty,
+  sku: anything,
+  description: textOrEmpty,
+  unitPriceCnyMinor: amount,
+  originalPriceCnyMinor: amount,
+  priceCnyMinor: amount,
+  wantCount: amount,
+  wantDeductionMinor: amount,
+  sponsorCount: amount,
+  sponsorTotalMinor: amount,
+  sponsorDeductionMinor: amount,
 })
 
 const quoteSchema = v.object({
   sourceVersionId: v.string(),
   pricingRevision: amount,
-  ...{ edition: anything, unit: anything, fundsScope: anything, pendingOrderId: anything },
-  ...{ quantity: anything, recommendedQuantity: anything, minimumQuantity: anything },
+  edition: anything,
+  unit: anything,
+  fundsScope: anything,
+  pendingOrderId: anything,
+  quantity: anything,
+  recommendedQuantity: anything,
+  minimumQuantity: anything,
   items: readableEntries(offerSchema),
 })
 
@@ -68,7 +81,9 @@ function decodeQuote(value: unknown, versionId: string): ProductionQuote | null 
   const withinQuantity = (count: unknown): number | null =>
     quantity !== null && isCount(count) && count <= quantity ? count : null
   return {
-    ...{ sourceVersionId: versionId, pricingRevision, quantity },
+    sourceVersionId: versionId,
+    pricingRevision,
+    quantity,
     edition: edition === 'family' || edition === 'reader' ? edition : null,
     recommendedQuantity: withinQuantity(wire.recommendedQuantity),
     minimumQuantity: withinQuantity(wire.minimumQuantity),
@@ -89,11 +104,20 @@ function toPackage(
   const { wantDeductionMinor: wantDeduction, sponsorDeductionMinor: sponsorDeduction } = offer
   if (!isPriceExplained({ unitPrice, quantity, original, payable, wantDeduction, sponsorDeduction })) return null
   return {
-    ...{ id: packageId, quoteToken, title, description, wantCount, sponsorCount, sponsorTotalMinor },
+    id: packageId,
+    quoteToken,
+    title,
+    description,
+    wantCount,
+    sponsorCount,
+    sponsorTotalMinor,
     recommended: sku === 'production.reader.premium',
     episodes: hasEpisodes ? quantity : 0,
-    ...{ amountMinor: payable, originalAmountMinor: original, unitPriceMinor: unitPrice },
-    ...{ wantDeductionMinor: wantDeduction, sponsorDeductionMinor: sponsorDeduction },
+    amountMinor: payable,
+    originalAmountMinor: original,
+    unitPriceMinor: unitPrice,
+    wantDeductionMinor: wantDeduction,
+    sponsorDeductionMinor: sponsorDeduction,
   }
 }
 

@@ -5,8 +5,12 @@ import type { FundsScope } from '../payments/payment-record'
 import { isAmount } from './production-terms'
 
 const submissionSchema = v.object({
-  ...{ buyerId: nonEmpty, storyId: nonEmpty, sourceVersionId: nonEmpty, packageId: nonEmpty },
-  ...{ idempotencyKey: nonEmpty, quoteToken: nonEmpty },
+  buyerId: nonEmpty,
+  storyId: nonEmpty,
+  sourceVersionId: nonEmpty,
+  packageId: nonEmpty,
+  idempotencyKey: nonEmpty,
+  quoteToken: nonEmpty,
   expectedFundsScope: v.picklist(['real', 'sandbox']),
   requirements: v.object({ source: v.literal('consumer_app') }),
   deferPayment: v.literal(true),

@@ -60,7 +60,8 @@ function openShop(phone: BuyerPhone, chance: Chance) {
       const isOpen = !told.has(shownOrder)
       if (isOpen && chance.isIn(0.5)) {
         await phone.call(`/api/v1/production-orders/${shownOrder}/cancel`, {
-          ...{ reason: 'buyer_cancelled', expectedState: 'awaiting_payment' },
+          reason: 'buyer_cancelled',
+          expectedState: 'awaiting_payment',
         })
       }
       shownOrder = ''
@@ -150,13 +151,11 @@ async function buyAtRandom(seed: number) {
   }
   const { payments, productions } = await phone.readBooks()
   const end = {
-    ...{
-      seed,
-      isForeign,
-      isLed,
-      isTold: shop.told.size === 1,
-      paid: payments.filter(({ captured }) => captured).length,
-    },
+    seed,
+    isForeign,
+    isLed,
+    isTold: shop.told.size === 1,
+    paid: payments.filter(({ captured }) => captured).length,
     open: productions.filter(({ state }) => state === 'awaiting_payment').length,
   }
   closePageSetups()

@@ -9,9 +9,21 @@ const sponsorship = { canSponsor: true, amountsMinor: [990, 1990, 5000], maxPeop
 const order = { orderId: 'o', amountMinor: 1990 }
 const BLOCKED = '当前客户端暂不支持此支付方式。'
 const given: PromoSupportSheetProps = {
-  ...{ kind: 'sponsor', want: null, sponsorship, order: null, stage: 'amount', selectedAmount: 1990 },
-  ...{ selectedProvider: 'wechat', paymentMethods: [], blockedPaymentMessage: null, lockedSponsorAttempt: false },
-  ...{ sandbox: false, canPay: true, canResumePayment: false, busy: false, error: '' },
+  kind: 'sponsor',
+  want: null,
+  sponsorship,
+  order: null,
+  stage: 'amount',
+  selectedAmount: 1990,
+  selectedProvider: 'wechat',
+  paymentMethods: [],
+  blockedPaymentMessage: null,
+  lockedSponsorAttempt: false,
+  sandbox: false,
+  canPay: true,
+  canResumePayment: false,
+  busy: false,
+  error: '',
 }
 
 let sheet: ReturnType<typeof open> | undefined
@@ -63,8 +75,8 @@ it.each<[string, Partial<PromoSupportSheetProps>, string[], string]>([
 })
 
 it('says once why nothing can be paid', () => {
-  const paymentMethods = [{ ...{ id: 'wechat', label: '微信支付', icon: '' }, disabled: true, disabledReason: BLOCKED }]
-  sheet = open({ ...{ stage: 'payment', canPay: false, blockedPaymentMessage: BLOCKED }, paymentMethods } as object)
+  const paymentMethods = [{ id: 'wechat', label: '微信支付', icon: '', disabled: true, disabledReason: BLOCKED }]
+  sheet = open({ stage: 'payment', canPay: false, blockedPaymentMessage: BLOCKED, paymentMethods } as object)
   expect(sheet.text().split(BLOCKED)).toHaveLength(2)
 })
 

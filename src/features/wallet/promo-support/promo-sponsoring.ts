@@ -176,8 +176,17 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
   }
 
   return {
-    ...{ sponsorship, sponsorOrder, stage, selectedAmount, selectedProvider, paymentMethods, paymentRoute },
-    ...{ sandbox, lockedSponsorAttempt, canPay, canResumePayment },
+    sponsorship,
+    sponsorOrder,
+    stage,
+    selectedAmount,
+    selectedProvider,
+    paymentMethods,
+    paymentRoute,
+    sandbox,
+    lockedSponsorAttempt,
+    canPay,
+    canResumePayment,
     begin,
     load: () =>
       run(sponsorPanel(), readSponsorship, () =>

@@ -7,7 +7,9 @@ import { sponsorshipOrderSchema, type SponsorshipOrder } from './sponsorship-ord
 
 /** How often people have wished for the story behind a promo video. */
 const wantSchema = v.looseObject({
-  ...{ viewerCount: v.number(), limit: v.number(), totalCount: v.number() },
+  viewerCount: v.number(),
+  limit: v.number(),
+  totalCount: v.number(),
   canContribute: v.boolean(),
   deadline: v.nullish(v.string()),
   /** Only in the answer to a wish: it was counted. */
@@ -94,7 +96,9 @@ export const sponsorshipErrorCodes: ReadonlySet<string> = new Set([
   ...['owner', 'already_sponsored', 'pending', 'full', 'expired', 'production_paid', 'amount_invalid'].map(
     (reason) => `sponsorship_${reason}`,
   ),
-  ...['payment_environment_mismatch', 'test_real_payment_forbidden', 'test_real_payment_limit'],
+  'payment_environment_mismatch',
+  'test_real_payment_forbidden',
+  'test_real_payment_limit',
   // A wallet that was closed meanwhile: the viewer must be able to choose the other one.
   'payment_provider_unavailable',
   ...UNSUPPORTED_CODES,

@@ -97,8 +97,12 @@ it.each(['drop-request', 'drop-answer'] as const)('counts a wish once when its c
 
 it('asks for the count when the server has lost what it answered', async () => {
   await phone.fail({
-    ...{ path: '/api/v1/promo-support/*/want', method: 'POST', does: 'refuse' },
-    ...{ status: 409, code: 'want_receipt_unavailable', times: 1 },
+    path: '/api/v1/promo-support/*/want',
+    method: 'POST',
+    does: 'refuse',
+    status: 409,
+    code: 'want_receipt_unavailable',
+    times: 1,
   })
   await tap('want')
   expect([support.error.value, support.wantStatus.value?.viewerCount]).toEqual(['', 0])

@@ -37,10 +37,16 @@ it('shows the facts that there are', () => {
     describeSponsorshipOrder({ ...order, ...changes }).rows.map(({ label }) => label)
   expect(labels({ orderNo: 'o-17' })).toEqual(['创建时间'])
   expect(labels({ orderNo, paidAt: order.createdAt, payment: { channel: 'alipay' }, usedMinor: 1800 })).toEqual([
-    ...['订单号', '支付时间', '支付方式', '已抵扣承制费'],
+    '订单号',
+    '支付时间',
+    '支付方式',
+    '已抵扣承制费',
   ])
   expect(labels({ refundedMinor: 1800, refundedAt: order.createdAt })).toEqual([
-    ...['创建时间', '已退款金额', '退款时间', '退回方式'],
+    '创建时间',
+    '已退款金额',
+    '退款时间',
+    '退回方式',
   ])
   expect(describeSponsorshipOrder({ ...order, storyTitle: '' }).title).toBe('故事赞助')
 })

@@ -7,11 +7,21 @@ const count = v.nullish(v.number())
 
 /** What somebody has paid towards the making of a story, as the server sends it. */
 export const sponsorshipOrderSchema = v.looseObject({
-  ...{ orderId: v.string(), orderNo: text, storyTitle: text, state: text, amountMinor: v.number() },
-  ...{ createdAt: text, paidAt: text, refundedAt: text, channel: text },
+  orderId: v.string(),
+  orderNo: text,
+  storyTitle: text,
+  state: text,
+  amountMinor: v.number(),
+  createdAt: text,
+  paidAt: text,
+  refundedAt: text,
+  channel: text,
   payment: v.nullish(v.looseObject({ channel: text, fundsScope: text })),
   /** In fen: what the author's bill was lowered by, what went back, what has to go back in all, what a dispute took. */
-  ...{ usedMinor: count, refundedMinor: count, refundDueMinor: count, chargebackMinor: count },
+  usedMinor: count,
+  refundedMinor: count,
+  refundDueMinor: count,
+  chargebackMinor: count,
   canResume: v.nullish(v.boolean()),
   clientAction: v.nullish(v.record(v.string(), v.unknown())),
 })

@@ -87,7 +87,9 @@ export function usePromoSupport(
   })
 
   return {
-    ...{ panel, busy, error },
+    panel,
+    busy,
+    error,
     visiblePanel: computed(() => (isHidden.value ? null : panel.value)),
     wantByRelease: wants.wantByRelease,
     wantFeedback: wants.wantFeedback,

@@ -94,7 +94,12 @@ describe.each([
 })
 
 const refusal = (path: string, status: number, code?: string): FaultOrder => ({
-  ...{ path, method: 'POST', does: 'refuse', status, code, times: 1 },
+  path,
+  method: 'POST',
+  does: 'refuse',
+  status,
+  code,
+  times: 1,
 })
 
 it('sells the same again only once its buyer has seen how the first order ended', async () => {
@@ -171,7 +176,9 @@ it('pays with what its buyer was told, and at the price that they saw', async ()
   await phone.fail(refusal(`${ORDERS}/*/checkout`, 409, 'payment_amount_mismatch'))
   await page.pay()
   expect([page.errorMessage.value, page.canPay.value, page.isLocked.value]).toEqual([
-    ...['价格已更新，请刷新页面核对后再支付。', false, true],
+    '价格已更新，请刷新页面核对后再支付。',
+    false,
+    true,
   ])
   page.load()
   await pass(50)

@@ -35,10 +35,7 @@ async function makeOrder(wish: PromotionWish, isAnew = false): Promise<Promotion
   const [key, , knownId] = known ?? [newKey(), offer, '']
   // Written before it is sent: whatever becomes of the answer, the same wish stays one order.
   writePromotionNote([key, offer, knownId])
-  const made = await createPromotionOrder({
-    ...{ releaseId, packageId: pack.id, idempotencyKey: key },
-    deferPayment: true,
-  })
+  const made = await createPromotionOrder({ releaseId, packageId: pack.id, idempotencyKey: key, deferPayment: true })
   // Somebody else may hold the phone by now, and has a note of their own.
   if (!isActive()) return made
   if (made.orderId) writePromotionNote([key, offer, made.orderId])
@@ -60,7 +57,10 @@ export async function promoteWork(wish: PromotionWish): Promise<PromotionEnd> {
     orderId = made.orderId
   }
   const payment = await checkoutPromotionOrder({
-    ...{ orderId, route, isActive, expectedAmountMinor: pack.amountMinor },
+    orderId,
+    route,
+    isActive,
+    expectedAmountMinor: pack.amountMinor,
     expectedFundsScope: fundsScope ?? undefined,
   })
   if (payment.ok) return { kind: 'paid', orderId }

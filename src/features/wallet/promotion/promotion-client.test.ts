@@ -9,8 +9,13 @@ let asked: [name: string, body: unknown][]
 let opened: number
 
 const ALIPAY = {
-  ...{ mode: 'alipay_sandbox', provider: 'alipay', clientAction: 'alipay_app', paymentEnabled: true },
-  ...{ fundsScope: 'sandbox', zeroRealFunds: true, withdrawalEnabled: true },
+  mode: 'alipay_sandbox',
+  provider: 'alipay',
+  clientAction: 'alipay_app',
+  paymentEnabled: true,
+  fundsScope: 'sandbox',
+  zeroRealFunds: true,
+  withdrawalEnabled: true,
 }
 const TEST = { mode: 'sandbox', paymentEnabled: true }
 const reserved = { orderId: 'o', state: 'reserved' }
@@ -51,7 +56,9 @@ afterEach(() => {
 })
 
 const tier = (packageId: string, priceCnyMinor: unknown, exposureCommitment: unknown = 300) => ({
-  ...{ packageId, priceCnyMinor, exposureCommitment },
+  packageId,
+  priceCnyMinor,
+  exposureCommitment,
 })
 
 it('offers what can be bought, the cheapest first', async () => {

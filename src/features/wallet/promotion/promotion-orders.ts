@@ -9,7 +9,9 @@ const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
 const packageSchema = v.pipe(
   v.object({ packageId: filledText('packageId'), exposureCommitment: count, priceCnyMinor: count }),
   v.transform(({ packageId, exposureCommitment, priceCnyMinor }) => ({
-    ...{ id: packageId, amountMinor: priceCnyMinor, exposure: exposureCommitment },
+    id: packageId,
+    amountMinor: priceCnyMinor,
+    exposure: exposureCommitment,
   })),
 )
 const packagesSchema = v.object({

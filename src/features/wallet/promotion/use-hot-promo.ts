@@ -67,8 +67,12 @@ export function useHotPromo() {
     if (!isActive() || !end) return
     const isPaid = end.kind === 'paid'
     Object.assign(attempt, {
-      ...{ isPaying: false, isPaid, orderId: end.orderId, error: isPaid ? '' : end.message },
-      ...{ isUnknown: end.kind === 'unknown', isPriceChanged: end.kind === 'price-changed' },
+      isPaying: false,
+      isPaid,
+      orderId: end.orderId,
+      error: isPaid ? '' : end.message,
+      isUnknown: end.kind === 'unknown',
+      isPriceChanged: end.kind === 'price-changed',
     })
     await tellPaid()
   }
@@ -105,7 +109,12 @@ export function useHotPromo() {
   onUnload(() => void (isInUse = false))
 
   return {
-    ...{ isAllowed, offers: state, attempt: attempt as Readonly<typeof attempt>, isLocked, load, pay },
+    isAllowed,
+    offers: state,
+    attempt: attempt as Readonly<typeof attempt>,
+    isLocked,
+    load,
+    pay,
     canPay: computed(() => {
       const isReady = state.isOpen && !attempt.isPriceChanged && route.value.route !== 'blocked'
       return isReady && !option.value?.disabled && pack.value !== undefined && work.value !== undefined

@@ -3,9 +3,21 @@ import { describeReferralRules, describeTasks, watchOfferOf } from './points-tas
 import type { RewardsProgress } from './rewards-api'
 
 const nothing: RewardsProgress = {
-  ...{ day: '2026-12-24', earnedPoints: 0, newcomer: false, loginGranted: false, watchGranted: false },
-  ...{ watchMs: 0, watchMinutes: 0, loginPoints: 0, watchPoints: 0, signupPoints: 0, promoPoints: 0 },
-  ...{ viewThreshold: 0, viewFirst: 0, viewEach: 0, viewCap: 0 },
+  day: '2026-12-24',
+  earnedPoints: 0,
+  newcomer: false,
+  loginGranted: false,
+  watchGranted: false,
+  watchMs: 0,
+  watchMinutes: 0,
+  loginPoints: 0,
+  watchPoints: 0,
+  signupPoints: 0,
+  promoPoints: 0,
+  viewThreshold: 0,
+  viewFirst: 0,
+  viewEach: 0,
+  viewCap: 0,
 }
 const shown = (given: Partial<RewardsProgress>) =>
   describeTasks({ ...nothing, ...given }).map(({ title, detail, credited }) => [title, detail, credited])

@@ -22,9 +22,14 @@ function describeWatching({ watchPoints, watchMinutes, watchMs, watchGranted }: 
   if (!watchPoints || !watchMinutes) return null
   const watched = Math.min(watchMinutes, Math.floor(watchMs / MINUTE_MS))
   return {
-    ...{ id: 'watch', icon: 'play', title: `每日观看${n(watchMinutes)}分钟`, earned: watchGranted },
+    id: 'watch',
+    icon: 'play',
+    title: `每日观看${n(watchMinutes)}分钟`,
+    earned: watchGranted,
     detail: `累计观看满${n(watchMinutes)}分钟得${n(watchPoints)}积分。当前${n(watched)}分钟`,
-    ...{ credited: n(watchGranted ? watchPoints : 0), creditLabel: '今日已领取', action: '前往观看' },
+    credited: n(watchGranted ? watchPoints : 0),
+    creditLabel: '今日已领取',
+    action: '前往观看',
   }
 }
 
@@ -35,10 +40,14 @@ function describeInviting({ signupPoints, promoPoints, inviteEarnedPoints }: Rew
     promoPoints ? `好友首次生成宣发${signupPoints ? '再' : ''}奖${n(promoPoints)}积分` : '',
   ]
   return {
-    ...{ id: 'invite', icon: 'users', title: signupPoints ? '邀请好友注册' : '邀请好友奖励' },
+    id: 'invite',
+    icon: 'users',
+    title: signupPoints ? '邀请好友注册' : '邀请好友奖励',
     detail: `${parts.filter(Boolean).join('，')}。`,
-    ...{ earned: (inviteEarnedPoints ?? 0) > 0, credited: n(inviteEarnedPoints) },
-    ...{ creditLabel: '已领取', action: '前往邀请' },
+    earned: (inviteEarnedPoints ?? 0) > 0,
+    credited: n(inviteEarnedPoints),
+    creditLabel: '已领取',
+    action: '前往邀请',
   }
 }
 
@@ -53,10 +62,14 @@ function describeViews(progress: RewardsProgress): PointsTask | null {
     viewEach && first < viewCap ? `每新增1次浏览加${n(viewEach)}分` : '',
   ]
   return {
-    ...{ id: 'views', icon: 'eye', title: '视频浏览奖励' },
+    id: 'views',
+    icon: 'eye',
+    title: '视频浏览奖励',
     detail: `${parts.filter(Boolean).join('，')}。按日发放，每部最多领取${n(viewCap)}积分。`,
-    ...{ earned: (viewEarnedPoints ?? 0) > 0, credited: n(viewEarnedPoints) },
-    ...{ creditLabel: '已领取', action: '前往分享我的视频' },
+    earned: (viewEarnedPoints ?? 0) > 0,
+    credited: n(viewEarnedPoints),
+    creditLabel: '已领取',
+    action: '前往分享我的视频',
   }
 }
 

@@ -6,13 +6,26 @@ import { claimTasksWelcome, readWelcomeKey } from './tasks-welcome'
 import { usePointsRewards } from './use-points-rewards'
 
 const progress = {
-  ...{ day: '2026-12-24', earnedPoints: 12, newcomer: false, loginGranted: false, watchGranted: false },
-  ...{ watchMs: 0, watchMinutes: 0, loginPoints: 0, watchPoints: 0, signupPoints: 0, promoPoints: 0 },
-  ...{ viewThreshold: 0, viewFirst: 0, viewEach: 0, viewCap: 0 },
+  day: '2026-12-24',
+  earnedPoints: 12,
+  newcomer: false,
+  loginGranted: false,
+  watchGranted: false,
+  watchMs: 0,
+  watchMinutes: 0,
+  loginPoints: 0,
+  watchPoints: 0,
+  signupPoints: 0,
+  promoPoints: 0,
+  viewThreshold: 0,
+  viewFirst: 0,
+  viewEach: 0,
+  viewCap: 0,
 }
 const friendsFrom = (first: number) =>
   Array.from({ length: 20 }, (_, place) => ({
-    ...{ publicUserId: String(100_000_000 + first + place), registeredAt: '2026-12-24T09:05:00Z' },
+    publicUserId: String(100_000_000 + first + place),
+    registeredAt: '2026-12-24T09:05:00Z',
     generatedPromo: false,
   }))
 

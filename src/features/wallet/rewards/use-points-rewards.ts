@@ -68,7 +68,12 @@ export function usePointsRewards({ hasReferrals = false } = {}) {
   })
 
   return {
-    ...{ isAllowed, isVisible, owner, progress, progressFailed, loadProgress },
+    isAllowed,
+    isVisible,
+    owner,
+    progress,
+    progressFailed,
+    loadProgress,
     referrals: computed(() => referrals.state.value),
     loadMore: () => void referrals.loadMore(),
     retryReferrals: () => void referrals.retry(),

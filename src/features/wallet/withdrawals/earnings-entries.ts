@@ -40,8 +40,12 @@ export function decodeAdvertisingEarnings(items: unknown): EarningsEntry[] {
   return [...days]
     .sort(([one], [other]) => other.localeCompare(one))
     .map(([day, amountCents]) => ({
-      ...{ id: `advertising-${day}`, category: 'traffic', title: '流量广告收益', amountCents },
-      ...{ description: '按北京时间汇总 · 含收益调整', occurredLabel: day.replaceAll('-', '/') },
+      id: `advertising-${day}`,
+      category: 'traffic',
+      title: '流量广告收益',
+      amountCents,
+      description: '按北京时间汇总 · 含收益调整',
+      occurredLabel: day.replaceAll('-', '/'),
     }))
 }
 
@@ -52,6 +56,10 @@ const allocationsSchema = v.optional(
 
 export const decodeFlowerShares = (items: unknown): EarningsEntry[] =>
   decode(allocationsSchema, items).map(({ allocationId: id, creatorShareMinor: amountCents, createdAt }) => ({
-    ...{ id, category: 'flower', title: '献花分成', description: '收益分配', amountCents },
+    id,
+    category: 'flower',
+    title: '献花分成',
+    description: '收益分配',
+    amountCents,
     occurredLabel: formatPaymentTime(createdAt) ?? '',
   }))

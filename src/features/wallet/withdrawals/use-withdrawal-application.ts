@@ -114,19 +114,17 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
   watch(isReady, lookForOpenRequest)
 
   return {
-    ...{
-      isReady,
-      snapshot,
-      capability,
-      error,
-      amountCents,
-      method,
-      message,
-      deed,
-      hasOpenRequest,
-      isLocked,
-      canSubmit,
-    },
+    isReady,
+    snapshot,
+    capability,
+    error,
+    amountCents,
+    method,
+    message,
+    deed,
+    hasOpenRequest,
+    isLocked,
+    canSubmit,
     reload,
     submit(): void {
       if (!canSubmit.value) return

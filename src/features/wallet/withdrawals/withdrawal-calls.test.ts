@@ -13,11 +13,16 @@ const answer = (byPath: (path: string) => unknown) =>
     .mockImplementation(async (path) => ({ data: byPath(path), status: 200, requestId: '1', headers: new Headers() }))
 
 const wire = {
-  ...{ withdrawalId: 'w', amountMinor: 5000, destinationType: 'wechat', state: 'submitted' },
+  withdrawalId: 'w',
+  amountMinor: 5000,
+  destinationType: 'wechat',
+  state: 'submitted',
   createdAt: '2026-03-07T09:05:00Z',
 }
 const posting = (postingId: string, signedAmountMinor: number, createdAt: string) => ({
-  ...{ postingId, signedAmountMinor, createdAt },
+  postingId,
+  signedAmountMinor,
+  createdAt,
 })
 
 it('adds up what advertising brought by the days of Beijing', () => {

@@ -64,14 +64,17 @@ export async function postWithdrawal(
   pending: PendingWithdrawal,
 ): Promise<WithdrawalOutcome> {
   const body = {
-    ...{ clientRequestId: pending.requestId, expectedFundsScope: pending.fundsScope },
-    ...{ amountMinor: pending.amountCents, destinationType: pending.method },
+    clientRequestId: pending.requestId,
+    expectedFundsScope: pending.fundsScope,
+    amountMinor: pending.amountCents,
+    destinationType: pending.method,
     // Nobody types an account: the money goes to the one that belongs to the user.
     destinationToken: 'consumer-bound-internal-intent',
   }
   try {
     const { data } = await getConsumerApiClient().request('/api/v1/withdrawals', {
-      ...{ method: 'POST', body: JSON.stringify(body) },
+      method: 'POST',
+      body: JSON.stringify(body),
     })
     const record = identity.current() && answerTo(data, pending) ? matchRecord(data, pending) : null
     if (record) return { kind: 'confirmed', record, pending }

@@ -71,7 +71,10 @@ it.each([
   const capability = await readWithdrawalCapability()
   const told = states.map((state) => {
     const record = decodeWithdrawalRecord({
-      ...{ withdrawalId: 'w', amountMinor: 200_075, destinationType: 'alipay', state },
+      withdrawalId: 'w',
+      amountMinor: 200_075,
+      destinationType: 'alipay',
+      state,
       createdAt: '2026-03-07T09:05:00Z',
     })
     const list = mount(WithdrawalRecordsScreen, { props: { records: record && [record], capability, filter: 'all' } })

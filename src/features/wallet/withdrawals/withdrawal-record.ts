@@ -57,7 +57,10 @@ export function decodeWithdrawalRecord(value: unknown): WithdrawalRecord | null 
   const status = STATUSES[wire.state]
   const createdAt = new Date(wire.createdAt)
   return {
-    ...{ withdrawalId, amountCents, method, status },
+    withdrawalId,
+    amountCents,
+    method,
+    status,
     appliedLabel: formatPaymentTime(createdAt.toISOString()) ?? '',
     accountLabel: ACCOUNTS[method],
     monthLabel: `${createdAt.getFullYear()}年${createdAt.getMonth() + 1}月`,

@@ -15,7 +15,11 @@ it('leads back to the field that was wrong, once it can be typed in again', asyn
       const onSubmit = () => submit(refuse)
       return () =>
         h(ChangePhoneVerifyScreen, {
-          ...{ form, countdown: countdown.value, maskedPhone: '138****0001', code: form.code, onSubmit },
+          form,
+          countdown: countdown.value,
+          maskedPhone: '138****0001',
+          code: form.code,
+          onSubmit,
         })
     }),
     { attachTo: document.body },

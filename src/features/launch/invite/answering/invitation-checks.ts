@@ -12,8 +12,11 @@ const filledOrNull = v.pipe(
 
 const contextSchema = v.object({
   premiereId: v.string(),
-  ...{ applicantId: textOrEmpty, dramaId: textOrEmpty, state: textOrEmpty },
-  ...{ startsAt: filledOrNull, deadline: filledOrNull },
+  applicantId: textOrEmpty,
+  dramaId: textOrEmpty,
+  state: textOrEmpty,
+  startsAt: filledOrNull,
+  deadline: filledOrNull,
 })
 export type PremiereReservationContext = Readonly<v.InferOutput<typeof contextSchema>>
 
@@ -33,8 +36,12 @@ export async function fetchPremiereReservationContext(
 }
 
 const verificationSchema = v.object({
-  ...{ valid: v.boolean(), reasonCode: v.string() },
-  ...{ premiereId: textOrNull, purpose: textOrNull, participantId: textOrNull, expiresAt: textOrNull },
+  valid: v.boolean(),
+  reasonCode: v.string(),
+  premiereId: textOrNull,
+  purpose: textOrNull,
+  participantId: textOrNull,
+  expiresAt: textOrNull,
 })
 export type SignatureVerification = Readonly<v.InferOutput<typeof verificationSchema>>
 

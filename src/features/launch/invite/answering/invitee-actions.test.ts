@@ -79,7 +79,10 @@ it('knows whether an invitation still counts, and for which premiere', async () 
   expect(await verify(signatureOf(evening))).toMatchObject({ data: { valid: true, premiereId } })
   expect(await verify('torn')).toMatchObject({ data: { valid: false, reasonCode: 'capability_invalid' } })
   vi.spyOn(getConsumerApiClient(), 'request').mockResolvedValue({
-    ...{ data: { premiereId: 'snow' }, status: 200, requestId: 'request-1', headers: new Headers() },
+    data: { premiereId: 'snow' },
+    status: 200,
+    requestId: 'request-1',
+    headers: new Headers(),
   })
   expect(await fetchPremiereReservationContext('rain')).toMatchObject({ message: '首映礼服务端回读不一致' })
 })

@@ -76,8 +76,15 @@ function previewSupport({ premiereId, simulate }: SupportAssist): SupportAssistO
   }
   if (simulate !== 'duplicate') return failed('visualSeed/offline/sandbox 不得伪造成功助力')
   return {
-    ...{ kind: 'duplicate', message: DUPLICATE_SUPPORT, premiereId, assistCount: 48, state: 'booking', revision: 1 },
-    ...{ deduplicated: true, serverConfirmed: false, evidenceSource: 'preview' },
+    kind: 'duplicate',
+    message: DUPLICATE_SUPPORT,
+    premiereId,
+    assistCount: 48,
+    state: 'booking',
+    revision: 1,
+    deduplicated: true,
+    serverConfirmed: false,
+    evidenceSource: 'preview',
     correlationId: `corr-preview-assist-${premiereId}`,
   }
 }
@@ -126,8 +133,16 @@ export async function requestWatchReservation(reservation: WatchReservation): Pr
     if (!receipt) return failed('预约结果缺少服务端确认字段，可回查')
     const { reservationId, participantId, reservationCount, revision, correlationId } = receipt
     const record = {
-      ...{ reservationId, premiereId, viewerId: participantId, tier, watchReserveCount: reservationCount, revision },
-      ...{ confirmedAt: new Date().toISOString(), friendAddedName: null, correlationId, ...CONFIRMED },
+      reservationId,
+      premiereId,
+      viewerId: participantId,
+      tier,
+      watchReserveCount: reservationCount,
+      revision,
+      confirmedAt: new Date().toISOString(),
+      friendAddedName: null,
+      correlationId,
+      ...CONFIRMED,
     }
     return { kind: 'confirmed', record }
   } catch (error) {

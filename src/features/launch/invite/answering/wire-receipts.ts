@@ -21,7 +21,11 @@ const common = {
 const assistSchema = v.object({ ...common, assistCount: count, deduplicated: v.boolean() })
 const reservationSchema = v.object({ ...common, reservationId: filled, reservationCount: count })
 const commandSchema = v.object({
-  ...{ ticketId: filled, premiereId: filled, participantId: filled, seatCode: filled, revision },
+  ticketId: filled,
+  premiereId: filled,
+  participantId: filled,
+  seatCode: filled,
+  revision,
   state: v.picklist(['checked_in', 'seated']),
   checkedInAt: v.optional(v.unknown()),
   seatedAt: v.optional(v.unknown()),

@@ -50,7 +50,11 @@ export function useLetterPages(isAtOnce: boolean) {
   onBeforeUnmount(() => clearTimeout(timer))
 
   return {
-    ...{ stage, page, arrive, open, turn },
+    stage,
+    page,
+    arrive,
+    open,
+    turn,
     watchFilm: () => stage.value === 'film' && waitFor(FILM_LASTS_MS, arrive),
     startSwipe: (finger?: Finger) => void (start = finger),
     endSwipe(finger?: Finger): void {

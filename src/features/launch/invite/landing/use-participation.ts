@@ -22,8 +22,13 @@ export function useParticipation({ handle, premiereId }: OpenedInvitation, tell:
   const otp = shallowRef(machine.state())
   const isTakingPart = shallowRef(false)
   const runner = createParticipationRunner({
-    ...{ machine, runner: createLatestRequestRunner(), ids: createParticipantIdCache() },
-    ...{ receipts: participationReceipts, requestParticipantOtp, verifyParticipantOtp, participate },
+    machine,
+    runner: createLatestRequestRunner(),
+    ids: createParticipantIdCache(),
+    receipts: participationReceipts,
+    requestParticipantOtp,
+    verifyParticipantOtp,
+    participate,
   })
   let isOver = false
 

@@ -117,7 +117,9 @@ function layOutBox(box: LetterBox, measure: MeasureLetter): LetterLine[] {
     return {
       pieces: spacing ? pieces.map(({ text, x }) => ({ text, x: left + x })) : [{ text: line, x: left }],
       y: top + (place + 0.5) * lineHeight,
-      ...{ size, face, color },
+      size,
+      face,
+      color,
     }
   })
 }

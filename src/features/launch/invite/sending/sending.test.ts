@@ -6,9 +6,18 @@ import { useSupportInvitePage } from './use-support-invite-page'
 import { useWatchInvitePage } from './use-watch-invite-page'
 
 const PUBLIC_DETAIL = {
-  ...{ premiereId: 'rain', dramaId: 'rain-drama', title: '雨夜', coverUrl: '/covers/rain.jpg', coverMediaId: null },
-  ...{ summary: null, startsAt: '2026-12-27T12:00:00Z', state: 'scheduled', publicStatusText: '预约中' },
-  ...{ viewerEntryAction: 'reserve', viewerEntryLabel: '预约观礼', replayReleaseId: null },
+  premiereId: 'rain',
+  dramaId: 'rain-drama',
+  title: '雨夜',
+  coverUrl: '/covers/rain.jpg',
+  coverMediaId: null,
+  summary: null,
+  startsAt: '2026-12-27T12:00:00Z',
+  state: 'scheduled',
+  publicStatusText: '预约中',
+  viewerEntryAction: 'reserve',
+  viewerEntryLabel: '预约观礼',
+  replayReleaseId: null,
 }
 
 type Reply = { data?: unknown; status?: number; error?: string }
@@ -22,7 +31,12 @@ beforeEach(() => {
   vi.useFakeTimers()
   premiere = {
     data: {
-      ...{ premiereId: 'rain', state: 'scheduled', dramaTitle: '雨夜', assistCount: 61, threshold: 60, revision: 2 },
+      premiereId: 'rain',
+      state: 'scheduled',
+      dramaTitle: '雨夜',
+      assistCount: 61,
+      threshold: 60,
+      revision: 2,
       slotLabel: '2026-12-27T12:00:00Z',
     },
   }

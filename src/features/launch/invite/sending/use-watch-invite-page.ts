@@ -48,7 +48,11 @@ export function useWatchInvitePage() {
 
   const card = computed(() =>
     buildInvitationCard({
-      ...{ premiereId, inviterName: '创作者', tier: tier.value, guestName: guestName.value, message: typed.value },
+      premiereId,
+      inviterName: '创作者',
+      tier: tier.value,
+      guestName: guestName.value,
+      message: typed.value,
       ...facts.value,
       dramaTitle: facts.value.dramaTitle || publicDetail.value?.title || '首映作品',
     }),

@@ -9,9 +9,23 @@ import { useRoomInteractions } from './use-room-interactions'
 
 const AT = '2026-12-24T12:00:00Z'
 const ticketIn = (state: string) => ({
-  ...{ ticketId: 't1', premiereId: 'p1', displayTicketNo: 'No. 1', ownerName: '陈默', dramaTitle: '伞' },
-  ...{ source: 'assist', zone: '观众席', seatCode: 'B-08', state, issuedAt: AT, checkedInAt: null, seatedAt: null },
-  ...{ revision: 1, slotLabel: '今晚', startsAt: AT, opensAt: AT, closesAt: AT },
+  ticketId: 't1',
+  premiereId: 'p1',
+  displayTicketNo: 'No. 1',
+  ownerName: '陈默',
+  dramaTitle: '伞',
+  source: 'assist',
+  zone: '观众席',
+  seatCode: 'B-08',
+  state,
+  issuedAt: AT,
+  checkedInAt: null,
+  seatedAt: null,
+  revision: 1,
+  slotLabel: '今晚',
+  startsAt: AT,
+  opensAt: AT,
+  closesAt: AT,
 })
 
 type Answer = { status?: number; error?: string; data?: unknown }

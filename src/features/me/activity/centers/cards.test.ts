@@ -5,8 +5,13 @@ import { commentCardOf } from './comment-cards'
 import { groupByDay } from './history-days'
 
 const resource: CollectionResource = {
-  ...{ releaseId: 'r1', availability: 'available', contentKind: 'drama', title: '雨夜', subtitle: '' },
-  ...{ coverUrl: null, coverMediaId: null },
+  releaseId: 'r1',
+  availability: 'available',
+  contentKind: 'drama',
+  title: '雨夜',
+  subtitle: '',
+  coverUrl: null,
+  coverMediaId: null,
 }
 
 it('parts the history by the days of this phone’s calendar', () => {
@@ -28,8 +33,16 @@ it('parts the history by the days of this phone’s calendar', () => {
 })
 
 const comment: MyCommentEntry = {
-  ...{ commentId: 'c1', releaseId: 'r1', state: 'visible', kind: 'basic', category: 'comment', parentId: null },
-  ...{ body: '看哭了', authorLabel: '我', createdAt: new Date(2026, 2, 5, 8, 4).toISOString(), resource },
+  commentId: 'c1',
+  releaseId: 'r1',
+  state: 'visible',
+  kind: 'basic',
+  category: 'comment',
+  parentId: null,
+  body: '看哭了',
+  authorLabel: '我',
+  createdAt: new Date(2026, 2, 5, 8, 4).toISOString(),
+  resource,
 }
 
 it.each<[Partial<MyCommentEntry>, object]>([

@@ -29,7 +29,11 @@ export function commentCardOf(entry: MyCommentEntry): CommentCard {
   const available = entry.state === 'visible' && isWorkThere
   const { context, actionLabel } = wordsFor(entry)
   return {
-    ...{ id, releaseId, resourceKind: kind, available, context },
+    id,
+    releaseId,
+    resourceKind: kind,
+    available,
+    context,
     body: body ?? '该评论已不可见',
     workTitle: title,
     dateLabel: formatLocalTime(createdAt) ?? '',

@@ -26,7 +26,10 @@ function rowOf(entry: HistoryEntry): HistoryRow {
   const subtitle = work.available ? `进度 ${historyProgressLabel(entry)}` : '该内容已不可访问'
   return {
     ...work,
-    ...{ id: cursor, releaseId, componentId, subtitle },
+    id: cursor,
+    releaseId,
+    componentId,
+    subtitle,
     kindLabel: work.kind ? WORK_KINDS[work.kind] : '内容',
   }
 }

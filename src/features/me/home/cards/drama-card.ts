@@ -28,7 +28,10 @@ export function describeDrama(work: WorkItem): DramaStanding {
   const isWatchable = isPublished && Boolean(work.publishedReleaseId?.trim())
   const status = isRemoved ? '已下架' : isPublished ? '已发布' : statusOfUnpublished(work)
   return {
-    ...{ status, isRemoved, isPublished, isWatchable },
+    status,
+    isRemoved,
+    isPublished,
+    isWatchable,
     scope: isPublished ? scopeOf(work) : status === '审核通过' ? '待发布' : status,
     ...(!isRemoved && { action: isPublished ? hotAction(work, isWatchable) : nextAction(work, status) }),
   }

@@ -4,8 +4,17 @@ import type { MinePremiereAction } from '../mine-home-events'
 import { premiereWay } from './mine-ways'
 
 const premiereOf = (status: MyPremiereItem['status'], dramaId?: string): MyPremiereItem => ({
-  ...{ id: 'p 1', dramaId, dramaTitle: '雨夜', status, slotLabel: '', deadlineAt: '', assistCount: 0, threshold: 3 },
-  ...{ remain: 3, cancelReason: null, watchReserveCount: null },
+  id: 'p 1',
+  dramaId,
+  dramaTitle: '雨夜',
+  status,
+  slotLabel: '',
+  deadlineAt: '',
+  assistCount: 0,
+  threshold: 3,
+  remain: 3,
+  cancelReason: null,
+  watchReserveCount: null,
 })
 
 // The card may have been drawn before the premiere went on.

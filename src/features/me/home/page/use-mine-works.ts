@@ -18,8 +18,17 @@ import { onHide, onLoad, onShow } from '@/platform/page-host'
 
 /** Stands for somebody's profile until it has been read. */
 const UNKNOWN_PROFILE: ConsumerProfile = {
-  ...{ userId: '', publicUserId: '', maskedPhone: '', phoneE164: '', bio: '', gender: '', birthday: '', region: '' },
-  ...{ regionCodes: [], education: [], tags: [] },
+  userId: '',
+  publicUserId: '',
+  maskedPhone: '',
+  phoneE164: '',
+  bio: '',
+  gender: '',
+  birthday: '',
+  region: '',
+  regionCodes: [],
+  education: [],
+  tags: [],
   isCreator: false,
   defaultNickname: '创作者',
   defaultAvatarInitial: '创',

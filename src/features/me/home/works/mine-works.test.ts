@@ -10,31 +10,54 @@ import type { MineWorksView } from './mine-works-view'
 import MineWorks from './MineWorks.vue'
 
 const story: MineStoryItem = {
-  ...{ assetId: 's', kind: 'novel', title: '末班轮渡', summary: '', tags: [], itemCount: 3, visibility: 'public' },
-  ...{
-    coverUrl: 'https://media.tavlo.test/s.jpg',
-    coverMediaId: null,
-    reviewState: 'published',
-    releasePreset: 'public',
-  },
-  ...{
-    publishedReleaseId: 'r',
-    publishedVersionId: 'v',
-    publishedAt: null,
-    stats: { likeCount: 0, viewCount: 0, playCount: 0 },
-  },
+  assetId: 's',
+  kind: 'novel',
+  title: '末班轮渡',
+  summary: '',
+  tags: [],
+  itemCount: 3,
+  visibility: 'public',
+  coverUrl: 'https://media.tavlo.test/s.jpg',
+  coverMediaId: null,
+  reviewState: 'published',
+  releasePreset: 'public',
+  publishedReleaseId: 'r',
+  publishedVersionId: 'v',
+  publishedAt: null,
+  stats: { likeCount: 0, viewCount: 0, playCount: 0 },
 }
 const promo: PromoVideoListItem = {
-  ...{ assetId: 'p', ownerUserId: 'lin', published: false, draftSequence: 1, title: '末班轮渡', intro: '' },
-  ...{ coverMediaId: null, coverUrl: 'https://media.tavlo.test/p.jpg', releaseId: null, finalCutMediaId: null },
-  ...{ coverSource: 'ai', reviewStatus: 'draft', vodState: 'ready', finalCutState: 'confirmed' },
+  assetId: 'p',
+  ownerUserId: 'lin',
+  published: false,
+  draftSequence: 1,
+  title: '末班轮渡',
+  intro: '',
+  coverMediaId: null,
+  coverUrl: 'https://media.tavlo.test/p.jpg',
+  releaseId: null,
+  finalCutMediaId: null,
+  coverSource: 'ai',
+  reviewStatus: 'draft',
+  vodState: 'ready',
+  finalCutState: 'confirmed',
 }
 const many = <Work extends { assetId: string }>(work: Work, count: number): Work[] =>
   Array.from({ length: count }, (_, place) => ({ ...work, assetId: `${work.assetId}${place}` }))
 
 const nothing: MineWorksView = {
-  ...{ isShown: true, tab: 'novels', state: 'ready', isRetrying: false, isRefreshing: false, premiereFilter: 'all' },
-  ...{ stories: [], promos: [], dramas: [], premieres: [], hasProductions: false, authorName: '林晚' },
+  isShown: true,
+  tab: 'novels',
+  state: 'ready',
+  isRetrying: false,
+  isRefreshing: false,
+  premiereFilter: 'all',
+  stories: [],
+  promos: [],
+  dramas: [],
+  premieres: [],
+  hasProductions: false,
+  authorName: '林晚',
   storyPaging: { hasMore: false, busy: false, failed: false },
 }
 
@@ -42,7 +65,10 @@ function showWorks(view: Partial<MineWorksView>) {
   const scrollTop = shallowRef(0)
   const layoutCount = shallowRef(0)
   const scroll = {
-    ...{ scrollTop, layoutCount, surfaceTop: shallowRef(334), placeOf: () => 630 },
+    scrollTop,
+    layoutCount,
+    surfaceTop: shallowRef(334),
+    placeOf: () => 630,
     windowSize: shallowRef({ height: 956, scale: 1 }),
   }
   const tell = vi.fn()
@@ -122,16 +148,17 @@ it('has those works watched that are in sight and under review', async () => {
 })
 
 const premiere: MyPremiereItem = {
-  ...{
-    id: 'e',
-    dramaId: 'd',
-    dramaTitle: '末班轮渡',
-    status: 'booking',
-    slotLabel: '',
-    deadlineAt: '',
-    assistCount: 1,
-  },
-  ...{ threshold: 9, remain: 8, cancelReason: null, watchReserveCount: null },
+  id: 'e',
+  dramaId: 'd',
+  dramaTitle: '末班轮渡',
+  status: 'booking',
+  slotLabel: '',
+  deadlineAt: '',
+  assistCount: 1,
+  threshold: 9,
+  remain: 8,
+  cancelReason: null,
+  watchReserveCount: null,
 }
 const paging = { hasMore: true, busy: false, failed: false }
 

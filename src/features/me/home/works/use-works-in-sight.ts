@@ -30,8 +30,11 @@ export function useWorksInSight(options: {
     const scrollTop = scroll.scrollTop.value
     if (isMeasured()) return promoLayout.value ? measuredRows(promoLayout.value, scrollTop, height) : NO_ROWS
     return rowsInWindow({
-      ...{ tab: view().tab, scrollTop, scale },
-      ...{ surfaceTop: scroll.surfaceTop.value, windowHeight: height },
+      tab: view().tab,
+      scrollTop,
+      scale,
+      surfaceTop: scroll.surfaceTop.value,
+      windowHeight: height,
     })
   }
   const range = computed<RowRange>((before) => keepUnchanged(before, findRange()))

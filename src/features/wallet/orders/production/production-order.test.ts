@@ -60,7 +60,9 @@ const countPaid = async (): Promise<number> => {
   return payments.filter(({ payableId, captured }) => payableId === 'production-awaiting' && captured).length
 }
 const lost = (step: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({
-  ...{ path: `${ORDER}${step}`, does, times: 1 },
+  path: `${ORDER}${step}`,
+  does,
+  times: 1,
 })
 
 it('lets its buyer pay in a wallet that covers the app, and says so when they are back', async () => {

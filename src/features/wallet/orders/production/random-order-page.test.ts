@@ -97,7 +97,12 @@ async function pressAtRandom(seed: number) {
   const { item, step, actionNeedsRead } = view()
   const paid = payments.filter(({ payableId, captured }) => payableId === ORDER && captured).length
   const end = {
-    ...{ seed, state, paid, isForeign, shown: item?.production.state, isStuck: step !== null || actionNeedsRead },
+    seed,
+    state,
+    paid,
+    isForeign,
+    shown: item?.production.state,
+    isStuck: step !== null || actionNeedsRead,
     isUntrue: isOrderedAnew && state !== 'cancelled',
   }
   closePageSetups()

@@ -78,8 +78,10 @@ export function useProductionOrder() {
 
   async function cancel(isActive: () => boolean): Promise<Outcome | null> {
     const answer = await showModal({
-      ...{ title: '取消承制订单', content: '取消后可重新选择承制套餐。' },
-      ...{ confirmText: '取消订单', cancelText: '返回' },
+      title: '取消承制订单',
+      content: '取消后可重新选择承制套餐。',
+      confirmText: '取消订单',
+      cancelText: '返回',
     })
     if (answer !== 'confirmed' || !isActive()) return null
     const own = { isWaiting: true }

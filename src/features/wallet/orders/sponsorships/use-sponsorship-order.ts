@@ -114,7 +114,11 @@ export function useSponsorshipOrder() {
   })
 
   return {
-    ...{ isAllowed: page.isAllowed, message, isReading, updating, actionMessage },
+    isAllowed: page.isAllowed,
+    message,
+    isReading,
+    updating,
+    actionMessage,
     order: computed(() => shown.value?.order ?? null),
     canResume: computed(() => shown.value !== null && canPay(shown.value)),
     load: (): void => void page.load(),

@@ -7,8 +7,13 @@ import { describeRecord } from './record-details'
 import { usePointsLedgerPage } from './use-points-ledger-page'
 
 const posting = (postingId: string, signedAmountMinor = 20) => ({
-  ...{ postingId, operation: 'points.reward.watch', category: '活动积分', categoryCode: 'activity' },
-  ...{ signedAmountMinor, createdAt: '2026-12-24T09:05:00Z', balanceAfterMinor: 1200 },
+  postingId,
+  operation: 'points.reward.watch',
+  category: '活动积分',
+  categoryCode: 'activity',
+  signedAmountMinor,
+  createdAt: '2026-12-24T09:05:00Z',
+  balanceAfterMinor: 1200,
 })
 
 type Reply = { data?: unknown; status?: number; error?: string }
@@ -67,8 +72,15 @@ it('keeps what it shows when the next look fails, and nothing for another person
 
 const record = (more: Partial<PointsLedgerItem>): PointsLedgerItem =>
   ({
-    ...{ id: '1', title: '购买积分', amount: '+1,000', category: '增购积分', categoryCode: 'purchased' },
-    ...{ occurredAt: 'then', sourceLabel: '', balanceAfterMinor: null, ...more },
+    id: '1',
+    title: '购买积分',
+    amount: '+1,000',
+    category: '增购积分',
+    categoryCode: 'purchased',
+    occurredAt: 'then',
+    sourceLabel: '',
+    balanceAfterMinor: null,
+    ...more,
   }) as PointsLedgerItem
 
 it.each([

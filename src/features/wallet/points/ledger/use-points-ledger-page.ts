@@ -108,7 +108,12 @@ export function usePointsLedgerPage() {
   })
 
   return {
-    ...{ isAllowed, tab, balance, balanceError, selected, readBalance },
+    isAllowed,
+    tab,
+    balance,
+    balanceError,
+    selected,
+    readBalance,
     isBalanceLoading: computed(() => isBalanceLoading.value && !balance.value),
     category: computed(() => categories.value[tab.value]),
     list: computed(() => list.value.state.value),

@@ -49,8 +49,12 @@ export function usePointsOutcome() {
   let returnTimer: ReturnType<typeof setTimeout> | undefined
 
   const actions = createWalletActions({
-    ...{ order, capability, doubt, follow },
-    ...{ isShown: () => isShown, captureVisit: visit.capture },
+    order,
+    capability,
+    doubt,
+    follow,
+    isShown: () => isShown,
+    captureVisit: visit.capture,
   })
 
   /** True while the order is worth another look. */
@@ -158,14 +162,24 @@ export function usePointsOutcome() {
 
   const view = computed(() => {
     const described = describeOutcome({
-      ...{ order: order.value, capability: capability.value, doubt: doubt.value },
-      ...{ trouble: trouble.value, canRefresh: canRefresh.value },
+      order: order.value,
+      capability: capability.value,
+      doubt: doubt.value,
+      trouble: trouble.value,
+      canRefresh: canRefresh.value,
     })
     return orderId ? described : { ...described, description: NO_ORDER }
   })
 
   return {
-    ...{ orderId, continuationId, isAllowed, isLoaded, order, view, isReturning, isRefreshing },
+    orderId,
+    continuationId,
+    isAllowed,
+    isLoaded,
+    order,
+    view,
+    isReturning,
+    isRefreshing,
     facts: computed(() => (order.value ? describeOrderFacts(order.value) : [])),
     busyStep: computed(() => actions.running.value ?? (doubt.value === 'cancelling' ? 'cancel' : null)),
     actions,

@@ -86,8 +86,10 @@ async function makeOrder(wish: PurchaseWish, { key, isKnownKey }: PayableOrder):
   // A failed order is replaced once.
   const isReplacing = failed && (isKnownKey || failed.order.replacementOrderId === null)
   const replacement = isReplacing && {
-    ...{ replacesFailedOrderId: failedId, expectedFailedPaymentId: paymentId ?? undefined },
-    ...{ expectedAmountMinor: pack.amountMinor, expectedPoints: pack.points },
+    replacesFailedOrderId: failedId,
+    expectedFailedPaymentId: paymentId ?? undefined,
+    expectedAmountMinor: pack.amountMinor,
+    expectedPoints: pack.points,
   }
   // Written before it is sent: whatever becomes of the answer, the same wish stays one order.
   writeOrderNote([key, pack.id, ''])
@@ -131,9 +133,13 @@ export async function orderAndPay(wish: PurchaseWish): Promise<PurchaseEnd> {
   const isRetry = failed?.order.orderId === orderId
   let isSent = false
   const outcome = await CHECKOUTS[route]({
-    ...{ orderId, isActive, expectedFundsScope: fundsScope, expectedAmountMinor: pack.amountMinor },
+    orderId,
+    isActive,
+    expectedFundsScope: fundsScope,
+    expectedAmountMinor: pack.amountMinor,
     ...(isRetry && {
-      ...{ expectedRetryPackageId: pack.id, expectedRetryPoints: pack.points },
+      expectedRetryPackageId: pack.id,
+      expectedRetryPoints: pack.points,
       expectedFailedPaymentId: failed.order.paymentId ?? undefined,
     }),
     onCheckoutRequest() {

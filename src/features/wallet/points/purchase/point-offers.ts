@@ -20,7 +20,13 @@ export interface OffersState {
 }
 
 const NEW: OffersState = {
-  ...{ status: 'loading', packages: [], selectedId: '', means: null, method: null, retry: null, retryNotice: '' },
+  status: 'loading',
+  packages: [],
+  selectedId: '',
+  means: null,
+  method: null,
+  retry: null,
+  retryNotice: '',
 }
 
 /** What is sold, how it can be paid, and what somebody has chosen of both. */

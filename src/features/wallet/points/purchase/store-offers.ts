@@ -22,8 +22,14 @@ export interface StoreOffersState {
   retry: StoreRetry | null
 }
 const NEW: StoreOffersState = {
-  ...{ status: 'loading', error: '', catalog: null, packages: [], selectedId: '' },
-  ...{ attempt: null, isUnread: false, retry: null },
+  status: 'loading',
+  error: '',
+  catalog: null,
+  packages: [],
+  selectedId: '',
+  attempt: null,
+  isUnread: false,
+  retry: null,
 }
 
 const UNLOADED = '积分商品加载未完成，请重试；若仍失败，请重新进入购买页面。'

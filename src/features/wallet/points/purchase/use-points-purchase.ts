@@ -128,7 +128,13 @@ export function usePointsPurchase() {
   )
 
   return {
-    ...{ isAllowed, offers: offers.state, selected: offers.selected, payment, canPay, isLocked, pay },
+    isAllowed,
+    offers: offers.state,
+    selected: offers.selected,
+    payment,
+    canPay,
+    isLocked,
+    pay,
     /** What differs from the order that is bought again. */
     changeNotice: computed(() => {
       const order = offers.state.retry?.order

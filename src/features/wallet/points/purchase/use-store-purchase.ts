@@ -186,7 +186,12 @@ export function useStorePurchase() {
 
   const isLocked = computed(() => state.status !== 'ready' || isBuying.value || state.attempt !== null)
   return {
-    ...{ isAllowed, offers: state, selected, isBuying, isChecking, isLocked },
+    isAllowed,
+    offers: state,
+    selected,
+    isBuying,
+    isChecking,
+    isLocked,
     /** The one next step of the page. */
     submit(): void {
       if (state.status === 'failed' || state.retry?.isUnread) void load()

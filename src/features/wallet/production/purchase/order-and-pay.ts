@@ -88,9 +88,14 @@ export function createOrdering(
     const isWanted = (one: ProductionSubmission): boolean => one.packageId === pack.id && isQuotedAs(one, quote)
     const earlier = state.order.submission?.entry
     const wish: ProductionSubmission = {
-      ...{ buyerId: core.buyerId(), storyId: source.storyId, sourceVersionId: source.versionId, packageId: pack.id },
-      ...{ idempotencyKey: `production-app-${createUuid()}`, quoteToken: pack.quoteToken },
-      ...{ pricingRevision: quote.pricingRevision, expectedAmountMinor: pack.amountMinor },
+      buyerId: core.buyerId(),
+      storyId: source.storyId,
+      sourceVersionId: source.versionId,
+      packageId: pack.id,
+      idempotencyKey: `production-app-${createUuid()}`,
+      quoteToken: pack.quoteToken,
+      pricingRevision: quote.pricingRevision,
+      expectedAmountMinor: pack.amountMinor,
       expectedFundsScope: fundsScope,
       requirements: { source: 'consumer_app' },
       deferPayment: true,
@@ -159,7 +164,10 @@ export function createOrdering(
   ): Promise<void> {
     const expectedFundsScope = route === 'none' ? undefined : (fundsScope ?? undefined)
     const payment = await checkoutProductionOrder({
-      ...{ orderId, route, expectedFundsScope, expectedAmountMinor: pack.amountMinor },
+      orderId,
+      route,
+      expectedFundsScope,
+      expectedAmountMinor: pack.amountMinor,
       isActive: () => isCurrent() && (isShown() || isPaymentOpen()),
     })
     if (!isCurrent()) return
@@ -186,8 +194,10 @@ export function createOrdering(
 
   async function renew(isCurrent: () => boolean): Promise<void> {
     const answer = await showModal({
-      ...{ title: '取消承制订单', content: '取消当前订单后重新计算赞助抵扣和实付金额。' },
-      ...{ confirmText: '取消旧单', cancelText: '返回' },
+      title: '取消承制订单',
+      content: '取消当前订单后重新计算赞助抵扣和实付金额。',
+      confirmText: '取消旧单',
+      cancelText: '返回',
     })
     if (answer !== 'confirmed' || !isCurrent()) return
     try {

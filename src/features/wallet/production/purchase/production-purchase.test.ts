@@ -127,7 +127,8 @@ it('stands on an order that waits already, and sells nothing beside it', async (
   storage.remove(notes()[0] ?? '')
   const page = await openPurchase()
   expect(page.view()).toMatchObject({
-    ...{ pendingOrder: true, canPay: false },
+    pendingOrder: true,
+    canPay: false,
     errorMessage: '这部故事已有待处理的承制订单，请继续处理原订单。',
   })
 })

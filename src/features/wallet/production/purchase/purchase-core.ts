@@ -40,7 +40,12 @@ export interface HeldOrder {
   submission: { key: string; entry: ProductionSubmission } | null
 }
 const NO_ORDER: HeldOrder = {
-  ...{ id: '', isPending: false, isPaid: false, isHalted: false, isExpired: false, isUnresolved: false },
+  id: '',
+  isPending: false,
+  isPaid: false,
+  isHalted: false,
+  isExpired: false,
+  isUnresolved: false,
   submission: null,
 }
 
@@ -82,11 +87,13 @@ export interface PurchaseState {
 }
 
 const NOT_BUSY = {
-  ...{ isOpening: false, isReadingSources: false, isReadingMore: false, isReadingQuote: false, isSubmitting: false },
+  isOpening: false,
+  isReadingSources: false,
+  isReadingMore: false,
+  isReadingQuote: false,
+  isSubmitting: false,
 }
-const NOTHING_READ = {
-  ...{ sources: [], nextCursor: '', hasReadSources: false, isRequestMissing: false },
-}
+const NOTHING_READ = { sources: [], nextCursor: '', hasReadSources: false, isRequestMissing: false }
 
 export const sourceOf = ({ sources }: Readonly<PurchaseState>, versionId: string): ProductionSource | undefined =>
   sources.find((one) => one.versionId === versionId)
@@ -99,12 +106,22 @@ export type PurchaseCore = ReturnType<typeof createPurchaseCore>
 /** What all parts of the purchase page share, and the changes that several of them make. */
 export function createPurchaseCore(captureVisit: () => () => boolean) {
   const state = shallowReactive<PurchaseState>({
-    ...{ capability: UNAVAILABLE_PAYMENT_CAPABILITY, method: readPaymentMethod() ?? 'alipay' },
+    capability: UNAVAILABLE_PAYMENT_CAPABILITY,
+    method: readPaymentMethod() ?? 'alipay',
     methods: paymentMethodOptionsFor(UNAVAILABLE_PAYMENT_CAPABILITY, true),
     ...NOTHING_READ,
-    ...{ versionId: '', detail: null, quote: null, hasQuoteFailed: false, packageId: '' },
-    ...{ order: NO_ORDER, lookedUp: null, foundOrders: [], message: '', error: '' },
-    ...{ ...NOT_BUSY, isOpening: true },
+    versionId: '',
+    detail: null,
+    quote: null,
+    hasQuoteFailed: false,
+    packageId: '',
+    order: NO_ORDER,
+    lookedUp: null,
+    foundOrders: [],
+    message: '',
+    error: '',
+    ...NOT_BUSY,
+    isOpening: true,
   })
   let selection = 0
 
@@ -113,8 +130,15 @@ export function createPurchaseCore(captureVisit: () => () => boolean) {
     selection += 1
     const { submission } = state.order
     Object.assign(state, {
-      ...{ versionId, detail: null, quote: null, hasQuoteFailed: false, packageId: '', message: '', error: '' },
-      ...{ isReadingQuote: false, order: keepsSubmission ? { ...NO_ORDER, submission } : NO_ORDER },
+      versionId,
+      detail: null,
+      quote: null,
+      hasQuoteFailed: false,
+      packageId: '',
+      message: '',
+      error: '',
+      isReadingQuote: false,
+      order: keepsSubmission ? { ...NO_ORDER, submission } : NO_ORDER,
     })
     if (!keepsFound) forgetFound()
   }
