@@ -1,14 +1,30 @@
 import vue from 'eslint-plugin-vue'
 import { parser } from 'typescript-eslint'
 
-// Only .vue files, for their templates: oxlint reads all scripts, and faster.
+const LOOKBEHIND = /\(\?<[=!]/.source
+// An iPhone before iOS 16.4 can't read a script with a lookbehind: every page that loads it stays empty.
+const readableOnOldPhones = {
+  'no-restricted-syntax': [
+    'error',
+    { selector: `Literal[regex.pattern=/${LOOKBEHIND}/]`, message: 'iOS before 16.4 knows no lookbehind.' },
+  ],
+}
+
+// .vue files, for their templates. Of the other scripts only what oxlint can't check: it reads them faster.
 export default [
-  { ignores: ['dist/**', '.cache/**', 'node_modules/**', '**/*.{js,mjs,cjs,ts}'] },
+  { ignores: ['dist/**', '.cache/**', 'node_modules/**', '**/*.{js,mjs,cjs}', '**/*.test.ts'] },
+  {
+    files: ['src/**/*.ts'],
+    languageOptions: { parser },
+    linterOptions: { reportUnusedDisableDirectives: 'off' },
+    rules: readableOnOldPhones,
+  },
   ...vue.configs['flat/essential'],
   {
     files: ['**/*.vue'],
     languageOptions: { parserOptions: { parser } },
     rules: {
+      ...readableOnOldPhones,
       'vue/multi-word-component-names': 'off',
       'vue/no-undef-components': 'error',
       'vue/no-unused-refs': 'error',

@@ -12,7 +12,7 @@ export const formatYuan = (fen: unknown): string => formatYuanOrNull(fen) ?? '�
 export const formatSignedYuan = (fen: number): string =>
   fen < 0 ? formatYuan(-fen).replace('¥', '¥-') : formatYuan(fen)
 /** "¥10", "¥10.5", "¥10.05" */
-export const formatYuanShort = (fen: unknown): string => formatYuan(fen).replace(/\.00$|(?<=\.\d)0$/, '')
+export const formatYuanShort = (fen: unknown): string => formatYuan(fen).replace(/\.00$|(\.\d)0$/, '$1')
 
 export const formatPointCount = (count: unknown): string =>
   Number.isSafeInteger(count) ? `${Number(count) < 0 ? '-' : ''}${withGroups(Math.abs(Number(count)))}` : '—'
