@@ -106,7 +106,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     errands.dropAll()
     task.reset()
     core.resetChat()
-    state.pointer = null
+    target.leaveTalk()
     state.defaultDraftResolution = null
     state.isRestoredOnce = false
   }
@@ -116,6 +116,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     restore: restoring.restore,
     takeInitialAutoReadTarget: restoring.takeInitialAutoReadTarget,
     currentRestoreVersion: () => state.restoreVersion,
+    isInTalk: core.isInTalk,
     ...createChatSwitch(core, {
       target,
       task,

@@ -21,6 +21,11 @@ export interface ChatSearch {
   onFound?(chat: ChatRecord): void
 }
 
+/** The last chat of a talk, with those that it has come through. */
+export interface TalkEnd extends ChatRecord {
+  earlier?: readonly string[]
+}
+
 export type ChatTarget = ReturnType<typeof createChatTarget>
 
 /** Knows which chat the window shows, and finds the one in which the conversation goes on. */
@@ -78,7 +83,7 @@ export function createChatTarget(
     return chat
   }
 
-  async function ensureChat(target: ChatWindowTarget | null, search: ChatSearch): Promise<ChatRecord> {
+  async function ensureChat(target: ChatWindowTarget | null, search: ChatSearch): Promise<TalkEnd> {
     if (target?.kind === 'new') {
       saveCreationIntent(state.owner, target.conversationId)
       const chat = await delivery.ensureChat({ operation: 'new', conversationId: target.conversationId })
@@ -86,12 +91,13 @@ export function createChatTarget(
       return chat
     }
     if (!target) return delivery.ensureChat(defaultRequest())
-    const chatId = target.defaultEntry ? await findDefaultChat(target.chatId, search) : target.chatId
-    if (chatId === null) return delivery.ensureChat(defaultRequest())
+    const found = target.defaultEntry ? await findDefaultChat(target.chatId, search) : { chatId: target.chatId }
+    if (found === null) return delivery.ensureChat(defaultRequest())
+    const { chatId, earlier } = found
     try {
       const chat = await delivery.ensureChat({ operation: 'resume', chatId })
       if (chat.chatId !== chatId) throw new Error('creation_chat_identity_conflict')
-      return chat
+      return { ...chat, earlier }
     } catch (error) {
       if (!target.isFromAddress || !isChatMissing(error) || !search.isCurrent()) throw error
       // Whoever used this window before had it open.
@@ -106,12 +112,15 @@ export function createChatTarget(
   })
 
   /** Null when the chat is gone. Nobody had chosen it, so the window may open another one. */
-  async function findDefaultChat(chatId: string, search: ChatSearch): Promise<string | null> {
+  async function findDefaultChat(
+    chatId: string,
+    search: ChatSearch,
+  ): Promise<Pick<TalkEnd, 'chatId' | 'earlier'> | null> {
     try {
       const chat = await followForegroundChain(await fetchChat(chatId), search)
       if (!search.isCurrent()) throw new Error('chat_scope_changed')
       search.onFound?.(chat)
-      return chat.chatId
+      return chat
     } catch (error) {
       if (isChatMissing(error)) return null
       throw error
@@ -119,10 +128,10 @@ export function createChatTarget(
   }
 
   /** A chat whose story is being written has moved on to another one. Gives the last of them, named by its root. */
-  async function followForegroundChain(start: ChatRecord, { isCurrent, cache }: ChatSearch): Promise<ChatRecord> {
+  async function followForegroundChain(start: TalkEnd, { isCurrent, cache }: ChatSearch): Promise<TalkEnd> {
     const visited = new Set<string>()
     cache?.set(start.chatId, start)
-    let chat = start
+    let chat: ChatRecord = start
     let root = start.rootChatId
     while (isCurrent()) {
       const isTaskHere = decodeCreationTask(chat.creationTask)?.publicChatId === chat.chatId
@@ -138,7 +147,8 @@ export function createChatTarget(
       chat = next
     }
     if (isCurrent() && state.pinnedChatId !== null && root === state.pinnedChatId) state.pinnedChatId = chat.chatId
-    return root ? { ...chat, rootChatId: root } : chat
+    const earlier = [...(start.earlier ?? []), ...visited].filter((chatId) => chatId !== chat.chatId)
+    return { ...chat, ...(root && { rootChatId: root }), earlier }
   }
 
   /** Somebody writes: now there has to be a chat. */
@@ -165,6 +175,7 @@ export function createChatTarget(
   }
 
   return {
+    leaveTalk: (): void => void (state.pointer = null),
     readTarget,
     writeTarget,
     inputTarget,
@@ -209,8 +220,9 @@ function isMeantFor(
   return pointer?.chatId === target.chatId && pointer.conversationId === inputTarget.conversationId
 }
 
-export const pointerTo = (chat: ChatRecord, lastSeq = chat.lastSeq): ChatPointer => ({
+export const pointerTo = (chat: TalkEnd, lastSeq = chat.lastSeq): ChatPointer => ({
   ...(chat.rootChatId && { rootChatId: chat.rootChatId }),
+  ...(chat.earlier?.length && { earlier: chat.earlier }),
   chatId: chat.chatId,
   conversationId: chat.conversationId,
   lastSeq,

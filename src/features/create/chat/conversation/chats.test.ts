@@ -256,6 +256,7 @@ it('moves on to the chat in which the story is written, as soon as it is ready',
   await seconds(3)
   expect(chat.currentChatId.value).toBe('writing')
   expect(chat.publicChatId.value).toBe(CHAT_ID)
+  expect([CHAT_ID, 'writing', 'other'].map(chat.isInTalk)).toEqual([true, true, false])
   expect([chat.foregroundPreparing.value, chat.foregroundAdopting.value]).toEqual([false, false])
   expect(chat.activePreset.value).toBe('novel-architect')
 })

@@ -247,6 +247,7 @@ export interface ConversationValues {
   readonly principalUserId: Observable<string>
   /** The chat that the user knows; the conversation may go on in another one. */
   readonly publicChatId: Observable<string | null>
+  /** Only the last chat of the talk. Whether something belongs here, `isInTalk` tells. */
   readonly currentChatId: Observable<string | null>
   /** The chat whose rows are shown before the server has told anything. */
   readonly awaitedChat: Observable<{ ownerId: string; chatId: string } | null>
@@ -269,6 +270,8 @@ export interface ConversationOperations {
   dispose(): void
   /** Raised by everything that overtakes a running restore. */
   currentRestoreVersion(): number
+  /** Whether a chat is the open one, or one that its talk has come through. */
+  isInTalk(chatId: string | null | undefined): boolean
 
   /** True when the server has the message and the send still matters. */
   send(text: string, options?: SendOptions): Promise<boolean>

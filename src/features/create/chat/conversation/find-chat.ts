@@ -5,7 +5,7 @@ import { openMessages } from '../ledger/message-ledger'
 import { standingOf } from '../ledger/standing'
 import type { PendingTurn } from '../records/pending-turns'
 import { isChatMissing } from './chat-errors'
-import type { ChatSearch, ChatTarget } from './chat-target'
+import type { ChatSearch, ChatTarget, TalkEnd } from './chat-target'
 import type { ChatHistory } from './history'
 import type { MessageRecovery } from './recovery'
 import type { ConversationCore } from './state'
@@ -18,7 +18,7 @@ interface FindParts {
 
 /** The chat that a restore opens; `isNew` when nobody has been in it yet. */
 export interface FoundChat {
-  chat: ChatRecord
+  chat: TalkEnd
   isNew: boolean
 }
 
@@ -30,14 +30,14 @@ export function createChatSearch(core: ConversationCore, { target, history, reco
   const { state, options } = core
   const unfinished = (): PendingTurn[] => openMessages(state.owner).filter((turn) => standingOf(turn) !== 'unsent')
 
-  async function openKnown(chatId: string, search: ChatSearch): Promise<ChatRecord> {
+  async function openKnown(chatId: string, search: ChatSearch): Promise<TalkEnd> {
     const chat = await target.followForegroundChain(await target.fetchChat(chatId), search)
     search.onFound?.(chat)
     return chat
   }
 
   /** The server may know better which chat a conversation has, as long as nothing was said in it. */
-  async function confirm(chat: ChatRecord, hasConversation: boolean, search: ChatSearch): Promise<ChatRecord> {
+  async function confirm(chat: TalkEnd, hasConversation: boolean, search: ChatSearch): Promise<TalkEnd> {
     const confirmed = await options.delivery.ensureChat({ conversationId: chat.conversationId })
     if (confirmed.chatId === chat.chatId) return target.followForegroundChain(mergeChats(chat, confirmed), search)
     const mayBeEmpty = !hasConversation && chat.activePreset === 'story-interview' && !chat.historyPrefix
@@ -46,7 +46,7 @@ export function createChatSearch(core: ConversationCore, { target, history, reco
     return page.items.length === 0 && !page.hasOlder ? target.followForegroundChain(confirmed, search) : chat
   }
 
-  async function openLast(search: ChatSearch): Promise<ChatRecord | null | undefined> {
+  async function openLast(search: ChatSearch): Promise<TalkEnd | null | undefined> {
     const pointer = readChatPointer(state.owner)
     const chatId = pointer?.chatId ?? unfinished()[0]?.chatId
     if (!chatId) return undefined
@@ -66,7 +66,9 @@ export function createChatSearch(core: ConversationCore, { target, history, reco
     const rootChatId = core.publicChatId() ?? undefined
     if (adoptedChatId !== null && (shown?.kind !== 'chat' || shown.chatId === rootChatId)) {
       const chat = await openKnown(adoptedChatId, search)
-      return { chat: { ...chat, rootChatId: chat.rootChatId ?? rootChatId }, isNew: false }
+      const earlier = [...(state.pointer?.earlier ?? []), ...(chat.earlier ?? []), core.chatId() ?? '']
+      const before = new Set(earlier.filter((chatId) => chatId && chatId !== chat.chatId))
+      return { chat: { ...chat, rootChatId: chat.rootChatId ?? rootChatId, earlier: [...before] }, isNew: false }
     }
     const last = shown ? undefined : await openLast(search)
     if (last === null) return null
@@ -76,7 +78,7 @@ export function createChatSearch(core: ConversationCore, { target, history, reco
   }
 }
 
-function mergeChats(chat: ChatRecord, confirmed: ChatRecord): ChatRecord {
+function mergeChats(chat: TalkEnd, confirmed: ChatRecord): TalkEnd {
   const { historyPrefix, historyPrefixError } = confirmed
   const saysPrefix = historyPrefix !== undefined || historyPrefixError !== undefined
   return {

@@ -1,4 +1,3 @@
-import type { ChatRecord } from '../api/chat-records'
 import { notePendingRequest, openMessages } from '../ledger/message-ledger'
 import type { ReadAloudTarget } from '../messages/display-message'
 import { resolveReadAloudRef } from '../messages/read-aloud-ref'
@@ -7,7 +6,7 @@ import type { ChatWindowTarget } from '../records/chat-window-target'
 import type { ChatSelection } from '../records/chat-window-scope'
 import { runDetached } from '../requests/detached'
 import { applyChatState } from './chat-state'
-import { pointerTo, type ChatCache, type ChatSearch, type ChatTarget } from './chat-target'
+import { pointerTo, type ChatCache, type ChatSearch, type ChatTarget, type TalkEnd } from './chat-target'
 import type { RestoreOptions, RestoreOutcome } from './conversation-types'
 import type { ConversationTask } from './creation-task'
 import type { Errands } from './errands'
@@ -122,7 +121,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
   function leaveMissingChat(): void {
     core.resetChat()
     task.reset()
-    state.pointer = null
+    target.leaveTalk()
   }
 
   async function readAndShow(run: Run, { chat, isNew }: FoundChat, shown: ChatWindowTarget | null): Promise<void> {
@@ -142,7 +141,7 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     if (isNew && run.isCurrent()) welcomeToken = state.inputToken
   }
 
-  function show(run: Run, chat: ChatRecord, read: HistoryRead, shown: ChatWindowTarget | null): void {
+  function show(run: Run, chat: TalkEnd, read: HistoryRead, shown: ChatWindowTarget | null): void {
     const { page } = read
     if (state.pointer && state.pointer.chatId !== chat.chatId) core.resetChat()
     notePendingRequest(state.owner, chat.chatId, page)

@@ -5,7 +5,7 @@ import type { ChatCreationTask } from '../history/creation-task'
 import type { InterviewExport } from '../history/interview-export'
 import type { WelcomeMessage } from '../history/welcome-message'
 import type { ChatDisplayMessage } from '../messages/display-message'
-import type { ChatPointer } from '../records/chat-pointer'
+import { isInTalk, type ChatPointer } from '../records/chat-pointer'
 import { DEFAULT_DRAFT_PREFIX } from '../records/composer-draft'
 import type { PendingTurn } from '../records/pending-turns'
 import { runDetached } from '../requests/detached'
@@ -78,6 +78,7 @@ const freshConversation = () => ({
   creationDeliveryRestore: null as DeliveryRestore | null,
 
   // Written by the choice of the chat.
+  /** Where the talk is: its open chat, the one that the user knows, and those on the way. */
   pointer: null as ChatPointer | null,
   /** The chat that the window names itself; nothing leads away from it. */
   pinnedChatId: null as string | null,
@@ -140,6 +141,8 @@ export interface ConversationCore {
   isOwnerUnchanged(): Promise<boolean>
   chatId(): string | null
   publicChatId(): string | null
+  /** Whether a chat is the open one, or one that the talk has come through. */
+  isInTalk(chatId: string | null | undefined): boolean
 }
 
 /** What the parts of a conversation share. Every value has one part that writes it; only the rows are changed by all. */
@@ -189,6 +192,7 @@ export function createConversationCore(options: CreateChatConversationOptions): 
     },
     chatId,
     publicChatId: () => state.pointer?.rootChatId ?? chatId(),
+    isInTalk: (other) => isInTalk(state.pointer, other),
   }
 }
 

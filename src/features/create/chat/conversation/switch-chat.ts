@@ -30,7 +30,7 @@ export function createChatSwitch(
     leaveTurns()
     task.reset()
     core.resetChat()
-    state.pointer = null
+    target.leaveTalk()
     state.defaultDraftResolution = null
     state.isRestoredOnce = false
     target.pin(next)

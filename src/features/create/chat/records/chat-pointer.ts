@@ -7,11 +7,18 @@ export interface ChatPointer {
   chatId: string
   /** The chat that the user knows it by. */
   rootChatId?: string
+  /** The chats that the talk has come through, the oldest first. */
+  earlier?: readonly string[]
   conversationId: string | null
   lastSeq: number
   /** In epoch milliseconds. */
   updatedAt: number
 }
+
+/** For the user it is one talk, whatever number of chats it has come through. */
+export const isInTalk = (pointer: ChatPointer | null, chatId: string | null | undefined): boolean =>
+  Boolean(chatId) &&
+  (pointer?.chatId === chatId || pointer?.rootChatId === chatId || pointer?.earlier?.includes(chatId ?? '') === true)
 
 const keyOf = (owner: string): string => `lumo.createChat.pointer.v1:${owner}`
 
@@ -19,11 +26,12 @@ export function readChatPointer(owner: string): ChatPointer | null {
   try {
     const stored = storage.get(keyOf(owner))
     if (!isObjectRecord(stored)) return null
-    const { chatId, rootChatId, conversationId, lastSeq, updatedAt } = stored
+    const { chatId, rootChatId, earlier, conversationId, lastSeq, updatedAt } = stored
     if (typeof chatId !== 'string' || typeof lastSeq !== 'number') return null
     return {
       chatId,
       ...(typeof rootChatId === 'string' && rootChatId && { rootChatId }),
+      ...(Array.isArray(earlier) && { earlier: earlier.filter((one) => typeof one === 'string') }),
       conversationId: typeof conversationId === 'string' ? conversationId : null,
       lastSeq,
       updatedAt: Number(updatedAt) || 0,
