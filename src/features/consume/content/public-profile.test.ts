@@ -62,16 +62,24 @@ it('asks once for everybody who shows a person within half a minute', async () =
   expect(asked()).toBe(3)
 })
 
-it.each<[string, () => void, object]>([
-  ['the person changed', () => invalidateProfileCache('u1'), { kind: 'stale', message: '资料或会话已变化' }],
-  ['somebody else signed in', () => app.signIn('ben'), { ok: false }],
-])('keeps no answer that came after %s', async (_name, interrupt, failure) => {
+it('reads somebody once more who changed while they were read, for all who wait', async () => {
   const loading = fetchPublicProfile('u1')
   await pass(50)
-  interrupt()
+  answer = { data: { ...reply, viewerRelationship: { ...reply.viewerRelationship, friend: true } } }
+  invalidateProfileCache('u1')
   expect(isProfileFetchInFlight('u1')).toBe(false)
+  const later = fetchPublicProfile('u1')
   await pass(1000)
-  expect(await loading).toMatchObject(failure)
+  expect(await loading).toMatchObject({ ok: true, data: { viewerRelationship: { friend: true } } })
+  expect([await later, asked()]).toEqual([await loading, 2])
+})
+
+it('keeps no answer that came after somebody else has signed in', async () => {
+  const loading = fetchPublicProfile('u1')
+  await pass(50)
+  app.signIn('ben')
+  await pass(1000)
+  expect(await loading).toMatchObject({ ok: false })
   void fetchPublicProfile('u1')
   await pass(1000)
   expect(asked()).toBe(2)

@@ -18,17 +18,18 @@ function keyOf(userId: string, mode: ProfileMode): string {
 }
 
 export function readCachedProfilePage(userId: string, mode: ProfileMode = 'session'): PublicProfilePage | null {
-  const key = keyOf(userId, mode)
-  const entry = pages.get(key)
-  if (entry && Date.now() - entry.writtenAt < FRESH_MS) return entry.page
-  pages.delete(key)
-  return null
+  const entry = pages.get(keyOf(userId, mode))
+  return entry && Date.now() - entry.writtenAt < FRESH_MS ? entry.page : null
 }
+
+/** Also one that may be old, to be shown while the new one is read. None once it is known to have changed. */
+export const readLastProfilePage = (userId: string): PublicProfilePage | null =>
+  pages.get(keyOf(userId, 'session'))?.page ?? null
 
 export const isProfileFetchInFlight = (userId: string, mode: ProfileMode = 'session'): boolean =>
   running.has(keyOf(userId, mode))
 
-/** Whoever still waits for an answer is told that it is out of date. */
+/** The person has changed, or what the viewer is to them. A read that is under way is made once more before it is answered. */
 export function invalidateProfileCache(userId: string): void {
   for (const mode of MODES) {
     pages.delete(keyOf(userId, mode))
@@ -46,13 +47,12 @@ export async function fetchPublicProfile(
   const key = keyOf(userId, mode)
   const shared = running.get(key)
   if (shared) return shared
-  const isCurrent = (): boolean => running.get(key) === request && keyOf(userId, mode) === key
-  const request = fetchFresh(userId, mode).then((result) => {
-    const isUpToDate = isCurrent()
-    if (running.get(key) === request) running.delete(key)
-    if (!result.ok) return result
-    if (!isUpToDate) return contentFailure('stale', '资料或会话已变化')
-    pages.set(key, { writtenAt: Date.now(), page: result.data })
+  const request = fetchFresh(userId, mode).then((result): typeof result | Promise<typeof result> => {
+    const isOvertaken = running.get(key) !== request
+    if (!isOvertaken) running.delete(key)
+    if (keyOf(userId, mode) !== key) return contentFailure('stale', '资料或会话已变化')
+    if (isOvertaken) return fetchPublicProfile(userId, mode)
+    if (result.ok) pages.set(key, { writtenAt: Date.now(), page: result.data })
     return result
   })
   running.set(key, request)
