@@ -17,8 +17,11 @@ import { createMaterialRoom, type MaterialRoom } from './materials/material-room
 import { readChatFontScale, saveChatFontScale } from './screen/chat-font-scale'
 import { createScenarioMode } from './scenario/scenario-mode'
 import { createSpeechRoom } from './speech/speech-room'
+import { BUSY } from './story/creation-commands'
+import { refused } from './story/step-result'
 import { createStoryRoom, type StoryRoom } from './story/story-room'
 import { tellStory } from './story/tell-story'
+import { createButtonWords } from './turns/button-words'
 import { createTextTurns, type TextTurns } from './turns/text-turns'
 import { createArrival, CREATE_ROUTE } from './visit/arrival'
 import { createNetworkWatch } from './visit/network-watch'
@@ -88,6 +91,7 @@ export function useCreateTab() {
     confirmRendered: (chatId, deliveryId) => deliveries.confirmRendered(chatId, deliveryId),
   })
   const { composer } = turns
+  const words = createButtonWords(visit, room, turns)
   const deliveries = createDeliveryRoom(visit, room, {
     composer,
     isAllowed: () => !isStructuredInterview(conversation) && !conversation.assetCuratorAvailable.value,
@@ -101,11 +105,7 @@ export function useCreateTab() {
     story: () => story,
     hasContract: () => writingOfStory.value?.contract.isActive.value ?? false,
     beginTalk: composer.call,
-    async say(text) {
-      if (turns.sendLocked.value || story.isBusy.value) return false
-      composer.replaceDraft(text)
-      return turns.send(text)
-    },
+    say: async (text) => (story.isBusy.value ? refused(BUSY) : words.say(text)),
   })
   const voice = createVoiceRoom(visit, room, {
     spoken,
@@ -140,10 +140,7 @@ export function useCreateTab() {
     openChat: (chatId) => switchChat(chatId),
     confirmRendered: deliveries.confirmRendered,
     voices: findRefusedVoices(room, spoken, voice.sending.retryVoice),
-    say(text, nativeWritingRetryOf) {
-      composer.replaceDraft(text)
-      return turns.send(text, undefined, { nativeWritingRetryOf })
-    },
+    words,
   })
   writingOfStory.value = writing
   const chats = createChatHistoryController({

@@ -139,7 +139,8 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
      * Gives up every other attempt to send a message. False when the server has taken one of them: that one counts. The own
      * attempt must be reserved before, or two phones could both find nothing.
      */
-    async settleOthers({ turn }: Errand, isCurrent: () => boolean): Promise<boolean> {
+    async settleOthers(errand: Errand, isCurrent: () => boolean): Promise<boolean> {
+      const { turn } = errand
       const { chatId, clientRequestId } = turn
       if (chatId === null || !delivery.fetchInputIntents) return true
       const listed = await readListed(chatId, isCurrent)
@@ -150,6 +151,8 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
         const request = await delivery.fetchMessageRequest?.({ chatId, clientRequestId: acceptedId })
         if (!isCurrent()) return false
         if (!request || !isUnbegun(request)) {
+          outcomes.letGo(errand)
+          outcomes.release(errand)
           follow(replaceMessage(state.owner, turn, underAttempt(turn, chatId, acceptedId)))
           return false
         }

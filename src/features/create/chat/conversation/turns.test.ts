@@ -344,6 +344,7 @@ it('gives way to another attempt of the same message', async () => {
   server.write(TEXT)
   intents.push(intentOf({ logicalMessageId: requestId, executionState: 'pending' }))
   expect(await answered(chat.resendPendingTurn(requestId))).toBe(false)
+  expect(chat.isBackendTurnPending.value).toBe(false)
   await seconds(20)
   expect(look(chat)).toEqual([MINE, ANSWER])
   expect(server.countOf(TEXT)).toBe(1)

@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, it, vi } from 'vitest'
 import { computed, effectScope, shallowRef } from 'vue'
+import { BEGUN } from '../story/step-result'
 import type { StoryRoom } from '../story/story-room'
 import type { ListedStories } from './listed-stories'
 import { createStoryAssessment } from './story-assessment'
@@ -37,7 +38,7 @@ afterEach(() => vi.useRealTimers())
 
 function open({ phase, mode, isNative = false, hasContract = false, cards = [] }: Standing = {}) {
   vi.useFakeTimers()
-  const request = vi.fn(({ run }: { run(): unknown }) => run())
+  const request = vi.fn(async ({ run }: { run(): unknown }) => run())
   const said: string[] = []
   const story = {
     focusedStoryId: shallowRef('story'),
@@ -56,7 +57,7 @@ function open({ phase, mode, isNative = false, hasContract = false, cards = [] }
       stories,
       hasContract: () => hasContract,
       beginTalk: () => undefined,
-      say: async (text) => said.push(text) > 0,
+      say: async (text) => (said.push(text), BEGUN),
     }),
   )!
   return { assessment, said, request }

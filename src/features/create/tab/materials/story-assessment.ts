@@ -5,6 +5,7 @@ import { loopDisplayOf } from '../../chat/loop/loop-display'
 import { deriveStoryCardFlow, type StoryCardFlow } from '../../chat/materials/story-card-flow'
 import { isNativeDirectionProject } from '../../project/asset-reading'
 import { BEFORE_GOING_ON } from '../story/input-guard'
+import { tellRefusal, type StepResult } from '../story/step-result'
 import type { StoryRoom } from '../story/story-room'
 import type { ListedStories } from './listed-stories'
 
@@ -22,8 +23,8 @@ export interface AssessmentParts {
   hasContract(): boolean
   /** Lets its teller speak. */
   beginTalk(): void
-  /** False while something else is being said or done. */
-  say(text: string): Promise<boolean>
+  /** Says something in the name of its teller. */
+  say(text: string): Promise<StepResult>
 }
 
 const LABELS: Readonly<Record<AssessmentAction, string>> = {
@@ -89,11 +90,8 @@ export function createStoryAssessment({ story, stories, hasContract, beginTalk, 
     /** Says in the name of its teller what a button stands for. */
     act(kind: AssessmentAction): void {
       if (kind === 'continue_interview') return beginTalk()
-      void story().guard.request({
-        key: `assessment:${kind}`,
-        message: BEFORE_GOING_ON,
-        run: () => say(REQUESTS[kind]),
-      })
+      const step = { key: `assessment:${kind}`, message: BEFORE_GOING_ON, run: () => say(REQUESTS[kind]) }
+      void story().guard.request(step).then(tellRefusal)
     },
   }
 }

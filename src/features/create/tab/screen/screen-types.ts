@@ -121,6 +121,8 @@ export interface FocusView {
 export interface InputGuardView {
   readonly inputGuardMessage: string | null
   readonly inputGuardBusy: boolean
+  /** Nothing unsent is left, and the step can only be tried again. */
+  readonly inputGuardCleared?: boolean
 }
 
 /** What somebody does in the chat. The page gives one record of operations, since some are deep in the list. */

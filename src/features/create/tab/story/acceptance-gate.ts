@@ -1,5 +1,8 @@
 const PATIENCE_MS = 20_000
 
+/** Whether the messages before a step have been taken; "open" when nobody knows yet. */
+export type Acceptance = 'taken' | 'refused' | 'open'
+
 interface Entry<Group> {
   group: Group
   status: 'waiting' | 'accepted' | 'blocked'
@@ -13,25 +16,26 @@ export type AcceptanceGate<Group> = ReturnType<typeof createAcceptanceGate<Group
  */
 export function createAcceptanceGate<Group>(onReady: (group: Group) => void) {
   const entries = new Map<string, Entry<Group>>()
-  const waiters = new Map<Group, Set<(isReady: boolean) => void>>()
+  const waiters = new Map<Group, Set<(found: Acceptance) => void>>()
   /** Their step was held up by a refusal. */
   const refused = new Set<Group>()
 
-  /** Nothing while it is open. */
-  function decide(group: Group): boolean | undefined {
+  function decide(group: Group): Acceptance {
     const statuses = [...entries.values()].filter((entry) => entry.group === group).map(({ status }) => status)
-    if (statuses.includes('blocked')) return false
-    return statuses.every((status) => status === 'accepted') || undefined
+    if (statuses.includes('blocked')) return 'refused'
+    return statuses.every((status) => status === 'accepted') ? 'taken' : 'open'
   }
 
   function review(group: Group): void {
     const waiting = waiters.get(group)
-    const isReady = decide(group)
-    if (!waiting || isReady === undefined) return
-    if (!isReady && waiting.size > 0) refused.add(group)
-    for (const answer of waiting) answer(isReady)
+    const found = decide(group)
+    if (!waiting || found === 'open') return
+    if (found === 'refused' && waiting.size > 0) refused.add(group)
+    for (const answer of waiting) answer(found)
     const hasEntries = [...entries.values()].some((entry) => entry.group === group)
-    if (isReady && hasEntries) setTimeout(() => waiters.has(group) && decide(group) && onReady(group))
+    if (found === 'taken' && hasEntries) {
+      setTimeout(() => waiters.has(group) && decide(group) === 'taken' && onReady(group))
+    }
   }
 
   function change(key: string, status: Entry<Group>['status']): void {
@@ -62,27 +66,27 @@ export function createAcceptanceGate<Group>(onReady: (group: Group) => void) {
       entries.set(newKey, { ...entry, status: 'waiting' })
       refused.delete(entry.group)
     },
-    wait(group: Group): Promise<boolean> {
+    wait(group: Group): Promise<Acceptance> {
       const waiting = waiters.get(group) ?? new Set()
       waiters.set(group, waiting)
-      const isReady = decide(group)
-      if (isReady !== undefined) {
-        const mayGoOn = isReady || refused.has(group)
+      const found = decide(group)
+      if (found !== 'open') {
+        const mayGoOn = found === 'taken' || refused.has(group)
         if (!mayGoOn) refused.add(group)
-        return Promise.resolve(mayGoOn)
+        return Promise.resolve(mayGoOn ? 'taken' : 'refused')
       }
       return new Promise((resolve) => {
-        const answer = (answered: boolean): void => {
+        const answer = (answered: Acceptance): void => {
           clearTimeout(timer)
           waiting.delete(answer)
           resolve(answered)
         }
-        const timer = setTimeout(() => answer(false), PATIENCE_MS)
+        const timer = setTimeout(() => answer('open'), PATIENCE_MS)
         waiting.add(answer)
       })
     },
     release(group: Group): void {
-      for (const answer of waiters.get(group) ?? []) answer(false)
+      for (const answer of waiters.get(group) ?? []) answer('open')
       waiters.delete(group)
       refused.delete(group)
       for (const [key, entry] of entries) if (entry.group === group) entries.delete(key)

@@ -13,9 +13,11 @@ import { creationErrorText, isConflict, isDefinitiveRejection } from './creation
 import type { FocusedStory } from './focused-story'
 import type { OneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
+import { BEGUN, DONE, GONE, refused, type StepResult } from './step-result'
 import type { StoryTalk } from './story-talk'
 
 export const MAKING = '正在生成，状态会自动更新。'
+export const BUSY = '上一步还在进行，请稍后再试。'
 const NOT_KEPT = '暂时无法保存这次创作操作，请重试。'
 const UNKNOWN = '操作结果暂不确定，请重读状态后再试。'
 const CHANGED = '当前内容已有变化，请重新查看最新内容后再确认。'
@@ -52,11 +54,20 @@ export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state
     if (pending.value?.command.requestId === command.requestId) pending.value = null
   }
 
-  function finish(record: PendingCreationCommand): true {
+  function finish(record: PendingCreationCommand): StepResult {
     forget(record)
     state.showError(null)
-    return true
+    return DONE
   }
+
+  function refuse(text: string): StepResult {
+    state.showError(text)
+    return refused(text)
+  }
+
+  /** What is being made, or may have been carried out, is told by the story. Only what is over can be asked for anew. */
+  const leaveOpen = ({ command }: PendingCreationCommand, text: string): StepResult =>
+    pending.value?.command.requestId === command.requestId ? BEGUN : refused(text)
 
   /** Whether what has been read of the story shows that the command was carried out. */
   function isShownApplied({ storyId, visibleAction, command }: PendingCreationCommand): boolean {
@@ -89,46 +100,46 @@ export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state
   }
 
   /** Nobody has heard how the command ended: reads the story again, which may tell. Until then it just takes longer. */
-  async function findOut(record: PendingCreationCommand, text: string, isCurrent: () => boolean): Promise<boolean> {
+  async function findOut(record: PendingCreationCommand, text: string, isCurrent: () => boolean): Promise<StepResult> {
     await state.refresh(record.storyId, { keepsError: true })
-    if (!isCurrent()) return false
+    if (!isCurrent()) return GONE
     const isDone = await isApplied(record).catch(() => false)
-    if (!isCurrent()) return false
+    if (!isCurrent()) return GONE
     if (isDone) return finish(record)
     // What is being made, or couldn't be, is told by the project.
     if (!makingStandingOf(state.project.value, record.command.requestId)) state.showError(text)
-    return false
+    return leaveOpen(record, state.error.value ?? text)
   }
 
   async function takeProject(
     record: PendingCreationCommand,
     { project, notices }: Extract<CreationCommandOutcome, { project: unknown }>,
     isCurrent: () => boolean,
-  ): Promise<boolean> {
+  ): Promise<StepResult> {
     state.show(project, notices)
     const standing = makingStandingOf(project, record.command.requestId)
     if (isMaking(standing)) {
       state.showError(MAKING)
       await state.refresh(record.storyId, { keepsError: true })
-      return false
+      return BEGUN
     }
     forget(record)
-    const hasFailed = standing === 'failed' && project.generation
-    if (hasFailed) state.showError(generationFailureText(hasFailed))
-    await state.refresh(record.storyId, { keepsError: Boolean(hasFailed) })
-    return !hasFailed && isCurrent()
+    const failed = standing === 'failed' && project.generation
+    const result = failed ? refuse(generationFailureText(failed)) : DONE
+    await state.refresh(record.storyId, { keepsError: Boolean(failed) })
+    return isCurrent() ? result : GONE
   }
 
-  async function send(record: PendingCreationCommand, isCurrent: () => boolean): Promise<boolean> {
+  async function send(record: PendingCreationCommand, isCurrent: () => boolean): Promise<StepResult> {
     const { storyId, command, visibleAction } = record
     try {
       const outcome = await api.runCreationCommand({ storyId, command })
-      if (!isCurrent()) return false
+      if (!isCurrent()) return GONE
       if ('status' in outcome) return await findOut(record, chineseTextOr(outcome.message, UNKNOWN), isCurrent)
       if (outcome.project.storyId !== storyId) throw new Error('creation_project_story_mismatch')
       return await takeProject(record, outcome, isCurrent)
     } catch (failure) {
-      if (!isCurrent()) return false
+      if (!isCurrent()) return GONE
       const isOutdated = CONFIRMATIONS.includes(visibleAction) && isConflict(failure)
       if (isDefinitiveRejection(failure)) forget(record)
       return findOut(record, isOutdated ? CHANGED : creationErrorText(failure), isCurrent)
@@ -149,13 +160,11 @@ export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state
   return {
     pending: computed(() => pending.value),
     settleBy,
-    /** True when the command is done; then the story has been read again. */
-    async run(record: PendingCreationCommand): Promise<boolean> {
-      if (!talk.isActive() || work.isBusy.value || !mayRun(record.storyId)) return false
-      if (!savePendingCreationCommand(talk.ownerId(), record)) {
-        state.showError(NOT_KEPT)
-        return false
-      }
+    /** Once the command is done, the story has been read again. */
+    async run(record: PendingCreationCommand): Promise<StepResult> {
+      if (!talk.isActive() || !mayRun(record.storyId)) return GONE
+      if (work.isBusy.value) return refused(BUSY)
+      if (!savePendingCreationCommand(talk.ownerId(), record)) return refuse(NOT_KEPT)
       pending.value = record
       state.showError(null)
       const end = work.begin()

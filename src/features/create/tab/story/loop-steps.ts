@@ -1,12 +1,15 @@
 import type { CreationChatApi } from '../../chat/api/creation-chat-api'
 import { newClientRequestId } from '../../chat/history/chat-rules'
 import type { CreationProject } from '../../project/creation-project'
-import type { DirectionLoop } from './direction-loop'
+import type { DirectionLoop, LoopSubject } from './direction-loop'
 import type { FocusedStory } from './focused-story'
 import { createOneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
+import { refused, tellRefusal } from './step-result'
 import type { StorySteps } from './story-steps'
 import type { StoryTalk } from './story-talk'
+
+const NOT_READ = refused('刚才没连上，请再试一次。')
 
 interface LoopStepParts {
   direction: DirectionLoop
@@ -14,6 +17,7 @@ interface LoopStepParts {
   focus: FocusedStory
   steps: Pick<StorySteps, 'act'>
   mayRun(storyId: string): boolean
+  mayCommit(subject: LoopSubject): boolean
   /** The story whose direction is being found. */
   directedStoryId(): string | null
 }
@@ -22,7 +26,7 @@ interface LoopStepParts {
 export function createLoopSteps(
   talk: StoryTalk,
   api: Pick<CreationChatApi, 'runLoopCommand'>,
-  { direction, state, focus, steps, mayRun, directedStoryId }: LoopStepParts,
+  { direction, state, focus, steps, mayRun, mayCommit, directedStoryId }: LoopStepParts,
 ) {
   /** Somebody has tapped, and what the story is like is still being read. */
   const beginning = createOneAtATime()
@@ -35,11 +39,15 @@ export function createLoopSteps(
     const storyId = direction.storyId.value
     beginning.releaseStale()
     if (beginning.isBusy.value || direction.loop.value?.phase !== 'confirmed') return
-    if (!storyId || !mayRun(storyId)) return
+    if (!storyId) return
     focus.choose(storyId)
-    const end = beginning.begin(talk.captureVisit())
+    const isSameVisit = talk.captureVisit()
+    const end = beginning.begin(isSameVisit)
     const isRead = await state.refresh(storyId).finally(end)
-    if (!isRead) return
+    if (!isSameVisit()) return
+    if (!isRead) return tellRefusal(NOT_READ)
+    // What may be done for a story is known only now.
+    if (!mayRun(storyId)) return
     const isFiveStep = state.project.value?.assetFlow === 'five_assets'
     if (stage === 'characters' || isFiveStep) await steps.act(`generate_${stage}`, stage)
   }
@@ -60,8 +68,10 @@ export function createLoopSteps(
       end()
       if (!isSameVisit()) return
       const project = shownProject(storyId) ?? read
+      const subject = { storyId, chatId, project }
+      if (!mayCommit(subject)) return tellRefusal(NOT_READ)
       const { id: loopId, stateVersion, object } = loop
-      await direction.commit({ storyId, chatId, project }, () =>
+      await direction.commit(subject, () =>
         api.runLoopCommand({
           loopId,
           command: 'confirm_object',

@@ -51,6 +51,8 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
   /** Nobody knows how another story stands, not even that there is nothing of it yet. */
   const readStoryId = shallowRef<string | null>(null)
   let latestRead = 0
+  /** The read that counts. Whoever began an earlier one of the same story gets its outcome. */
+  let newest: { storyId: string; isRead: Promise<boolean> } | undefined
 
   const isOfOther = (storyId: string): boolean => project.value !== null && project.value.storyId !== storyId
   const isNewerThan = ({ storyId, version }: CreationProject): boolean =>
@@ -90,13 +92,22 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     if (isOver || (!keepsError && standings.every((standing) => !standing))) error.value = null
   }
 
-  /** True unless the read failed or came too late. */
-  async function refresh(storyId = focus.focusedStoryId.value, options: RefreshOptions = {}): Promise<boolean> {
+  /** True unless the read failed, or nobody waits for it any more. */
+  function refresh(storyId = focus.focusedStoryId.value, options: RefreshOptions = {}): Promise<boolean> {
+    if (!storyId || options.isCurrent?.() === false) return Promise.resolve(false)
+    const isRead = readAndShow(storyId, options)
+    newest = { storyId, isRead }
+    return isRead
+  }
+
+  async function readAndShow(storyId: string, options: RefreshOptions): Promise<boolean> {
     const { keepsError = false, isCurrent = () => true, accepts = () => true } = options
-    if (!storyId || !isCurrent()) return false
     const own = ++latestRead
     const isSameVisit = talk.captureVisit()
-    const counts = (): boolean => own === latestRead && isSameVisit() && isCurrent()
+    const isWanted = (): boolean => isSameVisit() && isCurrent()
+    const counts = (): boolean => own === latestRead && isWanted()
+    const overtaken = async (): Promise<boolean> =>
+      own !== latestRead && newest?.storyId === storyId && (await newest.isRead) && isWanted() && accepts(project.value)
     if (isOfOther(storyId)) clear()
     try {
       const isExpected = (): boolean => project.value?.storyId === storyId || parts.isBegun(storyId)
@@ -104,7 +115,8 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
         () => api.fetchCreationState(storyId),
         (found) => found.project !== null || !counts() || !isExpected(),
       )
-      if (!counts() || !accepts(state.project)) return false
+      if (!counts()) return await overtaken()
+      if (!accepts(state.project)) return false
       readFailure.value = null
       paths.record(storyId, talk.chatId(), state.project)
       take(state, storyId, keepsError || parts.hasOpenWork(storyId))
@@ -112,7 +124,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
       return true
     } catch (failure) {
       if (counts() && !isOfOther(storyId)) readFailure.value = readFailureText(failure)
-      return false
+      return overtaken()
     }
   }
 
@@ -142,6 +154,7 @@ export function createProjectState(talk: StoryTalk, api: StoryApi, parts: StateP
     /** Nobody who comes next, and no other chat, may see anything of it. */
     forget(): void {
       latestRead += 1
+      newest = undefined
       clear()
       error.value = null
       readFailure.value = null

@@ -12,10 +12,11 @@ import { outlineChapterList } from '../../project/asset-details'
 import { buildConfirmItemCommand, buildCreationCommand, buildResumeCommand } from '../../project/creation-command-rules'
 import type { AssetStage, CreationProject } from '../../project/creation-project'
 import type { ReviewSnapshot } from '../../project/review-items'
-import { MAKING, type CreationCommands } from './creation-commands'
+import { BUSY, MAKING, type CreationCommands } from './creation-commands'
 import type { FocusedStory } from './focused-story'
 import type { OneAtATime } from './one-at-a-time'
 import type { ProjectState } from './project-state'
+import { BEGUN, DONE, GONE, isDone, refused, type StepResult } from './step-result'
 import type { StoryTalk } from './story-talk'
 import type { AssetActionDetails } from './story-view-types'
 
@@ -60,6 +61,7 @@ const BACK_TO_TALK: readonly string[] = ['continue_interview', 'resume_creation'
 const OPEN_HERE = '上次创作操作尚未确认，请先重试或重读状态。'
 const OPEN_ELSEWHERE = '还有一项创作操作等待确认，请先切回对应故事处理。'
 const ONE_BY_ONE = '请回到对话，查看概括后逐条确认；全文仍可随时查阅。'
+const NOT_READ = '还没读到这个故事的最新状态，请重读后再继续。'
 const NO_CHAT = '当前采访会话还没准备好，请重读后再继续。'
 
 export type StoryActions = ReturnType<typeof createStoryActions>
@@ -68,9 +70,9 @@ export type StoryActions = ReturnType<typeof createStoryActions>
 export function createStoryActions(talk: StoryTalk, parts: ActionParts) {
   const { state, commands, focus, work, writing, mayRun } = parts
 
-  function refuse(text: string): false {
+  function refuse(text: string): StepResult {
     state.showError(text)
-    return false
+    return refused(text)
   }
 
   const projectOf = (storyId: string): CreationProject | null =>
@@ -81,58 +83,66 @@ export function createStoryActions(talk: StoryTalk, parts: ActionParts) {
     stage: AssetStage,
     details: AssetActionDetails = {},
     options: ActionOptions = {},
-  ): Promise<boolean> {
-    if (!talk.isActive() || work.isBusy.value) return false
+  ): Promise<StepResult> {
+    if (!talk.isActive()) return GONE
+    if (work.isBusy.value) return refused(BUSY)
     const storyId = focus.focusedStoryId.value
     const waiting = commands.pending.value
     if (waiting && waiting.storyId !== storyId) return refuse(OPEN_ELSEWHERE)
     if (waiting) return refuse(commands.isMakingPending() ? MAKING : OPEN_HERE)
-    if (!storyId) return false
+    if (!storyId) return GONE
     if (action === 'generate_novel' && writing?.isGenerated(storyId)) {
       writing.openGenerated(storyId)
-      return true
+      return DONE
     }
-    if (!mayRun(storyId)) return false
+    if (!mayRun(storyId)) return GONE
     const project = projectOf(storyId)
     if (!project && action === 'continue_interview') {
       parts.returnToTalk()
-      return true
+      return DONE
     }
     if (project) {
       const isWhole = action === 'confirm_asset'
       if (action === 'generate_novel') return write(project)
       if (isWhole && project.reviewLedger) return refuse(ONE_BY_ONE)
       if (isWhole && stage === 'outline' && details.confirmAllChapters) return confirmOutline(project, details)
-      if (!(await refocus(project, action, details))) return false
-    } else if (action !== 'generate_characters') return false
+      const focused = await refocus(project, action, details)
+      if (!isDone(focused)) return focused
+    } else if (action !== 'generate_characters') return refuse(NOT_READ)
     return order(storyId, action, stage, details, options)
   }
 
-  function write(project: CreationProject): boolean {
+  function write(project: CreationProject): StepResult {
     if (!project.readiness.ready) {
-      showToast({ text: readinessIssueText(project) ?? '还有材料需要补充' })
-      return false
+      const text = readinessIssueText(project) ?? '还有材料需要补充'
+      showToast({ text })
+      return refused(text)
     }
     parts.returnToTalk()
     writing?.start(project.storyId)
-    return true
+    return BEGUN
   }
 
-  async function confirmOutline(project: CreationProject, { reviewedHash }: AssetActionDetails): Promise<boolean> {
+  async function confirmOutline(project: CreationProject, { reviewedHash }: AssetActionDetails): Promise<StepResult> {
     const open = outlineChapterList(project).filter((chapter) => !chapter.confirmed && chapter.reviewedHash)
     for (const { id: chapterId, reviewedHash: hash } of open) {
       const chapter = { chapterId, reviewedHash: hash }
-      if (!(await perform('confirm_chapter', 'outline', chapter, { keepsDiscussion: true }))) return false
+      const result = await perform('confirm_chapter', 'outline', chapter, { keepsDiscussion: true })
+      if (!isDone(result)) return result
     }
     const whole = { method: 'whole_card', chapters: open.length }
     return perform('confirm_asset', 'outline', { reviewedHash }, whole)
   }
 
   /** What has failed is made anew in the talk about it. */
-  async function refocus(project: CreationProject, action: VisibleAction, details: AssetActionDetails) {
+  async function refocus(
+    project: CreationProject,
+    action: VisibleAction,
+    details: AssetActionDetails,
+  ): Promise<StepResult> {
     const stage = MADE_STAGES[action]
     const isFocused = project.focus.mode === 'creation' && project.focus.stage === stage
-    if (!stage || isFocused || !hasGenerationFailedAt(project, stage) || !hasAsset(project, stage)) return true
+    if (!stage || isFocused || !hasGenerationFailedAt(project, stage) || !hasAsset(project, stage)) return DONE
     const sessionId = talk.chatId()
     if (!sessionId) return refuse(NO_CHAT)
     const { chapterId } = details
@@ -146,7 +156,7 @@ export function createStoryActions(talk: StoryTalk, parts: ActionParts) {
     stage: AssetStage,
     { chapterId, reviewedHash, methodId }: AssetActionDetails,
     options: ActionOptions,
-  ): Promise<boolean> {
+  ): Promise<StepResult> {
     const details = { chapterId, reviewedHash, methodId }
     const command = buildCreationCommand(projectOf(storyId), visibleAction, {
       requestId: newClientRequestId(),
@@ -156,12 +166,14 @@ export function createStoryActions(talk: StoryTalk, parts: ActionParts) {
     })
     const discussionContextKey = parts.discussedContext(visibleAction, stage, chapterId)
     const record = { storyId, visibleAction, stage, details, command, discussionContextKey }
-    const isDone = await commands.run(record)
-    if (visibleAction === 'confirm_asset' || visibleAction === 'confirm_chapter') report(record, isDone, options)
-    if (!isDone) return false
+    const result = await commands.run(record)
+    if (visibleAction === 'confirm_asset' || visibleAction === 'confirm_chapter') {
+      report(record, isDone(result), options)
+    }
+    if (!isDone(result)) return result
     if (discussionContextKey && !options.keepsDiscussion) parts.onConfirmed(record)
     if (BACK_TO_TALK.includes(visibleAction)) parts.returnToTalk()
-    return true
+    return result
   }
 
   /** Runs a command that a summary asks for. */

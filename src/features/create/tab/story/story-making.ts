@@ -9,6 +9,7 @@ import { createInputGuard, type GuardedInput, type GuardedStep } from './input-g
 import { createLoopAnswers } from './loop-answers'
 import { createLoopSteps } from './loop-steps'
 import { createSpokenReviews } from './spoken-reviews'
+import { isDone } from './step-result'
 import { createStoryActions, type StoryWriting } from './story-actions'
 import { createStoryCore } from './story-core'
 import { createStoryReading } from './story-reading'
@@ -76,6 +77,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     focus,
     steps,
     mayRun,
+    mayCommit: core.mayCommit,
     directedStoryId: () => directedStoryId.value,
   })
   const loopAnswers = createLoopAnswers(talk, api, core)
@@ -124,7 +126,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     if (talk.isActive() && isFree) await answerGuard(guard.sendAndContinue)
   }
 
-  async function answerGuard(answer: () => Promise<boolean>): Promise<void> {
+  async function answerGuard(answer: () => Promise<void>): Promise<void> {
     await answer()
     await steps.endDiscussion()
   }
@@ -137,7 +139,7 @@ export function createStoryMaking(visit: Visit, room: ConversationRoom, options:
     if (record && commands.isMakingPending()) {
       await state.refresh(record.storyId)
       await queue.drain()
-    } else if (record && (await commands.run(record))) steps.noteConfirmed(record)
+    } else if (record && isDone(await commands.run(record))) steps.noteConfirmed(record)
     await steps.endDiscussion()
   }
 

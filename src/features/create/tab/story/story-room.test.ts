@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, shallowRef, watch, type EffectScope } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
+import { messages } from '@/platform/messages/message-state'
 import { answer } from '../../../../../service/index'
 import { openAccountApp, type AccountApp } from '../../../../../tests/support/account-app'
 import { savePendingDiscussion } from '../../chat/records/pending-discussions'
@@ -30,6 +31,8 @@ let retell: ((project: Record<string, unknown>) => void) | undefined
 let beginsLate: boolean
 /** So many readings of the direction don't know of it yet. */
 let oldReadings: number
+/** Nothing can be read of any story. */
+let isStoryLost: boolean
 
 async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers)
@@ -39,6 +42,7 @@ async function carry(address: string, { signal: _signal, ...init }: RequestInit 
     const { action, command = action, requestId } = JSON.parse(String(init.body)) as Record<string, string>
     commands.push(`${command} ${requestId}`)
   }
+  if (isStoryLost && address.endsWith('/creation')) throw new TypeError('The connection broke')
   const response = await answer(request, { isLocal: true })
   requests += 1
   if (response.type === 'error') throw new TypeError('The connection broke')
@@ -126,6 +130,8 @@ beforeEach(async () => {
   retell = undefined
   beginsLate = false
   oldReadings = 0
+  isStoryLost = false
+  messages.hideToast()
   vi.stubGlobal('fetch', carry)
   const { refreshToken } = await call('/dev/sign-in?as=linwan')
   const { accessToken } = await call('/api/v1/auth/refresh', { refreshToken, clientChannel: 'native' })
@@ -380,6 +386,55 @@ it('turns to another asset only when nothing unsent is left behind, and the stor
   await until(() => !story.guard.isBusy.value)
   expect([draft.value, commands]).toEqual(['另一句', []])
 })
+
+it.each([0, 1])('closes the question about unsent words once the next asset is being made (pace %d)', async (pace) => {
+  const phone = await openToldStory()
+  const { story, draft, sent } = phone
+  story.operations.loop.confirm()
+  await until(() => statusOf(phone, 'direction') === 'confirmed')
+  await call('/dev/interviewer', { pace })
+  draft.value = '还有一句'
+  story.operations.assets.action('generate_background', 'background', {})
+  story.sendUnsent()
+  await until(() => sent.length === 1 && !story.guard.isBusy.value)
+  expect(story.guard.message.value).toBeNull()
+  expect(story.project.value?.generation?.status ?? 'completed').toBe(pace === 0 ? 'completed' : 'running')
+})
+
+it('keeps the question about unsent words when the step was refused, and says why', async () => {
+  const phone = await openDraft()
+  const { story, draft } = phone
+  draft.value = '还有一句'
+  story.operations.assets.action('continue_interview', 'background', {})
+  await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'POST', does: 'refuse', status: 422, times: 1 })
+  story.clearUnsent()
+  await until(() => commands.length === 1 && !story.guard.isBusy.value)
+  const inputGuardMessage = '刚才的创作操作没有完成，已保留当前内容。'
+  expect(story.guardView).toMatchObject({ inputGuardMessage, inputGuardCleared: true })
+  story.clearUnsent()
+  await until(() => story.project.value?.focus.mode === 'interview' && !story.guard.isBusy.value)
+  expect(story.guard.message.value).toBeNull()
+})
+
+it.each(['confirm', 'generateBackground'] as const)(
+  'says that the story could not be read for its next step (%s), and takes it with the next tap',
+  async (step) => {
+    const told = await openToldStory()
+    if (step === 'generateBackground') {
+      told.story.operations.loop.confirm()
+      await until(() => statusOf(told, 'direction') === 'confirmed')
+    }
+    isStoryLost = true
+    const phone = await openPage()
+    const { operations, view } = phone.story
+    operations.loop[step]()
+    await until(() => view.loop?.busy === false && messages.state.toast !== undefined)
+    expect(messages.state.toast?.text).toBe('刚才没连上，请再试一次。')
+    isStoryLost = false
+    operations.loop[step]()
+    await until(() => statusOf(phone, step === 'confirm' ? 'direction' : 'background') !== undefined)
+  },
+)
 
 it.each([
   ['确认这条。', 'confirmed'],

@@ -132,7 +132,11 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
     }),
     operations,
     focusView: proxyRefs({ focusLabel, focusSwitchOptions: switchOptions }),
-    guardView: proxyRefs({ inputGuardMessage: guard.message, inputGuardBusy: guard.isBusy }),
+    guardView: proxyRefs({
+      inputGuardMessage: guard.message,
+      inputGuardBusy: guard.isBusy,
+      inputGuardCleared: guard.isCleared,
+    }),
     /** Offers what else the talk could be about. */
     async switchFocus(): Promise<void> {
       const choices = switchOptions.value

@@ -4,6 +4,7 @@ import { workingRevision, type AssetStage, type CreationProject } from '../../pr
 import { doneStageOf } from '../../project/stage-advance'
 import type { InputGuard } from './input-guard'
 import type { OneAtATime } from './one-at-a-time'
+import { GONE, type StepResult } from './step-result'
 import type { StoryActions, VisibleAction } from './story-actions'
 import type { StoryTalk } from './story-talk'
 import type { AssetActionDetails } from './story-view-types'
@@ -47,7 +48,7 @@ export function createStorySteps(talk: StoryTalk, parts: StepParts) {
     await guard.request({
       key: `finish:${command.requestId}`,
       message: visibleAction === 'confirm_chapter' ? CHAPTER_DONE : ASSET_DONE,
-      run: async () => isMeant() && actions.perform('continue_interview', stage),
+      run: async () => (isMeant() ? actions.perform('continue_interview', stage) : GONE),
     })
   }
 
@@ -56,7 +57,7 @@ export function createStorySteps(talk: StoryTalk, parts: StepParts) {
     const isSameVisit = talk.captureVisit()
     const asked = contextKey()
     const isMeant = (): boolean => isSameVisit() && contextKey() === asked
-    const run = async (): Promise<boolean> => isMeant() && actions.perform(action, stage, details)
+    const run = async (): Promise<StepResult> => (isMeant() ? actions.perform(action, stage, details) : GONE)
     const { chapterId } = details
     const isStraight = STRAIGHT.includes(action) && !parts.discussedContext(action, stage, chapterId)
     await (isStraight ? run() : guard.request({ key: stepKey(action, stage, chapterId), run }))

@@ -106,6 +106,7 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
 
   return {
     composer,
+    isAwaitingReply,
     inputLocked,
     sendLocked,
     send,

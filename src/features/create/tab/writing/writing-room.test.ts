@@ -9,7 +9,10 @@ import { giveStoryOrder } from '../../stories/story-order'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
 import { createMaterialRoom, type MaterialRoom } from '../materials/material-room'
 import { createStoryRoom, type StoryRoom } from '../story/story-room'
+import { GONE } from '../story/step-result'
 import { tellStory } from '../story/tell-story'
+import { createButtonWords } from '../turns/button-words'
+import { createTextTurns } from '../turns/text-turns'
 import { createVisit, type Visit } from '../visit/visit'
 import { tellWriting } from './tell-writing'
 import { createWritingRoom, type WritingRoom } from './writing-room'
@@ -56,14 +59,14 @@ async function openPage(): Promise<Phone> {
       story: () => story,
       hasContract: () => false,
       beginTalk: () => undefined,
-      say: async () => false,
+      say: async () => GONE,
     })
     const writing: WritingRoom = createWritingRoom(visit, room, {
       finishedNovelId: materials.finishedNovelId,
       story,
       isSendingHeld: () => false,
       openChat: room.switchChat,
-      say: (text, nativeWritingRetryOf) => room.conversation.send(text, { nativeWritingRetryOf }),
+      words: createButtonWords(visit, room, createTextTurns(visit, room)),
     })
     const view = useWritingView(writing, room)
     return { visit, room, story, writing, view, act: writingOperations(writing, room) }

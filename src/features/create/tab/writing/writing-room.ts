@@ -6,6 +6,7 @@ import { pageChatApi } from '../../test-scenarios/test-scenario-state'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import { isStructuredInterview } from '../interview/structured-interview'
 import { createOneAtATime } from '../story/one-at-a-time'
+import type { ButtonWords } from '../turns/button-words'
 import type { Visit } from '../visit/visit'
 import { createWritingContract, type WritingContract } from './contract/writing-contract'
 import { createApprovalMessages } from './generation/approval-messages'
@@ -24,8 +25,8 @@ import { createWritingScope, type WritingStory } from './writing-scope'
 
 export interface WritingRoomOptions {
   story: WritingStory
-  /** Says something in the name of its teller, who wants a failed story to be written again. */
-  say(text: string, nativeWritingRetryOf: string): Promise<boolean>
+  /** Asks the interviewer in the name of its teller, who wants a failed story to be written again. */
+  words: ButtonWords
   isSendingHeld(): boolean
   openChat(chatId: string): Promise<unknown>
   /** The stories that the server lists, with their titles. */
@@ -92,8 +93,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     story,
     contract,
     generation,
-    isTalking: () => conversation.isAIThinking.value,
-    say: options.say,
+    words: options.words,
   })
   const pointer = createInboxPointer(scope, {
     inbox,

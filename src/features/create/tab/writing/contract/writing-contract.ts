@@ -5,6 +5,7 @@ import type { GenerationState } from '../../../stories/generation/generation-not
 import type { ConversationRoom } from '../../conversation/conversation-room'
 import { BEFORE_GOING_ON } from '../../story/input-guard'
 import type { OneAtATime } from '../../story/one-at-a-time'
+import { BEGUN, refused, type StepResult } from '../../story/step-result'
 import type { FollowWriting } from '../generation/followed-writing'
 import type { WritingScope } from '../writing-scope'
 import type { WritingStory } from '../writing-scope'
@@ -15,6 +16,8 @@ import type { WritingOffer } from './offer-calls'
 import { createPlainContract } from './plain-contract'
 import { createRefusedYes } from './refused-yes'
 import { createWritingOffers } from './writing-offers'
+
+const NOT_OFFERED = '契约已有变化，请查看后再确认。'
 
 interface ContractParts {
   story: WritingStory
@@ -87,12 +90,12 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
     if (!isNative.value) await parts.write(card.value.storyId)
     else if (offer.value) await approval.approve(offer.value)
   }
-  async function giveYes(): Promise<boolean> {
-    const isPossible = card.value !== null && !card.value.confirmDisabled
-    if (isPossible) refusedYes.withdraw()
+  async function giveYes(): Promise<StepResult> {
+    if (!card.value || card.value.confirmDisabled) return refused(card.value?.subtitle ?? NOT_OFFERED)
+    refusedYes.withdraw()
     // The story is on its way for a while, and nothing else waits for that.
-    if (isPossible) void sayYes()
-    return isPossible
+    void sayYes()
+    return BEGUN
   }
   const refusedYes = createRefusedYes(scope, {
     card: () => card.value,

@@ -1,11 +1,13 @@
 import { computed, shallowRef } from 'vue'
-import { showToast } from '@/platform/messages'
 import { fetchHandoffRetryTarget } from '../../../chat/support/writing-contract'
 import { confirmedAssetRefs } from '../../../chat/writing/contract-card'
 import { generationRecoveryAction } from '../../../chat/writing/generation-attempt'
 import type { WritingContract } from '../contract/writing-contract'
 import { startedTaskOf } from '../generation/started-task'
 import type { StoryGeneration } from '../generation/story-generation'
+import { BUSY } from '../../story/creation-commands'
+import { BEGUN, GONE, refused, tellRefusal, type StepResult } from '../../story/step-result'
+import type { ButtonWords } from '../../turns/button-words'
 import type { WritingScope } from '../writing-scope'
 import type { WritingStory } from '../writing-scope'
 
@@ -19,15 +21,12 @@ interface RetryParts {
   story: WritingStory
   contract: Pick<WritingContract, 'offer' | 'prepare'>
   generation: StoryGeneration
-  /** The interviewer is answering, or something is being said. */
-  isTalking(): boolean
-  /** Says something in the name of its teller. */
-  say(text: string, nativeWritingRetryOf: string): Promise<boolean>
+  words: ButtonWords
 }
 
 /** Lets a story be written again whose writing has failed: the interviewer is asked for a new contract. */
 export function createWritingRetry(scope: WritingScope, parts: RetryParts) {
-  const { story, contract, generation } = parts
+  const { story, contract, generation, words } = parts
   const isRetrying = shallowRef(false)
 
   const failed = computed(() => {
@@ -42,26 +41,21 @@ export function createWritingRetry(scope: WritingScope, parts: RetryParts) {
     return isShown && isHere && isOpen && generationRecoveryAction(generation.handoff.value, tracked) ? tracked : null
   })
 
-  function refuse(text: string): false {
-    showToast({ text })
-    return false
-  }
-
-  async function ask({ storyId, nativeHandoffId }: { storyId: string; nativeHandoffId: string }): Promise<boolean> {
+  async function ask({ storyId, nativeHandoffId }: { storyId: string; nativeHandoffId: string }): Promise<StepResult> {
     const isSameStory = scope.capture(storyId)
-    const isFree = (): boolean => isSameStory() && !parts.isTalking() && !story.isBusy.value && !story.guard.hasInput()
     const target = await fetchHandoffRetryTarget(nativeHandoffId)
-    if (!isFree()) return false
-    if (!target.ok) return refuse(target.message)
+    // Its teller has turned to something else, or has begun to say something.
+    if (!isSameStory() || story.guard.hasInput()) return GONE
+    if (!target.ok) return refused(target.message)
     const { data } = target
-    if (data.storyId !== storyId || data.sessionId !== scope.chatId()) return refuse(OTHER_PLACE)
+    if (data.storyId !== storyId || data.sessionId !== scope.chatId()) return refused(OTHER_PLACE)
     const taskId = startedTaskOf(data, storyId)
     const newest = { storyId, nativeHandoffId: data.nativeHandoffId, taskId }
     if (taskId) generation.followHandoff({ ...newest, handoff: data })
-    if (generationRecoveryAction(data, newest)) return parts.say(WORDS, data.nativeHandoffId)
-    if (data.status !== 'awaiting_approval') return refuse(NOT_YET)
+    if (generationRecoveryAction(data, newest)) return words.say(WORDS, { nativeWritingRetryOf: data.nativeHandoffId })
+    if (data.status !== 'awaiting_approval') return refused(NOT_YET)
     void contract.prepare(data.nativeWritingProposalRef, { isForced: true })
-    return true
+    return BEGUN
   }
 
   return {
@@ -71,19 +65,21 @@ export function createWritingRetry(scope: WritingScope, parts: RetryParts) {
       const asked = failed.value
       if (!asked || isRetrying.value) return
       const isSameStory = scope.capture(asked.storyId)
-      async function run(): Promise<boolean> {
-        if (!asked || !isSameStory() || parts.isTalking() || story.isBusy.value || isRetrying.value) return false
+      async function run(): Promise<StepResult> {
+        if (!asked || !isSameStory() || isRetrying.value) return GONE
+        if (story.isBusy.value) return refused(BUSY)
         isRetrying.value = true
         try {
           return await ask(asked)
         } catch {
-          return isSameStory() && refuse(NOT_KNOWN)
+          return isSameStory() ? refused(NOT_KNOWN) : GONE
         } finally {
           isRetrying.value = false
         }
       }
       const key = `writing-retry:${scope.ownerId()}:${scope.chatId()}:${asked.nativeHandoffId}`
-      await story.guard.request({ key, message: IN_THE_WAY, run })
+      const step = { key, message: IN_THE_WAY, run: () => words.afterReply(run) }
+      tellRefusal(await story.guard.request(step))
     },
   }
 }
