@@ -11,6 +11,8 @@ const notificationDeepLinkAllowList: ReadonlySet<string> = new Set([
   'pages/social/message-following-detail',
   'pages/social/watch-room',
   'pages/me/cast-reupload-detail',
+  'pages/me/earnings-center',
+  'pages/me/support-tickets',
   'pages/trailer/promo-share-center',
   'pages/create/novel-editor',
   'pages/consume/novel-read-content',

@@ -36,8 +36,8 @@ const find = (items: readonly NotificationItem[], target: NotificationItem['deep
 it.each<[NotificationItem['deepLinkKind'], RegExp]>([
   ['release', /^\/pages\/consume\/drama-detail\?id=./],
   ['profile', /^\/pages\/social\/message-following-detail\?profileRef=./],
-  ['earnings', /^\/pages\/social\/message-earning-list$/],
-  ['support', /^\/pages\/social\/message-service-list$/],
+  ['earnings', /^\/pages\/me\/earnings-center$/],
+  ['support', /^\/pages\/me\/support-tickets$/],
   ['conversation', /^\/pages\/social\/chat-thread\?conversationId=./],
   ['cast', /^\/pages\/me\/cast-reupload-detail\?invitationId=./],
   ['promo', /^\/pages\/trailer\/promo-share-center\?assetId=./],
