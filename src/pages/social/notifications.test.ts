@@ -32,3 +32,13 @@ it.each([
   await pageNavigator.open({ kind: 'relaunch', url: `/pages/social/${address}` })
   await vi.waitFor(() => expect(stack.text()).toContain(text), 5000)
 })
+
+it('leads back as the header does where the messages tab is closed', async () => {
+  const calls = vi.mocked(pageNavigator.run).mock.calls
+  await pageNavigator.open({ kind: 'relaunch', url: '/pages/social/message-system-detail?notificationId=gone' })
+  phone.road.outcome = { ok: false, reason: 'intercepted' }
+  const button = () => stack.findAll('button').find((one) => one.text() === '返回消息')
+  await vi.waitFor(() => expect(button()).toBeDefined())
+  await button()?.trigger('click')
+  await vi.waitFor(() => expect(calls.map(([{ kind }]) => kind)).toEqual(['switchTab', 'back']))
+})
