@@ -56,7 +56,7 @@ it('lets two people share a work, talk about it, each word once, and meet to wat
   await linwan.page.getByRole('button', { name: '发送邀请并进入房间' }).tap()
   await chenmo.page.getByRole('button', { name: '接受邀请并进入' }).tap()
   for (const { page } of [linwan, chenmo]) await page.getByRole('button', { name: '我准备好了' }).tap()
-  for (const { page } of [linwan, chenmo]) await page.getByText('countdown').waitFor()
+  for (const { page } of [linwan, chenmo]) await page.getByText('全员已准备').waitFor()
 
   await chenmo.page.getByRole('button', { name: '回私信' }).tap()
   await chenmo.page.getByRole('button', { name: `查看${WORK}` }).tap()

@@ -159,13 +159,19 @@ export function useWatchRoom() {
     isCommanding.value = true
     const open = pending
     const isRepeated = open !== null && isSameWish(open.command, wish)
-    if (open && !isRepeated && !(await send(open, isCurrent)) && pending) {
-      isCommanding.value = false
-      if (isCurrent()) refusal.value = '上一条共看命令结果未知，请等待恢复或用相同内容重试'
-      return false
+    let dropped = ''
+    if (open && !isRepeated && !(await send(open, isCurrent))) {
+      if (pending) {
+        isCommanding.value = false
+        if (isCurrent()) refusal.value = '上一条共看命令结果未知，请等待恢复或用相同内容重试'
+        return false
+      }
+      dropped = `“${open.command.text ?? '我准备好了'}”未能发出：${refusal.value}`
     }
     const next = isRepeated ? open : { command: { partyId, clientSequence: nextSequence, ...wish }, confirmed }
     const isSent = isCurrent() && (await send(next, isCurrent))
+    // Its words may have left the field, so nothing else tells of them.
+    if (dropped && isCurrent()) refusal.value = [dropped, refusal.value].filter(Boolean).join('；')
     isCommanding.value = false
     if (isHere()) void sync()
     return isSent

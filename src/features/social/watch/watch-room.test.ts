@@ -134,6 +134,21 @@ it('says why a command was refused for as long as nothing else is tried, though 
   expect(room.status.value).toBe('')
 })
 
+it('tells of a word that is refused before the next one goes through', async () => {
+  const { result: room } = openPageSetup(useWatchRoom, { partyId: 'p' })
+  await vi.advanceTimersByTimeAsync(100)
+  const answer = command
+  command = () => LOST
+  await room.chat('到第三集了吗')
+  command = () => {
+    command = answer
+    return { status: 409, error: 'client_sequence_stale' }
+  }
+  expect(await room.chat('在吗')).toBe(true)
+  await vi.advanceTimersByTimeAsync(100)
+  expect(room.status.value).toBe('“到第三集了吗”未能发出：共看命令不满足当前房间状态')
+})
+
 function receipt(conversationId: unknown): Reply {
   const { clientMessageId } = app.sent.filter(({ body }) => body.conversationId === conversationId).at(-1)?.body ?? {}
   return { data: { messageId: 'm', conversationId, clientMessageId, sequence: 1, createdAt: '2026-12-24T12:00:00Z' } }
