@@ -9,6 +9,7 @@ import { authorizationScopeLabel, formatAuthorizationTime } from './authorizatio
 import { fetchPrivacyPreferences, savePrivacyPreferences } from './privacy-calls'
 import type { PrivacyPreferences } from './privacy-preferences'
 import { usePrivacyBlacklist } from './use-privacy-blacklist'
+import { usePrivacySettings } from './use-privacy-settings'
 
 let phone: CreationPhone
 beforeEach(async () => {
@@ -53,6 +54,29 @@ it('overwrites nothing that another phone has changed', async () => {
     data: { dmPermission: 'off', profileVisibility: 'everyone' },
   })
 })
+
+it.each([
+  ['its answer gets lost', () => phone.call('/dev/faults', { path: PREFERENCES, method: 'PUT', does: 'drop-answer' })],
+  ['the web view sends it twice', sendTwice],
+])('shows what was chosen when %s', async (_what, goWrong) => {
+  const { result } = openPageSetup(usePrivacySettings)
+  await vi.waitFor(() => expect(result.preferences.value.status).toBe('ready'))
+  await goWrong()
+  await result.save({ profileVisibility: 'private' })
+  expect(result.preferences.value).toMatchObject({
+    status: 'ready',
+    message: '',
+    data: { profileVisibility: 'private' },
+  })
+})
+const PREFERENCES = '/api/v1/privacy/preferences'
+async function sendTwice(): Promise<void> {
+  const send = fetch
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    if (init.method === 'PUT') await send(address, init)
+    return send(address, init)
+  })
+}
 
 it('says what was allowed, in words', () => {
   expect(authorizationScopeLabel('promo_preview,promo_publish,voice')).toBe('宣发预览、宣发发布、voice')

@@ -3,6 +3,7 @@ import { usePageVisit } from '@/features/account/page-visit'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { listMyCastInvitations } from '@/features/cast/invitations'
 import { hasConfirmedCastAuthorization } from '@/features/cast/records'
+import { readUntil } from '@/lib/read-until'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onShow, usePage } from '@/platform/page-host'
 import { createSavedRecord } from '../saved-record'
@@ -16,6 +17,21 @@ import {
 import type { PrivacyPatch, PrivacyPreferences } from './privacy-preferences'
 
 const record = createSavedRecord<PrivacyPreferences>({ read: fetchPrivacyPreferences })
+
+/**
+ * When an answer gets lost, the choice may hold already. Some web views also send it once more by themselves, and hear of a
+ * conflict with their own first try. So what the server has now decides.
+ */
+async function saveChoice(known: PrivacyPreferences, patch: PrivacyPatch) {
+  const saved = await savePrivacyPreferences(known, patch)
+  if (saved.ok) return saved
+  const isChosen = (now: PrivacyPreferences): boolean =>
+    Object.entries(patch).every(([name, value]) => now[name as keyof PrivacyPatch] === value)
+  const now = await readUntil(fetchPrivacyPreferences, (reading) => {
+    return saved.isConflict || !reading.ok || isChosen(reading.data)
+  })
+  return now.ok && isChosen(now.data) ? now : saved
+}
 
 /** How much is behind each entry. */
 export type PrivacyCounts = Readonly<Record<'portrait' | 'interviews' | 'cast' | 'blacklist', string>>
@@ -65,7 +81,6 @@ export function usePrivacySettings() {
     preferences: record.state,
     counts,
     retry: () => refresh(true),
-    save: (patch: PrivacyPatch): Promise<void> =>
-      record.save('choice', (known) => savePrivacyPreferences(known, patch)),
+    save: (patch: PrivacyPatch): Promise<void> => record.save('choice', (known) => saveChoice(known, patch)),
   }
 }
