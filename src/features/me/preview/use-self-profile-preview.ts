@@ -101,11 +101,7 @@ export function useSelfProfilePreview() {
       const isListed = premieres.state.value.items.some((item) => item.premiereId === premiereId)
       if (isListed) void openPage('/pages/launch/premiere-drama-detail', { premiereId })
     },
-    async loadPremieres(): Promise<void> {
-      const account = getAccountState()
-      const generation = account.getSessionGeneration()
-      await premieres.load(premieres.state.value.items.length > 0, () => account.getSessionGeneration() === generation)
-    },
+    loadPremieres: (): Promise<void> => premieres.load(premieres.state.value.items.length > 0),
     share(): void {
       if (!profile.value) return
       const { userId, displayName, bio: subtitle, avatarUrl } = profile.value

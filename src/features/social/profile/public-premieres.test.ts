@@ -43,8 +43,6 @@ it('lists a premiere once that moved to the next page, as it is now', async () =
     ['b', '新的标题'],
     ['c', '雨夜'],
   ])
-  await list.load(false, () => false)
-  expect(list.state.value.items).toEqual([])
 })
 const premiere = (premiereId: string, title = '雨夜') => ({
   premiereId,

@@ -61,8 +61,7 @@ export interface PublicPremiereList {
   /** Whose premieres are wanted from now on. */
   reset(userId?: string): void
   cancelPending(): void
-  /** `isCurrent`: whether the page still wants the answer. If not, the list is over until it is reset. */
-  load(isMore?: boolean, isCurrent?: () => boolean): Promise<void>
+  load(isMore?: boolean): Promise<void>
 }
 
 export function createPublicPremiereList(fetch = fetchPublicPremieres): PublicPremiereList {
@@ -86,13 +85,11 @@ export function createPublicPremiereList(fetch = fetchPublicPremieres): PublicPr
     }),
     reset,
     cancelPending: list.stop,
-    async load(isMore = false, isCurrent = () => true): Promise<void> {
+    async load(isMore = false): Promise<void> {
       const { running, failed, nextCursor } = list.state.value
       if (running || (isMore && nextCursor === null)) return
-      const asked = userId
       if (!isMore) await list.refresh()
       else await (failed?.load === 'more' ? list.retry() : list.loadMore())
-      if (asked === userId && !isCurrent()) reset()
     },
   }
 }

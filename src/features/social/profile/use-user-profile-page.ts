@@ -138,11 +138,7 @@ export function useUserProfilePage() {
     back: () => void goBackOrSwitchTab('/pages/consume/home'),
     openWork: (card: ProfileWork) => openings.openWork(card, isOwnWork(card)),
     openPremiere: (premiere: PublicPremiereItem) => openings.openPremiere(premiere, isSelf.value),
-    async loadPremieres(): Promise<void> {
-      const account = getAccountState()
-      const generation = account.getSessionGeneration()
-      await premieres.load(premieres.state.value.items.length > 0, () => account.getSessionGeneration() === generation)
-    },
+    loadPremieres: (): Promise<void> => premieres.load(premieres.state.value.items.length > 0),
     openRelationships(tab: 'following' | 'fans'): void {
       void openPage('/pages/social/relationship-center', { tab, userId: isSelf.value ? '' : userId.value })
     },

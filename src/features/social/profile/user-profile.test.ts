@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { invalidateProfileCache } from '@/features/consume/content/public-profile'
 import { messages } from '@/platform/messages/message-state'
+import { findSamplePerson } from '../../../../service/people'
 import { neighbourhood } from '../../../../service/social/neighbourhood'
 import { accessTokenOf } from '../../../../tests/support/account-app'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
@@ -107,6 +108,15 @@ it('shows nothing of the first viewer to the next one', async () => {
   getConsumerSession().setSession({ accessToken: accessTokenOf('ana'), refreshToken: 'other' })
   page.show()
   expect([page.phase.value, page.removal.value, page.relation.value.followed]).toEqual(['loading', null, false])
+})
+
+it('lists the premieres also to somebody who has signed in while they came', async () => {
+  const page = await openProfile(findSamplePerson('heqingshan')?.userId)
+  const older = page.loadPremieres()
+  await phone.signInAs('xiaoman')
+  const newer = page.loadPremieres()
+  await Promise.all([older, newer])
+  expect(page.premieres.value.items.length).toBeGreaterThan(0)
 })
 
 it('shows nobody who is gone', async () => {
