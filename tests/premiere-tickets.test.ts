@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './support/app'
+import { signIn } from './support/create-tab'
 import { beginEvening } from './support/premiere-room'
 
 const TAB = '/pages/launch/conference'
@@ -74,14 +75,15 @@ it('takes souvenirs of a guest on the red carpet, also while its answer is lost,
   await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()
 })
 
-it('lets a friend without an account in, from the link of their ticket, with a code by SMS', async () => {
+it('lets a friend without an account in, from the link of their ticket, and to the film once they sign in', async () => {
   const app = await openApp({ build: 'web', path: '/pages/h5/premiere-live-share' })
   const { premiereId } = await beginEvening(app, { tickets: 'issued', inSeconds: 600 })
   const phone = '13900005555'
   const query = new URLSearchParams({ premiereId, phone })
   const link = (await app.service.call('GET', `/dev/premiere-ticket?${query}`)) as { page: string }
 
-  const { page, service } = await openApp({ build: 'web', sameAs: app, path: link.page })
+  const friend = await openApp({ build: 'web', sameAs: app, path: link.page })
+  const { page, service } = friend
   await page.getByRole('textbox', { name: '手机号' }).fill(phone)
   await page.getByRole('button', { name: '发送验证码' }).tap()
   await page.getByRole('textbox', { name: '验证码' }).waitFor()
@@ -91,4 +93,10 @@ it('lets a friend without an account in, from the link of their ticket, with a c
   await page.getByRole('button', { name: '确认落座' }).tap()
   await page.getByText('已完成入场').waitFor()
   expect(await service.call('GET', '/dev/sms-codes')).toHaveLength(1)
+
+  await page.getByRole('button', { name: '登录并进入放映厅' }).tap()
+  await signIn(friend, phone)
+  await page.getByRole('dialog', { name: '欢迎积分' }).getByRole('button', { name: '知道了' }).tap()
+  await page.getByRole('button', { name: '签到进入首映礼放映厅' }).tap()
+  await page.getByRole('heading', { name: '首映礼放映厅' }).waitFor()
 })

@@ -9,7 +9,13 @@ const known = {
   assistCount: 48,
   threshold: 60,
 }
-const confirmed = { success: true, ticketId: 'ticket-1', dramaTitle: '雨停之前别回头', slotText: '2026-12-24 20:00' }
+const confirmed = {
+  success: true,
+  ticketId: 'ticket-1',
+  dramaTitle: '雨停之前别回头',
+  slotText: '2026-12-24 20:00',
+  holderPhone: '139****0001',
+}
 const open = { success: false, ticketId: '', message: '缺少本次确认回执，请返回邀请链接重新验证。' }
 const letter: WatchReservationLink = {
   inviteId: '',
@@ -46,6 +52,7 @@ export default {
     states: {
       support: { ...confirmed, kind: 'support', message: '服务端已确认参与。' },
       watch: { ...confirmed, message: '服务端已确认预约。' },
+      another: { ...confirmed, kind: 'support', message: '服务端已确认参与。', isOwn: false },
       open: { ...open, kind: 'support' },
       openWatch: open,
     },

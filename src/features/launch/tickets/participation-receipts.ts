@@ -6,6 +6,9 @@ import { participationSchema, type ParticipationReceipt } from './participant-re
 const receiptKeySchema = v.strictObject({ premiereId: strictText, ticketId: strictText })
 export type ParticipationReceiptKey = Readonly<v.InferOutput<typeof receiptKeySchema>>
 
+/** `phoneE164` holds the ticket. */
+type ConfirmedParticipation = Readonly<{ ticketId: string; phoneE164: string }>
+
 /** Of the page that tells about a participation. */
 export const parseParticipationReceiptKey = (query: unknown): ParticipationReceiptKey | null =>
   decodeOrNull(receiptKeySchema, query)
@@ -16,7 +19,7 @@ export const parseParticipationReceiptKey = (query: unknown): ParticipationRecei
  */
 export function createParticipationReceipts() {
   let generation = 0
-  let held: { key: ParticipationReceiptKey; generation: number } | null = null
+  let held: { key: ParticipationReceiptKey; phoneE164: string; generation: number } | null = null
 
   const holds = ({ premiereId, ticketId }: ParticipationReceiptKey): boolean =>
     held?.key.premiereId === premiereId && held.key.ticketId === ticketId
@@ -31,19 +34,20 @@ export function createParticipationReceipts() {
       held = null
       return (generation += 1)
     },
-    write(key: ParticipationReceiptKey, receipt: ParticipationReceipt, own: number): boolean {
+    /** `phoneE164`: whose participation it is. */
+    write(key: ParticipationReceiptKey, receipt: ParticipationReceipt, phoneE164: string, own: number): boolean {
       const isItsReceipt = receipt.premiereId === key.premiereId && receipt.ticketId === key.ticketId
       if (own !== generation || !isItsReceipt || !v.is(participationSchema, receipt)) {
         clearGeneration(own)
         return false
       }
-      held = { key, generation: own }
+      held = { key, phoneE164, generation: own }
       return true
     },
-    consume(key: ParticipationReceiptKey): string | null {
-      const ticketId = holds(key) ? key.ticketId : null
+    consume(key: ParticipationReceiptKey): ConfirmedParticipation | null {
+      const confirmed = held && holds(key) ? { ticketId: key.ticketId, phoneE164: held.phoneE164 } : null
       held = null
-      return ticketId
+      return confirmed
     },
     clearGeneration,
     clearIfMismatch(key: ParticipationReceiptKey): void {

@@ -82,7 +82,7 @@ export function createParticipationRunner(options: ParticipationRunnerOptions) {
     if (!context) return fail(participantFailure('invalid', 'participant_context_required'))
     const proof = machine.takeProof('participate')
     if (!proof) return fail(participantFailure('proof_required', 'participant_proof_required'))
-    const { premiereId, signatureToken, reminderChannel } = context
+    const { premiereId, signatureToken, phoneE164, reminderChannel } = context
     const { participantProof, participantId: expectedParticipantId } = proof
     const generation = receipts.begin()
     // Friends share phones: a key belongs to the person who was proven.
@@ -108,7 +108,7 @@ export function createParticipationRunner(options: ParticipationRunnerOptions) {
     }
     ids.clear('participation', premiereId, expectedParticipantId)
     const { ticketId } = result.data
-    if (receipts.write({ premiereId, ticketId }, result.data, generation)) return result
+    if (receipts.write({ premiereId, ticketId }, result.data, phoneE164, generation)) return result
     return fail(participantFailure('decode', 'participation_receipt_rejected'))
   }
 

@@ -88,7 +88,7 @@ it.each(seedsOr([3, 14, 15, 92, 65]))(
     const { premiereId } = evening
     expect([...evening.tickets.values()].map((ticket) => ticket.ticketId)).toEqual([ticketId])
     expect(world.challenges.size).toBe(1)
-    expect(receipts.consume({ premiereId, ticketId })).toBe(ticketId)
+    expect(receipts.consume({ premiereId, ticketId })?.ticketId).toBe(ticketId)
     expect(receipts.consume({ premiereId, ticketId })).toBeNull()
   },
 )

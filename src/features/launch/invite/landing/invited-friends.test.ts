@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { pageNavigator } from '@/platform/page-host/host'
 import { placeAt, supporterCountOf } from '../../../../../service/premieres/evening'
 import { participantIdOf, signatureOf } from '../../../../../service/premieres/participants'
@@ -74,7 +75,7 @@ it.each(seedsOr([2, 7, 18, 28, 31]))(
       const key = parseParticipationReceiptKey(
         Object.fromEntries(new URL(opened.pop() ?? '/', 'http://a').searchParams),
       )
-      if (key) seats.set(friend, participationReceipts.consume(key) ?? '')
+      if (key) seats.set(friend, participationReceipts.consume(key)?.ticketId ?? '')
     }
     const tickets = FRIENDS.map((phone) => evening.tickets.get(participantIdOf(world, phone))?.ticketId)
     expect(FRIENDS.map((phone) => seats.get(phone))).toEqual(tickets)
@@ -152,4 +153,21 @@ it('tells of a participation once, and only on its own page', async () => {
   void reloaded.openLobby()
   void first.openLobby()
   expect(opened).toEqual([expect.stringContaining('/pages/launch/conference-lobby?premiereId=')])
+})
+
+it.each([
+  ['138****0002', false],
+  ['139****0001', true],
+])('tells whoever is signed in with %s whether the ticket of 139****0001 is theirs', async (phoneMasked, isOwn) => {
+  const { opened, sheet, newestCode } = await openAtCode()
+  const answer = sheet.verify(newestCode())
+  await vi.advanceTimersByTimeAsync(500)
+  await answer
+  const me = { data: { userId: 'me', phoneMasked }, status: 200, requestId: 'r', headers: new Headers() }
+  vi.spyOn(getConsumerApiClient(), 'request').mockResolvedValue(me)
+  const query = Object.fromEntries(new URL(opened[0] ?? '', 'http://a').searchParams)
+  const { result } = openPageSetup(() => useParticipationResult('服务端已确认参与。'), query)
+  expect([result.holderPhone, result.isOwn.value]).toEqual(['139****0001', null])
+  await vi.advanceTimersByTimeAsync(100)
+  expect(result.isOwn.value).toBe(isOwn)
 })

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
+import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
 import { hasConsumerSession, navigateToLogin } from '@/features/account/session-guard'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
@@ -10,10 +11,16 @@ import { parseParticipationReceiptKey, participationReceipts } from '../../ticke
 
 const UNCONFIRMED = '缺少本次确认回执，请返回邀请链接重新验证。'
 
+/** "139****0001" */
+const maskPhone = (phoneE164: string): string => phoneE164.replace(/^\+86/, '').replace(/^(.{3}).*(.{4})$/, '$1****$2')
+
 /** Says that somebody takes part, if their participation has just left its receipt for this very page. */
 export function useParticipationResult(successMessage: string) {
   const key = parseParticipationReceiptKey(usePage().options)
-  const ticketId = key && participationReceipts.consume(key)
+  const confirmed = key && participationReceipts.consume(key)
+  const { ticketId = '', phoneE164 = '' } = confirmed ?? {}
+  /** Whether the ticket is that of whoever is signed in; null while nobody knows. Browsers ask guests for their number. */
+  const isOwn = shallowRef<boolean | null>(confirmed && hasConsumerSession() ? null : true)
   const detail = shallowRef<PremierePublicDetail | null>(null)
   const runner = createLatestRequestRunner()
 
@@ -22,20 +29,29 @@ export function useParticipationResult(successMessage: string) {
     if (current && value.ok) detail.value = value.data
   }
 
-  if (key && ticketId) void load(key.premiereId)
+  async function findOwner(): Promise<void> {
+    const profile = await fetchConsumerProfile()
+    const { maskedPhone = '' } = profile.ok ? profile.data : {}
+    isOwn.value = !maskedPhone || maskedPhone.slice(-4) === phoneE164.slice(-4)
+  }
+
+  if (key && confirmed) void load(key.premiereId)
+  if (isOwn.value === null) void findOwner()
   onScopeDispose(() => {
     runner.abort()
     participationReceipts.clear()
   })
 
   return {
-    success: ticketId !== null,
-    message: ticketId ? successMessage : UNCONFIRMED,
-    ticketId: ticketId ?? '',
+    success: confirmed !== null,
+    message: confirmed ? successMessage : UNCONFIRMED,
+    ticketId,
+    holderPhone: maskPhone(phoneE164),
+    isOwn,
     dramaTitle: computed(() => detail.value?.title ?? ''),
     slotText: computed(() => (detail.value ? formatPremiereTimeOrDash(detail.value.startsAt) : '')),
     async openLobby(): Promise<void> {
-      if (!key || !ticketId) return
+      if (!key || !confirmed) return
       const lobby = { kind: 'conference-lobby', premiereId: key.premiereId, ticketId } as const
       // A browser asks for the number of the ticket; the app knows whose it is once they have signed in.
       if (__PHONE__ && !hasConsumerSession()) await navigateToLogin(launchPageOf(lobby) ?? '', { gate: true })
