@@ -136,6 +136,36 @@ it.each([
   expect([invitation.value, isLoading.value]).toEqual([null, false])
 })
 
+it.each([
+  [{ startsAtMs: Date.parse('2026-12-24T12:59:00Z') }, '首映礼已经开始，不能再预约了', 'seat'],
+  [{ startsAtMs: Date.parse('2026-12-20T12:00:00Z') }, '首映礼已经结束', null],
+  [{ gathering: { threshold: 2, deadlineAtMs: 0 } }, '首映礼已经取消', null],
+])('asks nobody for a number when it is too late: %o', async (change, closed, way) => {
+  const { evening, page } = await openInvited(2)
+  await vi.advanceTimersByTimeAsync(100)
+  page.goOn()
+  expect([page.isAnswering.value, page.closed.value]).toEqual([true, null])
+  // The page has been open since before.
+  page.isAnswering.value = false
+  await vi.advanceTimersByTimeAsync(3_590_000)
+  Object.assign(evening, 'gathering' in change ? {} : { gathering: undefined }, change)
+  page.goOn()
+  await vi.advanceTimersByTimeAsync(100)
+  expect([page.isAnswering.value, page.closed.value, page.way.value]).toEqual([false, closed, way])
+})
+
+it('leads to the ticket again when the page that tells about it did not open', async () => {
+  const { opened, sheet, newestCode, page } = await openAtCode()
+  vi.mocked(pageNavigator.run).mockResolvedValueOnce({ ok: false, reason: 'failed' })
+  const answer = sheet.verify(newestCode())
+  await vi.advanceTimersByTimeAsync(500)
+  await answer
+  expect([opened, page.way.value]).toEqual([[], 'ticket'])
+  page.goOn()
+  await vi.advanceTimersByTimeAsync(100)
+  expect([opened, page.way.value]).toEqual([[expect.stringContaining('support-help-success?')], null])
+})
+
 it('tells of a participation once, and only on its own page', async () => {
   const { opened, sheet, newestCode, page } = await openAtCode()
   const answer = sheet.verify(newestCode())

@@ -1,8 +1,10 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
+import { navigateRequiringSession } from '@/features/account/session-guard'
 import { formatPremiereTimeOrDash } from '@/lib/date-time'
 import { createLatestRequestRunner } from '@/lib/latest-request'
+import { showToast } from '@/platform/messages'
 import { openPage, usePage } from '@/platform/page-host'
-import { backOrOpenLaunchTarget } from '../../launch-targets'
+import { backOrOpenLaunchTarget, launchPageOf } from '../../launch-targets'
 import { fetchPremierePublicDetail } from '../../premiere-entry-api'
 import type { PremierePublicDetail } from '../../tickets/entry-records'
 import { participantCapabilities } from '../../tickets/participant-ids'
@@ -10,6 +12,13 @@ import { parseSignedInviteQuery } from '../../tickets/signed-invite'
 
 /** An invitation that was opened. Its token stays in `participantCapabilities`. */
 export type OpenedInvitation = Readonly<{ handle: string; premiereId: string }>
+
+/** Why nobody can accept an invitation any more. */
+const CLOSED: Partial<Record<PremierePublicDetail['state'], string>> = {
+  live: '首映礼已经开始，不能再预约了',
+  ended: '首映礼已经结束',
+  cancelled: '首映礼已经取消',
+}
 
 /** What a friend sees of the premiere that they are invited to. `successPath` tells about their participation. */
 export function useInvitation(successPath: string) {
@@ -21,13 +30,29 @@ export function useInvitation(successPath: string) {
   const isLoading = shallowRef(invitation.value !== null)
   const isAnswering = shallowRef(false)
   const isConfirmed = shallowRef(false)
+  /** Of a friend whose participation was confirmed, but the page that tells about it didn't open. */
+  const untoldTicket = shallowRef('')
+  const closed = computed(() => (detail.value && CLOSED[detail.value.state]) ?? null)
   const runner = createLatestRequestRunner()
+
+  /** Where friends who have a seat go on; null for all who can still answer. They may come with their old invitation. */
+  const way = computed(() => {
+    if (untoldTicket.value) return 'ticket'
+    return detail.value?.state === 'live' ? 'seat' : null
+  })
 
   async function load({ premiereId }: OpenedInvitation): Promise<void> {
     const { current, value } = await runner.run((signal) => fetchPremierePublicDetail({ premiereId, signal }))
     if (!current) return
     if (value.ok) detail.value = value.data
     isLoading.value = false
+    if (closed.value) isAnswering.value = false
+  }
+
+  async function tell(ticketId: string): Promise<void> {
+    const { ok } = await openPage(successPath, { premiereId: invitation.value?.premiereId, ticketId })
+    untoldTicket.value = ok ? '' : ticketId
+    if (!ok) showToast({ text: '票券页暂时无法打开，请重试' })
   }
 
   function forget(): void {
@@ -46,8 +71,21 @@ export function useInvitation(successPath: string) {
     isLoading,
     isAnswering,
     isConfirmed,
+    closed,
+    way,
     dramaTitle: computed(() => detail.value?.title ?? ''),
     slotText: computed(() => (detail.value ? formatPremiereTimeOrDash(detail.value.startsAt) : '')),
+    goOn(): void {
+      if (!invitation.value) return
+      const { premiereId } = invitation.value
+      if (way.value === 'ticket') return void tell(untoldTicket.value)
+      if (way.value === 'seat') {
+        return void navigateRequiringSession(launchPageOf({ kind: 'premiere-drama-detail', premiereId }) ?? '')
+      }
+      isAnswering.value = !closed.value
+      // The page may have been open since before the premiere began.
+      void load(invitation.value)
+    },
     /** Its token is gone: another invitation was opened since. */
     invalidate(): void {
       isAnswering.value = false
@@ -55,10 +93,9 @@ export function useInvitation(successPath: string) {
     },
     /** The sheet goes, or whoever comes back would be asked for a code again. */
     async confirm(ticketId: string): Promise<void> {
-      const premiereId = invitation.value?.premiereId
       isConfirmed.value = true
       isAnswering.value = false
-      await openPage(successPath, { premiereId, ticketId })
+      await tell(ticketId)
     },
     back: () => void backOrOpenLaunchTarget({ kind: 'conference' }),
   }

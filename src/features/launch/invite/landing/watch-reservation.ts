@@ -22,5 +22,9 @@ export type WatchReservationPhase =
   | 'duplicate'
   | 'invalid'
   | 'expired'
+  /** Only friends who have a seat can still come. */
+  | 'begun'
+  /** Confirmed, but the page that tells about it didn't open. */
+  | 'untold'
   | 'failed'
   | 'unknown'
