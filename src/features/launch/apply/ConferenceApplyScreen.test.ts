@@ -91,7 +91,8 @@ it('goes back step by step, and not at all while something is sent', async () =>
   await screen.setProps({ submitting: true })
   await back()
   expect(step()).toBe('3')
-  await screen.setProps({ submitting: false })
+  // Now it only asks what became of an earlier one.
+  await screen.setProps({ outcomeOpen: true, submissionPhase: 'idle' })
   for (let press = 0; press < 3; press += 1) await back()
   expect([step(), screen.emitted('back')?.length]).toEqual(['1', 1])
 })

@@ -1,7 +1,15 @@
 import * as v from 'valibot'
 import { decodeOrNull, filledTrimmed } from '@/lib/decode'
-import { isHttpUrl } from '@/lib/http-url'
 import { isObjectRecord } from '@/lib/object-record'
+
+/** Sounds have signed addresses, which can be long and name the file in any language. */
+function isSoundAddress(text: string | null): boolean {
+  try {
+    return /^https?:$/.test(new URL(text ?? '').protocol)
+  } catch {
+    return false
+  }
+}
 
 /** One of the two speeches. Only a spoken one has an address; any other says why it has none. */
 const voiceSchema = v.pipe(
@@ -9,7 +17,7 @@ const voiceSchema = v.pipe(
     mode: v.picklist(['pending', 'cloned', 'standard', 'text']),
     audioUrl: v.pipe(
       v.nullish(v.string(), null),
-      v.transform((text) => (isHttpUrl(text) ? text : null)),
+      v.transform((text) => (isSoundAddress(text) ? text : null)),
     ),
   }),
   v.check(({ mode, audioUrl }) => (mode === 'cloned' || mode === 'standard') === (audioUrl !== null)),

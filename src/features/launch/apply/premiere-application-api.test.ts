@@ -37,6 +37,7 @@ it.each([
   [{ curtain: { mode: 'pending' } }, { status: 'generating' }],
   [{ curtain: spoken }, { status: 'cloned' }],
   [{ opening: written }, { status: 'text', opening: { mode: 'text', audioUrl: null, fallbackReason: 'text' } }],
+  [{ opening: { ...spoken, audioUrl: 'http://cdn_1.test/作者的话.mp3' } }, { opening: { mode: 'cloned' } }],
   [{ opening: { ...spoken, audioUrl: 'ftp://cdn.test/a.mp3' } }, null],
   [{ opening: { mode: 'standard', audioUrl: null } }, null],
   [{ curtain: { mode: 'text', audioUrl: 7 } }, null],
