@@ -36,6 +36,9 @@ const LONGEST_RETURN_MS = 1000
 /** A timer that is set for longer goes off at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
+/** Friends often take part with one number, and are signed in with another. */
+const ANOTHER_NUMBER = '若用其他手机号领的票，请用那个手机号登录后入场'
+
 export const blockedWith = (message: string): LobbyFacts => ({ ...firstLobbyFacts(), notBeforeMs: Infinity, message })
 
 /** Nobody knows whether it has worked, so that the same may be asked again. */
@@ -70,7 +73,7 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
       }
       const isSignedOut = result.status === 401
       const text = isSignedOut ? '登录状态已失效，请重新进入' : readable(result, '票券准备失败，请稍后重试')
-      return () => blockedWith(text)
+      return () => blockedWith(result.kind === 'access' ? `${text}。${ANOTHER_NUMBER}` : text)
     }
     const ticket = result.data
     return (now) => {
