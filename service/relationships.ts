@@ -60,6 +60,15 @@ export function blockPerson(world: World, one: string, other: string): void {
     world.follows.delete(pair)
     world.friends.delete(pair)
   }
+  for (const [reader, fan] of [
+    [one, other],
+    [other, one],
+  ] as const) {
+    for (const notice of world.notices.get(reader) ?? []) {
+      const { action, actorId } = notice.interaction ?? {}
+      if (action === 'follow' && actorId === fan) notice.isWithdrawn = true
+    }
+  }
   const open = [findOpenRequest(world, one, other), findOpenRequest(world, other, one)]
   for (const request of open) if (request) settleRequest(world, request, 'withdrawn')
 }

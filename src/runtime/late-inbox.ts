@@ -1,5 +1,6 @@
 import { forgetStoredHubWithReads } from '@/features/social/hub/hub-cache'
-import { startInboxBadgeSync } from '@/features/social/inbox/inbox-badge'
+import { recountInbox, startInboxBadgeSync } from '@/features/social/inbox/inbox-badge'
+import { onPersonBlocked } from '@/features/support/blocked-people'
 import { connectDirectMessages } from './connect-direct-messages'
 
 // In one script of its own, which comes after the first page.
@@ -9,4 +10,5 @@ export function startInbox(): void {
   startInboxBadgeSync()
   forgetStoredHubWithReads()
   connectDirectMessages()
+  onPersonBlocked(() => void recountInbox())
 }

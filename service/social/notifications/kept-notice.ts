@@ -8,4 +8,10 @@ export interface Interaction {
   comment?: { commentId: string; body: string; kind: 'basic' | 'drama_review' }
 }
 
-export type Notice = NotificationItem & { createdAt: string; readAt: string | null; interaction?: Interaction }
+export type Notice = NotificationItem & {
+  createdAt: string
+  readAt: string | null
+  interaction?: Interaction
+  /** It tells of something that is over. */
+  isWithdrawn?: boolean
+}

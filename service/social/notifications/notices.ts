@@ -1,4 +1,5 @@
 import type { NotificationItem } from '@/features/social/inbox/inbox-records'
+import { isBlocked } from '../../relationships'
 import type { World } from '../../world'
 import type { Interaction, Notice } from './kept-notice'
 
@@ -14,6 +15,10 @@ export function noticesOf(world: World, userId: string): Notice[] {
   world.notices.set(userId, notices)
   return notices
 }
+
+/** What they can still read of it. */
+export const readableNotices = (world: World, userId: string): Notice[] =>
+  noticesOf(world, userId).filter(({ isWithdrawn }) => !isWithdrawn)
 
 /** Whatever happens to somebody or their works is told here. Nobody hears of what they did themselves. */
 export function notify(world: World, userId: string | undefined, news: News, atMs = Date.now(), isRead = false): void {
@@ -61,6 +66,7 @@ export function notifyOfWork(
 }
 
 export function notifyOfFollow(world: World, fanId: string, userId: string, atMs?: number): void {
+  if (isBlocked(world, fanId, userId)) return
   const name = world.accounts.get(fanId)?.name ?? '有人'
   const news: News = {
     kind: 'interaction',

@@ -8,7 +8,7 @@ import type { World } from '../../world'
 import { inTime } from '../plans'
 import type { Notice } from './kept-notice'
 import { tellOfWorks } from './news-of-works'
-import { noticesOf } from './notices'
+import { noticesOf, readableNotices } from './notices'
 import { writeSampleNotices } from './sample-notices'
 
 function describeActor(world: World, viewerId: string, actorId = '') {
@@ -56,8 +56,10 @@ export const notificationRoutes: Routes = {
     settleTickets(world)
     const after = Number(url.searchParams.get('afterCursor')) || 0
     const limit = Number(url.searchParams.get('limit')) || 50
-    const rest = noticesOf(world, account.userId).filter(({ cursor }) => cursor > after)
-    const items = rest.slice(0, limit).map(({ interaction: _interaction, ...notice }) => notice)
+    const rest = readableNotices(world, account.userId).filter(({ cursor }) => cursor > after)
+    const items = rest
+      .slice(0, limit)
+      .map(({ interaction: _interaction, isWithdrawn: _isWithdrawn, ...notice }) => notice)
     return success({ items, nextCursor: rest.length > items.length ? items.at(-1)?.cursor : null })
   }),
 
@@ -68,7 +70,7 @@ export const notificationRoutes: Routes = {
     const isAboutFollows = url.searchParams.get('tab') === 'followers'
     const before = Number(url.searchParams.get('beforeCursor')) || Infinity
     const limit = Number(url.searchParams.get('limit')) || 20
-    const rest = noticesOf(world, account.userId)
+    const rest = readableNotices(world, account.userId)
       .filter(({ cursor, kind }) => kind === 'interaction' && cursor < before)
       .filter(({ interaction }) => (interaction?.action === 'follow') === isAboutFollows)
       .reverse()

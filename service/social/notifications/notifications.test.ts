@@ -32,3 +32,21 @@ it.each([
   expect(await newsSince()).toMatchObject([{ ...news, readAt: null }])
   expect(await newsSince()).toHaveLength(1)
 })
+
+it('tells of a new follower who came before the first look, and no more once they are blocked', async () => {
+  const { ask, signInAs } = openBackEnd()
+  const [own, fan] = [await signInAs('linwan'), await signInAs('chujian')]
+  const as = ({ accessToken }: typeof own) => ({ Authorization: `Bearer ${accessToken}` })
+  const idOf = async (who: typeof own) =>
+    ((await ask('GET', '/api/v1/auth/me', undefined, as(who))) as { userId: string }).userId
+  const readFans = async () => {
+    const page = decodeNotificationPage(await ask('GET', '/api/v1/notifications?limit=100', undefined, as(own)), 0)
+    if (!page.ok) throw new Error(page.reason)
+    return page.data.items.flatMap(({ deepLinkKind, resourceRef }) => (deepLinkKind === 'profile' ? resourceRef : []))
+  }
+  const fanId = await idOf(fan)
+  await ask('POST', '/api/v1/relationships/follow', { targetUserId: await idOf(own) }, as(fan))
+  expect(await readFans()).toContain(fanId)
+  await ask('PUT', `/api/v1/privacy/blacklist/${fanId}`, undefined, as(own))
+  expect(await readFans()).not.toContain(fanId)
+})

@@ -128,8 +128,9 @@ export function writeSampleNotices(world: World, userId: string): void {
     .slice(0, 6)
     .forEach((fan, place) => notifyOfFollow(world, fan.userId, userId, now - (20 - place) * HOUR_MS))
   // What has happened since this world began comes last.
-  for (const { payload, interaction, createdAt, ...rest } of since) {
-    const [title, body] = [String(payload.title), String(payload.body)]
-    notify(world, userId, { ...rest, title, body, type: payload.type as string, interaction }, Date.parse(createdAt))
+  for (const { payload, interaction, createdAt, kind, deepLinkKind, resourceRef, isWithdrawn } of since) {
+    const [title, body, type] = [String(payload.title), String(payload.body), payload.type as string | undefined]
+    const news: News = { kind, deepLinkKind, resourceRef, title, body, type, interaction }
+    if (!isWithdrawn) notify(world, userId, news, Date.parse(createdAt))
   }
 }

@@ -88,6 +88,17 @@ const BLACKLIST_PAGE_SIZE = 50
 export const listPrivacyBlacklist = (page = 1) =>
   request(blacklistSchema, `blacklist?page=${Math.max(1, Math.floor(page))}&pageSize=${BLACKLIST_PAGE_SIZE}`)
 
+/** Null when that can't be told now. */
+export async function isOnPrivacyBlacklist(userId: string): Promise<boolean | null> {
+  for (let page = 1; ; page += 1) {
+    const outcome = await listPrivacyBlacklist(page)
+    if (!outcome.ok) return null
+    const { items, hasMore } = outcome.data
+    if (items.some((one) => one.userId === userId)) return true
+    if (!hasMore || items.length === 0) return false
+  }
+}
+
 export const listPortraitAuthorizations = async (): Promise<PrivacyResult<readonly PortraitAuthorization[]>> => {
   const outcome = await request(v.object({ items: v.array(portraitSchema) }), 'authorizations/portraits')
   return outcome.ok ? { ok: true, data: outcome.data.items } : outcome

@@ -63,6 +63,9 @@ async function readAgain(accountKey: string): Promise<void> {
   if (isVisible && accountKey === notificationAccountKey()) await refreshInboxBadge(true)
 }
 
+/** What was counted may hold something that is gone, such as news of somebody who was blocked. */
+export const recountInbox = (): Promise<void> => readAgain(notificationAccountKey())
+
 export function startInboxBadgeSync(): void {
   if (hasStarted) return
   hasStarted = true

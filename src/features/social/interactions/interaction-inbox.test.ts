@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { tellPersonBlocked } from '@/features/support/blocked-people'
 import { messages } from '@/platform/messages/message-state'
 import { signOut } from '../../../../tests/support/account-app'
 import { openInboxPhone, type InboxPhone } from '../../../../tests/support/inbox-phone'
@@ -53,6 +54,18 @@ it('has both lists, page by page, and asks again only for what is old', async ()
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
   lists.select('followers')
   await vi.waitFor(() => expect(reads()).toBe(before + 1))
+})
+
+it('shows no news of a follower who was blocked, also when the list was being read then', async () => {
+  const { lists, settled, rows } = await open()
+  lists.select('followers')
+  await settled()
+  const userId = rows()[0]?.actor?.userId ?? ''
+  const before = rows().length
+  lists.ask('refresh')
+  tellPersonBlocked({ userId })
+  await settled()
+  expect([rows().length, rows().some(({ actor }) => actor?.userId === userId)]).toEqual([before - 1, false])
 })
 
 it('leads to what a row is about, and counts it as read then, whatever a later answer says', async () => {

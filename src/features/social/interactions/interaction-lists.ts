@@ -3,6 +3,7 @@ import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { listEndOf } from '@/components/list/list-end'
 import { createListGroup } from '@/components/list/list-group'
 import { createPagedList } from '@/components/list/paged-list'
+import { onPersonBlocked } from '@/features/support/blocked-people'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { usePage } from '@/platform/page-host'
 import type { InboxFailure } from '../inbox/inbox-result'
@@ -64,7 +65,11 @@ export function useInteractionLists(sessionChanged: () => void) {
     lists.sync()
     sessionChanged()
   })
+  const stopFollowingBlocks = onPersonBlocked(({ userId }) => {
+    if (userId) followers.edit((items) => items.filter(({ actor }) => actor?.userId !== userId))
+  })
   onScopeDispose(() => {
+    stopFollowingBlocks()
     stopListening()
     lists.stop()
   })

@@ -35,6 +35,9 @@ export interface ProfileRelation {
   relationshipRecoveryBusy?: boolean
   mutualFriendCount?: number
   isSelf?: boolean
+  /** The viewer has blocked them. */
+  isBlocked?: boolean
+  isUnblocking?: boolean
   /** How others see it: nothing can be done. */
   previewOnly?: boolean
   /** The same before it is saved. */

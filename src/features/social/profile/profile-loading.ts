@@ -17,7 +17,12 @@ const GONE: readonly (number | null)[] = [401, 403, 404]
 export type ProfileLoading = ReturnType<typeof useProfileLoading>
 
 /** Whose profile is shown, and how far it is. Others hear of every profile that is taken, and when there is none. */
-export function useProfileLoading(others: { take(profile: PublicProfilePage): void; reset(userId: string): void }) {
+export function useProfileLoading(others: {
+  /** The server is being asked. */
+  begin(): void
+  take(profile: PublicProfilePage): void
+  reset(userId: string): void
+}) {
   const userId = ref('')
   const nameHint = ref('')
   const profile = shallowRef<PublicProfilePage | null>(null)
@@ -83,6 +88,7 @@ export function useProfileLoading(others: { take(profile: PublicProfilePage): vo
     if (!id) return fail('缺少合法用户 ID，请返回重试')
     isConfirmed.value = false
     isAsking.value = true
+    others.begin()
     const isKnownViewer = (getConsumerLoginIdentity()?.userId ?? null) === getAccountState().getAccountId()
     const known = mayShowKnown && isKnownViewer ? readCachedProfilePage(id) : null
     if (known) show(known)

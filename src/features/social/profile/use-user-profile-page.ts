@@ -9,6 +9,7 @@ import { buildPublicShareUrl } from '@/lib/share-url'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
+import { useProfileBlock } from './profile-block'
 import { useProfileLoading } from './profile-loading'
 import { createProfileOpenings } from './profile-openings'
 import { useProfileRelations } from './profile-relations'
@@ -23,9 +24,11 @@ export function useUserProfilePage() {
   let hasBeenShown = false
 
   const loading = useProfileLoading({
+    begin: () => void block.read(),
     take: (page) => relations.take(page),
     reset(userId) {
       relations.reset()
+      block.reset()
       premieres.reset(userId)
       sharing.close()
     },
@@ -39,6 +42,11 @@ export function useUserProfilePage() {
   const relations = useProfileRelations(loading, () => isSelf.value)
   const openings = createProfileOpenings(loading.captureScope)
   const displayName = computed(() => profile.value?.displayName.trim() || nameHint.value || '用户')
+  const block = useProfileBlock({
+    userId: () => userId.value,
+    displayName: () => displayName.value,
+    captureScope: loading.captureScope,
+  })
 
   onLoad((query) => {
     userId.value = query.userId ?? ''
@@ -98,6 +106,8 @@ export function useUserProfilePage() {
     const known = profile.value?.viewerRelationship
     return {
       isSelf: isSelf.value,
+      isBlocked: block.isBlocked.value,
+      isUnblocking: block.isUnblocking.value,
       relationshipKnown: Boolean(known),
       mutualFriendCount: known?.mutualFriendCount,
       isFriend: friend.value.phase === 'accepted',
@@ -132,6 +142,7 @@ export function useUserProfilePage() {
     befriend: () => relations.tap('friend'),
     confirmRemoval: relations.confirmRemoval,
     cancelRemoval: relations.cancelRemoval,
+    unblock: block.unblock,
     recheck: () => (relations.unresolved.value ? relations.settle() : loading.load()),
     message,
     share,

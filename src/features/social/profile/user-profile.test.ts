@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { invalidateProfileCache } from '@/features/consume/content/public-profile'
+import { blockUser } from '@/features/support/block-user'
 import { messages } from '@/platform/messages/message-state'
 import { findSamplePerson } from '../../../../service/people'
 import { neighbourhood } from '../../../../service/social/neighbourhood'
@@ -76,6 +77,23 @@ it.each([
   await Promise.all([page.confirmRemoval(), page.confirmRemoval()])
   const buttons = [way === 'follow' && isStill, way === 'befriend' && isStill, false]
   expect([toast(), page.buttons()]).toEqual([said, buttons])
+})
+
+it.each([
+  ['nothing is lost', '', '已解除拉黑', false],
+  ['the answer is lost', 'drop-answer', '已解除拉黑', false],
+  ['it never arrives', 'drop-request', '解除黑名单失败，请稍后重试', true],
+])('lets somebody back who was blocked, as far as the server knows: %s', async (_name, fault, said, isStill) => {
+  await blockUser({ source: 'profile', targetId: userId, userId })
+  const page = await openProfile()
+  await vi.waitFor(() => expect(page.relation.value.isBlocked).toBe(true))
+  if (fault) await lose(fault, `/api/v1/privacy/blacklist/${userId}`)
+  messages.setDrawn(true)
+  const unblocking = page.unblock()
+  messages.state.modals[0]?.answer('confirmed')
+  await unblocking
+  expect([toast(), page.relation.value.isBlocked]).toEqual([said, isStill])
+  messages.setDrawn(false)
 })
 
 it('locks both buttons while nobody knows whether it was undone, until that is found out', async () => {

@@ -1,0 +1,57 @@
+import { ref } from 'vue'
+import { hasConsumerSession } from '@/features/account/session-guard'
+import { showModal, showToast } from '@/platform/messages'
+
+/** Most people who look at a profile have blocked nobody, and those who follow a shared link have no blacklist. */
+const loadCalls = () => import('@/features/settings/privacy/privacy-calls')
+
+interface ProfileOnScreen {
+  userId(): string
+  displayName(): string
+  /** The result tells whether the same person still looks at the same profile. */
+  captureScope(): () => boolean
+}
+
+/** Whether the viewer has blocked the person whose profile it is, and how they let them back. */
+export function useProfileBlock({ userId, displayName, captureScope }: ProfileOnScreen) {
+  const isBlocked = ref(false)
+  const isUnblocking = ref(false)
+
+  function reset(): void {
+    isBlocked.value = isUnblocking.value = false
+  }
+
+  /** Keeps what is known when the list can't be read. */
+  async function read(): Promise<void> {
+    if (!userId() || !hasConsumerSession()) return
+    const isCurrent = captureScope()
+    const found = await loadCalls().then(
+      ({ isOnPrivacyBlacklist }) => isOnPrivacyBlacklist(userId()),
+      () => null,
+    )
+    if (isCurrent() && found !== null && !isUnblocking.value) isBlocked.value = found
+  }
+
+  async function unblock(): Promise<void> {
+    if (isUnblocking.value) return
+    const isCurrent = captureScope()
+    const content = `确定要解除对「${displayName()}」的拉黑吗？`
+    const answer = await showModal({ title: '解除拉黑', content, confirmText: '解除' })
+    if (answer !== 'confirmed' || !isCurrent() || isUnblocking.value) return
+    isUnblocking.value = true
+    const problem = await loadCalls().then(
+      ({ removeFromPrivacyBlacklist }) => removeFromPrivacyBlacklist(userId()),
+      () => '网络异常，请稍后重试',
+    )
+    if (!isCurrent()) return
+    isUnblocking.value = false
+    if (problem === null) isBlocked.value = false
+    // The answer may have been lost on its way.
+    else await read()
+    if (!isCurrent()) return
+    if (isBlocked.value) showToast({ text: problem ?? '' })
+    else showToast({ text: '已解除拉黑', icon: 'success' })
+  }
+
+  return { isBlocked, isUnblocking, reset, read, unblock }
+}

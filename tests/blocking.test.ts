@@ -1,0 +1,40 @@
+import { expect, it } from 'vitest'
+import { findSamplePerson } from '../service/people'
+import { openApp } from './support/app'
+import { openOtherPhone } from './support/signed-in'
+
+const idOf = (name: string): string => findSamplePerson(name)?.userId ?? ''
+
+it('blocks a stranger from what they wrote, says so on their page, and lets them back there', async () => {
+  const own = await openApp({ phone: 'ios', as: 'linwan' })
+  const { page } = own
+  const stranger = await openOtherPhone(own, 'chujian')
+  const tap = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).last().tap()
+  await stranger.make('relationships/follow', { targetUserId: idOf('linwan') })
+  const { conversationId } = await stranger.make('conversations', { participantIds: [idOf('linwan')] })
+  const words = { conversationId, clientMessageId: 'hello', kind: 'text', text: '在吗', mediaId: null }
+  await stranger.make('messages', words)
+  await tap('同意并继续')
+
+  await page.evaluate(() => void (location.hash = '#/pages/social/messages'))
+  const unread = page.getByRole('button', { name: /^消息，\d+ 条未读消息$/ }).last()
+  const countUnread = async () => Number(/\d+/.exec((await unread.getAttribute('aria-label')) ?? '')?.[0])
+  await page.getByRole('button', { name: /^初见/ }).waitFor()
+  const before = await countUnread()
+  await tap(/^初见/)
+  await tap('举报当前私信')
+  await tap('拉黑该用户')
+  await tap('拉黑')
+  await page.getByText('已加入黑名单').waitFor()
+  await page.getByRole('button', { name: /^初见/ }).waitFor({ state: 'hidden' })
+  // The message and the news of a follower.
+  await expect.poll(countUnread).toBe(before - 2)
+
+  const profile = `#/pages/consume/user-profile?userId=${idOf('chujian')}`
+  await page.evaluate((hash) => void (location.hash = hash), profile)
+  await page.getByText('你已拉黑对方').waitFor()
+  expect(await page.getByRole('button', { name: '加关注' }).count()).toBe(0)
+  await tap('解除拉黑')
+  await tap('解除')
+  await page.getByRole('button', { name: '加关注' }).waitFor()
+})
