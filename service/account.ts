@@ -27,14 +27,14 @@ export const accountRoutes: Routes = {
     const limit = Number(searchParams.get('limit')) || 20
     const start = Number(searchParams.get('cursor')) || 0
     const people = [...world.accounts.values()].filter(({ userId }) => !isBlocked(world, viewerId, userId))
-    const found = people.filter(({ name, publicUserId, bio, tags }) =>
-      tag ? tags.includes(tag) : [name, publicUserId, bio].some((field) => field.toLowerCase().includes(text)),
+    const shown = people.map(({ userId, publicUserId, name: displayName, bio, tags, avatarUrl = null }) => {
+      const isOpen = mayVisit(world, viewerId, userId)
+      return { userId, publicUserId, displayName, bio: isOpen ? bio : '', tags: isOpen ? tags : [], avatarUrl }
+    })
+    const found = shown.filter(({ displayName, publicUserId, bio, tags }) =>
+      tag ? tags.includes(tag) : [displayName, publicUserId, bio].some((field) => field.toLowerCase().includes(text)),
     )
-    const items = found
-      .slice(start, start + limit)
-      .map(({ userId, publicUserId, name: displayName, bio, tags, avatarUrl = null }) => {
-        return { userId, publicUserId, displayName, bio, tags, avatarUrl }
-      })
+    const items = found.slice(start, start + limit)
     const nextCursor = start + limit < found.length ? String(start + limit) : null
     return success<ProfileSearchPage>({ items, nextCursor, asOf: new Date().toISOString() })
   },

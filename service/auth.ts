@@ -117,7 +117,7 @@ function createAccount(world: World, phone: string): Person {
   const account: Person = {
     userId: randomUUID(),
     publicUserId: String(randomInt(100_000_000, 1_000_000_000)),
-    name: `新朋友${phone.slice(-4)}`,
+    name: `用户${phone.slice(-4)}`,
     phone,
     isCreator: false,
     hasPassword: false,

@@ -65,6 +65,8 @@ it('keeps what people have decided about who sees and reaches them', async () =>
   expect(await ask('PUT', 'privacy/preferences', hide)).toMatchObject({ profileVisibility: 'private' })
   expect(await ask('PUT', 'privacy/preferences', hide)).toBe('privacy_preferences_revision_conflict')
   expect(await visitor.ask('GET', `profiles/${idOf('linwan')}`)).toBe('profile_private')
+  const found = await visitor.ask('GET', `profiles/search?q=${encodeURIComponent('林晚')}`)
+  expect(found).toMatchObject({ items: [{ displayName: '林晚', bio: '', tags: [] }] })
   expect(await ask('GET', `profiles/${idOf('linwan')}`)).toHaveProperty('birthday')
 })
 

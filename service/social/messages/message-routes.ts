@@ -68,8 +68,8 @@ export const messageRoutes: Routes = {
   }),
 
   'POST /api/v1/conversations': inTime(({ world, account, body }) => {
-    const [otherId] = Array.isArray(body.participantIds) ? body.participantIds : []
-    if (otherId === account.userId) throw new Refusal(400, 'invalid_participants')
+    const [otherId, ...more] = Array.isArray(body.participantIds) ? body.participantIds : []
+    if (otherId === account.userId || more.length > 0) throw new Refusal(400, 'invalid_participants')
     const { userId } = requirePerson(world, account.userId, otherId)
     requireOpenDoor(world, account.userId, userId)
     writeSampleThreads(world, account.userId)

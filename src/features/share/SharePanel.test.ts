@@ -34,7 +34,7 @@ it('names what is shared, and offers no WeChat where there is none', async () =>
   expect(button('微信好友')).toBeUndefined()
   await button('复制链接')?.trigger('click')
   expect(panel.emitted('copyLink')).toHaveLength(1)
-  await panel.setProps({ kindLabel: '名片', title: '林晚' })
+  await panel.setProps({ kindLabel: '名片', title: '林晚的主页' })
   expect(panel.text()).toContain('分享 林晚 的名片')
 })
 

@@ -6,8 +6,8 @@ import type { ProfileWork, PublicProfilePage } from '@/features/consume/content/
 import { isContentCardAvailable } from '@/features/consume/content/public-content-card'
 import { fetchPublicProfile } from '@/features/consume/content/public-profile'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
+import { buildProfileLink } from '@/features/share/profile-link'
 import { createPublicPremiereList, type PublicPremiereItem } from '@/features/social/profile/public-premieres'
-import { buildPublicShareUrl } from '@/lib/share-url'
 import { goBackOr, onShow, openPage, relaunchPage } from '@/platform/page-host'
 
 const OWN_PAGE = '/pages/me/self-profile-preview'
@@ -105,7 +105,7 @@ export function useSelfProfilePreview() {
     share(): void {
       if (!profile.value) return
       const { userId, displayName, bio: subtitle, avatarUrl } = profile.value
-      const shareUrl = buildPublicShareUrl('/pages/consume/user-profile', { userId })
+      const shareUrl = buildProfileLink(userId)
       if (!shareUrl) return
       const title = `${displayName}的主页`
       sharing.open({ kindLabel: '名片', title, subtitle, shareUrl, posterSource: avatarUrl ?? undefined })

@@ -38,9 +38,9 @@ async function openAddFriend(options: Record<string, string> = {}) {
 }
 
 it('finds whoever has sent the invitation that was opened', async () => {
-  const page = await openAddFriend({ targetPublicUserId: ` ${numberOf('陈默')} ` })
-  await vi.waitFor(() => expect(page.found()).toEqual([['陈默', '加朋友']]))
-  expect(page.query.value).toBe(numberOf('陈默'))
+  const page = await openAddFriend({ targetPublicUserId: ` ${numberOf('小满不加糖')} ` })
+  await vi.waitFor(() => expect(page.found()).toEqual([['小满不加糖', '加朋友']]))
+  expect(page.query.value).toBe(numberOf('小满不加糖'))
 })
 
 it.each(['012345678', '12345678', '1234567890', '12345678a'])('takes %s for no invitation', async (number) => {
@@ -68,9 +68,16 @@ it('says that a search has failed, and tries it again', async () => {
   expect([page.statusMessage.value, page.found()]).toEqual(['', [[STRANGER, '加朋友']]])
 })
 
+it('offers a friend no second friendship', async () => {
+  const page = await openAddFriend()
+  await page.find('顾云舒')
+  await vi.waitFor(() => expect(page.found()).toEqual([['顾云舒', '已成好友']]))
+  await page.ask()
+  expect([callsTo('/api/v1/friend-requests'), page.statusMessage.value]).toEqual([0, ''])
+})
+
 it.each([
   [STRANGER, '已申请', '好友申请已发送，等待对方确认'],
-  ['顾云舒', '已处理', '你们已经是好友'],
   ['谢绝加好友', '已处理', '对方的隐私设置不允许此操作'],
   ['林晚', '本人', ''],
 ])('asks somebody once, however often it is tapped: %s', async (name, label, said) => {
@@ -123,13 +130,14 @@ it('never mixes the friends of two searches', async () => {
 it('keeps both texts and lists when the tab is changed, and reads the friends only once', async () => {
   const page = await openAddFriend()
   await page.find(STRANGER)
+  const before = callsTo('/api/v1/relationships')
   page.selectMode('friends')
   await vi.waitFor(() => expect(page.friendsState.value).toBe('ready'))
   page.type('猫')
   page.selectMode('add')
   page.selectMode('friends')
   expect([page.query.value, page.friendsQuery.value, page.found().length]).toEqual([STRANGER, '猫', 1])
-  expect(callsTo('/api/v1/relationships')).toBe(1)
+  expect(callsTo('/api/v1/relationships')).toBe(before + 1)
 })
 
 it('shows nothing of the first user to the next one', async () => {

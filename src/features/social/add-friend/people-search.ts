@@ -15,6 +15,8 @@ import { loadStateOf, type AddFriendContext } from './add-friend-context'
 
 export interface SearchOperations extends AskingOperations {
   search(text: string, cursor: string | null): ReturnType<typeof searchProfiles>
+  /** Throws when they can't be read. */
+  friendIds(): Promise<ReadonlySet<string>>
 }
 
 /** Somebody who was found, and whether they can be asked. */
@@ -46,18 +48,29 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
   const query = ref('')
   /** By user. They outlive a search: who is found again keeps the label. */
   const actions = shallowRef<ReadonlyMap<string, RelationAction>>(new Map())
+  const friendIds = shallowRef<ReadonlySet<string>>(new Set())
   const list = createPagedList({
-    read: ({ cursor, query: text }: { cursor: string | null; query: string }) => operations.search(text, cursor),
+    read({ cursor, query: text }: { cursor: string | null; query: string }) {
+      if (cursor === null) void findFriends()
+      return operations.search(text, cursor)
+    },
     keyOf: ({ userId }) => userId,
     owner,
     query: () => query.value.trim(),
   })
   leaveOutBlocked(list)
 
+  /** The search itself doesn't say who is a friend already. */
+  async function findFriends(): Promise<void> {
+    const isSameUser = whileSame(owner)
+    const found = await operations.friendIds().catch(() => null)
+    if (found && isSameUser()) friendIds.value = found
+  }
+
   const searchItems = computed(() =>
     list.state.value.items.map((person): PersonFound => {
       const { userId, publicUserId, displayName: name, bio, avatarUrl } = person
-      const known = userId === actor.value ? '本人' : LABELS[actions.value.get(userId)?.phase ?? 'idle']
+      const known = labelOf(userId)
       return {
         userId,
         publicUserId,
@@ -71,8 +84,14 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
     }),
   )
 
+  function labelOf(userId: string): string | undefined {
+    if (userId === actor.value) return '本人'
+    return friendIds.value.has(userId) ? '已成好友' : LABELS[actions.value.get(userId)?.phase ?? 'idle']
+  }
+
   function reset(): void {
     query.value = ''
+    friendIds.value = new Set()
     actions.value = new Map()
     list.clear()
   }
@@ -97,7 +116,7 @@ export function createPeopleSearch({ actor, owner, say }: AddFriendContext, oper
 
   async function add({ userId }: { userId: string }): Promise<void> {
     const isFound = list.state.value.items.some((person) => person.userId === userId)
-    if (!owner() || userId === actor.value || !isFound) return
+    if (!owner() || userId === actor.value || friendIds.value.has(userId) || !isFound) return
     const known = actions.value.get(userId) ?? initialRelationAction({ kind: 'friend-request', subjectId: userId })
     if (known.phase === 'blocked') return
     if (known.phase === 'unknown') return say(UNSETTLED)

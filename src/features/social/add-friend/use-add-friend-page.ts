@@ -23,7 +23,17 @@ const operations: AddFriendOperations = {
   issueQr: ensureProfileQr,
   search: (query, cursor) => searchProfiles({ query, cursor, limit: 20 }),
   ...ASKING,
+  friendIds: readFriendIds,
   friends: (query, page) => listRelationships({ tab: 'friends', query, page }),
+}
+
+async function readFriendIds(): Promise<ReadonlySet<string>> {
+  const found = new Set<string>()
+  for (let page = 1; ; page += 1) {
+    const { items, hasMore } = await listRelationships({ tab: 'friends', page, pageSize: 100 })
+    for (const { userId } of items) found.add(userId)
+    if (!hasMore || items.length === 0) return found
+  }
 }
 
 /** Call it in the page's setup. */

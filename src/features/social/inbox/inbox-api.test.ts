@@ -30,6 +30,11 @@ const conversations = (item: object, folder: object = { count: 0, items: [] }) =
 it.each<[string, object, string | null]>([
   ['a plain row', conversation('c2'), null],
   ['more unread than there are', conversation('c2', { unreadCount: 4 }), 'conversation_page_invalid_item'],
+  [
+    'a participant too many',
+    conversation('c2', { participantIds: ['me', 'you', 'she'] }),
+    'conversation_page_invalid_item',
+  ],
   ['the same conversation', conversation('c1'), 'conversation_page_invalid_item'],
   ['120 emoji', conversation('c2', { latestMessage: { kind: 'text', text: '🌧'.repeat(120) } }), null],
   [
@@ -72,6 +77,7 @@ it.each([
   [{ items: [notice(3), notice(5)], nextCursor: 5 }, null],
   [{ items: [notice(3), notice(5)], nextCursor: 4 }, 'notification_page_cursor_mismatch'],
   [{ items: [notice(0)], nextCursor: null }, 'notification_page_invalid_item'],
+  [{ items: [notice(1, { payload: [] })], nextCursor: null }, 'notification_page_invalid_item'],
   [{ items: [] }, 'notification_page_invalid_cursor'],
 ])('reads notifications in their order: %j', (page, reason) => {
   expect(decodeNotificationPage(page, 0)).toMatchObject(reason ? { reason } : { ok: true })

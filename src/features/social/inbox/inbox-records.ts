@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { filled, filledTrimmed, nonEmpty } from '@/lib/decode'
+import { isObjectRecord } from '@/lib/object-record'
 
 /*
  * What the server tells of conversations, messages and notifications. Nothing is repaired: one record that breaks a rule makes
@@ -34,7 +35,7 @@ export const conversationSchema = v.pipe(
   v.object({
     conversationId: filledTrimmed,
     participantIds: v.pipe(
-      v.tuple([filledTrimmed, filledTrimmed]),
+      v.strictTuple([filledTrimmed, filledTrimmed]),
       v.check(([one, other]) => one !== other),
     ),
     /** It stands in the strangers' folder. */
@@ -73,7 +74,7 @@ export const notificationSchema = v.object({
   cursor: countFrom(1),
   deepLinkKind: v.picklist(NOTIFICATION_TARGETS),
   resourceRef: textOrNone,
-  payload: v.record(v.string(), v.unknown()),
+  payload: v.custom<Readonly<Record<string, unknown>>>(isObjectRecord),
   /** Null: it is unread. Without it, it counts as read. */
   readAt: v.nullish(instant),
   createdAt: v.nullish(instant),

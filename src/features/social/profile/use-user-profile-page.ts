@@ -4,8 +4,8 @@ import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { navigateRequiringSession } from '@/features/account/session-guard'
 import type { ProfileWork } from '@/features/consume/content/profile-page'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
+import { buildProfileLink } from '@/features/share/profile-link'
 import { withQuery } from '@/lib/query'
-import { buildPublicShareUrl } from '@/lib/share-url'
 import { showToast } from '@/platform/messages'
 import { goBackOrSwitchTab, onHide, onLoad, onShow, openPage } from '@/platform/page-host'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
@@ -82,7 +82,7 @@ export function useUserProfilePage() {
   }
 
   function share(): void {
-    const shareUrl = userId.value && buildPublicShareUrl('/pages/consume/user-profile', { userId: userId.value })
+    const shareUrl = buildProfileLink(userId.value)
     if (!shareUrl) return void showToast({ text: '暂时无法分享主页' })
     const { publicUserId, avatarUrl } = profile.value ?? {}
     sharing.open({

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { apiBaseUrl } from '@/api/service-runtime'
 import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import { presentAsModal, setFallbackPresenter } from '@/platform/permission-notice'
@@ -7,12 +8,10 @@ import type { PictureModule } from '@/platform/shell'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { readOwnCard } from './own-card'
-import { profileShareUrl } from './profile-share-url'
 import { saveQrImageToAlbum } from './save-qr-image'
 import { useQrCard } from './use-qr-card'
 
 const placeholder = { displayName: '我的二维码', publicUserId: '', avatarInitial: '我', qrReady: false }
-const TEST = { apiOrigin: 'https://api.tavlo.example', shareOrigin: 'https://tavlo.example' }
 
 let app: AccountApp
 let code: string
@@ -60,6 +59,16 @@ it('says who somebody is although their code cannot be read', async () => {
   expect([card.profile.value.displayName, card.statusMessage.value]).toEqual(['陈默', '二维码读取失败，请重试'])
 })
 
+it('shares the card with a link that opens the page, in a release', async () => {
+  const { result: card } = openPageSetup(() => useQrCard({ placeholder, read: readOwnCard }))
+  await card.load()
+  card.share('chenmo')
+  expect([apiBaseUrl(), card.sharing.payload.value]).toMatchObject([
+    'https://api.tavlo.example',
+    { title: '陈默', shareUrl: 'https://share.tavlo.example/pages/consume/user-profile?userId=chenmo' },
+  ])
+})
+
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo='
 const never = () => new Promise<void>(() => undefined)
 it.each<[string, PictureModule['saveToAlbum'], boolean, object]>([
@@ -84,17 +93,4 @@ it.each<[string, PictureModule['saveToAlbum'], boolean, object]>([
   expect(await saving).toMatchObject(expected)
   messages.setDrawn(false)
   vi.useRealTimers()
-})
-
-it.each([
-  [TEST, 'https://tavlo.example/pages/consume/user-profile?userId=a%2Bb'],
-  [{ ...TEST, shareOrigin: 'http://tavlo.example' }, null],
-  [{ ...TEST, apiOrigin: 'api.tavlo.example' }, null],
-  [{ ...TEST, shareOrigin: 'https://other.example' }, null],
-  [
-    { ...TEST, apiOrigin: 'http://127.0.0.1:4', previewOrigin: 'http://localhost:5/' },
-    'http://localhost:5/pages/consume/user-profile?userId=a%2Bb',
-  ],
-])('builds the link to a profile from %j', (origins, link) => {
-  expect(profileShareUrl(' a+b ', origins)).toBe(link)
 })

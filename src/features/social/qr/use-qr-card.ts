@@ -1,11 +1,9 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { useNativeSharePanel } from '@/features/share/panel/use-native-share-panel'
-import { readBuildSetting } from '@/lib/build-settings'
-import { publicShareOrigin } from '@/lib/share-url'
+import { buildProfileLink } from '@/features/share/profile-link'
 import { showToast } from '@/platform/messages'
 import type { QrCardProfile } from './profile-qr-api'
-import { profileShareUrl } from './profile-share-url'
 import { renderQrImage } from './qr-image'
 import { buildProfileQrPayload } from './qr-payload'
 import { saveQrImageToAlbum } from './save-qr-image'
@@ -112,10 +110,7 @@ export function useQrCard({
     scan: scanner.open,
     share(userId: string): void {
       const { displayName: title, avatarUrl } = profile.value
-      const shareUrl = profileShareUrl(userId, {
-        apiOrigin: readBuildSetting('LUMO_API_BASE_URL'),
-        shareOrigin: publicShareOrigin,
-      })
+      const shareUrl = buildProfileLink(userId)
       if (!shareUrl) return void showToast({ text: '主页链接暂不可用' })
       sharing.open({ title, subtitle: '个人名片', kindLabel: '名片', posterSource: avatarUrl ?? undefined, shareUrl })
     },
