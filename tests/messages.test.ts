@@ -37,13 +37,12 @@ it('lets two people share a work, talk about it, each word once, and meet to wat
   await openTab(linwan.page)
   await linwan.page.getByRole('button', { name: /^陈默/ }).tap()
   await message(linwan.page, '最后一集我看了三遍').waitFor()
+  // No answer comes, but the next page shows that it has arrived.
   await linwan.service.fail({ path: '/api/v1/messages', method: 'POST', does: 'drop-answer' })
   await say(linwan.page, '那把伞其实是我外婆的')
-  await linwan.page.getByText('发送结果未知，请回查后重试').waitFor()
-  expect(await linwan.page.getByLabel('消息内容').inputValue()).toBe('那把伞其实是我外婆的')
+  expect(await linwan.page.getByLabel('消息内容').inputValue()).toBe('')
+  await linwan.page.getByText('正在发送').waitFor({ state: 'detached' })
   await linwan.service.clearFaults()
-  await linwan.page.getByRole('button', { name: '发送消息' }).tap()
-  await expect.poll(() => linwan.page.getByLabel('消息内容').inputValue()).toBe('')
 
   await message(chenmo.page, '那把伞其实是我外婆的').waitFor()
   for (const { page } of [linwan, chenmo]) {
@@ -61,4 +60,30 @@ it('lets two people share a work, talk about it, each word once, and meet to wat
   await chenmo.page.getByRole('button', { name: '回私信' }).tap()
   await chenmo.page.getByRole('button', { name: `查看${WORK}` }).tap()
   await chenmo.page.getByRole('button', { name: '开始播放' }).waitFor()
+})
+
+it('has six short messages on the screen at the tap, and once and in order on both phones, in a real network', async () => {
+  const linwan = await openApp({ as: 'linwan', path: '/pages/social/messages', pose: { keyboard: 'touch' } })
+  const chenmo = await openApp({ as: 'chenmo', meets: linwan, path: '/pages/social/messages' })
+  for (const [phone, name] of [
+    [linwan, '陈默'],
+    [chenmo, '林晚'],
+  ] as const) {
+    await phone.page.getByRole('button', { name: `与${name}聊天` }).tap()
+    await phone.page.getByText('还没有消息').waitFor()
+  }
+  await linwan.service.call('PUT', '/dev/faults', { mood: 'real-life', seed: 7 })
+  const words = ['明天七点', '老地方见', '记得带伞', '我请你喝热可可', '好', '别迟到']
+  const field = linwan.page.getByLabel('消息内容')
+  await field.tap()
+  for (const text of words) {
+    await field.pressSequentially(text, { delay: 40 })
+    await field.press('Enter')
+    expect([await message(linwan.page, text).count(), await field.inputValue()]).toEqual([1, ''])
+  }
+  for (const { page } of [chenmo, linwan]) {
+    await expect.poll(() => page.locator('.thread-row__bubble').allTextContents(), { timeout: 60_000 }).toEqual(words)
+  }
+  await expect.poll(() => linwan.page.getByText('正在发送').count(), { timeout: 60_000 }).toBe(0)
+  expect(await linwan.page.locator('.thread-row__bubble').allTextContents()).toEqual(words)
 })

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import { effectScope, shallowRef, type EffectScope } from 'vue'
+import { effectScope, shallowRef, watch, type EffectScope } from 'vue'
 
 type Thread = ReturnType<(typeof import('@/features/social/thread/use-chat-thread'))['useChatThread']>
 
@@ -17,13 +17,19 @@ export async function openTalkingPhone() {
     ])
   badge.startInboxBadgeSync()
   const isShown = shallowRef(false)
+  /** Nobody reads older messages. */
+  const isAtNewest = shallowRef(true)
   let scope: EffectScope | undefined
   let thread: Thread | undefined
 
   const phone = {
     accessToken: '',
+    userId: '',
     thread: () => thread,
     isShown: () => isShown.value,
+    /** Everything that was said, as it stands on the screen. */
+    read: (): string[] =>
+      [...(thread?.messages.value ?? []), ...(thread?.outgoing.value ?? [])].map(({ text }) => text ?? ''),
     /** How many of so many messages it knows to be unread. */
     countUnread(conversationId: string, lastSequence: number): number {
       const row = { conversationId, lastSequence, readThroughSequence: 0, unreadCount: lastSequence, folded: false }
@@ -36,15 +42,26 @@ export async function openTalkingPhone() {
       phone.leave()
       getAccountState().logout()
       phone.accessToken = session.accessToken
+      phone.userId = userId
       getConsumerSession().setSession(session)
       getAccountState().login(userId)
     },
-    enter(conversationId: string): void {
+    /** `hasSeen` hears of each newest message that stands before somebody's eyes. */
+    enter(conversationId: string, hasSeen: (sequence: number) => void): void {
       phone.leave()
-      isShown.value = true
+      isShown.value = isAtNewest.value = true
       badge.setInboxBadgeVisible(true)
       scope = effectScope(true)
-      thread = scope.run(() => useChatThread(conversationId, () => isShown.value))
+      scope.run(() => {
+        const own = (thread = useChatThread(conversationId, () => isShown.value))
+        const newest = () => own.messages.value.at(-1)?.sequence ?? 0
+        const look = (): void => {
+          const inSight = isAtNewest.value ? newest() : 0
+          if (isShown.value) hasSeen(inSight)
+          own.see(inSight)
+        }
+        watch([newest, isAtNewest, isShown], look, { immediate: true, flush: 'sync' })
+      })
     },
     leave(): void {
       scope?.stop()
@@ -54,6 +71,7 @@ export async function openTalkingPhone() {
       isShown.value = next
       badge.setInboxBadgeVisible(next)
     },
+    scroll: (isDown: boolean): void => void (isAtNewest.value = isDown),
     close(): void {
       phone.leave()
       badge.setInboxBadgeVisible(false)

@@ -1,4 +1,5 @@
 import type { ThreadMessage } from '@/features/social/inbox/inbox-records'
+import type { PendingThreadMessage } from '@/features/social/inbox/outbox'
 import { publicShareOrigin } from '@/lib/share-url'
 import { LONG_NAME } from '../sample-works'
 import { sampleOf } from '../screen-sample'
@@ -39,6 +40,17 @@ const thread = {
   canRefresh: true,
 }
 
+const leaving = (text: string, phase: PendingThreadMessage['phase'], trouble = ''): PendingThreadMessage => ({
+  clientMessageId: text,
+  text,
+  phase,
+  trouble,
+  saidAt: new Date(Date.UTC(2026, 10, 8, 12, 21)).toISOString(),
+  sequence: 0,
+})
+const outgoing = [leaving('明天七点', 'sending'), leaving('老地方见', 'ready'), leaving('记得带伞', 'ready')]
+const stuck = [leaving('明天七点', 'unknown', '发送结果未知，请回查后重试'), leaving('老地方见', 'ready')]
+
 export default {
   ChatThreadScreen: sampleOf(() => import('@/features/social/thread/ChatThreadScreen.vue'), {
     route: 'pages/social/chat-thread',
@@ -47,7 +59,9 @@ export default {
       loading: { initialLoading: true },
       ready: thread,
       writing: { ...thread, draft: '这周末一起看？' },
-      doubt: { ...thread, draft: '这周末一起看？', status: '发送结果未知，请回查后重试' },
+      leaving: { ...thread, outgoing, draft: '我请你' },
+      stuck: { ...thread, outgoing: stuck },
+      refused: { ...thread, outgoing: [leaving('加我微信', 'refused', '消息请求不合法')] },
       more: { ...thread, canLoadMore: true, peer: { ...peer, displayName: LONG_NAME } },
       joining: { ...thread, redeemingMessageId: 'm10' },
       empty: { ...thread, messages: [] },

@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import type { FriendEntry } from './hub-record'
 
 export interface FriendsStripState {
@@ -20,49 +21,51 @@ interface FriendsStripOptions {
   readAccountKey(): string
   /** May throw. */
   fetchFriends(): Promise<{ items: readonly FriendEntry[] }>
-  onChange?(state: FriendsStripState): void
 }
 
 export type FriendsStripStore = ReturnType<typeof createFriendsStripStore>
 
 /** The friends above the messages. A failed read leaves them as they were. */
-export function createFriendsStripStore({ readAccountKey, fetchFriends, onChange }: FriendsStripOptions) {
-  let state = emptyFriendsStrip(readAccountKey())
+export function createFriendsStripStore({ readAccountKey, fetchFriends }: FriendsStripOptions) {
+  const state = shallowRef(emptyFriendsStrip(readAccountKey()))
   let reading: Promise<void> | undefined
 
   function change(next: Partial<FriendsStripState>): void {
-    state = { ...state, ...next }
-    onChange?.(state)
+    state.value = { ...state.value, ...next }
   }
 
   /** True when somebody else is signed in now, or nobody. */
   function syncSession(): boolean {
     const key = readAccountKey()
-    if (key === state.accountKey) return false
+    if (key === state.value.accountKey) return false
     reading = undefined
     change(emptyFriendsStrip(key))
     return true
   }
 
   async function read(): Promise<void> {
-    const key = state.accountKey
+    const key = state.value.accountKey
     change({ loading: true, error: '' })
     const answer = await fetchFriends().then(
       ({ items }) => ({ items, loaded: true }),
       () => ({ error: '朋友列表读取失败' }),
     )
     // A key never returns: each session has its own.
-    if (readAccountKey() !== key || state.accountKey !== key) return
+    if (readAccountKey() !== key || state.value.accountKey !== key) return
     reading = undefined
     change({ ...answer, loading: false })
   }
 
   return {
-    snapshot: () => state,
+    snapshot: () => state.value,
     syncSession,
+    /** They are as they were stored, until the server has told them. */
+    begin(items: readonly FriendEntry[]): void {
+      if (!state.value.loaded) change({ items, loaded: true })
+    },
     refresh(): Promise<void> {
       syncSession()
-      if (!state.accountKey) return Promise.resolve()
+      if (!state.value.accountKey) return Promise.resolve()
       return (reading ??= read())
     },
   }

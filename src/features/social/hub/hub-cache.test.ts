@@ -3,7 +3,7 @@ import { createAccountSnapshotCache } from '@/features/account/account-snapshot-
 import { createPageCache, type PageCache } from '@/platform/page-cache'
 import { createMessagesHubCache } from './hub-cache'
 import { normalizeMessagesHubRecord, type MessagesHubRecord } from './hub-record'
-import { createInboxListSnapshots } from './list-snapshots'
+import { createInboxListSnapshots } from '../inbox/list-snapshots'
 
 const conversation = (conversationId: string): MessagesHubRecord['conversations'][number] => ({
   conversationId,

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
+import { watch } from 'vue'
 import { createPageCache } from '@/platform/page-cache'
-import { EMPTY_HUB, type InboxHubSnapshot } from '../inbox/inbox-hub'
 import type { ConversationPage } from '../inbox/inbox-pages'
 import type { ConversationSummary, NotificationItem } from '../inbox/inbox-records'
 import { inboxFailure, type InboxResult } from '../inbox/inbox-result'
@@ -42,7 +42,7 @@ interface Calls {
 }
 
 /** The messages tab's data, whose server answers when a test says so: with a name for all it lists, or not at all. */
-function openHub(readKnownLists?: () => InboxHubSnapshot | null) {
+function openHub() {
   const calls: Partial<Calls>[] = []
   const shown: string[] = []
   const later = <T>(kind: keyof Calls, toAnswer: (name: string | null) => T) =>
@@ -65,7 +65,6 @@ function openHub(readKnownLists?: () => InboxHubSnapshot | null) {
           ? inboxFailure('unknown', '通知坏了', true)
           : { ok: true, data: { items: [notice(name.length)] } },
       ),
-    onChange: () => refresher.showWhatCame(),
   })
   const friends = createFriendsStripStore({
     readAccountKey: readScope,
@@ -74,7 +73,6 @@ function openHub(readKnownLists?: () => InboxHubSnapshot | null) {
       if (name === null) throw new Error('lost')
       return { items: [friend(name)] }
     },
-    onChange: () => refresher.showWhatCame(),
   })
   const visits = createThreadVisitTracker(() => cache.drop())
   const refresher = createMessagesHubRefresher({
@@ -83,13 +81,14 @@ function openHub(readKnownLists?: () => InboxHubSnapshot | null) {
     friends,
     cache,
     beforeRead: visits.beforeHydrate,
-    readKnownLists,
-    onChange(state) {
-      const text = describe(state)
-      if (text !== shown.at(-1)) shown.push(text)
-    },
   })
+  watch(
+    () => describe(refresher.snapshot()),
+    (text) => void shown.push(text),
+    { immediate: true, flush: 'sync' },
+  )
   return {
+    lists: hub,
     refresher,
     visits,
     calls,
@@ -145,12 +144,18 @@ it('draws the stored tab at once, then what the server says, and keeps that', as
   ])
 })
 
-it('begins with lists that were read since the start, if there are any', async () => {
+it('begins with lists that were read since the start, and draws those that others ask for', async () => {
   await cache.write(recordOf('old'))
-  const hub = openHub(() => ({ ...EMPTY_HUB, ...recordOf('known'), loaded: true }))
+  const hub = openHub()
+  void hub.lists.refresh()
+  await hub.answer('known')
   void hub.refresher.open()
   await settle()
   expect(hub.shown).toEqual(['nothing', 'known n5 old'])
+  await hub.answer('newer')
+  void hub.lists.refresh()
+  await hub.answer('newest')
+  expect(hub.shown.at(-1)).toBe('newest n6 old')
 })
 
 it('keeps what is drawn when the network is gone', async () => {

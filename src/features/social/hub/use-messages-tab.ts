@@ -1,12 +1,11 @@
-import { computed, onScopeDispose, shallowRef } from 'vue'
+import { computed, onScopeDispose } from 'vue'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
 import { expectPage, onShow, usePage } from '@/platform/page-host'
-import { fetchConversations } from '../inbox/inbox-api'
-import { readCountedLists, refreshInboxBadge } from '../inbox/inbox-badge'
 import { inboxHubPhase } from '../inbox/inbox-hub'
-import { createInboxSyncController } from '../inbox/inbox-sync'
+import { inboxLists } from '../inbox/inbox-lists'
 import { knownReads } from '../inbox/known-reads'
-import { fetchAllNotifications } from '../inbox/notification-feed'
+import { createInboxListSnapshots } from '../inbox/list-snapshots'
+import { withOutgoing } from '../inbox/outgoing'
 import { usePageClock } from '../inbox/page-clock'
 import { notificationAccountKey, notificationReadBus } from '../inbox/read-confirmations'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
@@ -16,8 +15,7 @@ import { isVisualSeedEnabled } from '../visual-seed'
 import { createFriendsStripStore } from './friends-strip'
 import { createMessagesHubCache } from './hub-cache'
 import type { FriendEntry } from './hub-record'
-import { createMessagesHubRefresher, type HubViewState } from './hub-refresher'
-import { createInboxListSnapshots } from './list-snapshots'
+import { createMessagesHubRefresher } from './hub-refresher'
 import { createThreadVisitTracker } from './thread-visits'
 
 async function fetchFriends(): Promise<{ items: FriendEntry[] }> {
@@ -31,32 +29,17 @@ export function useMessagesTab() {
   const cache = createMessagesHubCache()
   const lists = createInboxListSnapshots()
   const visits = createThreadVisitTracker(() => Promise.all([lists.dropConversations(), cache.drop()]))
-  const hub = createInboxSyncController({
-    readAccountKey: notificationAccountKey,
-    readVisualSeed: () => isSample,
-    fetchConversations: () => fetchConversations(),
-    fetchNotifications: () => fetchAllNotifications(),
-    snapshot: lists,
-    onChange: () => refresher.showWhatCame(),
-  })
-  const friends = createFriendsStripStore({
-    readAccountKey: notificationAccountKey,
-    fetchFriends,
-    onChange: () => refresher.showWhatCame(),
-  })
   const refresher = createMessagesHubRefresher({
     readScope: notificationAccountKey,
-    hub,
-    friends,
+    hub: inboxLists,
+    friends: createFriendsStripStore({ readAccountKey: notificationAccountKey, fetchFriends }),
     cache,
     beforeRead: visits.beforeHydrate,
-    readKnownLists: readCountedLists,
-    onChange: (state) => void (view.value = state),
   })
-  const view = shallowRef<HubViewState>(refresher.snapshot())
+  const view = computed(refresher.snapshot)
   const shownHub = computed(() => {
     void knownReads.revision.value
-    return knownReads.apply(view.value.hub)
+    return withOutgoing(knownReads.apply(view.value.hub))
   })
 
   function sessionChanged(): void {
@@ -100,10 +83,7 @@ export function useMessagesTab() {
     openingFriendId: direct.openingUserId,
     openDirectMessage,
     refresh(): void {
-      if (isSample) return
-      void refresher.refresh('manual')
-      // Else the tab bar would count less than the rows above it.
-      void refreshInboxBadge(true)
+      if (!isSample) void refresher.refresh('manual')
     },
   }
 }

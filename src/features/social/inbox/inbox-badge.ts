@@ -1,41 +1,41 @@
-import { computed, shallowRef } from 'vue'
+import { computed } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
-import { fetchConversations, markConversationRead, markNotificationRead } from './inbox-api'
+import { markConversationRead, markNotificationRead } from './inbox-api'
 import { EMPTY_HUB, inboxUnreadTotal, type InboxHubSnapshot } from './inbox-hub'
-import { createInboxSyncController, type InboxSyncState } from './inbox-sync'
+import { inboxLists } from './inbox-lists'
 import { knownReads } from './known-reads'
-import { fetchAllNotifications } from './notification-feed'
 import { conversationReadBus, notificationAccountKey, notificationReadBus } from './read-confirmations'
 
 const PAUSE_MS = 5000
 
-const hub = shallowRef(EMPTY_HUB)
-let lastWhole: InboxSyncState | undefined
-const controller = createInboxSyncController({
-  readAccountKey: notificationAccountKey,
-  fetchConversations: () => fetchConversations(),
-  fetchNotifications: () => fetchAllNotifications(),
-  onChange(state) {
-    hub.value = state.hub
-    const { loaded, conversationError, notificationError } = state.hub
-    if (loaded && !state.refreshing && !conversationError && !notificationError) lastWhole = state
-  },
-})
-
-/** The lists that were counted last, for a page that has none yet. */
-export const readCountedLists = (): InboxHubSnapshot | null =>
-  lastWhole && lastWhole.accountKey === notificationAccountKey() ? lastWhole.hub : null
+/** The lists as they were counted last, for a page that has none yet. */
+export function readCountedLists(): InboxHubSnapshot | null {
+  const { accountKey, hub } = inboxLists.snapshot()
+  const isWhole = hub.notifications !== EMPTY_HUB.notifications && hub.conversations !== EMPTY_HUB.conversations
+  return isWhole && accountKey === notificationAccountKey() ? hub : null
+}
 
 /** The number on the messages tab. */
 export const inboxBadgeCount = computed(() => {
   void knownReads.revision.value
-  return inboxUnreadTotal(knownReads.apply(hub.value))
+  return inboxUnreadTotal(knownReads.apply(inboxLists.snapshot().hub))
 })
 
 let isVisible = false
+let countedKey = ''
 let lastMs = -Infinity
 let hasStarted = false
+
+/** True when somebody else is signed in than at the last look, or nobody. */
+function noticeAccount(): boolean {
+  inboxLists.syncSession()
+  const key = notificationAccountKey()
+  if (key === countedKey) return false
+  countedKey = key
+  lastMs = -Infinity
+  return true
+}
 
 export function setInboxBadgeVisible(visible: boolean): void {
   isVisible = visible
@@ -43,7 +43,7 @@ export function setInboxBadgeVisible(visible: boolean): void {
 
 /** At most every 5 s, unless it is forced. */
 export async function refreshInboxBadge(isForced = false): Promise<void> {
-  if (controller.syncSession()) lastMs = -Infinity
+  noticeAccount()
   if (!isVisible || !notificationAccountKey()) return
   const now = Date.now()
   if (!isForced && now - lastMs < PAUSE_MS) return
@@ -51,7 +51,7 @@ export async function refreshInboxBadge(isForced = false): Promise<void> {
   // Somebody may have left what they read before the server had heard of it.
   for (const mark of knownReads.unconfirmed()) void markConversationRead(mark)
   for (const notificationId of knownReads.unconfirmedNotifications()) void markNotificationRead(notificationId)
-  await controller.refresh()
+  await inboxLists.refresh()
 }
 
 /** After a confirmed read the server's own number is asked for. */
@@ -59,7 +59,7 @@ async function readAgain(accountKey: string): Promise<void> {
   if (accountKey !== notificationAccountKey()) return
   lastMs = -Infinity
   if (!isVisible) return
-  if (controller.snapshot().refreshing) await controller.refresh()
+  if (inboxLists.snapshot().refreshing) await inboxLists.refresh()
   if (isVisible && accountKey === notificationAccountKey()) await refreshInboxBadge(true)
 }
 
@@ -70,9 +70,7 @@ export function startInboxBadgeSync(): void {
   if (hasStarted) return
   hasStarted = true
   const onSessionChange = (): void => {
-    if (!controller.syncSession()) return
-    lastMs = -Infinity
-    void refreshInboxBadge()
+    if (noticeAccount()) void refreshInboxBadge()
   }
   getConsumerSession().subscribe(onSessionChange)
   getAccountState().subscribe(onSessionChange)

@@ -32,6 +32,8 @@ export const createErrorMap =
   }
 
 const MEANINGS = new Map<string, Meaning>([
+  ['blocked', ['forbidden', '拉黑期间不能互发私信']],
+  ['profile_not_found', ['not-found', '用户不存在']],
   ['dm_forbidden', ['forbidden', '对方的隐私设置暂不允许你发送私信']],
   ['not_conversation_member', ['forbidden', '你无权访问该会话']],
   ['permission_denied', ['forbidden', '你无权访问该会话']],

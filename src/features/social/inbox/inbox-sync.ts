@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import { showToast } from '@/platform/messages'
 import { EMPTY_HUB, mergeInboxHub, type InboxHubSnapshot, type InboxHubUpdate } from './inbox-hub'
 import type { ConversationPage } from './inbox-pages'
@@ -19,10 +20,10 @@ export interface InboxSnapshotPort {
   dropNotifications(): void
 }
 
+type StoredLists = Pick<InboxHubSnapshot, 'conversations' | 'strangerConversations' | 'notifications'>
+
 interface InboxSyncOptions {
   readAccountKey(): string
-  /** True while the owner shows samples: nothing is read. */
-  readVisualSeed?(): boolean
   fetchConversations(): Promise<InboxResult<ConversationPage>>
   fetchNotifications(): Promise<InboxResult<{ items: readonly NotificationItem[] }>>
   snapshot?: InboxSnapshotPort
@@ -38,20 +39,20 @@ const stateFor = (accountKey: string): InboxSyncState => ({
 
 /** Keeps one account's conversations and notifications current. Each list is there as soon as it comes. */
 export function createInboxSyncController(options: InboxSyncOptions) {
-  const { readAccountKey, readVisualSeed = () => false, snapshot: port, onChange } = options
-  let state = stateFor(readAccountKey())
+  const { readAccountKey, snapshot: port, onChange } = options
+  const state = shallowRef(stateFor(readAccountKey()))
   let generation = 0
   let inFlight: Promise<void> | undefined
 
   function change(next: Partial<InboxSyncState>): void {
-    state = { ...state, ...next }
-    onChange?.(state)
+    state.value = { ...state.value, ...next }
+    onChange?.(state.value)
   }
 
   /** True when somebody else is signed in now, or nobody. */
   function syncSession(): boolean {
     const key = readAccountKey()
-    if (key === state.accountKey) return false
+    if (key === state.value.accountKey) return false
     generation += 1
     inFlight = undefined
     change(stateFor(key))
@@ -60,13 +61,13 @@ export function createInboxSyncController(options: InboxSyncOptions) {
 
   async function read(origin: 'auto' | 'manual'): Promise<void> {
     const own = (generation += 1)
-    const key = state.accountKey
+    const key = state.value.accountKey
     change({ refreshing: true })
 
     const take = async <T>(fetching: () => Promise<InboxResult<T>>, trouble: string, toUpdate: ToUpdate<T>) => {
       const result = await fetching().catch(() => inboxFailure('unknown', trouble, true))
       if (readAccountKey() !== key) syncSession()
-      if (own === generation) change({ hub: mergeInboxHub(state.hub, { generation: own, ...toUpdate(result) }) })
+      if (own === generation) change({ hub: mergeInboxHub(state.value.hub, { generation: own, ...toUpdate(result) }) })
       return result
     }
     const [conversations, notifications] = await Promise.all([
@@ -81,12 +82,24 @@ export function createInboxSyncController(options: InboxSyncOptions) {
   }
 
   return {
-    snapshot: () => state,
+    snapshot: () => state.value,
     syncSession,
+    /** Lists are as they were stored, until the server has told them. */
+    begin({ conversations, strangerConversations, notifications }: StoredLists): void {
+      const { hub } = state.value
+      change({
+        hub: {
+          ...hub,
+          ...(hub.conversations === EMPTY_HUB.conversations && { conversations, strangerConversations }),
+          ...(hub.notifications === EMPTY_HUB.notifications && { notifications }),
+          loaded: true,
+        },
+      })
+    },
     /** Whoever asks while lists are read waits for those. */
     refresh(origin: 'auto' | 'manual' = 'auto'): Promise<void> {
       syncSession()
-      if (!state.authed || readVisualSeed()) return Promise.resolve()
+      if (!state.value.authed) return Promise.resolve()
       return (inFlight ??= read(origin))
     },
   }

@@ -4,10 +4,12 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
 import { onHide } from '@/platform/page-host'
 import { createDirectConversation } from './inbox-api'
+import { findListedWith } from './inbox-lists'
+import { partners } from './partners'
 
-/** A talk stands in no list before its first message; until then only this tells whom it is with. */
-const partnerIds = new Map<string, string>()
-export const findPartnerId = (conversationId: string): string | undefined => partnerIds.get(conversationId)
+/** Without an answer, a conversation opens that is known. */
+const findKnown = (userId: string): string | undefined =>
+  findListedWith(userId)?.conversationId ?? partners.all().find(([, partner]) => partner.value?.userId === userId)?.[0]
 
 /** For a page from which somebody can be written to. Call it in the page's setup. */
 export function useDirectConversation(tell = (text: string): void => void showToast({ text })) {
@@ -27,11 +29,12 @@ export function useDirectConversation(tell = (text: string): void => void showTo
       const result = await createDirectConversation(userId)
       if (!isWanted()) return null
       giveUp()
-      if (result.ok) {
-        partnerIds.set(result.data.conversationId, userId)
-        return result.data.conversationId
+      const conversationId = result.ok ? result.data.conversationId : result.retryable && findKnown(userId)
+      if (conversationId) {
+        partners.of(conversationId).value ??= { userId }
+        return conversationId
       }
-      tell(chineseTextOr(result.message, '私信暂时无法打开，请重试'))
+      if (!result.ok) tell(chineseTextOr(result.message, '私信暂时无法打开，请重试'))
       return null
     },
   }

@@ -7,6 +7,7 @@ import { findSamplePerson } from '../../../../service/people'
 import { signOut } from '../../../../tests/support/account-app'
 import { openBackEnd } from '../../../../tests/support/back-end'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { inboxLists } from '../inbox/inbox-lists'
 import { knownReads } from '../inbox/known-reads'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
 import ChatThread from './ChatThread.vue'
@@ -23,8 +24,8 @@ let isOnline: boolean
 let latencyMs: number
 /** A path that always fails. */
 let broken: string
-/** The server has more than it shows yet. */
-let shownMessages: number
+/** The server takes in what is sent, but nobody hears of it. */
+let isAnswerLost: boolean
 let readAtMs: number[]
 let sentIds: string[]
 let view: VueWrapper | undefined
@@ -33,7 +34,7 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 beforeEach(async () => {
   vi.useFakeTimers({ now: START })
-  ;[isOnline, latencyMs, broken, shownMessages, readAtMs, sentIds] = [true, 0, '', Infinity, [], []]
+  ;[isOnline, latencyMs, broken, isAnswerLost, readAtMs, sentIds] = [true, 0, '', false, [], []]
   const { send, ask, signInAs } = openBackEnd()
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
     const { pathname, search } = new URL(address)
@@ -44,9 +45,8 @@ beforeEach(async () => {
     if (!isOnline || pathname === broken) throw new TypeError('The connection broke')
     const headers = Object.fromEntries(new Headers(init.headers))
     const reply = await send(init.method ?? 'GET', `${pathname}${search}`, body, headers)
-    if (body || shownMessages === Infinity) return reply
-    const { data } = (await reply.json()) as { data: { items: { sequence: number }[] } }
-    return Response.json({ data: { ...data, items: data.items.filter(({ sequence }) => sequence <= shownMessages) } })
+    if (body && isAnswerLost) throw new TypeError('The connection broke')
+    return reply
   })
   const [own, friend] = [await signInAs('chenmo'), await signInAs('linwan')]
   const headers = { Authorization: `Bearer ${friend.accessToken}` }
@@ -83,6 +83,13 @@ async function send(text: string): Promise<void> {
   await view?.get('form').trigger('submit')
   await pass(0)
 }
+async function press(name: string): Promise<void> {
+  await view
+    ?.findAll('button')
+    .find((one) => one.text() === name)
+    ?.trigger('click')
+  await pass(0)
+}
 const bubbles = () => view?.findAll('.thread-row__bubble').map((one) => one.text())
 const field = () => view?.get('input').element.value
 
@@ -107,60 +114,64 @@ it('asks less and less often while nothing can be read, and every five seconds o
   expect(readAtMs).toHaveLength(10)
 })
 
-it('keeps the text of a message whose outcome is unknown, and repeats it under its id before another one leaves', async () => {
+it('has each word on the screen at the tap, and sends them on by itself, one after the other', async () => {
   await open()
   isOnline = false
   await send('下雨了')
+  await send('带伞了吗')
+  expect([bubbles(), field(), sentIds.length]).toEqual([['下雨了', '带伞了吗'], '', 1])
+  expect(view?.text()).not.toContain('重新发送')
+  await pass(1000)
   expect(view?.text()).toContain('发送结果未知，请回查后重试')
-  expect(field()).toBe('下雨了')
-  await send('带伞了吗')
-  expect(view?.text()).toContain('上一条消息结果未知，请使用相同内容重试或等待服务端回查')
   isOnline = true
-  await send('带伞了吗')
-  expect([bubbles(), field()]).toEqual([['下雨了', '带伞了吗'], ''])
-  expect([sentIds.length, new Set(sentIds).size]).toEqual([4, 2])
+  await press('重新发送')
+  expect([bubbles(), sentIds.length, new Set(sentIds).size]).toEqual([['下雨了', '带伞了吗'], 4, 2])
+  await pass(1000)
+  expect([bubbles(), view?.findAll('.thread-row--leaving')]).toEqual([['下雨了', '带伞了吗'], []])
 })
 
-it('lets a refused text be changed, and finds what was being written when somebody comes back', async () => {
+it('goes on after a refusal, and puts the refused words before what is being written', async () => {
   await open()
   await send('不通过')
-  expect([view?.text(), field()]).toEqual([expect.stringContaining('消息请求不合法'), '不通过'])
-  await view?.get('input').setValue('那就算了')
-  expect(view?.text()).not.toContain('消息请求不合法')
+  await send('在吗')
+  expect(view?.text()).toContain('消息请求不合法')
+  await view?.get('input').setValue('明天见')
+  await press('修改')
+  expect([field(), bubbles()]).toEqual(['不通过 明天见', ['在吗']])
   view?.unmount()
   await open()
-  expect(field()).toBe('那就算了')
+  expect(field()).toBe('不通过 明天见')
 })
 
-it('waits with the next message until the last one is on the screen', async () => {
-  await friendSays('在吗')
+it('takes a page that shows a message for its answer, but no older one with the same words', async () => {
   await open()
-  shownMessages = 1
-  await send('在')
-  expect(view?.text()).toContain('消息已获服务端确认，但回查暂时失败；可重试回查')
-  await send('怎么了')
-  expect([sentIds.length, field()]).toEqual([1, '怎么了'])
-  await view
-    ?.findAll('button')
-    .find((one) => one.text() === '重新查询')
-    ?.trigger('click')
-  await pass(0)
-  expect(view?.text()).toContain('消息已获服务端确认，但服务端回查尚未包含该消息；可再次重试回查')
-  shownMessages = Infinity
-  await pass(1000)
-  expect(bubbles()).toEqual(['在吗', '在'])
-  expect(view?.text()).not.toContain('重新查询')
+  await send('好')
+  broken = '/api/v1/messages'
+  await send('好')
+  expect(bubbles()).toEqual(['好', '好'])
+  await pass(20_000)
+  expect(view?.findAll('.thread-row--leaving')).toHaveLength(1)
+  broken = ''
+  isAnswerLost = true
+  await press('重新发送')
+  await send('走吧')
+  await pass(5000)
+  isAnswerLost = false
+  await pass(30_000)
+  expect([bubbles(), new Set(sentIds).size]).toEqual([['好', '好', '走吧'], 3])
 })
 
-it('has the newest of 600 messages as soon as the pages can be read, and lets an answer go before them', async () => {
+it('opens a talk of 600 messages with one page, and reads those above it on the way up', async () => {
   const { data } = (await (await fetchAsOwn('/api/v1/conversations')).json()) as { data: { items: Conversation[] } }
+  const long = data.items.find(({ lastSequence }) => lastSequence === 600)
+  await inboxLists.refresh()
   latencyMs = 100
-  await open(data.items.find(({ lastSequence }) => lastSequence === 600)?.conversationId)
-  await pass(150)
-  await send('我也在看')
-  expect(sentIds).toHaveLength(1)
-  await pass(1400)
-  expect([view?.findAll('.thread-row').length, bubbles()?.at(-1)]).toEqual([601, '我也在看'])
+  await open(long?.conversationId)
+  await pass(110)
+  expect([readAtMs.length, bubbles()?.length]).toEqual([1, 50])
+  await press('加载更多消息')
+  await pass(110)
+  expect(bubbles()).toHaveLength(100)
 })
 
 it('draws nothing when a poll brings nothing', async () => {

@@ -1,5 +1,6 @@
 import { recentTimeLabel } from '@/lib/date-time'
 import type { ThreadMessage } from '../inbox/inbox-records'
+import type { PendingThreadMessage } from '../inbox/outbox'
 import { readSharedLink, type SharedLink } from './shared-link'
 
 export interface ThreadRow {
@@ -44,3 +45,20 @@ export function buildThreadRows(messages: readonly ThreadMessage[], userId: stri
     }
   })
 }
+
+/** Words that are on their way, as the message that they will be. */
+export const toThreadMessage = (
+  { clientMessageId, text, saidAt, sequence }: PendingThreadMessage,
+  senderId: string,
+): ThreadMessage => ({
+  messageId: clientMessageId,
+  conversationId: '',
+  sequence,
+  senderId,
+  createdAt: saidAt,
+  kind: 'text',
+  text,
+  mediaId: null,
+  resourceRef: null,
+  inviteCapabilityId: null,
+})

@@ -1,32 +1,22 @@
 import { expect, it } from 'vitest'
 import type { ThreadMessage } from '../inbox/inbox-records'
 import {
-  applyReadMark,
   createChatThreadState,
   mergeMessagePage,
+  mergeOlderPage,
   nextThreadStep,
+  skipToEnd,
   type ThreadFacts,
   type ThreadStep,
 } from './thread-state'
 
-const quiet: ThreadFacts = {
-  underWay: null,
-  isMessageReady: false,
-  isShown: true,
-  isReadDue: false,
-  lastSequence: 5,
-  toldSequence: 5,
-}
+const quiet: ThreadFacts = { isShown: true, isReading: false, isReadDue: false, seenSequence: 5, toldSequence: 5 }
 it.each<[string, Partial<ThreadFacts>, ThreadStep | null]>([
   ['nothing to do', {}, null],
-  ['a message before everything else', { isMessageReady: true, isReadDue: true }, 'send'],
-  ['a message that overtakes a read', { isMessageReady: true, isReadDue: true, underWay: 'read' }, 'send'],
-  ['a message on its way', { isReadDue: true, underWay: 'send' }, null],
-  ['a read before the mark', { isReadDue: true, toldSequence: 3 }, 'read'],
-  ['a read that overtakes a mark', { isReadDue: true, toldSequence: 3, underWay: 'mark' }, 'read'],
-  ['a mark once all is read', { toldSequence: 3 }, 'mark'],
-  ['nothing is read for nobody', { isReadDue: true, toldSequence: 3, isShown: false }, null],
-  ['a message of somebody who has left', { isMessageReady: true, isShown: false }, 'send'],
+  ['a read that is due', { isReadDue: true }, 'read'],
+  ['one read at a time', { isReadDue: true, isReading: true }, null],
+  ['what was seen, though a read is under way', { toldSequence: 3, isReadDue: true, isReading: true }, 'mark'],
+  ['nothing for nobody', { isReadDue: true, toldSequence: 3, isShown: false }, null],
 ])('knows what a thread does next: %s', (_name, facts, step) => {
   expect(nextThreadStep({ ...quiet, ...facts })).toBe(step)
 })
@@ -61,7 +51,15 @@ it('takes a page whole or not at all, since nothing that was said changes', () =
   expect(merge(first.data, message(3, { conversationId: 'd' }))).toMatchObject({ message: '补拉消息属于其他会话' })
 })
 
-it('never counts as read what it has not, though another phone has read on', () => {
-  const state = { ...createChatThreadState('c'), lastSequence: 4, readThroughSequence: 2 }
-  expect([9, 3, 1].map((mark) => applyReadMark(state, mark).readThroughSequence)).toEqual([4, 3, 2])
+it('begins a long talk near its end, and puts what was said before above it', () => {
+  const short = { ...createChatThreadState('c'), lastSequence: 40 }
+  expect(skipToEnd(short, 90)).toBe(short)
+  const begun = merge(skipToEnd(short, 91), message(42), message(43))
+  if (!begun.ok) throw new Error(begun.message)
+  expect(begun.data).toMatchObject({ beginsAfter: 41, lastSequence: 43 })
+  const older = mergeOlderPage(begun.data, { items: [message(40), message(41)], nextCursor: 41 })
+  expect(older).toMatchObject({
+    data: { beginsAfter: 39, lastSequence: 43, nextCursor: null, items: [{}, {}, {}, {}] },
+  })
+  expect(mergeOlderPage(begun.data, { items: [message(40)], nextCursor: 40 }).ok).toBe(false)
 })

@@ -2,29 +2,41 @@ import { sameCanonical } from '@/lib/canonical'
 import type { MessagePage } from '../inbox/inbox-pages'
 import type { ThreadMessage } from '../inbox/inbox-records'
 
+export const PAGE_SIZE = 50
+
 /** What two people have said to each other, as far as it was read. */
 export interface ChatThreadState {
   conversationId: string
-  /** In the order in which it was said. */
+  /** In the order in which it was said, without gaps. */
   items: readonly ThreadMessage[]
+  /** So many older messages are missing above. */
+  beginsAfter: number
   lastSequence: number
   /** Where the next page begins. Null: nothing came after the last one. */
   nextCursor: number | null
-  /** How far the server has confirmed as read. */
-  readThroughSequence: number
 }
 
-export const createChatThreadState = (conversationId: string): ChatThreadState => ({
+export const createChatThreadState = (conversationId: string, beginsAfter = 0): ChatThreadState => ({
   conversationId,
   items: [],
-  lastSequence: 0,
-  nextCursor: 0,
-  readThroughSequence: 0,
+  beginsAfter,
+  lastSequence: beginsAfter,
+  nextCursor: beginsAfter,
 })
+
+/** A talk that has gone on for more than a page begins anew, near its end: nobody waits for all that was said before. */
+export const skipToEnd = (state: ChatThreadState, listedSequence: number): ChatThreadState =>
+  listedSequence - state.lastSequence > PAGE_SIZE
+    ? createChatThreadState(state.conversationId, listedSequence - PAGE_SIZE)
+    : state
 
 type Merged =
   | { ok: true; data: ChatThreadState }
-  | { ok: false; reason: 'conversation_mismatch' | 'message_mutated' | 'sequence_collision'; message: string }
+  | {
+      ok: false
+      reason: 'conversation_mismatch' | 'message_mutated' | 'sequence_collision' | 'sequence_regression'
+      message: string
+    }
 
 /** Nothing that was said ever changes. A page that says otherwise is left out as a whole. */
 export function mergeMessagePage(state: ChatThreadState, { items, nextCursor }: MessagePage): Merged {
@@ -46,43 +58,37 @@ export function mergeMessagePage(state: ChatThreadState, { items, nextCursor }: 
     bySequence.set(item.sequence, same ?? item)
   }
   const sorted = [...bySequence.values()].sort((one, other) => one.sequence - other.sequence)
-  return { ok: true, data: { ...state, items: sorted, lastSequence: sorted.at(-1)?.sequence ?? 0, nextCursor } }
+  const lastSequence = sorted.at(-1)?.sequence ?? state.lastSequence
+  return { ok: true, data: { ...state, items: sorted, lastSequence, nextCursor } }
 }
 
-/** The server may know of a later mark, from another phone. Marks never go back. */
-export function applyReadMark(state: ChatThreadState, throughSequence: number): ChatThreadState {
-  const mark = Math.min(throughSequence, state.lastSequence)
-  return mark > state.readThroughSequence ? { ...state, readThroughSequence: mark } : state
+/** Puts a page above what is there. It has to end where the thread begins. */
+export function mergeOlderPage(state: ChatThreadState, { items }: MessagePage): Merged {
+  const [first, last] = [items[0], items.at(-1)]
+  if (!first || last?.sequence !== state.beginsAfter) {
+    return { ok: false, reason: 'sequence_regression', message: '消息序号发生倒退' }
+  }
+  const merged = mergeMessagePage(state, { items, nextCursor: state.nextCursor })
+  return merged.ok ? { ok: true, data: { ...merged.data, beginsAfter: first.sequence - 1 } } : merged
 }
-
-/** In order: a later one overtakes an earlier one. */
-const STEPS = ['mark', 'read', 'send'] as const
-export type ThreadStep = (typeof STEPS)[number]
 
 export interface ThreadFacts {
-  /** What the thread is doing just now. */
-  underWay: ThreadStep | null
-  /** Somebody has tapped "send". */
-  isMessageReady: boolean
   /** The page is on the screen. */
   isShown: boolean
+  isReading: boolean
   /** The thread opens, a poll is due, somebody asked for it, a sent message isn't there yet, or more was announced. */
   isReadDue: boolean
-  lastSequence: number
-  /** How far the server was told that it was read. */
+  /** How far the talk has stood on the screen. */
+  seenSequence: number
+  /** How far the server was told so. */
   toldSequence: number
 }
 
-/** One step at a time, but a message waits for nobody: whatever it overtakes is given up, and is due again afterwards. */
-export function nextThreadStep(facts: ThreadFacts): ThreadStep | null {
-  const step = findStep(facts)
-  const isFree = !step || !facts.underWay || STEPS.indexOf(step) > STEPS.indexOf(facts.underWay)
-  return isFree ? step : null
-}
+export type ThreadStep = 'read' | 'mark'
 
-function findStep({ isMessageReady, isShown, isReadDue, lastSequence, toldSequence }: ThreadFacts): ThreadStep | null {
-  if (isMessageReady) return 'send'
-  if (!isShown) return null
-  if (isReadDue) return 'read'
-  return lastSequence > toldSequence ? 'mark' : null
+/** A mark waits for nothing, and nothing waits for it. */
+export function nextThreadStep(facts: ThreadFacts): ThreadStep | null {
+  if (!facts.isShown) return null
+  if (facts.seenSequence > facts.toldSequence) return 'mark'
+  return facts.isReadDue && !facts.isReading ? 'read' : null
 }

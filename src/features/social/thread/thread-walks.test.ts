@@ -1,19 +1,22 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { decodeConversationPage } from '../inbox/inbox-pages'
 import { findSamplePerson } from '../../../../service/people'
 import { openBackEnd } from '../../../../tests/support/back-end'
-import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
+import { createChance, seedsOr } from '../../../../tests/support/chance'
+import { openRoughNetwork } from '../../../../tests/support/rough-network'
 import { openTalkingPhone, type TalkingPhone } from '../../../../tests/support/talking-phone'
+import { decodeConversationPage } from '../inbox/inbox-pages'
 
 const NAMES = ['linwan', 'chenmo'] as const
-/** Write, send, refresh, turn the phone away or back, leave, and kill the app. */
-const DEEDS = Array.from('wwwwssssssssrhhlk')
+const IDS = NAMES.map((name) => findSamplePerson(name)?.userId ?? '')
+/** The last phone belongs to both. */
+const OWNERS = [0, 1, 0]
+/** Type, change it, send, say the same again, take back, turn the phone away, scroll, leave, kill the app, lend it, block. */
+const DEEDS = Array.from('tttttttcssssssssdrrhhuulkLb')
 const REFUSED = '不通过'
-const MESSAGES = '/api/v1/messages'
 
 const phones: TalkingPhone[] = []
 beforeAll(async () => {
-  for (const _name of NAMES) phones.push(await openTalkingPhone())
+  for (const _owner of OWNERS) phones.push(await openTalkingPhone())
 })
 afterAll(() => void vi.resetModules())
 beforeEach(() => vi.useFakeTimers({ now: Date.parse('2026-12-24T12:00:00Z') }))
@@ -23,174 +26,208 @@ afterEach(() => {
 })
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** Somebody has tapped "send". */
 interface Said {
-  phone: TalkingPhone
+  userId: string
   text: string
-  /** It has left the phone. Another one may have had to go first. */
-  hasLeft?: boolean
-  /** The phone was killed, or somebody else signed in, before it had arrived. */
+  /** The app was killed, or somebody else signed in, before it had arrived. Or the words were taken back. */
   isForgiven?: boolean
 }
 
-function openDay(chance: Chance) {
-  const backEnd = openBackEnd()
-  const network = { lossRate: chance.pick([0.05, 0.2, 0.4, 0.7]) ?? 0 }
-  const said: Said[] = []
-  let lastSendMs = 0
+/** One phone, and what whoever holds it has done. */
+interface Hand {
+  phone: TalkingPhone
+  owner: number
+  typed: string
+  /** Since somebody signed in. */
+  said: Said[]
+}
 
-  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
-    const { pathname, search } = new URL(address, 'http://localhost')
-    const headers = Object.fromEntries(new Headers(init.headers))
-    const body = init.body ? (JSON.parse(init.body as string) as Record<string, string>) : undefined
-    if (pathname === MESSAGES) {
-      lastSendMs = Date.now()
-      for (const one of said) if (one.text === body?.text) one.hasLeft = true
-    }
-    const reach = () => backEnd.send(init.method ?? 'GET', `${pathname}${search}`, body, headers)
-    const isGivenUp = new Promise<never>((_resolve, reject) => {
-      init.signal?.addEventListener('abort', () => reject(new DOMException('given up', 'AbortError')))
-    })
-    const carry = async (): Promise<Response> => {
-      const luck = chance.isIn(network.lossRate) ? chance.pick(['call', 'answer', 'hangs', 'late']) : 'fine'
-      await pause(chance.pick([20, 80, 300, 1500]) ?? 0)
-      if (luck === 'late') await pause(20_000)
-      if (luck === 'hangs') return new Promise(() => undefined)
-      if (luck === 'call') throw new TypeError('The connection broke')
-      const reply = await reach()
-      if (luck === 'answer') throw new TypeError('The connection broke')
-      return reply
-    }
-    const carried = carry()
-    carried.catch(() => undefined)
-    return Promise.race([carried, isGivenUp])
-  })
-  return { backEnd, network, said, lastSendMs: () => lastSendMs }
+interface Message {
+  sequence: number
+  senderId: string
+  text: string
 }
 
 async function live(seed: number): Promise<string[]> {
   const chance = createChance(seed)
-  const { backEnd, network, said, lastSendMs } = openDay(chance)
-  const ids = NAMES.map((name) => findSamplePerson(name)?.userId ?? '')
-  const signIn = async (place: number): Promise<void> => {
-    const session = (await backEnd.signInAs(NAMES[place] ?? '')) as { accessToken: string; refreshToken: string }
-    phones[place]?.signIn(ids[place] ?? '', session)
+  const backEnd = openBackEnd()
+  const network = openRoughNetwork(backEnd, chance)
+  const faults: string[] = []
+  const past: Said[][] = []
+  const hands = phones.map((phone, place): Hand => ({ phone, owner: OWNERS[place] ?? 0, typed: '', said: [] }))
+  /** An attempt that was late may still arrive, at any place. */
+  const refused = new Set<string>()
+  /** How far the talk has stood before each one's eyes. */
+  const seen = [0, 0]
+
+  async function signIn(hand: Hand, owner: number): Promise<void> {
+    for (const one of hand.said) one.isForgiven = true
+    past.push(hand.said)
+    Object.assign(hand, { owner, typed: '', said: [] })
+    const session = (await backEnd.signInAs(NAMES[owner] ?? '')) as { accessToken: string; refreshToken: string }
+    hand.phone.signIn(IDS[owner] ?? '', session)
   }
-  await Promise.all(NAMES.map((_name, place) => signIn(place)))
-  const ask = (place: number, method: string, path: string, body?: object) =>
-    backEnd.ask(method, path, body, { Authorization: `Bearer ${phones[place]?.accessToken}` })
-  const { conversationId } = (await ask(0, 'POST', '/api/v1/conversations', { participantIds: [ids[1]] })) as {
+  const ask = ({ phone }: Hand, method: string, path: string, body?: object) =>
+    backEnd.ask(method, path, body, { Authorization: `Bearer ${phone.accessToken}` })
+
+  for (const hand of hands) await signIn(hand, hand.owner)
+  const [first, second] = hands as [Hand, Hand]
+  const { conversationId } = (await ask(first, 'POST', '/api/v1/conversations', { participantIds: [IDS[1]] })) as {
     conversationId: string
   }
-  const faults: string[] = []
-
-  /** How far the thread has stood on each one's screen. */
-  const seen = NAMES.map(() => 0)
-  const readRow = async (place: number) => {
-    const page = decodeConversationPage(await ask(place, 'GET', '/api/v1/conversations'))
-    const rows = page.ok ? [...page.data.items, ...page.data.strangerItems] : []
-    const all = rows.reduce((sum, { unreadCount }) => sum + unreadCount, 0)
-    const row = rows.find((one) => one.conversationId === conversationId)
-    return { last: row?.lastSequence ?? 0, read: row?.readThroughSequence ?? 0, unread: row?.unreadCount ?? 0, all }
+  const readMessages = async (): Promise<Message[]> => {
+    const all: Message[] = []
+    for (let after = 0, page = [{}]; page.length > 0; after = all.length) {
+      const path = `/api/v1/conversations/${conversationId}/messages?limit=100&afterCursor=${after}`
+      const { items } = (await ask(first, 'GET', path)) as { items: Message[] }
+      all.push(...items)
+      page = items
+    }
+    return all
   }
-  const others = await Promise.all(
-    NAMES.map(async (_name, place) => {
-      const notices = (await ask(place, 'GET', '/api/v1/notifications?limit=100')) as { items: { readAt: unknown }[] }
-      return (await readRow(place)).all + notices.items.filter(({ readAt }) => readAt === null).length
-    }),
-  )
+  const enter = ({ phone, owner }: Hand): void =>
+    phone.enter(conversationId, (sequence) => void (seen[owner] = Math.max(seen[owner] ?? 0, sequence)))
 
   async function look(): Promise<void> {
-    for (const [place, phone] of phones.entries()) {
-      const shown = phone.isShown() ? (phone.thread()?.thread.value.lastSequence ?? 0) : 0
-      const most = (seen[place] = Math.max(seen[place] ?? 0, shown))
-      const { last, read } = await readRow(place)
-      if (read > most) faults.push(`${read} read, ${most} seen`)
-      const unread = (others[place] ?? 0) + phone.countUnread(conversationId, last)
-      if (phone.badge() > unread) faults.push(`${phone.badge()} on the badge, ${unread} unread`)
+    for (const hand of hands) lookAt(hand)
+    for (const [owner, hand] of [first, second].entries()) {
+      const page = decodeConversationPage(await ask(hand, 'GET', '/api/v1/conversations'))
+      const row = page.ok && page.data.items.find((one) => one.conversationId === conversationId)
+      const read = row ? row.readThroughSequence : 0
+      if (hand.owner === owner && read > (seen[owner] ?? 0)) faults.push(`${read} read, ${seen[owner]} seen`)
     }
   }
 
-  async function tapSend(phone: TalkingPhone): Promise<void> {
+  function lookAt({ phone, typed, said }: Hand): void {
     const thread = phone.thread()
-    const text = thread?.draft.value.trim()
-    if (!thread || !text || !thread.canSend.value) return
-    said.push({ phone, text })
+    if (!thread) return
+    if (thread.draft.value !== typed) faults.push(`"${thread.draft.value}" in the field, "${typed}" typed`)
+    for (const { phase, text } of thread.outgoing.value) if (phase === 'refused') refused.add(text)
+    const shown = phone.read()
+    for (const text of new Set(said.filter((one) => !one.isForgiven).map((one) => one.text))) {
+      const [times, taps] = [countIn(shown, text), said.filter((one) => one.text === text && !one.isForgiven).length]
+      if (times > taps || (times < taps && !thread.canLoadMore.value)) faults.push(`"${text}" stands ${times} times`)
+    }
+  }
+
+  async function tapSend(hand: Hand, text = hand.typed.trim()): Promise<void> {
+    const thread = hand.phone.thread()
+    if (!thread || !text) return
+    const isFree = thread.outgoing.value.every(({ phase }) => phase === 'sent' || phase === 'refused')
+    hand.said.push({ text, userId: hand.phone.userId })
+    hand.typed = ''
     thread.sendText(text)
+    lookAt(hand)
     await pass(0)
-    if (lastSendMs() !== Date.now()) faults.push(`"${text}" waits`)
+    if (isFree && network.lastSendMs() !== Date.now()) faults.push(`"${text}" waits`)
+  }
+
+  function takeBack(hand: Hand): void {
+    const thread = hand.phone.thread()
+    const refused = thread?.outgoing.value.find(({ phase }) => phase === 'refused')
+    if (!thread || !refused) return
+    const said = hand.said.find(({ text, isForgiven }) => text === refused.text && !isForgiven)
+    if (said) said.isForgiven = true
+    thread.takeBack(refused.clientMessageId)
+    hand.typed = hand.typed ? `${refused.text} ${hand.typed}` : refused.text
   }
 
   let count = 0
-  async function doAnything(phone: TalkingPhone, place: number): Promise<void> {
+  async function doAnything(hand: Hand): Promise<void> {
+    const { phone, owner } = hand
     const thread = phone.thread()
     const luck = chance.pick(DEEDS)
-    if (!thread) return phone.enter(conversationId)
-    if (luck === 'w') thread.draft.value = `${NAMES[place]} ${(count += 1)}${chance.isIn(0.05) ? REFUSED : ''}`
-    if (luck === 's') await tapSend(phone)
-    if (luck === 'r') thread.refresh()
+    if (!thread) return enter(hand)
+    if (luck === 't') hand.typed += `${NAMES[owner]}${(count += 1)}${chance.isIn(0.03) ? REFUSED : ''}`
+    if (luck === 'c') hand.typed = `${hand.typed.slice(0, -1)}-${(count += 1)}`
+    if (luck === 't' || luck === 'c') thread.draft.value = hand.typed
+    if (luck === 's') await tapSend(hand)
+    if (luck === 'd' && !hand.typed) await tapSend(hand, hand.said.at(-1)?.text)
+    if (luck === 'r') takeBack(hand)
     if (luck === 'h') phone.show(!phone.isShown())
+    if (luck === 'u') phone.scroll(chance.isIn(0.5))
     if (luck === 'l') phone.leave()
-    if (luck === 'k' && chance.isIn(0.3)) {
-      for (const one of said) if (one.phone === phone) one.isForgiven = true
-      await signIn(place)
+    if (luck === 'k' && chance.isIn(0.3)) await signIn(hand, owner)
+    if (luck === 'L' && hand === hands[2]) await signIn(hand, 1 - owner)
+    if (luck === 'b' && chance.isIn(0.5)) {
+      const isOver = chance.isIn(0.6)
+      await ask(hand, isOver ? 'DELETE' : 'PUT', `/api/v1/privacy/blacklist/${IDS[1 - owner]}`)
     }
   }
 
-  for (let step = 0; step < 120; step += 1) {
-    const place = chance.isIn(0.5) ? 0 : 1
-    const phone = phones[place]
-    if (phone) await doAnything(phone, place)
+  for (let step = 0; step < 150; step += 1) {
+    const hand = chance.pick(hands)
+    if (hand) await doAnything(hand)
     await look()
     await pass(chance.pick([0, 100, 700, 3000]) ?? 0)
     await look()
   }
 
+  // From here on nobody taps anything.
   network.lossRate = 0
-  for (const phone of phones) {
-    if (!phone.thread()) phone.enter(conversationId)
-    phone.show(true)
+  for (const [owner, hand] of [first, second].entries()) {
+    await ask(hand, 'DELETE', `/api/v1/privacy/blacklist/${IDS[1 - owner]}`)
+  }
+  for (const hand of hands) {
+    if (!hand.phone.thread()) enter(hand)
+    hand.phone.show(true)
+    hand.phone.scroll(true)
   }
   for (let step = 0; step < 30; step += 1) {
-    for (const phone of phones) {
-      const thread = phone.thread()
-      if (thread?.status.value === '消息请求不合法') thread.draft.value = ''
-      await tapSend(phone)
-      if (thread?.status.value) thread.refresh()
-    }
     await pass(3000)
     await look()
   }
 
-  const { items } = (await ask(0, 'GET', `/api/v1/conversations/${conversationId}/messages?limit=100`)) as {
-    items: { text: string }[]
-  }
-  const texts = items.map(({ text }) => text)
-  const timesOf = (text: string): number => texts.filter((one) => one === text).length
-  for (const { text, hasLeft, isForgiven } of said) {
-    const times = timesOf(text)
-    const wanted = hasLeft && !isForgiven && !text.includes(REFUSED) ? 1 : 0
-    if (times > 1 || times < wanted) faults.push(`"${text}" stands ${times} times`)
-  }
-  for (const [place, phone] of phones.entries()) {
+  const messages = await readMessages()
+  for (const said of [...past, ...hands.map((hand) => hand.said)]) checkSaid(said, messages, refused, faults)
+  for (const { phone } of hands) {
     const thread = phone.thread()
-    const shown = thread?.thread.value.items.map(({ text }) => text)
-    if (shown?.join() !== texts.join()) faults.push(`${NAMES[place]} sees ${shown?.length} of ${texts.length}`)
-    if (!thread?.canSend.value || thread.status.value)
-      faults.push(`${NAMES[place]} can't write: ${thread?.status.value}`)
-  }
-  for (const [place, phone] of phones.entries()) {
-    await Promise.all([phone.refreshBadge(), pass(20_000)])
-    if (phone.badge() !== others[place]) faults.push(`${phone.badge()} on the badge in the end, not ${others[place]}`)
+    const open = thread?.outgoing.value.filter(({ phase }) => phase !== 'refused') ?? []
+    const shown = thread?.messages.value.map(({ text }) => text).join() ?? ''
+    const all = messages.map(({ text }) => text).join()
+    if (open.length > 0 || !shown !== !all || !all.endsWith(shown))
+      faults.push(`a phone shows "${shown}", not "${all}"`)
+    if (thread?.status.value) faults.push(thread.status.value)
+    for (const { text, phase } of thread?.outgoing.value ?? []) {
+      if (
+        phase === 'refused' &&
+        said(hands, text) <=
+          countIn(
+            messages.map((one) => one.text),
+            text,
+          )
+      ) {
+        faults.push(`"${text}" was refused and stands there`)
+      }
+    }
   }
   return faults
 }
 
+const countIn = (texts: readonly string[], text: string): number => texts.filter((one) => one === text).length
+const said = (hands: readonly Hand[], text: string): number =>
+  hands.flatMap((hand) => hand.said).filter((one) => one.text === text).length
+
+/** Each word stands there once for each tap, in order, and under the name of whoever has said it. */
+function checkSaid(all: readonly Said[], messages: readonly Message[], refused: Set<string>, faults: string[]): void {
+  let last = 0
+  for (const text of new Set(all.map((one) => one.text))) {
+    const taps = all.filter((one) => one.text === text)
+    const found = messages.filter((one) => one.text === text)
+    if (found.length > taps.length) faults.push(`"${text}" stands ${found.length} times in the end`)
+    if (found.some(({ senderId }) => senderId !== taps[0]?.userId)) faults.push(`"${text}" stands under another name`)
+    const [{ sequence } = { sequence: last }] = found
+    if (refused.has(text) || taps.length > 1) continue
+    if (sequence < last) faults.push(`"${text}" stands too early`)
+    last = sequence
+  }
+}
+
 // After a change to how a thread is written and read, let some thousand others walk: SEEDS=1000-5000
 it.each(seedsOr([1, 2, 3, 4, 5, 6, 7, 8]))(
-  'holds each message once, whatever two people do while calls get lost (%s)',
+  'has each word once, in order and under its own name, whatever two people do with three phones (%s)',
   async (seed) => {
     expect(await live(seed), `seed ${seed}`).toEqual([])
   },

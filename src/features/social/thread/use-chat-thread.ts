@@ -1,58 +1,53 @@
 import { computed, shallowRef, watch } from 'vue'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { fetchPublicProfile } from '@/features/consume/content/public-profile'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { openPage } from '@/platform/page-host'
-import { fetchPublicProfile } from '@/features/consume/content/public-profile'
-import { fetchConversations, redeemWatchPartyInvite } from '../inbox/inbox-api'
-import { readCountedLists } from '../inbox/inbox-badge'
-import type { ConversationSummary } from '../inbox/inbox-records'
+import { redeemWatchPartyInvite } from '../inbox/inbox-api'
+import { findListed, inboxLists } from '../inbox/inbox-lists'
+import type { ConversationPeer } from '../inbox/inbox-records'
+import { outboxes } from '../inbox/outbox'
+import { partners } from '../inbox/partners'
 import { inboxAccountKey } from '../inbox/read-confirmations'
-import { findPartnerId } from '../inbox/use-direct-conversation'
-import { outboxOf } from './outbox'
 import { useThreadSync } from './thread-sync'
+import { useOlderMessages } from './use-older-messages'
 
 /** One conversation, for whoever is signed in now. `isShown` says whether its page is on the screen. */
 export function useChatThread(conversationId: string, isShown: () => boolean) {
   const accountKey = inboxAccountKey()
   const isCurrent = (): boolean => accountKey !== '' && inboxAccountKey() === accountKey
-  const outbox = outboxOf(conversationId)
-  outbox.recall()
+  const outbox = outboxes.of(conversationId)
   const sync = useThreadSync({ conversationId, outbox, isCurrent, isShown: () => conversationId !== '' && isShown() })
-  const isThis = (conversation: ConversationSummary): boolean => conversation.conversationId === conversationId
-  const listed = readCountedLists()
-  const peer = shallowRef(
-    [...(listed?.conversations ?? []), ...(listed?.strangerConversations ?? [])].find(isThis)?.peer,
-  )
+  const { thread } = sync
+  const older = useOlderMessages(thread, outbox, isCurrent)
   const redeemingMessageId = shallowRef('')
   /** Why an invitation didn't open. No poll takes it away before it was read. */
   const refusal = shallowRef('')
 
-  async function findPeer(): Promise<void> {
-    const page = await fetchConversations()
-    if (!page.ok || !isCurrent()) return
-    peer.value = [...page.data.items, ...page.data.strangerItems].find(isThis)?.peer ?? peer.value
-  }
+  const partner = partners.of(conversationId)
+  watch(
+    () => findListed(conversationId)?.peer,
+    (peer) => void (partner.value = peer ?? partner.value),
+    { immediate: true },
+  )
+  const peer = computed((): ConversationPeer | null => {
+    const { userId = '', displayName, avatarUrl = null } = partner.value ?? {}
+    return displayName ? { userId, displayName, avatarUrl } : null
+  })
   /** Whoever has written to nobody yet sees whom they write to. */
   async function namePartner(userId: string): Promise<void> {
     const result = await fetchPublicProfile(userId)
-    if (!result.ok || !isCurrent()) return
+    if (!result.ok || !isCurrent() || peer.value) return
     const { displayName, avatarUrl } = result.data
-    if (displayName) peer.value ??= { userId, displayName, avatarUrl }
+    if (displayName) partner.value = { userId, displayName, avatarUrl }
   }
-  if (conversationId) void findPeer()
-  const partnerId = findPartnerId(conversationId)
-  if (partnerId && !peer.value) void namePartner(partnerId)
+  if (partner.value && !peer.value) void namePartner(partner.value.userId)
   // Before its first message, a conversation stands in no list.
   watch(
-    () => outbox.state.awaitedSequence,
-    (sequence) => sequence === 1 && void findPeer(),
+    () => conversationId !== '' && !findListed(conversationId) && thread.value.lastSequence,
+    (lastSequence) => lastSequence !== false && void inboxLists.refresh(),
+    { immediate: true },
   )
-
-  /** It waits for its turn: people write again what they don't see. */
-  const canSend = computed(() => {
-    const { pending, awaitedSequence } = outbox.state
-    return sync.isLoaded.value && awaitedSequence === null && (!pending || pending.phase === 'unknown')
-  })
 
   async function redeemInvite(messageId: string): Promise<void> {
     if (redeemingMessageId.value || !isCurrent()) return
@@ -67,35 +62,42 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
 
   return {
     identity: getConsumerLoginIdentity(),
-    thread: sync.thread,
-    messages: computed(() => (sync.isOpening.value ? [] : sync.thread.value.items)),
+    messages: computed(() => (sync.isOpening.value ? [] : thread.value.items)),
+    /** What was said here and isn't among them yet. */
+    outgoing: computed(() =>
+      outbox.state.messages.filter(({ phase, sequence }) => phase !== 'sent' || sequence > thread.value.lastSequence),
+    ),
+    idAt: outbox.idAt,
     isOpening: computed(
       () => conversationId !== '' && (sync.isOpening.value || (!sync.isLoaded.value && sync.isReading.value)),
     ),
     isLoaded: sync.isLoaded,
     isReading: sync.isReading,
-    isReadingOn: sync.isReadingOn,
     peer,
-    canSend,
-    canLoadMore: computed(() => sync.thread.value.lastSequence > 0 && sync.thread.value.nextCursor !== null),
+    /** Newer messages stand below what somebody reads. */
+    hasNews: computed(() => thread.value.lastSequence > sync.seenSequence.value),
+    see: sync.see,
+    canLoadMore: computed(() => thread.value.beginsAfter > 0),
+    isLoadingMore: older.isReading,
+    hasFailedToLoadMore: older.hasFailed,
+    loadMore: older.readOlder,
     redeemingMessageId,
     draft: computed({ get: () => outbox.state.draft, set: outbox.write }),
     status: computed(() => {
       if (!conversationId) return '会话链接不完整，请从消息列表重新进入'
-      return sync.notice.value || outbox.state.trouble || refusal.value
+      return sync.notice.value || refusal.value
     }),
     sendText(text: string): void {
-      if (!canSend.value || !isCurrent()) return
+      if (!conversationId || !isCurrent()) return
       refusal.value = ''
       outbox.say(text)
-      sync.goOn()
     },
+    sendAgain: outbox.sendAgain,
+    takeBack: outbox.takeBack,
     refresh(): void {
       refusal.value = ''
-      outbox.recall()
       sync.refresh()
     },
-    loadMore: sync.loadMore,
     redeemInvite,
   }
 }

@@ -1,6 +1,9 @@
-import { onBeforeUnmount, watch, type Ref } from 'vue'
+import { onBeforeUnmount, onBeforeUpdate, readonly, shallowRef, watch, type Ref } from 'vue'
+import { useSteadyPlace } from '@/components/scroll/use-steady-place'
 
 const CLOSE_PX = 24
+/** So far before the oldest message is reached, the ones above it are asked for. */
+const TOP_ZONE_SCREENS = 1
 
 /**
  * A talk is open at its newest message, and follows it for as long as nobody has scrolled away: when something is said, when a
@@ -9,8 +12,9 @@ const CLOSE_PX = 24
 export function useNewestInSight(
   stream: Readonly<Ref<HTMLElement | null>>,
   content: Readonly<Ref<HTMLElement | null>>,
+  onNearTop: () => void,
 ) {
-  let isFollowing = true
+  const isFollowing = shallowRef(true)
   let sizesBefore = ''
   const sizesOf = ({ scrollHeight, clientHeight }: HTMLElement): string => `${scrollHeight} ${clientHeight}`
 
@@ -19,7 +23,7 @@ export function useNewestInSight(
     // A hidden page measures 0.
     if (!element?.clientHeight) return
     sizesBefore = sizesOf(element)
-    if (isFollowing) element.scrollTop = element.scrollHeight
+    if (isFollowing.value) element.scrollTop = element.scrollHeight
   }
 
   const sizes = typeof ResizeObserver === 'function' ? new ResizeObserver(follow) : undefined
@@ -33,15 +37,26 @@ export function useNewestInSight(
   )
   onBeforeUnmount(() => sizes?.disconnect())
 
+  /** Older messages come in above the one that was the first. */
+  let first: Element | null = null
+  onBeforeUpdate(() => void (first = content.value?.querySelector('.thread-row') ?? null))
+  useSteadyPlace(
+    () => first,
+    () => stream.value,
+  )
+
   return {
+    isNewestInSight: readonly(isFollowing),
     onScroll(): void {
       const element = stream.value
       // Where something has changed its size, nobody has scrolled.
       if (!element?.clientHeight || sizesOf(element) !== sizesBefore) return
-      isFollowing = element.scrollHeight - element.scrollTop - element.clientHeight <= CLOSE_PX
+      const { scrollHeight, scrollTop, clientHeight } = element
+      isFollowing.value = scrollHeight - scrollTop - clientHeight <= CLOSE_PX
+      if (!isFollowing.value && scrollTop < TOP_ZONE_SCREENS * clientHeight) onNearTop()
     },
     goToNewest(): void {
-      isFollowing = true
+      isFollowing.value = true
       follow()
     },
   }

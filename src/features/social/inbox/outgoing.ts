@@ -1,0 +1,65 @@
+import { getAccountState } from '@/features/account/account-state'
+import type { InboxHubSnapshot } from './inbox-hub'
+import type { ConversationSummary } from './inbox-records'
+import { truncateCodePoints } from './inbox-texts'
+import { outboxes, type PendingThreadMessage } from './outbox'
+import { partners } from './partners'
+
+const MOST_PREVIEW_CHARACTERS = 120
+/** A new talk that the server still doesn't list has been hidden, as with somebody who was blocked. */
+const LISTED_WITHIN_MS = 60_000
+
+type Said = Pick<ConversationSummary, 'latestMessage' | 'lastMessageAt'>
+
+function saidLast({ text, saidAt }: PendingThreadMessage, { lastMessageAt }: Partial<Said> = {}): Said {
+  const preview = truncateCodePoints(text, MOST_PREVIEW_CHARACTERS) ?? ''
+  // A phone whose clock is slow must not put its own words below older ones.
+  const isLater = Date.parse(lastMessageAt ?? '') > Date.parse(saidAt)
+  return { latestMessage: { kind: 'text', text: preview }, lastMessageAt: isLater ? lastMessageAt : saidAt }
+}
+
+const isListed = ({ phase, sequence }: PendingThreadMessage, lastSequence: number): boolean =>
+  phase === 'sent' && sequence <= lastSequence
+
+/** The last words that somebody has said in each conversation, as far as they weren't refused. */
+function readOutgoing(): Map<string, PendingThreadMessage> {
+  const outgoing = new Map<string, PendingThreadMessage>()
+  for (const [conversationId, { state }] of outboxes.all()) {
+    const last = state.messages.filter(({ phase }) => phase !== 'refused').at(-1)
+    if (last) outgoing.set(conversationId, last)
+  }
+  return outgoing
+}
+
+function newTalk(conversationId: string, message: PendingThreadMessage): ConversationSummary | null {
+  const [ownId, partner] = [getAccountState().getAccountId(), partners.find(conversationId)?.value]
+  const isHidden = message.phase === 'sent' && Date.now() - Date.parse(message.saidAt) > LISTED_WITHIN_MS
+  if (!ownId || !partner || isHidden) return null
+  const { userId, displayName, avatarUrl = null } = partner
+  return {
+    conversationId,
+    participantIds: [ownId, userId],
+    folded: false,
+    lastSequence: 0,
+    readThroughSequence: 0,
+    unreadCount: 0,
+    ...(displayName && { peer: { userId, displayName, avatarUrl } }),
+    ...saidLast(message),
+  }
+}
+
+/** One's own words stand in the list as soon as they are said, and so does a talk that begins with them. */
+export function withOutgoing(hub: InboxHubSnapshot): InboxHubSnapshot {
+  const outgoing = readOutgoing()
+  if (outgoing.size === 0) return hub
+  const renew = (conversation: ConversationSummary): ConversationSummary => {
+    const message = outgoing.get(conversation.conversationId)
+    outgoing.delete(conversation.conversationId)
+    const isNews = message && !isListed(message, conversation.lastSequence)
+    return isNews ? { ...conversation, ...saidLast(message, conversation) } : conversation
+  }
+  const conversations = hub.conversations.map(renew)
+  const strangerConversations = hub.strangerConversations.map(renew)
+  const added = [...outgoing].map(([conversationId, message]) => newTalk(conversationId, message))
+  return { ...hub, strangerConversations, conversations: [...conversations, ...added.filter((one) => one !== null)] }
+}
