@@ -39,7 +39,7 @@ export const ASSET_STAGE_NAMES: Readonly<Record<AssetStage, string>> = {
   outline: '大纲',
 }
 
-const CONFIRM_LABELS: Readonly<Record<AssetStage, string>> = {
+export const CONFIRM_LABELS: Readonly<Record<AssetStage, string>> = {
   direction: '确认故事方向',
   background: '确认故事背景',
   characters: '确认人物侧写',

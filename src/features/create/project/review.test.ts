@@ -53,15 +53,24 @@ it.each([
   [{ ...at('background'), assets: { background: yes } }, '生成人物侧写'],
   [{ ...at('background'), assets: { background: yes }, assetFlow: 'four' }, undefined],
   [{ ...at('characters'), assets: { characters: yes } }, '生成创作方式'],
-  [{ ...at('method'), assets: { method: yes } }, undefined],
+  [{ ...at('method'), assets: { method: made } }, '选择创作方式'],
   [
     { ...at('method'), assets: { method: { ...yes, confirmed: { ...revision, content: { selectedOptionId: 'm' } } } } },
     '生成大纲',
   ],
+  [{ ...at('outline'), assets: { characters: yes, outline: made } }, '确认整本大纲'],
+  [{ ...at('outline'), assets: { characters: yes, outline: yes } }, undefined],
+  [{ ...at('outline'), assets: { background: { ...yes, status: 'needs_review' }, outline: made } }, '确认故事背景'],
+  [{ assets: { direction: yes } }, '生成故事背景'],
+  [{ assets: { direction: yes }, generation: { status: 'running', stage: 'background' } }, undefined],
+  [{ assets: { direction: yes }, generation: { status: 'failed', stage: 'background' } }, '重试生成故事背景'],
+  [{ assets: { direction: yes }, executionPath: 'native_direction_v1' }, undefined],
   [{ ...at('characters'), assets: { characters: made }, reviewLedger: { items: [] } }, undefined],
   [{ ...at('characters'), assets: { characters: yes }, reviewLedger: { items: [] } }, '生成创作方式'],
   [{ focus: { mode: 'interview', stage: 'characters' }, assets: { characters: yes } }, '生成创作方式'],
-  [{ focus: { mode: 'interview', stage: 'characters' }, assets: { characters: made } }, undefined],
+  [{ focus: { mode: 'interview', stage: 'characters' }, assets: { characters: made } }, '确认人物侧写'],
+  [{ focus: { mode: 'interview' }, assets: { characters: made }, reviewLedger: { items: [] } }, '查看人物侧写'],
+  [{ ...at('characters'), assets: { characters: made }, assetFlow: 'four', readiness: { ready: true } }, '生成创作方式'],
 ])('offers the next step of %j: %s', (project, action) => {
   expect(stageAdvanceOf(projectOf(project))?.action).toBe(action)
 })

@@ -310,7 +310,8 @@ it('offers no step that was taken long ago while the story is still being read',
     { flush: 'sync' },
   )
   await story.restore(() => true)
-  expect(offered).toEqual(['none', 'generate-characters'])
+  expect(offered).toEqual(['none', undefined])
+  expect(story.view.stageAdvance?.action).toBe('确认故事背景')
 })
 
 /** Says something in the chat, as far as the story is told of it: the words themselves go another way. */

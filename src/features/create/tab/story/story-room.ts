@@ -3,9 +3,10 @@ import { showActionSheet } from '@/platform/messages'
 import type { CreationLoop } from '../../chat/loop/creation-loop'
 import type { AssetNotice } from '../../chat/messages/display-message'
 import { decodeAssetReadTarget } from '../../chat/writing/contract-card'
-import { assetStageOrder, isNativeDirectionProject, isReviewMode } from '../../project/asset-reading'
+import { isNativeDirectionProject, isReviewMode } from '../../project/asset-reading'
 import type { AssetStage, CreationProject } from '../../project/creation-project'
 import { activeReviewItem } from '../../project/review-items'
+import { nextStepOf } from '../../project/stage-advance'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 import { createAssetsDrawer } from './assets-drawer'
@@ -75,15 +76,16 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
     void step
   }
 
+  function viewStage(): void {
+    const step = nextStepOf(project.value)
+    if (step) drawer.openAt(step.stage)
+  }
+
   const operations: StoryOperations = {
     loop: {
       confirm: () => take(making.confirmDirection()),
       generateBackground: () => take(making.makeFromDirection('background')),
       generateCharacters: () => take(making.makeFromDirection('characters')),
-      viewBackground() {
-        if (assetStageOrder(project.value).includes('background')) drawer.openAt('background')
-      },
-      viewCharacters: () => drawer.openAt('characters'),
       recover: () => void making.recoverLoop(),
       backToInterview() {
         leftLoop.value = making.loop.value
@@ -116,7 +118,12 @@ export function createStoryRoom(visit: Visit, room: ConversationRoom, options: S
       retry: () => void making.retry(),
       refresh: () => void making.readAgain(),
     },
-    advanceStage: () => take(making.advance()),
+    advanceStage() {
+      const { does } = nextStepOf(project.value) ?? {}
+      if (does === 'choose' || does === 'look') viewStage()
+      else take(making.advance())
+    },
+    viewStage,
   }
 
   return {

@@ -1,7 +1,8 @@
 import type { PendingCreationCommand } from '../../chat/records/creation-commands'
-import { assetStatus, hasAsset, isNativeDirectionProject } from '../../project/asset-reading'
+import { outlineChapterList } from '../../project/asset-details'
+import { isAssetConfirmed } from '../../project/asset-reading'
 import { workingRevision, type AssetStage, type CreationProject } from '../../project/creation-project'
-import { doneStageOf } from '../../project/stage-advance'
+import { nextStepOf } from '../../project/stage-advance'
 import type { InputGuard } from './input-guard'
 import type { OneAtATime } from './one-at-a-time'
 import { GONE, type StepResult } from './step-result'
@@ -64,8 +65,11 @@ export function createStorySteps(talk: StoryTalk, parts: StepParts) {
     await endDiscussion()
   }
 
-  const confirm = (project: CreationProject, stage: AssetStage): Promise<void> =>
-    act('confirm_asset', stage, { reviewedHash: workingRevision(project, stage)?.hash })
+  function confirm(project: CreationProject, stage: AssetStage): Promise<void> {
+    const hasOpenChapters = stage === 'outline' && outlineChapterList(project).some(({ confirmed: isDone }) => !isDone)
+    const reviewedHash = workingRevision(project, stage)?.hash
+    return act('confirm_asset', stage, { reviewedHash, ...(hasOpenChapters && { confirmAllChapters: true }) })
+  }
 
   return {
     act,
@@ -74,18 +78,16 @@ export function createStorySteps(talk: StoryTalk, parts: StepParts) {
       if (record?.discussionContextKey) confirmed = record
     },
     forgetConfirmed: (): void => void (confirmed = null),
-    /** Goes on to the next asset, and first says yes to the present one where that is still missing. */
+    /** Says yes to the present asset where that is missing, or makes the next one. */
     async advance(): Promise<void> {
       const project = parts.project()
-      const stage = doneStageOf(project)
-      if (!project || !stage || isNativeDirectionProject(project) || !hasAsset(project, stage)) return
-      const next = { background: 'characters', characters: 'method', method: 'outline' } as const
-      const makeNext = (): Promise<void> => act(`generate_${next[stage]}`, next[stage])
-      const isFiveStep = project.assetFlow === 'five_assets'
-      if (assetStatus(project, stage) === 'confirmed') return makeNext()
-      if (!project.reviewLedger) await confirm(project, stage)
+      const step = nextStepOf(project)
+      if (!project || !step) return
+      const { stage, does, next } = step
+      if (does === 'confirm') await confirm(project, stage)
       const after = parts.project()
-      if (!isFiveStep && after && assetStatus(after, stage) === 'confirmed') await makeNext()
+      const isReady = after?.storyId === project.storyId && isAssetConfirmed(after, stage)
+      if (next && isReady) await act(`generate_${next}`, next)
     },
   }
 }

@@ -11,17 +11,13 @@ export interface LoopPanelView {
   readonly busy: boolean
   /** The background comes before the characters. */
   readonly backgroundNext: boolean
-  readonly backgroundReady: boolean
   readonly isNextOpen: boolean
-  readonly charactersReady: boolean
 }
 
 export interface LoopPanelOperations {
   confirm(): void
   generateBackground(): void
   generateCharacters(): void
-  viewBackground(): void
-  viewCharacters(): void
   recover(): void
   backToInterview(): void
 }
@@ -46,7 +42,7 @@ export interface ReviewPanelOperations {
   refresh(): void
 }
 
-/** The step to the next asset. */
+/** The next step of a story. */
 export interface StageAdvanceView extends Readonly<StageAdvance> {
   readonly busy: boolean
 }
@@ -109,4 +105,6 @@ export interface StoryOperations {
   readonly review: ReviewPanelOperations
   readonly assets: AssetsDrawerOperations
   advanceStage(): void
+  /** Shows the asset that the next step is about. */
+  viewStage(): void
 }

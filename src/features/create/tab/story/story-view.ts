@@ -4,7 +4,7 @@ import { loopDirectionOf, loopDisplayOf } from '../../chat/loop/loop-display'
 import type { ReviewedCandidate } from '../../chat/materials/story-card-flow'
 import { storyTitleCandidates } from '../../chat/writing/story-title'
 import { hasAsset, isGenerationBusy, isNativeDirectionProject, isReviewMode } from '../../project/asset-reading'
-import type { AssetStage } from '../../project/creation-project'
+import { ASSET_STAGES, type AssetStage } from '../../project/creation-project'
 import { stageAdvanceOf } from '../../project/stage-advance'
 import type { AssetsDrawer } from './assets-drawer'
 import type { useReviewHint } from './review-hint'
@@ -57,7 +57,12 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
   const anyError = computed(() => error.value ?? making.readFailure.value)
   const isMaking = computed(() => isGenerationBusy(project.value))
   const isReviewed = computed(() => isReviewMode(project.value))
-  const has = (stage: AssetStage): boolean => project.value !== null && hasAsset(project.value, stage)
+  /** The story has gone on from its direction, and tells its next step itself. */
+  function isDirectionPassed(): boolean {
+    const { value: story } = project
+    const isMade = (stage: AssetStage): boolean => stage !== 'direction' && story !== null && hasAsset(story, stage)
+    return Boolean(parts.hasContract?.()) || (story?.storyId === loopStoryId.value && ASSET_STAGES.some(isMade))
+  }
 
   /** The story may be further than its direction, while that is still being read. */
   const isNextKnown = (): boolean =>
@@ -68,16 +73,13 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     // A question is answered in the talk, and has no panel.
     if (!display.value || display.value.state === 'awaiting-answer' || isReviewed.value) return null
     if (parts.leftLoop.value === loop.value) return null
-    // The contract sums up what could be looked at.
-    if (display.value.state === 'confirmed' && parts.hasContract?.()) return null
+    if (display.value.state === 'confirmed' && isDirectionPassed()) return null
     return {
       display: isNextKnown() ? display.value : { ...display.value, ...UNKNOWN_NEXT },
       direction: direction.value,
       busy: making.isLoopBusy.value || isBusy.value || isMaking.value,
       backgroundNext: project.value?.assetFlow === 'five_assets',
-      backgroundReady: has('background'),
       isNextOpen: project.value === null,
-      charactersReady: project.value?.storyId === loopStoryId.value && has('characters'),
     }
   })
   const review = computed((): ReviewPanelView | null => {
@@ -94,7 +96,9 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
   const stageAdvance = computed((): StageAdvanceView | null => {
     // In an interview, an earlier story doesn't ask to be gone on with.
     const isMeant = project.value?.focus.mode === 'creation' || project.value?.sessionId === making.talk.chatId()
-    const advance = isMeant ? stageAdvanceOf(project.value) : null
+    // One next step at a time: the direction's panel has its own, and the contract, too.
+    if (!isMeant || loopPanel.value || parts.hasContract?.()) return null
+    const advance = stageAdvanceOf(project.value)
     return advance && { ...advance, busy: isBusy.value }
   })
 

@@ -15,10 +15,9 @@ it.each([
   ],
   ['ready_to_confirm', {}, ['按这个故事方向，下一步可以生成人物侧写。点击下方按钮确认并继续。', '生成人物侧写']],
   ['confirmed', { backgroundNext: true }, ['故事方向已确认，接下来可以生成故事背景。', '生成故事背景']],
-  ['confirmed', { backgroundNext: true, backgroundReady: true }, ['故事方向已确认。', '查看故事背景']],
 ])('promises only what comes next: %s, %j', (phase, known, expected) => {
   const display = loopDisplayOf({ phase, failure: null } as CreationLoop)!
-  const props = { display, direction, busy: false, charactersReady: false, backgroundNext: false }
-  const panel = mount(CreateLoopPanel, { props: { ...props, backgroundReady: false, ...known } })
+  const props = { display, direction, busy: false, backgroundNext: false }
+  const panel = mount(CreateLoopPanel, { props: { ...props, ...known } })
   expect([panel.get('[role=status]').text(), panel.get('button').text()]).toEqual(expected)
 })
