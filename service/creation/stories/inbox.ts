@@ -72,7 +72,9 @@ export function describeTask(writing: Writing) {
 
 function answerInbox({ creation, account, url }: CreationCall): Response {
   const writings = settledWritings(creation, account.userId)
-  const tasks = writings.filter(({ manuscript }) => !manuscript).map(describeTask)
+  // What has failed is over once its story was ordered again.
+  const isNewest = (writing: Writing): boolean => writings.find(({ story }) => story === writing.story) === writing
+  const tasks = writings.filter((writing) => !writing.manuscript && isNewest(writing)).map(describeTask)
   const stories = manuscriptsOf(creation, account.userId).map(describeStory)
   const start = Number(url.searchParams.get('cursor') ?? 0)
   const end = start + Number(url.searchParams.get('limit') ?? 20)

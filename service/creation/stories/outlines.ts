@@ -5,7 +5,7 @@ import { inCreation, ROOT, type CreationCall } from '../creation-call'
 import { promiseOf, writeChapters, type Chapter } from './asset-contents'
 import type { Manuscript } from './manuscript'
 import { manuscriptsOf } from './manuscripts'
-import { storiesOf } from './story-world'
+import { storiesOf, type Story } from './story-world'
 import { settledWritings, statusOf } from './writings'
 
 /** A story whose direction is settled. */
@@ -22,8 +22,11 @@ interface Outlined {
 
 function outlinedStories({ creation, account }: CreationCall): Outlined[] {
   const manuscripts = manuscriptsOf(creation, account.userId)
-  const told = [...storiesOf(creation).stories.values()]
-    .filter(({ ownerId, project }) => ownerId === account.userId && project)
+  const { stories, writings } = storiesOf(creation)
+  // What an interview has led to is written without assets.
+  const isOutlined = (story: Story): boolean => story.project !== null || writings.some((one) => one.story === story)
+  const told = [...stories.values()]
+    .filter((story) => story.ownerId === account.userId && isOutlined(story))
     .map(({ storyId, title, telling, createdAt }) => ({
       storyId,
       title,
@@ -73,12 +76,15 @@ function answerStoryMeta(call: CreationCall): Response {
     storyCardDecision: null,
     storyCreateQuota: null,
     generationJobs: [
-      ...settledWritings(creation, account.userId).map((writing) => ({
-        storyId: writing.story.storyId,
-        taskId: writing.taskId,
-        novelId: writing.manuscript?.assetId ?? null,
-        status: statusOf(writing),
-      })),
+      // Of two writings of a story, the later one counts.
+      ...settledWritings(creation, account.userId)
+        .reverse()
+        .map((writing) => ({
+          storyId: writing.story.storyId,
+          taskId: writing.taskId,
+          novelId: writing.manuscript?.assetId ?? null,
+          status: statusOf(writing),
+        })),
       ...earlier.map(({ storyId, manuscript }) => ({ storyId, novelId: manuscript?.assetId, status: 'done' })),
     ],
   })

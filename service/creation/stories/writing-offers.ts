@@ -8,7 +8,7 @@ import { requirePoints, WRITING_POINTS } from '../creation-points'
 import { requireOwnStory } from './creation-commands'
 import { handoffsOf, newestHandoff, offerWriting, proposalOf, type Handoff } from './handoffs'
 import { settledProject } from './projects'
-import { hashOf } from './story-world'
+import { hashOf, storiesOf } from './story-world'
 import { hasFailed, isReadyToWrite, settledWritings, startWriting, statusOf, writingOf } from './writings'
 
 /** The same confirmed assets are the same offer. */
@@ -144,7 +144,8 @@ export const writingRoutes: Routes = {
 
   [`POST ${ROOT}/stories/:storyId/generate`]: inCreation((call) => {
     const story = requireOwnStory(call)
-    const isReady = settledProject(story)?.readiness.ready
+    const wasOrdered = storiesOf(call.creation).writings.some((writing) => writing.story === story)
+    const isReady = settledProject(story)?.readiness.ready ?? wasOrdered
     if (!writingOf(call.creation, story)) {
       if (!isReady) throw new Refusal(422, 'creation_not_ready', '素材还没有核对好')
       requireWritingPoints(call)

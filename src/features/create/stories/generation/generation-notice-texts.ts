@@ -7,18 +7,20 @@ export interface GenerationOutcome {
   metadata?: string
   canPreview?: boolean
   retryable?: boolean
+  hasOutline?: boolean
   busy?: boolean
   /** How the recovery of the reply before stands. */
   retryRecoveryState?: string
 }
 
-type NoticeAction = 'confirm' | 'retry' | 'open'
+type NoticeAction = 'confirm' | 'retry' | 'outline' | 'open'
 
 /** What a notice says of a story's writing, and what can be done next. */
 export function describeGeneration(outcome: GenerationOutcome) {
-  const { state, activity, metadata, canPreview, retryable, busy = false, retryRecoveryState } = outcome
+  const { state, activity, metadata, canPreview, retryable, hasOutline, busy = false, retryRecoveryState } = outcome
   const isRetryOffered = state === 'failed' && retryable === true
   const hasRecoveryFailed = isRetryOffered && retryRecoveryState === 'failed'
+  const isOutlineOffered = state === 'failed' && !retryable && !activity && hasOutline === true
   const isConfirming = isRetryOffered && retryRecoveryState === 'confirming'
 
   function statusLine(): string {
@@ -29,6 +31,7 @@ export function describeGeneration(outcome: GenerationOutcome) {
     if (hasRecoveryFailed) return '上一轮回复的结果尚未确认，核对后再继续。'
     if (isConfirming) return '正在确认上一轮回复，请稍候。'
     if (isRetryOffered) return '本次写作失败。重新准备契约卡，确认报价后继续。'
+    if (isOutlineOffered) return '这次没有写成。可以从大纲重新生成。'
     if (state === 'failed') {
       // The list of stories leads here, so it is no way on.
       return activity ? `${activity}，可查看原任务状态。` : '本次生成已结束，请在故事对话中重新确认后再试。'
@@ -40,6 +43,7 @@ export function describeGeneration(outcome: GenerationOutcome) {
     if (hasRecoveryFailed) return { label: '重试确认', kind: 'confirm' }
     if (isConfirming) return { label: '正在确认…', kind: 'retry' }
     if (isRetryOffered) return { label: busy ? '正在准备…' : '重新准备契约卡', kind: 'retry' }
+    if (isOutlineOffered) return { label: '查看大纲', kind: 'outline' }
     const isPreview = state === 'done' && canPreview !== false
     return { label: isPreview ? '预览故事文稿' : '查看我的故事', kind: 'open' }
   }

@@ -18,6 +18,8 @@ const failed = { state: 'failed', retryable: true } as const
 it.each([
   [{ ...failed, retryRecoveryState: 'failed' }, 'confirm', '重试确认'],
   [failed, 'retry', '重新准备契约卡'],
+  [{ state: 'failed', hasOutline: true } as const, 'outline', '查看大纲'],
+  [{ state: 'failed', hasOutline: true, activity: '创作待处理' } as const, 'open', '查看我的故事'],
   [{ state: 'done' } as const, 'open', '预览故事文稿'],
   [{ state: 'done', canPreview: false } as const, 'open', '查看我的故事'],
   [{ state: 'running' } as const, undefined, undefined],

@@ -75,6 +75,11 @@ it.each<[what: string, changes: object, shown: object]>([
   ['one whose story is missing', { generationJobs: [{ storyId: 's1', status: 'done' }] }, { tab: 'today' }],
   ['one beside the active story', { activeStoryId: 's2' }, { generateAction: 'blocked', generateBlocked: true }],
   [
+    'one that has failed, beside the active story',
+    { activeStoryId: 's2', generationJobs: [{ storyId: 's1', status: 'failed' }] },
+    { generateAction: 'generate' },
+  ],
+  [
     'one beside a story that is written',
     { generationJobs: [{ storyId: 's2', status: 'running' }] },
     { generateAction: 'blocked' },

@@ -58,7 +58,9 @@ export function buildStoryCardOutlines(meta: StoryMeta, now = new Date()): Story
 
   function actionOf(storyId: string, isDone: boolean): StoryCardOutline['generateAction'] {
     if (!isDone && writtenIds.includes(storyId)) return 'generating'
-    const isOtherActive = Boolean(activeStoryId) && activeStoryId !== storyId
+    // What was ordered once, and has failed, has had its turn already.
+    const hasFailed = jobs.get(storyId)?.status === 'failed'
+    const isOtherActive = Boolean(activeStoryId) && activeStoryId !== storyId && !hasFailed
     return isOtherActive || writtenIds.some((id) => id !== storyId) ? 'blocked' : 'generate'
   }
 

@@ -426,9 +426,10 @@ it('shows once that a story is complete', async () => {
   expect(readStoryInboxConversation()).toBeNull()
 })
 
-it('begins a story by itself that an interview has prepared, once there are points for it', async () => {
+/** Ends an interview, and has the story written that came of it. */
+async function orderByInterview(order: object): Promise<void> {
   await call('/dev/interviewer', { road: 'interview' })
-  let phone = await openPage()
+  const phone = await openPage()
   await phone.room.switchChat()
   const chatId = phone.room.conversation.currentChatId.value ?? ''
   for (const text of TOLD) await teller.say(chatId, text)
@@ -436,9 +437,32 @@ it('begins a story by itself that an interview has prepared, once there are poin
     await call(`${ROOT}/chats/${chatId}/m2`, { action, clientRequestId: action })
   }
   const { m2 } = (await call(`${ROOT}/chats/${chatId}/m2`)) as { m2: { architectInvitationId: string } }
-  await call('/dev/interviewer', { points: 300 })
+  await call('/dev/interviewer', order)
   await teller.say(chatId, '开始吧', { architectInvitationId: m2.architectInvitationId })
+}
+
+it('lets a story be ordered again from its outline whose writing has failed after an interview', async () => {
+  await orderByInterview({ writingFails: true })
+  let phone = await openPage()
+  await until(() => phone.view.notice, expect.objectContaining({ state: 'failed', hasOutline: true }))
+  phone.act.openOutline()
+  const [, storyId = ''] = /outline\?storyId=(.+)/.exec(teller.opened.at(-1) ?? '') ?? []
+
+  // The outline's page takes the yes, and leads back here.
+  await call('/dev/interviewer', { pace: 0.2 })
+  giveStoryOrder(storyId)
+  saveStoryInboxConversation({ storyId, reason: 'generation-progress' })
   phone = await openPage()
+  await until(() => countOf(`/stories/${storyId}/generate`), 1)
+  phone = await openPage()
+  await until(() => phone.writing.written.isBeingWritten(storyId), true)
+  expect(phone.view.notice).toBeNull()
+  await until(() => phone.view.notice?.state, 'done')
+})
+
+it('begins a story by itself that an interview has prepared, once there are points for it', async () => {
+  await orderByInterview({ points: 300 })
+  const phone = await openPage()
   await until(() => phone.view.shortfall, expect.objectContaining({ requiredPoints: 1200, availablePoints: 300 }))
   phone.act.buyPoints()
   await call('/dev/interviewer', { points: 5000 })

@@ -10,6 +10,8 @@ export interface WritingNoticeView {
   readonly metadata: string
   readonly canPreview: boolean
   readonly retryable: boolean
+  /** An interview has led to the story, so it has no contract here: it is ordered again from its outline. */
+  readonly hasOutline: boolean
   readonly busy: boolean
   /** How the recovery of the reply before stands. */
   readonly retryRecoveryState: string
@@ -43,6 +45,7 @@ export interface WritingOperations {
   dismissContract(): void
   /** Opens the finished story, or the list of all. */
   openStory(): void
+  openOutline(): void
   /** Asks for a new contract after a writing has failed. */
   retryWriting(): void
   /** Finds out how the reply before ended. */

@@ -18,13 +18,14 @@ export function useWritingView(
     const now = outcome.outcome.value
     if (!now) return null
     const retryable = now.state === 'failed' && retry.isPossible.value
-    const { isBackendTurnPending, turnRecoveryState } = conversation
+    const { isBackendTurnPending, turnRecoveryState, creationTask } = conversation
     const isReplyOpen = isBackendTurnPending.value && turnRecoveryState.value !== 'failed'
     return {
       state: now.state,
       title: outcome.story.value?.title || now.title,
       activity: now.activity,
       retryable,
+      hasOutline: creationTask.value?.storyId === now.storyId,
       metadata: outcome.metadata.value,
       canPreview: Boolean(outcome.story.value ?? now.assetId ?? now.creationTaskId),
       busy: outcome.isOpening.value || (retryable && (isRetryBusy.value || isReplyOpen)),
@@ -60,6 +61,7 @@ export const writingOperations = (
   confirmContract: contract.confirm,
   dismissContract: contract.dismiss,
   openStory: () => void outcome.open(),
+  openOutline: outcome.openOutline,
   retryWriting: () => void retry.retry(),
   confirmReply: () => conversation.retryPendingTurn(),
   completedPresented: completed.acknowledge,

@@ -26,10 +26,14 @@ export function outcomeOfTask(task: ChatCreationTask, inbox: InboxView): Generat
   const { creationTaskId, storyId, revision } = task
   const listed = inbox.tasks.value.find((one) => one.creationTaskId === creationTaskId && one.storyId === storyId)
   const entry = listed?.creationTaskId && listed.revision >= revision ? listed : task
-  const story = inbox.stories.value.find((one) => one.creationTaskId === creationTaskId)
+  const hasFailed = standingOfTask(entry) === 'failed'
+  // What has failed may have been ordered again. Then the chat still tells of the first task.
+  const isMeant = (one: InboxStory): boolean =>
+    one.creationTaskId === creationTaskId || (hasFailed && one.storyId === storyId)
+  const story = inbox.stories.value.find(isMeant)
   const isCompleted = story || inbox.snapshot.value?.completedCreationTaskIds.includes(creationTaskId)
-  const state = isCompleted ? 'done' : standingOfTask(entry)
-  if (state !== 'failed' && !isCompleted) return null
+  const isWritten = inbox.snapshot.value?.activeTasks.some((one) => one.storyId === storyId)
+  if (!isCompleted && (!hasFailed || isWritten)) return null
   return {
     key: creationTaskId,
     creationTaskId,

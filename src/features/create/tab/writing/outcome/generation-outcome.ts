@@ -60,6 +60,10 @@ export function createGenerationOutcome(
     story,
     isOpening,
     open,
+    openOutline(): void {
+      const { storyId } = outcome.value ?? {}
+      if (storyId) void openPage('/pages/create/outline', { storyId })
+    },
     /** Where the finished story stands among the words of the chat. Until somebody has gone on talking, that is their end. */
     manuscript: computed(() => {
       const timestamp = Date.parse(story.value?.createdAt ?? '')
