@@ -70,7 +70,10 @@ it.each([
   [{ focus: { mode: 'interview', stage: 'characters' }, assets: { characters: yes } }, '生成创作方式'],
   [{ focus: { mode: 'interview', stage: 'characters' }, assets: { characters: made } }, '确认人物侧写'],
   [{ focus: { mode: 'interview' }, assets: { characters: made }, reviewLedger: { items: [] } }, '查看人物侧写'],
-  [{ ...at('characters'), assets: { characters: made }, assetFlow: 'four', readiness: { ready: true } }, '生成创作方式'],
+  [
+    { ...at('characters'), assets: { characters: made }, assetFlow: 'four', readiness: { ready: true } },
+    '生成创作方式',
+  ],
 ])('offers the next step of %j: %s', (project, action) => {
   expect(stageAdvanceOf(projectOf(project))?.action).toBe(action)
 })
