@@ -64,7 +64,19 @@ it('brings an author and three friends together for an evening', async () => {
   const tickets = await Promise.all(FRIENDS.map((phone) => support(author, link, phone)))
   expect(new Set(tickets).size).toBe(FRIENDS.length)
 
-  const own = `/pages/me/my-launch-detail?premiereId=${link.searchParams.get('premiereId')}`
+  const premiereId = link.searchParams.get('premiereId')
+  const own = `/pages/me/my-launch-detail?premiereId=${premiereId}`
   const { page } = await openApp({ as: 'heqingshan', meets: author, path: own })
   await page.getByText('预约成功', { exact: true }).waitFor()
+
+  // Nobody has given the author a ticket, but the evening is theirs.
+  const tab = await openApp({ as: 'heqingshan', meets: author, path: '/pages/launch/conference' })
+  await tap(tab.page, '检票入场')
+  await tab.page.getByRole('button', { name: '签到进入首映礼放映厅' }).waitFor()
+  await tab.page.close()
+  await author.service.call('POST', '/dev/premieres', { premiereId, inSeconds: -1 })
+  await page.reload()
+  await tap(page, '进入放映厅')
+  await tap(page, '签到进入首映礼放映厅')
+  await page.getByText('首映礼现场').waitFor({ timeout: 60_000 })
 })

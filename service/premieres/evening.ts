@@ -205,6 +205,10 @@ export function rowsOf({ items, startsAtMs }: Evening): Row[] {
 export const supporterCountOf = ({ tickets }: Evening): number =>
   [...tickets.values()].filter(({ source }) => source === 'assist').length
 
+/** Who will come without having supported it. Its author comes in any case. */
+export const reservationCountOf = ({ tickets, ownerId }: Evening): number =>
+  [...tickets.values()].filter(({ source, userId }) => source === 'reservation' && userId !== ownerId).length
+
 /** How far an evening has come. */
 export function placeAt(evening: Evening, nowMs: number) {
   const rows = rowsOf(evening)

@@ -27,7 +27,15 @@ export function claimTicket({ tickets }: Evening, { userId, phone }: Pick<Person
   tickets.set(userId, Object.assign(ticket, { userId }))
 }
 
-/** Everybody but the author has a ticket for an evening, unless it has begun without any. */
+/** Where every guest has a ticket from the start, the author has one, too; else as soon as the date is locked. */
+function issueAuthorsTicket(evening: Evening): Ticket | undefined {
+  const { ownerId, firstTicketState } = evening
+  const isLocked = !['booking', 'cancelled'].includes(placeAt(evening, Date.now()).state)
+  const state = firstTicketState === 'none' ? 'issued' : firstTicketState
+  return isLocked ? issueTicket(evening, ownerId, state, 'reservation') : undefined
+}
+
+/** Everybody has a ticket for an evening, unless it has begun without any: then only the author and who asks for one. */
 export function ticketOf(
   evening: Evening,
   { userId, phone }: Pick<Person, 'userId'> & Partial<Person>,
@@ -35,7 +43,9 @@ export function ticketOf(
   const { tickets, firstTicketState: state, ownerId } = evening
   if (phone) claimTicket(evening, { userId, phone })
   const known = tickets.get(userId)
-  return known || state === 'none' || userId === ownerId ? known : issueTicket(evening, userId, state)
+  if (known) return known
+  if (userId === ownerId) return issueAuthorsTicket(evening)
+  return state === 'none' ? undefined : issueTicket(evening, userId, state)
 }
 
 /** One for each person, however often they ask. */

@@ -4,7 +4,15 @@ import { dramasOf } from '../../creation/dramas/dramas'
 import { dramaAssetIdOf, statusOf, type FinishedDrama } from '../../creation/dramas/finished-drama'
 import { findSamplePerson } from '../../people'
 import type { World } from '../../world'
-import { beginEvening, eveningsOf, isoTime, placeAt, supporterCountOf, type Evening } from '../evening'
+import {
+  beginEvening,
+  eveningsOf,
+  isoTime,
+  placeAt,
+  reservationCountOf,
+  supporterCountOf,
+  type Evening,
+} from '../evening'
 import { issueTicket } from '../tickets'
 import { deskOf } from './desk'
 import { eveningAt } from './slots'
@@ -114,7 +122,7 @@ export function describeBooking(evening: Evening) {
     assistCount,
     ruleSnapshot: { assistThreshold: threshold },
     cancelReason: state === 'cancelled' ? (gathering?.isCalledOff ? 'author' : 'assist_threshold_unmet') : null,
-    reservationCount: tickets.size - assistCount,
+    reservationCount: reservationCountOf(evening),
     applicantId: ownerId,
     startsAt,
     deadline: deadlineAt,

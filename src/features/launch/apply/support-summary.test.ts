@@ -9,7 +9,7 @@ it.each([
   [{ assistCount: 75 }, { remain: 0, action: 'invite-support', actionsEnabled: true }],
   [{ state: 'scheduled' as const }, { remain: 12, action: 'invite-watch' }],
   [{ state: 'cancelled' as const }, { action: 'reapply' }],
-  [{ state: 'live' as const }, { action: 'none', actionsEnabled: false, loaded: true }],
+  [{ state: 'live' as const }, { action: 'enter', actionsEnabled: true, loaded: true }],
 ])('tells the next step of a premiere with %j', (changes, expected) => {
   const summary = createSupportSummary()
   summary.accept({ ok: true, data: { ...snapshot, ...changes } })

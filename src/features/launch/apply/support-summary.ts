@@ -3,11 +3,12 @@ import type { CeremonySubmission } from './ceremony-submission'
 import type { PremiereLockSnapshot } from './premiere-booking'
 
 /** What the author of a premiere can do for it now. */
-export type SupportAction = 'invite-support' | 'invite-watch' | 'reapply' | 'none'
+export type SupportAction = 'invite-support' | 'invite-watch' | 'enter' | 'reapply' | 'none'
 
 const ACTIONS: Readonly<Partial<Record<PremiereLockSnapshot['state'], SupportAction>>> = {
   booking: 'invite-support',
   scheduled: 'invite-watch',
+  live: 'enter',
   cancelled: 'reapply',
 }
 

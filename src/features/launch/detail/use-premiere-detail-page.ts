@@ -8,7 +8,7 @@ import { buildPublicShareUrl } from '@/lib/share-url'
 import { whileSame } from '@/lib/while-same'
 import { showToast } from '@/platform/messages'
 import { onShow, openPage, topPage, usePage } from '@/platform/page-host'
-import { claimPremiereEntry, NO_TICKET, NOT_PREPARED } from '../hub/ticket-claim'
+import { enterPremiere } from '../hub/enter-premiere'
 import { backOrOpenLaunchTarget, launchPageOf, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import type { PremierePublicDetail } from '../tickets/entry-records'
@@ -87,12 +87,7 @@ export function usePremiereDetailPage() {
     if (action === 'replay') {
       await openPage('/pages/consume/drama-detail', { releaseId: replayReleaseId })
     } else if (action === 'check_in' || action === 'enter') {
-      const entry = await claimPremiereEntry(fresh.premiereId, isHere)
-      if (!isHere()) return
-      if (entry.ok) {
-        const { premiereId: id, ticketId } = entry.data
-        await openLaunchTarget({ kind: 'conference-lobby', premiereId: id, ticketId })
-      } else showToast({ text: entry.kind === 'access' ? NO_TICKET : NOT_PREPARED })
+      await enterPremiere(fresh.premiereId, isHere)
     } else if (action === 'unavailable') showToast({ text: viewerEntryLabel })
   }
 

@@ -10,6 +10,7 @@ import { fetchPremiereCeremonySubmission, fetchPremiereLockSnapshot } from '../a
 import { createSupportSummary, type SupportSummary } from '../apply/support-summary'
 import { dramaTitleOrPending, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
 import { openWorkPicker } from '../open-work-picker'
+import { enterPremiere } from '../hub/enter-premiere'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import { useSpeechPreview } from './use-speech-preview'
 
@@ -20,6 +21,7 @@ export function useMyLaunchDetailPage() {
   const isAllowed = shallowRef(false)
   const summary = shallowRef<SupportSummary>(createSupportSummary().value)
   const coverUrl = shallowRef<string | null>(null)
+  const isEntering = shallowRef(false)
   const message = shallowRef(premiereId ? '' : '缺少合法首映 ID')
   const visit = usePageVisit(startAnew)
   const preview = useSpeechPreview(() => showToast({ text: '音频暂时无法播放，请稍后重试' }))
@@ -64,6 +66,13 @@ export function useMyLaunchDetailPage() {
       : model.value
   }
 
+  async function enter(): Promise<void> {
+    if (isEntering.value) return
+    isEntering.value = true
+    await enterPremiere(premiereId, visit.capture())
+    isEntering.value = false
+  }
+
   onShow(() => {
     isShown = true
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
@@ -80,6 +89,7 @@ export function useMyLaunchDetailPage() {
     summary,
     coverUrl,
     message,
+    isEntering,
     isLoading: computed(() => !summary.value.loaded && !message.value),
     canRetry: premiereId !== '',
     preview,
@@ -89,6 +99,7 @@ export function useMyLaunchDetailPage() {
       const { action, actionsEnabled } = summary.value
       if (!actionsEnabled || action === 'none') return
       if (action === 'reapply') await openWorkPicker()
+      else if (action === 'enter') await enter()
       else await openLaunchTarget({ kind: action, premiereId })
     },
   }
