@@ -76,6 +76,14 @@ it('lets nobody look at a closed curtain for more than ten seconds', async () =>
   expect(await watchFor(seen, 9999, 1, 2600)).toEqual(['closed', 'reveal', 'none'])
 })
 
+it('opens for a film that hangs also when the evening was still at the speech as the curtain closed', async () => {
+  const { change, seen } = open(opening('outro'))
+  await change({ ceremony: null })
+  expect(await watchFor(seen, 6000)).toEqual(['closed'])
+  await change(film)
+  expect(await watchFor(seen, 3999, 1, 2600)).toEqual(['closed', 'reveal', 'none'])
+})
+
 it('opens again when a speech was heard after the film was seen', async () => {
   const { change, seen } = open({ ...film, hasPicture: true })
   await vi.advanceTimersByTimeAsync(3000)

@@ -104,7 +104,7 @@ export function useSceneTransitions(facts: () => StageFacts, isArriving: () => b
       if (ceremony.motion !== 'outro') return motion === 'reveal' ? undefined : move(null)
       return motion === 'closing' ? undefined : move('closing', OPENING_REVEAL_MS)
     }
-    if (scene === 'opening-ceremony' && motion === 'closing') return move('closed')
+    if (scene === 'opening-ceremony' && motion === 'closing') return waitForPicture()
     if (scene === 'opening-ceremony') return
     if (!isClipOn || ceremony) {
       // The curtain that opens for who has just come goes on opening.
