@@ -14,6 +14,8 @@ if (typeof window !== 'undefined') {
   const shared = globalThis as { unmountAll?: () => void }
   if (!shared.unmountAll) enableAutoUnmount((unmountAll) => (shared.unmountAll = unmountAll))
   let stopRestoring: () => void
+  // Nothing moves in this window.
+  document.getAnimations = () => []
 
   beforeAll(() => {
     getConsumerSession().clearSession({ notify: false })

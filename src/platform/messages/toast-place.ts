@@ -4,6 +4,8 @@ import { detectAppPlatform, readSystemInfo } from '../system-info'
 const CONTROLS = 'button, a, input, textarea, [role=button], [role=radio], [role=checkbox]'
 /** They show faces. */
 const PICTURES = 'img, video, canvas'
+/** They say what is to be answered, or where one is. */
+const DIALOGS_AND_BARS = '[role=dialog], [role=alertdialog], header, footer, nav'
 
 const ROW_PX = 16
 const COLUMNS = [0.02, 0.34, 0.66, 0.98]
@@ -13,11 +15,29 @@ const EDGES = { top: 0.08, bottom: 0.05 }
 const DISTANCE_COST = 0.8
 
 function costOf(x: number, y: number): number {
+  // While pages change, their stack takes the touches.
+  const hits = document.elementsFromPoint(x, y).filter((hit) => !hit.matches('.page-stack'))
   // A shade or a mark may lie over a picture.
-  const hits = document.elementsFromPoint(x, y).slice(0, 3)
+  const hasPicture = hits.slice(0, 3).some((hit) => hit.matches(PICTURES))
   if (hits[0]?.closest(CONTROLS)) return 3
-  return hits.some((hit) => hit.matches(PICTURES)) ? 1 : 0
+  return Number(hasPicture) + Number(Boolean(hits[0]?.closest(DIALOGS_AND_BARS)))
 }
+
+const SURFACES = '.page, [role=dialog], [role=alertdialog]'
+/** What has just been called begins to move within these, and has arrived after those at the latest. */
+const BEGUN_AFTER_MS = 50
+const SETTLED_AFTER_MS = 400
+
+/** Often a page or a dialog comes or leaves while the word is said. */
+export async function untilSurfacesRest(): Promise<void> {
+  await pause(BEGUN_AFTER_MS)
+  const motions = document
+    .getAnimations()
+    .filter(({ effect }) => effect instanceof KeyframeEffect && effect.target?.matches(SURFACES))
+  await Promise.race([Promise.allSettled(motions.map((motion) => motion.finished)), pause(SETTLED_AFTER_MS)])
+}
+
+const pause = (durationMs: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, durationMs))
 
 /** Android makes its window smaller for the keyboard, iOS lays it over the app. */
 const coveredBy = (keyboardPx: number): number => {

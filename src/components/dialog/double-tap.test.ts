@@ -1,12 +1,16 @@
 import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import BottomSheet from './BottomSheet.vue'
+import CenterDialog from './CenterDialog.vue'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['performance'] }))
 afterEach(() => void vi.useRealTimers())
 
-it('stays when the tap that opened it was a double one, and closes at the next', async () => {
-  const sheet = mount(BottomSheet)
+it.each([
+  ['a sheet', BottomSheet],
+  ['a dialog', CenterDialog],
+])('leaves %s there when the tap that opened it was a double one, and closes it at the next', async (_, Panel) => {
+  const sheet = mount(Panel)
   const tapEdge = async (): Promise<void> => {
     await sheet.trigger('pointerdown')
     await sheet.trigger('click')
