@@ -36,3 +36,18 @@ it('leaves the focus to what has replaced a button, unless it is elsewhere', asy
   await Promise.resolve()
   expect(document.activeElement).toBe(find('input'))
 })
+
+it('frames the focus for keys, not for fingers, also when they type', () => {
+  const isFramed = () => !document.documentElement.classList.contains('is-touched')
+  const press = (element: HTMLElement, key: string) =>
+    element.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  const touch = () => document.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'touch' }))
+  touch()
+  press(find('input'), 'Enter')
+  expect(isFramed()).toBe(false)
+  press(find('input'), 'Tab')
+  expect(isFramed()).toBe(true)
+  touch()
+  press(find('button'), 'ArrowDown')
+  expect(isFramed()).toBe(true)
+})

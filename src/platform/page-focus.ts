@@ -1,3 +1,4 @@
+import { isTextField } from './keyboard'
 import { lastControl } from './last-control'
 import { addPageHooks, pageElement, topPage, type PageRecord } from './page-host'
 
@@ -8,9 +9,21 @@ const waysOut = new WeakMap<PageRecord, HTMLElement>()
 export function followFocus(): void {
   addPageHooks({ show: focusPage, hide: noteWayOut })
   for (const sign of ['focusin', 'click']) document.addEventListener(sign, watchLastControl, true)
+  document.addEventListener('pointerdown', ({ pointerType }) => setFramed(pointerType !== 'touch'), true)
+  document.addEventListener(
+    'keydown',
+    ({ key, target }) => {
+      const isTyping = target instanceof Element && isTextField(target)
+      if (key === 'Tab' || !isTyping) setFramed(true)
+    },
+    true,
+  )
   const shown = topPage()
   if (shown) focusPage(shown)
 }
+
+/** To a browser, typing on glass is a key like any other, and it would frame what gets the focus next. */
+const setFramed = (isFramed: boolean): void => void document.documentElement.classList.toggle('is-touched', !isFramed)
 
 function noteWayOut(page: PageRecord): void {
   const control = lastControl()

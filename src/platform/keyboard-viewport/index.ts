@@ -72,6 +72,7 @@ function createKeyboardViewport(measureRoot?: ViewportDevice['measureRoot']): Ke
     readWindowSize,
     readSafeBottom: readSafeAreaBottom,
     hideKeyboard,
+    hasFocusedField: () => focusedTextField()?.closest('[inert]') === null,
     measureRoot,
     afterRender: (task) => void nextTick(task),
     afterKeyboard: (task) => void setTimeout(task, KEYBOARD_MS),

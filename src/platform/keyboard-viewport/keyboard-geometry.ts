@@ -37,6 +37,8 @@ export interface ViewportDevice {
   readWindowSize(): WindowSize
   readSafeBottom(): number
   hideKeyboard(): void
+  /** Whether a text field of the page that is shown has the focus. */
+  hasFocusedField(): boolean
   /** The height of the page's root element, 0 when it is missing. Absent when there is no such element. */
   measureRoot?(): Promise<number>
   /** Runs the task once the page has been drawn anew. */

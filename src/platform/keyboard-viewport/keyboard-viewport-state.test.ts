@@ -5,7 +5,7 @@ import { createKeyboardViewportState } from './keyboard-viewport-state'
 const KEYBOARD = 300
 
 /** A page that fills the window of a phone, 390 × 844 unless said otherwise. */
-async function openPage({ isIos = false, height = 844 } = {}) {
+async function openPage({ isIos = false, height = 844, hasFocusedField = false } = {}) {
   const window = { width: 390, height }
   let keyboard = 0
   const setKeyboard = (next: number): void => {
@@ -20,6 +20,7 @@ async function openPage({ isIos = false, height = 844 } = {}) {
     readWindowSize: () => ({ ...window }),
     readSafeBottom: () => 34,
     hideKeyboard: () => setKeyboard(0),
+    hasFocusedField: () => hasFocusedField,
     measureRoot: async () => window.height,
     afterRender: (task) => void nextTick(task),
     afterKeyboard: (task) => void setTimeout(task),
@@ -110,13 +111,20 @@ describe.each([{ isIos: true }, { isIos: false }])('a sheet with a text field (i
   })
 })
 
-it('does not let a page that is out of sight follow the keyboard of the page above it', async () => {
-  const { viewport, setKeyboard } = await openPage({ isIos: true })
+it.each([
+  { whose: 'of the page above', hasFocusedField: false, height: 844 },
+  { whose: 'of its own field, to which the way back has led', hasFocusedField: true, height: 544 },
+])('is shown again as the keyboard $whose asks for', async ({ hasFocusedField, height }) => {
+  const { viewport, setKeyboard, settle } = await openPage({ isIos: true, hasFocusedField })
   viewport.hidden()
   setKeyboard(KEYBOARD)
   expect(viewport.frame.value.keyboardOpen).toBe(false)
   viewport.shown()
-  expect(viewport.frame.value.height).toBe(844)
+  await nextTick()
+  expect(viewport.frame.value.height).toBe(height)
+  // A keyboard that is still there after that stays.
+  await settle()
+  expect(viewport.frame.value.height).toBe(544)
 })
 
 it('holds the page once its height is known when a sheet was there first', async () => {

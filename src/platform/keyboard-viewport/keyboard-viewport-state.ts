@@ -31,6 +31,8 @@ export function createKeyboardViewportState(device: ViewportDevice): KeyboardVie
   let isDisposed = false
   let isRemeasurePending = false
   let reportedKeyboard = 0
+  /** Also while the page is out of sight, which doesn't follow it then. */
+  let newestReport = 0
   let lastWidth = 0
   let lastSizeKey = ''
   let measurement = 0
@@ -119,6 +121,19 @@ export function createKeyboardViewportState(device: ViewportDevice): KeyboardVie
     isRemeasurePending = false
   }
 
+  function adoptReport(): void {
+    if (!isActive()) return
+    reportedKeyboard = newestReport
+    recompute()
+    if (reportedKeyboard === 0 && mustWait()) measureLater()
+  }
+
+  /** The keyboard may still be going down with the page above. If this page's own field has it, it stays. */
+  function followKeyboardAgain(): void {
+    if (device.hasFocusedField()) adoptReport()
+    else device.afterKeyboard(adoptReport)
+  }
+
   const measureLater = (): void => device.afterRender(() => void measure())
   // iOS lays the page out anew only after it has told the new size.
   const mustWait = (): boolean => device.isIos || isRemeasurePending
@@ -171,6 +186,8 @@ export function createKeyboardViewportState(device: ViewportDevice): KeyboardVie
       recompute()
       void measure()
       if (layers.size > 0 && frozenHeight.value === 0) frozenHeight.value = rootHeight.value
+      // By then the focus is back where it was.
+      device.afterRender(followKeyboardAgain)
     },
     hidden() {
       isVisible = false
@@ -187,10 +204,8 @@ export function createKeyboardViewportState(device: ViewportDevice): KeyboardVie
       else void measure()
     },
     keyboardReported(height) {
-      if (!isActive()) return
-      reportedKeyboard = Math.max(0, height)
-      recompute()
-      if (reportedKeyboard === 0 && mustWait()) measureLater()
+      newestReport = Math.max(0, height)
+      adoptReport()
     },
   }
 }
