@@ -1,10 +1,12 @@
 import { expect, it } from 'vitest'
+import { chatOn } from './support/create-tab'
 import { openTelling } from './support/telling'
 
 it.each(['android', 'ios'] as const)(
   'answers aloud, and lets people hear what they have told, on %s',
   async (phone) => {
-    const { page, record, send, tell, service } = await openTelling({ phone })
+    const app = await openTelling({ phone, pose: { take: '40' } })
+    const { page, record, send, tell, service } = app
     const voiceAt = () => page.evaluate(() => window.posedPhone?.readerVoice?.timeMs() ?? -1)
     const firstHeardAt = async () =>
       (await page.waitForFunction(() => window.posedPhone?.readerVoice?.timeMs())).jsonValue()
@@ -27,6 +29,13 @@ it.each(['android', 'ios'] as const)(
     expect(await voiceAt()).toBe(-1)
     await told.tap()
     expect(await firstHeardAt()).toBeGreaterThan(600)
+
+    // Neither a text nor its reply ends it.
+    const { say, rows } = chatOn(app)
+    await say('她还爱喝茶。')
+    await expect.poll(() => rows(2)).toEqual(['我：她还爱喝茶。', expect.stringMatching(/^记者：.{9}/)])
+    expect(await labelOfTold()).toBe('暂停这段讲述')
+    await page.getByRole('button', { name: '切换到录音模式' }).tap()
 
     // After a call nothing is left of the file, and its address has expired.
     await page.evaluate(() => window.posedPhone?.readerVoice?.disturb('call'))

@@ -251,9 +251,11 @@ export const chatRoutes: Routes = {
   }),
 }
 
-/** What was understood of a chat so far: each message that told something is a piece of material. */
-function answerMaterialSummary({ chat }: ChatCall): Response {
-  const total = chat.interview.told
+/** What was understood of a chat up to a message: each that told something is a piece of material. */
+function answerMaterialSummary({ chat, url }: ChatCall): Response {
+  const messageSeq = Number(url.searchParams.get('messageSeq') ?? Infinity)
+  const sent = chat.messages.filter(({ role, seq }) => role === 'user' && seq <= messageSeq).length
+  const total = Math.min(chat.interview.told, sent)
   const readyThroughSeq = chat.messages.length
   return success({
     materialCount: { total, nonCorrection: total, scenes: Math.floor(total / 2) },

@@ -1,6 +1,7 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import type { Component } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getMineResources } from '@/features/create/works/mine/mine-resources'
 import { PageStack, startPageHost } from '@/platform/page-host'
 import { pageEvents, pageNavigator } from '@/platform/page-host/host'
 import { signOut } from '../../../tests/support/account-app'
@@ -60,6 +61,16 @@ it('begins with the list of the address also when the app finds out only later w
   await openTab('?tab=promos')
   await phone.signIn('sangyu')
   await vi.waitFor(() => expect(seen()).toContain('分享好友'), 5000)
+})
+
+it.each([
+  { next: 'promos', top: 0 },
+  { next: 'novels', top: 900 },
+])('opens $next at $top after the list of stories was scrolled', async ({ next, top }) => {
+  await openTab('?tab=novels')
+  Object.assign(getMineResources() ?? {}, { scrollTop: 900 })
+  await openTab(`?tab=${next}`)
+  expect(getMineResources()).toMatchObject({ tab: next, scrollTop: top })
 })
 
 it('asks only for what is being made when somebody is soon back', async () => {

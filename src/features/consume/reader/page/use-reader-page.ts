@@ -3,18 +3,18 @@ import { captureSessionCurrency, subscribeSessionChanges } from '@/features/acco
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
 import {
-  goBack,
+  goBackOr,
   onHide,
   onLoad,
   onShow,
   onUnload,
   openPage,
-  pageStack,
   redirectPage,
   replacePageQuery,
   switchTab,
   topPage,
   usePage,
+  type NavigationOutcome,
 } from '@/platform/page-host'
 import { useReaderListening } from '../listening/use-reader-listening'
 import { WHOLE_STORY } from '../progress/fetch-reading-progress'
@@ -195,9 +195,13 @@ export function useReaderPage() {
 
   async function leaveReader(): Promise<void> {
     listening.cancel()
-    if (pageStack().length > 1 && (await goBack()).ok) return
+    await goBackOr(openStoryOfLink)
+  }
+
+  async function openStoryOfLink(): Promise<NavigationOutcome> {
     const url = readerExitUrl(story.source, isSample.value)
-    if (!url || !(await redirectPage(url)).ok) await switchTab(HOME)
+    const outcome = url ? await redirectPage(url) : undefined
+    return outcome?.ok ? outcome : switchTab(HOME)
   }
 
   function loginReturnUrl(ratio: number): string {

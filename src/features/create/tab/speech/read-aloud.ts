@@ -21,6 +21,8 @@ export interface ReadAloudNeeds {
   /** Throws when there is none. */
   openChatId(): string
   interruptReplay(): void
+  /** Somebody is listening to what they told. */
+  isReplaying(): boolean
   isRecording?(): boolean
   /** Somebody has heard a question to its end. */
   deliveryHeard?(deliveryId: string): void
@@ -105,7 +107,7 @@ export function createReadAloud(visit: Visit, needs: ReadAloudNeeds) {
   }
 
   const autoRead: ConversationAutoRead = {
-    captureRequest: () => controller.value?.captureRequest() ?? SILENT,
+    captureRequest: () => (needs.isReplaying() ? undefined : controller.value?.captureRequest()) ?? SILENT,
     expectTurn: (seq, generation) => controller.value?.expectTurn(seq, generation),
     async expectRef(target, generation) {
       // The reply may come into the list in this very turn.
@@ -115,7 +117,8 @@ export function createReadAloud(visit: Visit, needs: ReadAloudNeeds) {
     onReady: (event, generation) => controller.value?.onReady(event, generation),
     onError: (event, generation) => controller.value?.onError(event, generation),
     interrupt(reason) {
-      needs.interruptReplay()
+      // Sending a text doesn't end what its sender is listening to, nor does the reply.
+      if (reason !== 'send') needs.interruptReplay()
       if (reason === 'dispose') forget()
       else controller.value?.interrupt()
     },

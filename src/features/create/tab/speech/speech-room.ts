@@ -6,7 +6,10 @@ import { createReadAloud, type ReadAloudNeeds } from './read-aloud'
 import { createVoiceReplayController } from './voice-replay'
 
 /** What is heard in the chat: replies that are read aloud, and what somebody has told. One voice at a time. */
-export function createSpeechRoom(visit: Visit, needs: Omit<ReadAloudNeeds, 'interruptReplay' | 'openChatId'>) {
+export function createSpeechRoom(
+  visit: Visit,
+  needs: Omit<ReadAloudNeeds, 'interruptReplay' | 'isReplaying' | 'openChatId'>,
+) {
   const { fetchVoiceAudioUrl } = createVoiceMessageApi()
 
   function openChatId(): string {
@@ -19,7 +22,12 @@ export function createSpeechRoom(visit: Visit, needs: Omit<ReadAloudNeeds, 'inte
     interruptOthers: () => needs.room().conversation.interruptAutoRead(),
     refreshUrl: async ({ chatId, voiceMessageId }) => fetchVoiceAudioUrl(chatId ?? openChatId(), voiceMessageId),
   })
-  const readAloud = createReadAloud(visit, { ...needs, openChatId, interruptReplay: voiceReplay.interrupt })
+  const readAloud = createReadAloud(visit, {
+    ...needs,
+    openChatId,
+    interruptReplay: voiceReplay.interrupt,
+    isReplaying: () => voiceReplay.view.value.state === 'playing',
+  })
 
   watch(
     () => voiceReplay.view.value.state,

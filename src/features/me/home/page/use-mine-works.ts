@@ -84,9 +84,18 @@ export function useMineWorks() {
     if (tab === 'premieres') void cache.value?.ensure('dramas')
   }
 
+  function keepScrollTop(offset: number): void {
+    if (cache.value) cache.value.scrollTop = offset
+  }
+
   onLoad((query) => {
     askedTab = askedTabOf(query)
-    if (askedTab) select(askedTab)
+    if (!askedTab) return
+    if (askedTab !== cache.value?.tab) {
+      savedScrollTop.value = 0
+      keepScrollTop(0)
+    }
+    select(askedTab)
   })
   onShow(() => {
     sync()
@@ -152,9 +161,7 @@ export function useMineWorks() {
     },
     loadMoreStories: () => void cache.value?.loadMore(),
     watchPending: (assetIds: readonly string[]) => cache.value?.visiblePending(assetIds),
-    keepScrollTop: (offset: number) => {
-      if (cache.value) cache.value.scrollTop = offset
-    },
+    keepScrollTop,
     /** Reads the next tab ahead. */
     settle: () => cache.value?.stable(isUnmeteredFastNetwork),
   }
