@@ -1,4 +1,5 @@
 import { SILENCE } from './element-audio'
+import { playWithSound } from './video-sound'
 
 /**
  * "paused" was asked for; "stopped" is the system's own doing, for a call or another app. "progress" comes several times a
@@ -66,7 +67,7 @@ export function createAudioPlayer({ url, startSeconds = 0, listener }: Sound): A
   return {
     play(): void {
       isPlayWanted = true
-      audio.play().catch((error: unknown) => {
+      playWithSound(audio).catch((error: unknown) => {
         const isReplaced = error instanceof DOMException && error.name === 'AbortError'
         if (!isReplaced && !events.signal.aborted) listener('failed')
       })

@@ -1,21 +1,28 @@
-/** Videos that play without sound until the viewer touches the page. */
-const silenced = new Set<HTMLVideoElement>()
+import { readonly, shallowRef } from 'vue'
+
+/** What plays without sound until somebody touches the page. */
+const silenced = new Set<HTMLMediaElement>()
+const isAwaited = shallowRef(false)
+
+/** Whether the next touch brings the sound of something that plays. */
+export const isSoundAwaited = readonly(isAwaited)
 
 /**
- * Starts a video with its sound. A phone allows that; a browser wants a touch first, so there it begins silent and the
- * sound comes with the first touch.
+ * Starts a film or a speech with its sound. A phone allows that; a browser wants a touch first, so there it begins silent and
+ * the sound comes with the first touch.
  */
-export async function playWithSound(video: HTMLVideoElement): Promise<void> {
-  video.muted = false
+export async function playWithSound(media: HTMLMediaElement): Promise<void> {
+  media.muted = false
   try {
-    await video.play()
+    await media.play()
   } catch (error) {
     const isRefused = error instanceof DOMException && error.name === 'NotAllowedError'
     if (!isRefused) throw error
-    video.muted = true
-    silenced.add(video)
+    media.muted = true
+    silenced.add(media)
     waitForTouch()
-    await video.play()
+    await media.play()
+    isAwaited.value = silenced.has(media)
   }
 }
 
@@ -26,9 +33,10 @@ function waitForTouch(): void {
 }
 
 function restoreSound(): void {
-  for (const video of silenced) {
+  for (const media of silenced) {
     // A paused one starts with its sound the next time.
-    if (!video.paused) video.muted = false
+    if (!media.paused) media.muted = false
   }
   silenced.clear()
+  isAwaited.value = false
 }

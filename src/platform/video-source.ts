@@ -22,6 +22,9 @@ export interface SourceOptions {
 
 const HLS_TYPE = 'application/vnd.apple.mpegurl'
 const CAUSE_TIMEOUT_MS = 4000
+/** So near to its end is a growing stream seen whose start nobody has named. Whoever falls further behind is led back. */
+const NEWEST_SECONDS = 3
+const LATEST_SECONDS = 6
 const NETWORK_FAILURE = 2
 
 /** Videos whose stream a library plays, because their browser can't. */
@@ -71,12 +74,14 @@ function stopStreamPlayer(video: HTMLVideoElement): void {
   streamPlayers.delete(video)
 }
 
-function playStream(video: HTMLVideoElement, url: string, { startAtSeconds = -1 }: SourceOptions): void {
+function playStream(video: HTMLVideoElement, url: string, { startAtSeconds, isGrowing }: SourceOptions): void {
   let library: Hls | undefined
   let isStopped = false
+  const events = new AbortController()
   const player: StreamPlayer = {
     stop() {
       isStopped = true
+      events.abort()
       library?.destroy()
     },
   }
@@ -89,8 +94,9 @@ function playStream(video: HTMLVideoElement, url: string, { startAtSeconds = -1 
   import('hls.js/light').then(
     ({ default: HlsPlayer }) => {
       if (isStopped) return
-      const stream = new HlsPlayer({ startPosition: startAtSeconds })
+      const stream = new HlsPlayer({ startPosition: startAtSeconds ?? -1 })
       library = stream
+      if (isGrowing && startAtSeconds === undefined) stayNearEnd(stream, video, events.signal)
       stream.on(HlsPlayer.Events.ERROR, (_type, { fatal, response, error }) => {
         if (fatal) fail({ code: NETWORK_FAILURE, status: response?.code || undefined, message: error.message })
       })
@@ -99,4 +105,12 @@ function playStream(video: HTMLVideoElement, url: string, { startAtSeconds = -1 
     },
     () => fail({ code: NETWORK_FAILURE }),
   )
+}
+
+/** Not while the viewer has paused: the picture stays that they look at. */
+function stayNearEnd({ config }: Hls, video: HTMLVideoElement, signal: AbortSignal): void {
+  const follow = (): void => void (config.liveMaxLatencyDuration = video.paused ? Infinity : LATEST_SECONDS)
+  config.liveSyncDuration = NEWEST_SECONDS
+  for (const type of ['play', 'pause']) video.addEventListener(type, follow, { signal })
+  follow()
 }

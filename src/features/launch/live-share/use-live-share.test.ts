@@ -115,6 +115,18 @@ it('asks at once when the stream breaks off', async () => {
   expect([page.live.surfaceMessage.value, polls()]).toEqual(['正在同步放映进度', 2])
 })
 
+it('begins the stream again by itself once the network is back', async () => {
+  const page = await open(showing('live', 90_000))
+  await page.watch()
+  answer({ status: 503, error: 'down' })
+  page.live.surface.value?.handlers.error({ detail: { errCode: 2 } })
+  await pass(5100)
+  expect(page.live.isBroken.value).toBe(true)
+  answer(showing('live', 80_000))
+  await pass(5100)
+  expect([page.live.isBroken.value, page.shown()]).toEqual([false, 'stream'])
+})
+
 it('neither plays nor asks while something else is open', async () => {
   const page = await open(showing('live', 90_000))
   page.hide()

@@ -44,6 +44,7 @@ export function useLiveShare(onSwitch: () => void) {
   let changeTimer: ReturnType<typeof setTimeout> | undefined
   /** When the showing changes, on the clock that nobody can set. */
   let changeAtMs: number | null = null
+  let startedAtMs = -Infinity
 
   const isLive = computed(() => phase.value === 'ready' && status.value?.state === 'live')
   const isBroken = computed(() => ['failed', 'ended'].includes(player.snapshot.value.state))
@@ -58,8 +59,14 @@ export function useLiveShare(onSwitch: () => void) {
 
   function start(): void {
     const streamKey = status.value?.streamKey
-    if (isLive.value && streamKey && changeAtMs !== null && monotonicNowMs() < changeAtMs) player.start(streamKey)
+    if (!isLive.value || !streamKey || changeAtMs === null || monotonicNowMs() >= changeAtMs) return
+    startedAtMs = monotonicNowMs()
+    player.start(streamKey)
   }
+
+  /** The network is back, or the server: the stream begins again by itself, though not at every try. */
+  const mayStartAgain = (): boolean =>
+    player.snapshot.value.state === 'failed' && monotonicNowMs() >= startedAtMs + RETRY_MS
 
   function forgetChange(): void {
     clearTimeout(changeTimer)
@@ -115,7 +122,7 @@ export function useLiveShare(onSwitch: () => void) {
     if (state === 'live') {
       changeAtMs = nextMs
       changeTimer = setTimeout(takeChange, leftMs)
-      if (!player.isBoundTo(streamKey)) {
+      if (!player.isBoundTo(streamKey) || mayStartAgain()) {
         if (isPausedByViewer.value) player.stop()
         else start()
       }
@@ -123,7 +130,8 @@ export function useLiveShare(onSwitch: () => void) {
       isPausedByViewer.value = false
       player.stop()
     }
-    if (state !== 'ended') pollIn(Math.min(LONGEST_POLL_MS, Math.max(SHORTEST_POLL_MS, leftMs)))
+    const longestMs = player.snapshot.value.state === 'failed' ? RETRY_MS : LONGEST_POLL_MS
+    if (state !== 'ended') pollIn(Math.min(longestMs, Math.max(SHORTEST_POLL_MS, leftMs)))
   }
 
   function takeChange(): void {
