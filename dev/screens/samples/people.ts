@@ -47,6 +47,7 @@ export default {
     states: {
       ready: { ...person, mutualFriendCount: 12 },
       friends: { ...person, followed: true, isFriend: true, mutualFriendCount: 12000 },
+      blocked: { ...person, isBlocked: true },
       doubt: { ...person, relationshipLocked: true, relationshipRecovery: '取关结果待确认' },
       empty: { displayName: LONG_NAME, cards: [], relationshipLocked: true },
       failed: { ...person, worksState: 'error' },
