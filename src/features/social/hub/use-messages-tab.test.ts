@@ -1,6 +1,7 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
+import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { inboxBadgeCount, refreshInboxBadge, setInboxBadgeVisible } from '../inbox/inbox-badge'
@@ -31,14 +32,17 @@ const notice = {
 
 let app: AccountApp
 let isLost = false
+/** What becomes of somebody who wants to write. */
+let refusal: { status: number; error: string } | undefined
 beforeEach(() => {
   isLost = false
+  refusal = undefined
   said = 4
   const answer = (data: unknown) => () => (isLost ? { status: 503, error: 'down' } : { data })
   app = openAccountApp({
     '/api/v1/conversations': ({ method }) =>
       method === 'POST'
-        ? { data: { conversationId: 'a/b', folded: false } }
+        ? (refusal ?? { data: { conversationId: 'a/b', folded: false } })
         : answer({ items: [talk(getAccountState().getAccountId() ?? '')], strangerFolder: { count: 0, items: [] } })(),
     '/api/v1/notifications': answer({ items: [notice], nextCursor: null }),
     '/api/v1/relationships': answer({ items: [], page: 1, total: 0, hasMore: false }),
@@ -67,6 +71,17 @@ it('opens one thread for a friend, however often they are tapped, and none for t
   signIn('suye')
   await opening
   expect(app.opened).toHaveLength(1)
+})
+
+it('opens a known conversation when no answer comes, but says why somebody who was blocked has none', async () => {
+  const { result: tab } = openPageSetup(useMessagesTab)
+  await expect.poll(() => tab.hub.value.conversations.length).toBe(1)
+  refusal = { status: 503, error: 'down' }
+  await tab.openDirectMessage('linwan')
+  expect(app.opened).toEqual(['navigate /pages/social/chat-thread?conversationId=chenmo'])
+  refusal = { status: 403, error: 'blocked' }
+  await tab.openDirectMessage('linwan')
+  expect([app.opened.length, messages.state.toast?.text]).toEqual([1, '拉黑期间不能互发私信'])
 })
 
 it('lets the numbers fall with what was read, though the server cannot be asked', async () => {
