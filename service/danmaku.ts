@@ -7,6 +7,7 @@ import type {
   DanmakuItem,
 } from '@/features/consume/danmaku/danmaku-records'
 import { nonEmpty } from '@/lib/decode'
+import { createListeners } from '@/lib/listeners'
 import { readNumber, type EventStream } from './event-streams'
 import { sampleDanmaku } from './danmaku-samples'
 import { Refusal, success, type Reply } from './replies'
@@ -17,7 +18,11 @@ const PAGE_SIZE = 100
 
 /** Any video has danmaku, whether or not anybody knows it otherwise. */
 function timelineOf({ danmaku }: World, videoKey: string): DanmakuTimeline {
-  const known = danmaku.get(videoKey) ?? { items: sampleDanmaku(videoKey), sent: new Map(), listeners: new Set() }
+  const known = danmaku.get(videoKey) ?? {
+    items: sampleDanmaku(videoKey),
+    sent: new Map(),
+    listeners: createListeners(),
+  }
   danmaku.set(videoKey, known)
   return known
 }
@@ -67,7 +72,7 @@ function keepDanmaku(timeline: DanmakuTimeline, messageKey: string, body: unknow
   }
   timeline.items.push(item)
   timeline.sent.set(messageKey, item)
-  for (const listener of timeline.listeners) listener()
+  timeline.listeners.tell()
   return { danmakuId: item.danmakuId, item, deduplicated: false }
 }
 

@@ -34,11 +34,11 @@ function streamEvents(call: Call): Response {
         }
       }
       const heartbeat = setInterval(() => controller.enqueue(': still here\n\n'), HEARTBEAT_MS)
+      const remove = stream.listeners.add(push)
       stop = () => {
         clearInterval(heartbeat)
-        stream.listeners.delete(push)
+        remove()
       }
-      stream.listeners.add(push)
       controller.enqueue(': hello\n\n')
       push()
     },

@@ -1,6 +1,7 @@
 import type { AnalyticsSnapshot } from '@/features/consume/playback/analytics/analytics-snapshot'
 import type { DanmakuItem, DanmakuPreference } from '@/features/consume/danmaku/danmaku-records'
 import type { WatchInterval, WatchRewardReport } from '@/features/wallet/watch-reward/watch-reward-records'
+import type { Listeners } from '@/lib/listeners'
 import { sampleMarks, sampleProgress } from './activity/sample-activity'
 import { everybody } from './audience'
 import type { AccountSettings } from './own-account/account-settings'
@@ -103,7 +104,7 @@ export interface DanmakuTimeline {
   /** Those that were sent here, in their order, by who sent them and the id of the message. */
   sent: Map<string, DanmakuItem>
   /** Open streams, which want to know of the next one. */
-  listeners: Set<() => void>
+  listeners: Listeners
 }
 
 /** Everything that the local back end remembers. */

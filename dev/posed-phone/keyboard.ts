@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import type { KeyboardModule } from '@/platform/shell'
 import type { Pose } from './pose'
 import type { Stage } from './stage'
@@ -16,7 +17,7 @@ const REACTION_MS = 80
 
 /** Android and HarmonyOS shrink the app's window and report the height; iOS lies over the window and only reports. */
 export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
-  const listeners = new Set<(height: number) => void>()
+  const listeners = createListeners<[height: number]>()
   let shownHeight = 0
 
   function show(height: number): void {
@@ -24,7 +25,7 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
     shownHeight = height
     stage.showKeyboard(height)
     if (pose.system !== 'ios') shrinkWindow(height)
-    for (const listener of [...listeners]) listener(height)
+    listeners.tell(height)
   }
 
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -42,10 +43,7 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
 
   return {
     module: {
-      onHeight(listener) {
-        listeners.add(listener)
-        return () => void listeners.delete(listener)
-      },
+      onHeight: listeners.add,
       hide() {
         const field = document.activeElement
         if (isTextField(field) && field instanceof HTMLElement) field.blur()

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { routeFromLocation } from '@/lib/routes/deep-link'
 import type { LinkModule, WebAddress } from '@/platform/shell'
 import { withoutPose } from './pose'
@@ -13,21 +14,18 @@ export interface PosedLinks {
 /** In a browser the link that opened the app is the address as it stood at load. */
 export function poseLinks({ origin, pathname, search, hash }: Location, historyState: unknown): PosedLinks {
   const address: WebAddress = { origin, pathname, search: withoutPose(search), hash }
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   // The app numbers its history entries, so an entry that has a state already is opened again, not by a link.
   let latest = historyState === null ? linkOf(address) : ''
   return {
     module: {
       address: () => address,
       latest: () => latest,
-      onNewLink(listener) {
-        listeners.add(listener)
-        return () => void listeners.delete(listener)
-      },
+      onNewLink: listeners.add,
     },
     open(link) {
       latest = link
-      for (const listener of [...listeners]) listener()
+      listeners.tell()
     },
   }
 }

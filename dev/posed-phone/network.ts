@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import type { MemoryModule, NetworkModule, NetworkType } from '@/platform/shell'
 
 /** A phone's networks and memory, as the test says. Going offline in the browser counts too. */
@@ -9,26 +10,21 @@ export interface PosedSurroundings {
 }
 
 export function poseSurroundings(): PosedSurroundings {
-  const networkListeners = new Set<(type: NetworkType) => void>()
-  const memoryListeners = new Set<() => void>()
+  const networkListeners = createListeners<[type: NetworkType]>()
+  const memoryListeners = createListeners()
   let chosen: NetworkType = 'wifi'
   const type = (): NetworkType => (navigator.onLine ? chosen : 'none')
-  const tell = (): void => [...networkListeners].forEach((listener) => listener(type()))
+  const tell = (): void => networkListeners.tell(type())
 
   window.addEventListener('online', tell)
   window.addEventListener('offline', tell)
   return {
-    network: { type: async () => type(), onChange: (listener) => listen(networkListeners, listener) },
-    memory: { onWarning: (listener) => listen(memoryListeners, listener) },
+    network: { type: async () => type(), onChange: networkListeners.add },
+    memory: { onWarning: memoryListeners.add },
     setNetwork(next) {
       chosen = next
       tell()
     },
-    warnOfMemory: () => [...memoryListeners].forEach((listener) => listener()),
+    warnOfMemory: memoryListeners.tell,
   }
-}
-
-function listen<Listener>(listeners: Set<Listener>, listener: Listener): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
 }

@@ -31,7 +31,7 @@ export function poseWindows(modulesOfApp: () => Modules): { windows: WindowModul
     emit(name, message) {
       const copy: unknown = structuredClone(message)
       setTimeout(() => {
-        for (const entry of [...listeners]) if (entry.name === name) entry.listener(copy)
+        for (const entry of Array.from(listeners)) if (entry.name === name) entry.listener(copy)
       })
     },
     on(name, listener) {
@@ -55,7 +55,7 @@ export function poseWindows(modulesOfApp: () => Modules): { windows: WindowModul
       close() {
         frame.remove()
         windows.delete(id)
-        for (const entry of [...listeners]) if (entry.owner === id) listeners.delete(entry)
+        for (const entry of Array.from(listeners)) if (entry.owner === id) listeners.delete(entry)
       },
     }
     // The status bar stays with the app's own window.

@@ -1,3 +1,4 @@
+import type { Listeners } from '@/lib/listeners'
 import type { PointsBook } from '../wallet/points-account'
 import type { World } from '../world'
 import type { Interview } from './interviewer/interview'
@@ -72,7 +73,7 @@ export interface Turn {
   events: string[]
   /** The end of the reply, for whoever comes later. */
   receipt?: Record<string, unknown> & { creationTask?: object }
-  listeners: Set<() => void>
+  listeners: Listeners
   /** The first stream of it ends early, or says nothing more. */
   streamFault?: 'cut' | 'silent'
 }

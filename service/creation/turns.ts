@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
+import { createListeners } from '@/lib/listeners'
 import { Refusal } from '../replies'
 import { requirePoints, TURN_POINTS } from './creation-points'
 import type { Chat, ChatMessage, CreationWorld, Turn, TurnFault } from './creation-world'
@@ -42,7 +43,7 @@ export function startTurn(
     state: 'pending',
     hasStarted: false,
     events: [],
-    listeners: new Set(),
+    listeners: createListeners(),
     streamFault: fault === 'cut' || fault === 'silent' ? fault : undefined,
   }
   chat.turns.set(clientRequestId, turn)
@@ -53,7 +54,7 @@ export function startTurn(
 function tell(turn: Turn, name: string, data: object, times = 1): void {
   const event = `event: creation.${name}\ndata: ${JSON.stringify(data)}\n\n`
   for (let time = 0; time < times; time += 1) turn.events.push(event)
-  for (const listener of turn.listeners) listener()
+  turn.listeners.tell()
 }
 
 /** Writes the reply as a person would: a thought, a first word, then a few characters at a time. */
@@ -160,12 +161,11 @@ export function streamTurn(turn: Turn): Response {
         told = turn.events.length
         const isBroken = fault !== undefined && told > EVENTS_BEFORE_A_FAULT
         if (!isBroken && !isOver()) return
-        turn.listeners.delete(push)
+        stop()
         if (!isBroken) controller.close()
         else if (fault === 'cut') controller.error(new Error('The connection was cut'))
       }
-      stop = () => turn.listeners.delete(push)
-      turn.listeners.add(push)
+      stop = turn.listeners.add(push)
       push()
     },
     cancel: () => stop(),

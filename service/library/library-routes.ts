@@ -199,7 +199,7 @@ export const libraryTools: Routes = {
     const libraries = librariesOf(world)
     libraries.isHeld = body.isHeld === true
     const shelves = libraries.isHeld ? [] : [...libraries.shelves.values()]
-    for (const { waiting } of shelves) for (const carryOut of [...waiting.values()]) carryOut()
+    for (const { waiting } of shelves) for (const carryOut of Array.from(waiting.values())) carryOut()
     return success({ isHeld: libraries.isHeld })
   },
 }

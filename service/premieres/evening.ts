@@ -3,6 +3,7 @@ import type { realtimeEventSchema } from '@/features/launch/live/event-decode'
 import type { ProofScope } from '@/features/launch/tickets/participant-records'
 import type { PremiereState, TicketState } from '@/features/launch/wire-rules'
 import type { programItemSchema } from '@/features/launch/live/program-decode'
+import { createListeners, type Listeners } from '@/lib/listeners'
 import { premiereFilmOf } from '../catalogue/videos'
 import type { Drama } from '../catalogue/work'
 import { ownerIdOf } from '../catalogue/works'
@@ -75,7 +76,7 @@ export interface Evening {
   /** Grows when the server was restarted: readers of events have to begin anew. */
   scope: number
   events: Reply<typeof realtimeEventSchema>[]
-  listeners: Set<() => void>
+  listeners: Listeners
   speeches: Record<SpeechName, Speech>
   speechKind: SpeechKind
   /** The first answer to each thing that was sent here, by who sent it under which id. */
@@ -170,7 +171,7 @@ export function beginEvening(
     programRevision: 1,
     scope: 1,
     events: [],
-    listeners: new Set(),
+    listeners: createListeners(),
     answers: new Map(),
     moved: new Set(),
     tickets: new Map(),
@@ -245,7 +246,7 @@ export function addEvent(evening: Evening, kind: string, payload: Record<string,
   const { premiereId, events, listeners } = evening
   const event = { eventId: randomUUID(), sequence: events.length + 1, kind }
   events.push({ ...event, premiereId, projectionVersion: projectionOf(evening), payload })
-  for (const listener of listeners) listener()
+  listeners.tell()
   return event
 }
 

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { createOwnedFetcher } from './owned-fetcher'
 import { createRealmClients, type RealmClients, type RealmClientsOptions } from './realm-clients'
 import type { RequestClient } from './request-client'
@@ -49,7 +50,7 @@ export interface LaneInstances {
 
 export function createLaneInstances(options: LaneInstancesOptions): LaneInstances {
   const { channel, persistence, captureScope, nativeDevicePlatform } = options
-  const listeners = new Set<(event: SessionEvent) => void>()
+  const listeners = createListeners<[event: SessionEvent]>()
   const fetchesUnderWay = new Set<() => void>()
   let current = build()
 
@@ -68,7 +69,7 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
     const silence = clients.consumerSession.subscribe((event) => {
       const hasEnded = event.type === 'session_invalidated' && event.reason !== ACCOUNT_CLOSING
       if (hasEnded) forgetStored(() => isCurrent(instance))
-      announce(event)
+      listeners.tell(event)
     })
     const instance: LaneInstance = { ...clients, scope, coordinator, silence }
     return instance
@@ -113,7 +114,7 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
     replace(lane, wasSignedIn)
     forgetStored()
     // Only now, so that what the listeners start at once belongs to the new instance and isn't dropped with the old one.
-    if (wasSignedIn) announce({ type: 'session_invalidated', realm: 'consumer', reason })
+    if (wasSignedIn) listeners.tell({ type: 'session_invalidated', realm: 'consumer', reason })
   }
 
   function abortFetches(): void {
@@ -125,10 +126,6 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
     persistence.clear(isWanted).catch(() => undefined)
   }
 
-  function announce(event: SessionEvent): void {
-    for (const listener of [...listeners]) listener(event)
-  }
-
   return {
     current: () => current,
     isCurrent,
@@ -136,10 +133,7 @@ export function createLaneInstances(options: LaneInstancesOptions): LaneInstance
     replace,
     end,
     createGuestClients: (origin, owner) => createClients(origin, () => owner),
-    announce,
-    subscribe(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    announce: listeners.tell,
+    subscribe: listeners.add,
   }
 }

@@ -1,4 +1,5 @@
 import { readBuildSetting } from '@/lib/build-settings'
+import { createListeners } from '@/lib/listeners'
 
 /** Which of the maker's services an account lives on. */
 export type ServiceLane = 'production' | 'review'
@@ -95,7 +96,7 @@ export function createServiceLaneSwitcher(origins: {
   let current: ConsumerServiceScope = Object.freeze({ lane: 'production', origin: production, generation: 0 })
   let phase: 'idle' | 'cancelling' | 'telling' = 'idle'
   let cancellations = new Set<() => void>()
-  const listeners = new Set<(scope: ConsumerServiceScope) => unknown>()
+  const listeners = createListeners<[scope: ConsumerServiceScope]>()
 
   function capture(): ConsumerServiceScope {
     if (phase === 'cancelling') throw new ReviewLaneError('lane_transition_in_progress')
@@ -133,14 +134,11 @@ export function createServiceLaneSwitcher(origins: {
       current = Object.freeze({ lane, origin, generation: current.generation + 1 })
       phase = 'telling'
       const scope = current
-      for (const listener of [...listeners]) runGuarded(() => listener(scope))
+      listeners.tell(scope)
       phase = 'idle'
       return scope
     },
-    subscribe(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: (listener) => listeners.add((scope) => runGuarded(() => listener(scope))),
   }
 }
 

@@ -1,3 +1,5 @@
+import { createListeners } from '@/lib/listeners'
+
 export type Realm = 'consumer' | 'admin'
 
 export interface SessionRecord {
@@ -40,20 +42,16 @@ export interface SessionHolder {
 export function createSessionHolder(realm: Realm, initial?: SessionRecord): SessionHolder {
   let current = initial && { ...initial }
   let generation = 0
-  const listeners = new Set<(event: SessionEvent) => void>()
+  const listeners = createListeners<[event: SessionEvent]>()
 
   function replace(record: SessionRecord | undefined): void {
     generation += 1
     current = record && { ...record }
   }
 
-  function send(event: SessionEvent): void {
-    for (const listener of [...listeners]) listener(event)
-  }
-
   function emitInvalidated(reason: string): void {
     replace(undefined)
-    send({ type: 'session_invalidated', realm, reason })
+    listeners.tell({ type: 'session_invalidated', realm, reason })
   }
 
   return {
@@ -66,7 +64,7 @@ export function createSessionHolder(realm: Realm, initial?: SessionRecord): Sess
         commit(record) {
           if (!isCurrent()) return false
           current = { ...record }
-          send({ type: 'session_updated', realm })
+          listeners.tell({ type: 'session_updated', realm })
           return isCurrent()
         },
       }
@@ -76,16 +74,13 @@ export function createSessionHolder(realm: Realm, initial?: SessionRecord): Sess
     getRefreshToken: () => current?.refreshToken,
     setSession(record) {
       replace(record)
-      send({ type: 'session_updated', realm })
+      listeners.tell({ type: 'session_updated', realm })
     },
     clearSession({ notify = true } = {}) {
       if (notify) emitInvalidated('session_cleared')
       else replace(undefined)
     },
     emitInvalidated,
-    subscribe(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
   }
 }

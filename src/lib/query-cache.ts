@@ -1,3 +1,5 @@
+import { createListeners } from './listeners'
+
 export interface QueryState<Data> {
   readonly data?: Data
   readonly isFetching: boolean
@@ -40,8 +42,7 @@ interface Entry<Data> {
 /** Answers of the server that are good for a moment. What nobody asks for any more is forgotten after `unusedMs`. */
 export function createQueryCache<Data>({ unusedMs }: { unusedMs: number }): QueryCache<Data> {
   const entries = new Map<string, Entry<Data>>()
-  const listeners = new Set<() => void>()
-  const tell = (): void => listeners.forEach((listener) => listener())
+  const { add: subscribe, tell } = createListeners()
 
   function age(key: string, entry: Entry<Data>): void {
     entry.stopAging?.()
@@ -132,10 +133,7 @@ export function createQueryCache<Data>({ unusedMs }: { unusedMs: number }): Quer
     },
     remove: drop,
     clear: () => [...entries.keys()].forEach(drop),
-    subscribe(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe,
   }
 }
 

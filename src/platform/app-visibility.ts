@@ -1,21 +1,20 @@
+import { createListeners } from '@/lib/listeners'
+
 export type AppVisibility = 'visible' | 'hidden'
 
-const listeners = new Set<(visibility: AppVisibility) => void>()
+const listeners = createListeners<[visibility: AppVisibility]>()
 let visibility: AppVisibility = 'visible'
 
 /** How things stand now, for whoever begins to listen late. */
 export const isAppVisible = (): boolean => visibility === 'visible'
 
 /** Whether the app is in front. Gives the function that ends the subscription. */
-export function onAppVisibility(listener: (visibility: AppVisibility) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onAppVisibility = listeners.add
 
 /** Sent only by the app's own lifecycle. Whoever subscribes during a round hears the next one. */
 export function emitAppVisibility(next: AppVisibility): void {
   visibility = next
-  for (const listener of [...listeners]) listener(next)
+  listeners.tell(next)
 }
 
 /** Whether the browser says that nobody sees the page. */

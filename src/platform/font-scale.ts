@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { storage } from './storage'
 import { isTouchDevice } from './system-info'
 
@@ -28,17 +29,12 @@ export function readFontScalePreference(): FontScaleOption {
   }
 }
 
-const listeners = new Set<(option: FontScaleOption) => void>()
+const listeners = createListeners<[option: FontScaleOption]>()
 
-export function onFontScaleChange(listener: (option: FontScaleOption) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onFontScaleChange = listeners.add
 
 /** Called by the settings page once it has stored the choice. */
-export function notifyFontScaleChange(option: FontScaleOption): void {
-  for (const listener of [...listeners]) listener(option)
-}
+export const notifyFontScaleChange = listeners.tell
 
 /** Put on a page's root. Touch devices scale all text themselves, elsewhere the page's own sizes are multiplied. */
 export function fontScaleStyle(): { '--settings-font-scale': string } {

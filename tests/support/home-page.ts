@@ -14,6 +14,7 @@ import { pageEvents, pageNavigator } from '@/platform/page-host/host'
 import { providePage } from '@/platform/page-host/use-page'
 import type { NavigationOutcome, PageRecord } from '@/platform/page-host'
 import { createMinorModeState, minorMode } from '@/features/minor-mode/minor-mode-state'
+import { createListeners } from '@/lib/listeners'
 import { openAccountApp, signInAs } from './account-app'
 import { sampleEntry } from './home-feed'
 
@@ -96,14 +97,11 @@ export function openFeedApp() {
 
   const opened: string[] = []
   const navigation = { outcome: { ok: true } as NavigationOutcome }
-  const networkListeners = new Set<(type: NetworkType) => void>()
+  const networkListeners = createListeners<[type: NetworkType]>()
   const network = {
     current: 'wifi' as NetworkType,
     type: async () => network.current,
-    onChange(listener: (type: NetworkType) => void) {
-      networkListeners.add(listener)
-      return () => void networkListeners.delete(listener)
-    },
+    onChange: networkListeners.add,
   }
   Object.assign(window.tavloShell?.modules ?? {}, { network })
   vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
@@ -119,7 +117,7 @@ export function openFeedApp() {
     setNetwork(type: NetworkType): void {
       network.current = type
       server.isReachable = type !== 'none'
-      for (const listener of networkListeners) listener(type)
+      networkListeners.tell(type)
     },
     toast: () => messages.state.toast?.text,
     signIn(userId: string): void {

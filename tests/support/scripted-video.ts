@@ -1,4 +1,5 @@
 import type { PlayerAdapter, PlayerBinding, SurfaceEvent, SurfaceReport } from '@/components/consume/player-types'
+import { createListeners } from '@/lib/listeners'
 
 const STEP_MS = 250
 
@@ -7,7 +8,7 @@ const STEP_MS = 250
  * a video element would.
  */
 export function createScriptedVideo(lengthSeconds = 60) {
-  const listeners = new Set<(event: SurfaceEvent) => void>()
+  const listeners = createListeners<[event: SurfaceEvent]>()
   const starts: number[] = []
   let binding: PlayerBinding | undefined
   let phase: 'loading' | 'loaded' | 'failed' = 'loading'
@@ -19,7 +20,7 @@ export function createScriptedVideo(lengthSeconds = 60) {
   function report(event: SurfaceReport): void {
     if (!binding) return
     const { mediaId, generation } = binding
-    for (const listener of [...listeners]) listener({ ...event, mediaId, generation })
+    listeners.tell({ ...event, mediaId, generation })
   }
 
   const reportProgress = (): void =>
@@ -86,10 +87,7 @@ export function createScriptedVideo(lengthSeconds = 60) {
       told.isSought = false
       if (playFromThere) start()
     },
-    subscribe(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
   }
 
   return {

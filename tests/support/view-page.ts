@@ -1,4 +1,5 @@
 import { vi } from 'vitest'
+import { createListeners } from '@/lib/listeners'
 import type { PageScope } from '@/platform/view-link'
 
 /** A video element without a film: it says what a test has written into it. */
@@ -52,7 +53,7 @@ export const bufferedTo = (seconds: number): TimeRanges => ({
 /** The page that view modules work in, and all videos that they make there. Close it after the test. */
 export function openViewPage(html: string) {
   const videos: PosedVideo[] = []
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   const shared = new Map<string, unknown>()
   const facts = { isVisible: true, effectiveType: '4g' }
   const root = document.body.appendChild(document.createElement('main'))
@@ -63,16 +64,12 @@ export function openViewPage(html: string) {
     if (element instanceof HTMLVideoElement) videos.push(poseVideo(element))
     return element
   })
-  const listen = (listener: () => void) => {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
-  }
   const page: PageScope = {
     find: (id) => root.querySelector<HTMLElement>(`#${id}`),
     visible: () => facts.isVisible,
-    onVisible: listen,
+    onVisible: listeners.add,
     connection: () => ({ effectiveType: facts.effectiveType }),
-    onConnection: listen,
+    onConnection: listeners.add,
     shared<T>(key: string, make: () => T): T {
       if (!shared.has(key)) shared.set(key, make())
       return shared.get(key) as T
@@ -84,7 +81,7 @@ export function openViewPage(html: string) {
     videos,
     change(changes: Partial<typeof facts>): void {
       Object.assign(facts, changes)
-      for (const listener of [...listeners]) listener()
+      listeners.tell()
     },
     /** Puts a part of the modules' common ground in place of the real one. */
     share: (key: string, value: unknown) => void shared.set(key, value),

@@ -46,7 +46,7 @@ export function createTokenExchange(tabs: BrowserTabs, name: string, onMessage: 
 
     close(): void {
       channel.close()
-      for (const answer of [...questions.values()]) answer()
+      for (const answer of Array.from(questions.values())) answer()
     },
   }
 }

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import type {
   PlayerAdapter,
   PlayerBinding,
@@ -49,7 +50,7 @@ export interface PlayerControllerOptions {
  */
 export class PlayerController {
   readonly #adapter: PlayerAdapter
-  readonly #listeners = new Set<(snapshot: PlayerSnapshot) => void>()
+  readonly #listeners = createListeners()
   readonly #progress: ProgressThrottle
   readonly #unsubscribe: () => void
   #snapshot: PlayerSnapshot = Object.freeze({ ...UNBOUND, generation: 0, progressSequence: 0 })
@@ -71,8 +72,7 @@ export class PlayerController {
       listener(this.#snapshot)
       return () => {}
     }
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
+    return this.#listeners.add(() => listener(this.#snapshot))
   }
 
   /** Listeners hear of the new generation before the surface changes. Throws on a source that can't be bound. */
@@ -216,6 +216,6 @@ export class PlayerController {
   }
 
   #notify(): void {
-    for (const listener of [...this.#listeners]) listener(this.#snapshot)
+    this.#listeners.tell()
   }
 }

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { monotonicNowMs, readTimeOriginMs } from '@/platform/clock'
 import type { BindingIdentity, PlayerAdapter, PlayerBinding, SurfaceEvent, SurfaceReport } from './player-types'
 import { videoErrorCodeOf } from './video-error-code'
@@ -30,7 +31,7 @@ export interface VideoPlayerAdapterOptions {
 
 /** Joins a player to the surface that a component shows. Each binding gets a surface of its own. */
 export function createVideoPlayerAdapter(options: VideoPlayerAdapterOptions): PlayerAdapter {
-  const listeners = new Set<(event: SurfaceEvent) => void>()
+  const listeners = createListeners<[event: SurfaceEvent]>()
   const shown = new WeakSet<VideoSurface>()
   let isDisposed = false
   let surface: VideoSurface | null = null
@@ -49,8 +50,7 @@ export function createVideoPlayerAdapter(options: VideoPlayerAdapterOptions): Pl
   }
 
   function emit(event: SurfaceEvent): void {
-    if (isDisposed) return
-    for (const listener of [...listeners]) listener(event)
+    if (!isDisposed) listeners.tell(event)
   }
 
   function takeVisibleFrame(sender: VideoSurface, report: FirstVisibleFrameReport): void {
@@ -109,11 +109,7 @@ export function createVideoPlayerAdapter(options: VideoPlayerAdapterOptions): Pl
       clear()
       listeners.clear()
     },
-    subscribe(listener) {
-      if (isDisposed) return () => {}
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
   }
 }
 

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { createDeviceSessionLedger } from './device-session-ledger'
 import { createSmsCooldowns } from './sms-cooldowns'
 
@@ -15,7 +16,7 @@ export function createAccountState() {
   let accountId: string | null = null
   let generation = 0
   let redirect: string | null = null
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   const devices = createDeviceSessionLedger()
   const cooldowns = createSmsCooldowns()
 
@@ -23,17 +24,14 @@ export function createAccountState() {
     mode = nextMode
     accountId = nextAccountId
     generation += 1
-    for (const listener of [...listeners]) listener()
+    listeners.tell()
   }
 
   return {
     getMode: () => mode,
     getAccountId: () => accountId,
     getSessionGeneration: () => generation,
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
 
     login(nextAccountId: string): void {
       devices.addAccount(nextAccountId)

@@ -1,23 +1,19 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { sampleAd, sampleEntry, samplePreview } from '../../../tests/support/home-feed'
 import { BUILD_SETTINGS } from '@/lib/build-settings'
+import { createListeners } from '@/lib/listeners'
 import { emitAppVisibility } from '@/platform/app-visibility'
 import type { FeedContentItem, FeedItem } from './content/feed-item'
 import type { AnalyticsSnapshot } from './playback/analytics/analytics-snapshot'
 import { createPlaybackAnalytics } from './playback/analytics/playback-analytics'
 import { useHomePlayback, type HomePlayback, type HomePlaybackFacadeOptions } from './use-home-playback'
 
-const warnings = new Set<() => void>()
+const warnings = createListeners()
 const opened: HomePlayback[] = []
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse('2026-12-01T08:00:00Z') })
-  const memory = {
-    onWarning(listener: () => void) {
-      warnings.add(listener)
-      return () => void warnings.delete(listener)
-    },
-  }
+  const memory = { onWarning: warnings.add }
   const system = { read: () => ({ family: 'app', platform: 'ios' }) }
   window.tavloShell = { ready: Promise.resolve(), modules: { memory, system } }
 })
@@ -120,7 +116,7 @@ it.each<[string, (playback: HomePlayback) => void]>([
   ['a finger takes the progress bar', (playback) => void playback.beginSeekGesture()],
   ['the network becomes weak', (playback) => playback.setNetwork('weak', 'wifi')],
   ['the network becomes slow', (playback) => playback.setNetwork('online', '3g')],
-  ['the phone runs out of memory', () => warnings.forEach((warn) => warn())],
+  ['the phone runs out of memory', warnings.tell],
   ['the page is hidden', (playback) => playback.hide()],
   ['the app is left', () => emitAppVisibility('hidden')],
   ['the page closes', (playback) => playback.dispose()],
@@ -151,7 +147,7 @@ it('keeps what is prepared at a swipe to a neighbour, and drops it at a jump or 
 it('prepares again a minute after the phone ran out of memory', async () => {
   const playback = openFeed()
   playOn(playback)
-  warnings.forEach((warn) => warn())
+  warnings.tell()
   await pass(59_000)
   playOn(playback, 30)
   expect(playback.canPrepareAdjacent()).toBe(false)

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { monotonicNowMs } from '@/platform/clock'
 import { createAvatarRestorer, type CommentAvatars } from './live/comment-avatars'
 import { EVENTS_PER_PAGE, type PremiereRealtimeEvent } from './live/event-decode'
@@ -37,8 +38,8 @@ export type PremiereLiveRuntime = ReturnType<typeof createPremiereLiveRuntime>
 
 /** Follows a premiere and holds only what the server has confirmed. What gets lost on the way is read again. */
 export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentAvatars?: CommentAvatars) {
-  const stateListeners = new Set<(state: LiveSessionState) => void>()
-  const eventListeners = new Set<(event: PremiereRealtimeEvent) => void>()
+  const stateListeners = createListeners()
+  const eventListeners = createListeners<[event: PremiereRealtimeEvent]>()
   const avatars = createAvatarRestorer(adapter, commentAvatars)
   let state = createLiveSessionState('')
   let visit: Visit | null = null
@@ -46,7 +47,7 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
 
   function publish(changes: Partial<LiveSessionState>): void {
     state = { ...state, ...changes }
-    for (const listener of stateListeners) listener(state)
+    stateListeners.tell()
   }
 
   function endVisit(): void {
@@ -171,7 +172,7 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
     })
     if (heard.length === 0) return
     publish({ lastSequence })
-    for (const event of heard) for (const listener of eventListeners) listener(event)
+    for (const event of heard) eventListeners.tell(event)
   }
 
   return {
@@ -179,15 +180,9 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
     acceptEvents,
     getSnapshot: () => state,
     /** Hears of every later state. */
-    subscribe(listener: (state: LiveSessionState) => void): () => void {
-      stateListeners.add(listener)
-      return () => void stateListeners.delete(listener)
-    },
+    subscribe: (listener: (state: LiveSessionState) => void) => stateListeners.add(() => listener(state)),
     /** Hears each event once, in its order. */
-    subscribeEvents(listener: (event: PremiereRealtimeEvent) => void): () => void {
-      eventListeners.add(listener)
-      return () => void eventListeners.delete(listener)
-    },
+    subscribeEvents: eventListeners.add,
     refreshSnapshotNow: async (): Promise<void> => (visit ? look(visit, 'snapshot') : undefined),
     resolvePlaybackDescriptor: adapter.resolvePlaybackDescriptor,
     resolveStitchedManifestUrl: adapter.resolveStitchedManifestUrl,

@@ -1,5 +1,6 @@
 import { CONSUMER_PROTOCOL_VERSION } from '@/features/account/sign-in-service'
 import { readBuildSetting } from '@/lib/build-settings'
+import { createListeners } from '@/lib/listeners'
 import { isObjectRecord } from '@/lib/object-record'
 import { storage } from '@/platform/storage'
 import { BUILTIN_LEGAL_DOCUMENTS, BUILTIN_LEGAL_MANIFEST } from './builtin-documents'
@@ -28,11 +29,11 @@ export function createLegalDocumentStore(options: LegalStoreOptions = {}) {
   const folder = manifestUrl.slice(0, manifestUrl.lastIndexOf('/') + 1)
   let snapshot = readCachedSet(now()) ?? readBuiltinSet(now())
   let refreshing: Promise<LegalSnapshot> | undefined
-  const listeners = new Set<(snapshot: LegalSnapshot) => void>()
+  const listeners = createListeners<[snapshot: LegalSnapshot]>()
 
   function publish(next: LegalSnapshot): void {
     snapshot = next
-    for (const listener of [...listeners]) listener(next)
+    listeners.tell(next)
   }
 
   async function refresh(): Promise<LegalSnapshot> {
@@ -66,10 +67,7 @@ export function createLegalDocumentStore(options: LegalStoreOptions = {}) {
 
   return {
     snapshot: () => snapshot,
-    subscribe(listener: (snapshot: LegalSnapshot) => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
     /** Never rejects; the snapshot tells whether it failed. Callers at the same time share one refresh. */
     refresh(): Promise<LegalSnapshot> {
       refreshing ??= refresh().finally(() => (refreshing = undefined))

@@ -3,6 +3,7 @@ import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
 import { captureConsumerScope, type ConsumerServiceScope } from '@/api/service-runtime'
 import { getAccountState, type AccountState } from '@/features/account/account-state'
+import { createListeners } from '@/lib/listeners'
 import { withQuery } from '@/lib/query'
 
 /** One time that somebody shared a story or a drama. */
@@ -37,7 +38,7 @@ export interface StoryShareOptions {
 export function createStoryShares(options: StoryShareOptions = {}) {
   const { account = getAccountState(), loadClient = loadConsumerApiClient } = options
   let queue: StoryShareQueue | undefined
-  const listeners = new Set<(releaseId: string) => unknown>()
+  const listeners = createListeners<[releaseId: string]>()
 
   function currentStoryShareQueue(): StoryShareQueue | undefined {
     if (account.getMode() !== 'authenticated') return (queue = undefined)
@@ -79,20 +80,15 @@ export function createStoryShares(options: StoryShareOptions = {}) {
       if (outcome !== 'retry') current.pending.delete(actionId)
       isAnyRecorded ||= outcome === 'recorded'
     }
-    if (isAnyRecorded) tellListeners(releaseId)
+    if (isAnyRecorded) listeners.tell(releaseId)
     return isAnyRecorded
   }
 
-  function tellListeners(releaseId: string): void {
-    for (const listener of [...listeners]) {
+  function onStoryShareRecorded(listener: (releaseId: string) => unknown): () => void {
+    return listeners.add((releaseId) => {
       // A page that fails to reload has its own way of saying so.
       void (async () => listener(releaseId))().catch(() => undefined)
-    }
-  }
-
-  function onStoryShareRecorded(listener: (releaseId: string) => unknown): () => void {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
+    })
   }
 
   async function postStoryShareAction(

@@ -1,3 +1,5 @@
+import { createListeners } from '@/lib/listeners'
+
 /** Somebody whom the viewer has just blocked, and what they wrote where that happened. */
 export interface BlockedPerson {
   /** Unknown for a comment whose author isn't named. */
@@ -10,17 +12,12 @@ interface Written {
   readonly authorUserId: string | null
 }
 
-const listeners = new Set<(person: BlockedPerson) => void>()
+const listeners = createListeners<[person: BlockedPerson]>()
 
 /** For every list that shows what people wrote. Gives the remover. */
-export function onPersonBlocked(listener: (person: BlockedPerson) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onPersonBlocked = listeners.add
 
-export function tellPersonBlocked(person: BlockedPerson): void {
-  for (const listener of [...listeners]) listener(person)
-}
+export const tellPersonBlocked = listeners.tell
 
 export const isWrittenBy = ({ userId, commentId }: BlockedPerson, written: Written): boolean =>
   written.commentId === commentId || (Boolean(userId) && written.authorUserId === userId)

@@ -1,11 +1,8 @@
-const listeners = new Set<() => void>()
+import { createListeners } from '@/lib/listeners'
+
+const listeners = createListeners()
 
 /** Hears that somebody's points have grown by a purchase. What waits for points tries again. Gives the remover. */
-export function subscribePointsArrived(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
+export const subscribePointsArrived = listeners.add
 
-export function notifyPointsArrived(): void {
-  for (const listener of listeners) listener()
-}
+export const notifyPointsArrived = listeners.tell

@@ -34,7 +34,7 @@ export function createPageEvents() {
     emit(name: EventName, page: PageRecord): void {
       if (name === 'ready') readyPages.add(page)
       const own = [...listenersOf(page).events].filter((entry) => entry.name === name)
-      for (const hook of [...hooks]) attempt(() => hook[name]?.(page))
+      for (const hook of Array.from(hooks)) attempt(() => hook[name]?.(page))
       for (const { listener } of own) attempt(() => listener(page))
     },
 

@@ -63,7 +63,7 @@ export function createPageNavigator({ events, findPage, draw, rootEntryNumber }:
 
   function askInterceptors(call: NavigationCall): NavigationCall | undefined {
     let passed = call
-    for (const intercept of [...interceptors]) {
+    for (const intercept of Array.from(interceptors)) {
       const verdict = intercept(passed)
       if (verdict === 'refuse') return undefined
       if (verdict !== 'pass' && passed.kind !== 'back') passed = { ...passed, url: verdict.url }

@@ -10,6 +10,7 @@ import type { MessageQuery } from '@/features/create/chat/api/creation-chat-api'
 import type { ConversationApi } from '@/features/create/chat/conversation/conversation-types'
 import type { StreamVoiceSending } from '@/features/create/chat/voice/delivery/voice-message-api'
 import type { VoiceMessageInput } from '@/features/create/chat/voice/delivery/voice-message-records'
+import { createListeners } from '@/lib/listeners'
 
 interface Attempt {
   attemptId: string
@@ -77,7 +78,7 @@ export function createWalkServer(isUnlucky: () => boolean) {
   const chats = new Map<string, Chat>()
   const messages: Message[] = []
   const voices = new Map<string, VoiceStatus>()
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   /** The story grows with every answer. */
   const state = { points: 8, story: 0 }
 
@@ -132,7 +133,7 @@ export function createWalkServer(isUnlucky: () => boolean) {
     message.replySeq = addItem(chatOf(message.chatId), answer)
     state.story += 1
     message.storyAt = state.story
-    for (const listener of [...listeners]) listener()
+    listeners.tell()
   }
 
   const resultOf = ({ eventId, seq, replySeq }: Message): TurnResult => ({
@@ -262,13 +263,12 @@ export function createWalkServer(isUnlucky: () => boolean) {
     /** Tells the end of a reply. Gives the call that ends the listening. */
     listenTo(clientRequestId: string, onEnd: (result: TurnResult) => void, onFailure: () => void): () => void {
       const message = findMessage(clientRequestId)
-      const stop = (): void => void listeners.delete(check)
       function check(): void {
         if (!message?.replySeq) return
         stop()
         onEnd(resultOf(message))
       }
-      listeners.add(check)
+      const stop = listeners.add(check)
       setTimeout(message && !message.isUnbegun ? check : onFailure)
       return stop
     },

@@ -50,7 +50,7 @@ export async function submitConsumptionQualification(
 }
 
 function tell(listeners: ReadonlySet<QualifiedListener> | undefined, releaseId: string): void {
-  for (const listener of [...(listeners ?? [])]) {
+  for (const listener of Array.from(listeners ?? [])) {
     try {
       listener(releaseId)
     } catch {

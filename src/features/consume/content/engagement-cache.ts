@@ -1,9 +1,10 @@
+import { createListeners } from '@/lib/listeners'
+
 export type EngagementKind = 'like' | 'favorite'
 /** Null: a change ended without anybody knowing how. */
 export type EngagementValue = boolean | null
 /** Whether the session that a caller started under still lasts. */
 export type CurrencyCheck = () => boolean
-export type EngagementListener = (releaseId: string, kind: EngagementKind, value: EngagementValue) => void
 
 /** Takes what a reading of the server said, unless something newer is known. */
 export type EngagementAcceptor = (releaseId: string, kind: EngagementKind, value: boolean) => void
@@ -22,8 +23,8 @@ interface Entry {
  */
 export function createEngagementCache() {
   const entries = new Map<string, Entry>()
-  const changeListeners = new Set<EngagementListener>()
-  const mutationListeners = new Set<EngagementListener>()
+  const changes = createListeners<[releaseId: string, kind: EngagementKind, value: EngagementValue]>()
+  const mutations: typeof changes = createListeners()
   let revisions = 0
   let ownerCheck: CurrencyCheck | undefined
 
@@ -49,7 +50,7 @@ export function createEngagementCache() {
       if (entry && (entry.isPending || entry.value === null || entry.revision > revision)) return
       ownerCheck ??= isCurrent
       entries.set(key, { value, isPending: false, revision })
-      if (entry?.value !== value) notify(changeListeners, releaseId, kind, value)
+      if (entry?.value !== value) changes.tell(releaseId, kind, value)
     }
   }
 
@@ -73,8 +74,8 @@ export function createEngagementCache() {
       revisions += 1
       entries.set(key, { value: value === undefined ? pending.value : value, isPending: false, revision: revisions })
       if (value === undefined) return
-      notify(changeListeners, releaseId, kind, value)
-      if (mode === 'mutation') notify(mutationListeners, releaseId, kind, value)
+      changes.tell(releaseId, kind, value)
+      if (mode === 'mutation') mutations.tell(releaseId, kind, value)
     }
   }
 
@@ -86,18 +87,9 @@ export function createEngagementCache() {
       dropForeignEntries()
       return entries.get(keyOf(releaseId, kind))?.value
     },
-    subscribe: (listener: EngagementListener) => add(changeListeners, listener),
-    subscribeToMutations: (listener: EngagementListener) => add(mutationListeners, listener),
+    subscribe: changes.add,
+    subscribeToMutations: mutations.add,
   }
-}
-
-function notify(listeners: Set<EngagementListener>, ...change: Parameters<EngagementListener>): void {
-  for (const listener of [...listeners]) listener(...change)
-}
-
-function add(listeners: Set<EngagementListener>, listener: EngagementListener): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
 }
 
 export const engagementCache = createEngagementCache()

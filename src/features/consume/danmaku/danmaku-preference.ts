@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { createRetry, type RetryTimers } from './danmaku-retry'
 import { createDanmakuTransport, type DanmakuTransport } from './danmaku-transport'
 
@@ -38,7 +39,7 @@ const RETRY_DELAYS_MS = [1000, 2000, 5000, 10_000, 30_000]
 
 /** Whether the viewer wants danmaku. A choice counts at once; for a user it is written to the server until it is there. */
 export function createDanmakuPreferenceStore({ transport, ...timers }: DanmakuPreferenceOptions) {
-  const listeners = new Set<(snapshot: DanmakuPreferenceSnapshot) => void>()
+  const listeners = createListeners()
   const choices = new Map<string, boolean>()
   const retry = createRetry(RETRY_DELAYS_MS, timers)
   let snapshot = GUEST
@@ -46,7 +47,7 @@ export function createDanmakuPreferenceStore({ transport, ...timers }: DanmakuPr
 
   function change(next: Partial<DanmakuPreferenceSnapshot>): void {
     snapshot = { ...snapshot, ...next }
-    for (const listener of [...listeners]) listener(snapshot)
+    listeners.tell()
   }
 
   function choose(enabled: boolean, next: Partial<DanmakuPreferenceSnapshot> = {}): void {
@@ -105,10 +106,7 @@ export function createDanmakuPreferenceStore({ transport, ...timers }: DanmakuPr
 
   return {
     getSnapshot: () => snapshot,
-    subscribe(listener: (snapshot: DanmakuPreferenceSnapshot) => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: (listener: (snapshot: DanmakuPreferenceSnapshot) => void) => listeners.add(() => listener(snapshot)),
     setEnabled,
     /** For surfaces that anybody may use; a user's choice is kept all the same. */
     setGuestEnabled: setEnabled,

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createListeners } from '@/lib/listeners'
 import type { DanmakuItem, DanmakuReceipt } from './danmaku-records'
 import type { DanmakuHistoryQuery, DanmakuSubscription } from './danmaku-requests'
 import { createDanmakuTimeline, type ActiveDanmaku } from './danmaku-timeline'
@@ -23,7 +24,7 @@ function openVideo({ items = [] as DanmakuItem[], atMs = 0 } = {}) {
   const server = { isDown: false, pageSize: 100, delayMs: 0 }
   const player = { positionMs: atMs, isAdvancing: true }
   const choice = { enabled: true, hydrated: true }
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   let shown: readonly ActiveDanmaku[] = []
 
   const timeline = createDanmakuTimeline({
@@ -35,10 +36,7 @@ function openVideo({ items = [] as DanmakuItem[], atMs = 0 } = {}) {
     onActiveChange: (active) => (shown = active),
     preference: {
       getSnapshot: () => choice,
-      subscribe: (listener) => {
-        listeners.add(listener)
-        return () => void listeners.delete(listener)
-      },
+      subscribe: listeners.add,
     },
     transport: {
       async history({ fromMs, toMs, cursor }: DanmakuHistoryQuery) {
@@ -80,7 +78,7 @@ function openVideo({ items = [] as DanmakuItem[], atMs = 0 } = {}) {
       }),
     choose(enabled: boolean) {
       choice.enabled = enabled
-      for (const listener of listeners) listener()
+      listeners.tell()
     },
     endSubscription: () => subscriptions.at(-1)?.onDisconnect(),
   }

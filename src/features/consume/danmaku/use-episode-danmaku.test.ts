@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
+import { createListeners } from '@/lib/listeners'
 import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import type { PlaybackClockSnapshot } from '../playback/playback-clock'
@@ -46,18 +47,15 @@ afterEach(() => {
 /** The player's page: its clock, and the danmaku that go with it. */
 function openPlayer() {
   let clock: PlaybackClockSnapshot = { positionMs: 0, advancing: false, seekGestureActive: false }
-  const listeners = new Set<(snapshot: PlaybackClockSnapshot) => void>()
+  const listeners = createListeners<[snapshot: PlaybackClockSnapshot]>()
   const danmaku = useEpisodeDanmaku({
     getClockSnapshot: () => clock,
-    subscribeClock(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribeClock: listeners.add,
   })
   players.push(danmaku)
   const setClock = (change: Partial<PlaybackClockSnapshot>): void => {
     clock = { ...clock, ...change }
-    for (const listener of listeners) listener(clock)
+    listeners.tell(clock)
   }
   return {
     danmaku,

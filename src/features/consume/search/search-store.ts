@@ -1,4 +1,5 @@
 import { firstOfEach } from '@/lib/first-of-each'
+import { createListeners } from '@/lib/listeners'
 import type { FeedItem } from '../content/feed-item'
 import type { ProfileSearchItem } from '../content/profile-search'
 import type { PublicContentCard } from '../content/public-content-card'
@@ -60,7 +61,7 @@ export const keyOfResult = (item: SearchResultItem): string => (isProfile(item) 
 
 /** Four lists for one search. Each is asked for when somebody first looks at it. */
 export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetchers) {
-  const listeners = new Set<(snapshot: SearchSnapshot) => void>()
+  const listeners = createListeners()
   let termGeneration = 0
   let snapshot: SearchSnapshot = {
     activeTab: 'story',
@@ -70,7 +71,7 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
 
   function change(changes: Partial<SearchSnapshot>): void {
     snapshot = { ...snapshot, ...changes }
-    for (const listener of [...listeners]) listener(snapshot)
+    listeners.tell()
   }
 
   function changeTab(key: SearchTabKey, changes: Partial<SearchTabState>): void {
@@ -107,10 +108,7 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
 
   return {
     getSnapshot: () => snapshot,
-    subscribe(listener: (next: SearchSnapshot) => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: (listener: (next: SearchSnapshot) => void) => listeners.add(() => listener(snapshot)),
     setQuery: (typed: string) => setTerm({ query: typed.trim(), tag: null, typed }),
     setTag: (text: string) => setTerm({ query: '', tag: text.trim() || null, typed: text.trim() }),
     /** Another viewer may find other things. */

@@ -72,7 +72,7 @@ export function createProbeSamples(timeoutMs: number, write: (sample: Stage0Samp
   }
 
   function endAll(outcome: 'superseded' | 'disposed'): void {
-    for (const generation of [...pending.keys()]) end(generation, outcome)
+    for (const generation of Array.from(pending.keys())) end(generation, outcome)
   }
 
   return { samples, start, takeFirstFrame, end, endAll }

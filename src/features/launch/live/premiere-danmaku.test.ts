@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { consumeDanmakuLoginIntent } from '@/features/consume/danmaku/danmaku-login-intent'
 import { getDanmakuPreferenceStore } from '@/features/consume/danmaku/danmaku-preference'
+import { createListeners } from '@/lib/listeners'
 import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../tests/support/account-app'
 import type { PremiereRealtimeEvent } from './event-decode'
@@ -40,13 +41,8 @@ afterEach(() => {
 const opened: (() => void)[] = []
 function openRoom(isInteractive = true) {
   const danmaku = createPremiereDanmaku({ role: 'viewer', readServerNowMs: () => NOW_MS })
-  const listeners = new Set<(event: PremiereRealtimeEvent) => void>()
-  const source = {
-    subscribeEvents(listener: (event: PremiereRealtimeEvent) => void) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
-  }
+  const listeners = createListeners<[event: PremiereRealtimeEvent]>()
+  const source = { subscribeEvents: listeners.add }
   danmaku.attach(source, 'p1')
   danmaku.setInteractive(isInteractive)
   opened.push(danmaku.dispose)
@@ -55,7 +51,7 @@ function openRoom(isInteractive = true) {
     enter: (premiereId = 'p1') => danmaku.attach(source, premiereId),
     hear(payload: object, premiereId = 'p1') {
       const event = { eventId: 'e', premiereId, sequence: 1, kind: 'premiere.danmaku', projectionVersion: 'v' }
-      for (const listener of listeners) listener({ ...event, payload: { ...payload } })
+      listeners.tell({ ...event, payload: { ...payload } })
     },
     texts: () => danmaku.state.value.items.map(({ content }) => content),
   }

@@ -55,7 +55,7 @@ export function useLibraryThumbnails(client: PersonalLibraryClient, shown: () =>
   )
   onScopeDispose(() => {
     visible.clear()
-    for (const key of [...running.keys()]) drop(key)
+    for (const key of Array.from(running.keys())) drop(key)
   })
 
   return {

@@ -1,4 +1,5 @@
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { createListeners, type Listeners } from '@/lib/listeners'
 import type { ManualPromoControlPlane } from './manual-promo-control-plane'
 import type { InspectedLocalMedia, NativeMediaUploadPort } from './media-port/media-port'
 import { PromoUploadFenceError } from './upload-errors'
@@ -56,7 +57,7 @@ export interface PromoUploadTask {
   cancelGeneration: number
   previewLeases: number
   isCleaningUp: boolean
-  listeners: Set<PromoUploadListener>
+  listeners: Listeners<[task: PromoUploadTask]>
   /** Ends when everything is stored that was asked for. */
   durableTail: Promise<unknown>
 }
@@ -96,7 +97,7 @@ export type UploadTasks = ReturnType<typeof createUploadTasks>
 export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploadDependencies) {
   const tasks = new Map<string, PromoUploadTask>()
   const runs = new Map<string, Promise<unknown>>()
-  const earlyListeners = new Map<string, Set<PromoUploadListener>>()
+  const earlyListeners = new Map<string, PromoUploadTask['listeners']>()
   const owner = { userId: null as string | null, epoch: 0 }
 
   async function resolveOwner(): Promise<string> {
@@ -169,7 +170,7 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
       previewLeases: 0,
       isCleaningUp: false,
       durableTail: Promise.resolve(),
-      listeners: earlyListeners.get(taskId) ?? new Set(),
+      listeners: earlyListeners.get(taskId) ?? createListeners(),
     }
     earlyListeners.delete(taskId)
     tasks.set(taskId, task)
@@ -185,14 +186,7 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
 
   function publish(task: PromoUploadTask, changes: Partial<PromoUploadSnapshot>): void {
     task.snapshot = { ...task.snapshot, ...changes }
-    if (!isOwned(task)) return
-    for (const listener of [...task.listeners]) {
-      try {
-        listener({ ...task.snapshot })
-      } catch {
-        // The upload doesn't depend on who looks on.
-      }
-    }
+    if (isOwned(task)) task.listeners.tell(task)
   }
 
   const confirmedSize = ({ prepared, record, confirmedParts }: PromoUploadTask): number =>
@@ -286,13 +280,15 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
     /** Hears of every change, also before there is such a task. */
     subscribe(taskId: string, listener: PromoUploadListener): () => void {
       const task = tasks.get(taskId)
-      const epoch = task?.ownerEpoch ?? owner.epoch
-      const listeners = task?.listeners ?? earlyListeners.get(taskId) ?? new Set()
+      const listeners: PromoUploadTask['listeners'] = task?.listeners ?? earlyListeners.get(taskId) ?? createListeners()
       if (!task) earlyListeners.set(taskId, listeners)
-      listeners.add(listener)
-      return () => {
-        if (epoch === owner.epoch) listeners.delete(listener)
-      }
+      return listeners.add(({ snapshot }) => {
+        try {
+          listener({ ...snapshot })
+        } catch {
+          // The upload doesn't depend on who looks on.
+        }
+      })
     },
   }
 }

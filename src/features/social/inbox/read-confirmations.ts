@@ -1,6 +1,7 @@
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { createListeners } from '@/lib/listeners'
 
 /** Whose inbox it is; '' when nobody is signed in. Each session has one of its own. */
 export function inboxAccountKey(): string {
@@ -28,15 +29,11 @@ export interface ConfirmedRead {
 
 /** Tells of confirmed reads, as long as the same person is signed in who has read. */
 export function createReadConfirmBus() {
-  const listeners = new Set<(accountKey: string, read: ConfirmedRead) => void>()
+  const listeners = createListeners<[accountKey: string, read: ConfirmedRead]>()
   return {
-    subscribe(listener: (accountKey: string, read: ConfirmedRead) => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
     confirm(keyBefore: string, keyAfter: string, read: ConfirmedRead = {}): void {
-      if (!keyBefore || keyBefore !== keyAfter) return
-      for (const listener of [...listeners]) listener(keyAfter, read)
+      if (keyBefore && keyBefore === keyAfter) listeners.tell(keyAfter, read)
     },
   }
 }

@@ -55,7 +55,7 @@ afterEach(() => {
 
 /** What the reader does once the text is on the screen. */
 function showManuscript(): void {
-  for (const [id, { confirm }] of [...pendingManuscriptReads]) {
+  for (const [id, { confirm }] of Array.from(pendingManuscriptReads)) {
     pendingManuscriptReads.delete(id)
     confirm()
   }

@@ -17,7 +17,7 @@ export async function invalidateFeedAfterBlacklistChange(): Promise<void> {
   await getPageCache()
     .removeDomain(PAGE_CACHE_DOMAIN_FEED)
     .catch(() => undefined)
-  for (const listener of [...feedInvalidationListeners]) {
+  for (const listener of Array.from(feedInvalidationListeners)) {
     try {
       listener()
     } catch {

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import type { PlaybackClock, PlaybackClockSnapshot } from '../playback-clock'
 import type { EpisodePlaybackState } from './episode-playback-types'
 
@@ -8,7 +9,7 @@ interface EpisodeClock extends PlaybackClock {
 
 /** Where the episode stands, for everything that runs in step with it. */
 export function createEpisodeClock(state: EpisodePlaybackState): EpisodeClock {
-  const listeners = new Set<(snapshot: PlaybackClockSnapshot) => void>()
+  const listeners = createListeners<[snapshot: PlaybackClockSnapshot]>()
 
   function getClockSnapshot(): PlaybackClockSnapshot {
     const { player, seekGestureActive } = state
@@ -21,13 +22,7 @@ export function createEpisodeClock(state: EpisodePlaybackState): EpisodeClock {
 
   return {
     getClockSnapshot,
-    subscribeClock(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
-    tell(): void {
-      const snapshot = getClockSnapshot()
-      for (const listener of [...listeners]) listener(snapshot)
-    },
+    subscribeClock: listeners.add,
+    tell: () => listeners.tell(getClockSnapshot()),
   }
 }

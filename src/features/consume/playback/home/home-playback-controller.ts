@@ -1,5 +1,6 @@
 import { PlayerController } from '@/components/consume/player-controller'
 import type { PlayerSnapshot } from '@/components/consume/player-types'
+import { createListeners } from '@/lib/listeners'
 import type { FeedItem } from '../../content/feed-item'
 import { isSameContentItem } from '../../content/feed-item-identity'
 import { previewPosterUrlOf } from '../feed-item-preview'
@@ -67,7 +68,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
     isVisible: true,
     isDisposed: false,
   }
-  const listeners = new Set<(snapshot: HomePlaybackSnapshot) => void>()
+  const listeners = createListeners<[snapshot: HomePlaybackSnapshot]>()
   const loading = createLoadingDelay(publish, timers)
 
   const core: HomePlaybackCore = {
@@ -110,8 +111,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
   function publish(): void {
     loading.update(isWaitingForPicture(state))
     syncWatchRenewal()
-    const snapshot = getSnapshot()
-    for (const listener of [...listeners]) listener(snapshot)
+    listeners.tell(getSnapshot())
   }
 
   function getSnapshot(): HomePlaybackSnapshot {
@@ -235,8 +235,7 @@ export function createHomePlaybackController(options: HomePlaybackOptions) {
         listener(getSnapshot())
         return () => {}
       }
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
+      return listeners.add(listener)
     },
     setItems,
     setNetwork: (network: PlaybackNetwork) => recovery.setNetwork(network),

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import type { FeedContentItem, FeedItem } from '../../content/feed-item'
 import type { PlaybackDescriptor } from '../../content/playback-descriptor'
 import { isSameContentItem } from '../../content/feed-item-identity'
@@ -59,7 +60,7 @@ export function createResourceWindow(options: ResourceWindowOptions) {
   const { policy, posterUrlFor } = options
   const counts = { hits: 0, cancels: 0, failures: 0 }
   const slots: Record<SlotName, Entry | null> = { previous: null, next: null }
-  const listeners = new Set<(snapshot: ResourceWindowSnapshot) => void>()
+  const listeners = createListeners<[snapshot: ResourceWindowSnapshot]>()
   let isDisposed = false
 
   function getSnapshot(): ResourceWindowSnapshot {
@@ -67,10 +68,7 @@ export function createResourceWindow(options: ResourceWindowOptions) {
     return Object.freeze({ metrics, previous: viewOf(slots.previous), next: viewOf(slots.next) })
   }
 
-  function notify(): void {
-    const snapshot = getSnapshot()
-    for (const listener of [...listeners]) listener(snapshot)
-  }
+  const notify = (): void => listeners.tell(getSnapshot())
 
   function syncWindow(activeIndex: number, items: readonly FeedItem[]): void {
     if (isDisposed) return
@@ -170,11 +168,7 @@ export function createResourceWindow(options: ResourceWindowOptions) {
       counts.hits += 1
       notify()
     },
-    subscribe(listener: (snapshot: ResourceWindowSnapshot) => void): () => void {
-      if (isDisposed) return () => {}
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
     dispose(): void {
       if (isDisposed) return
       isDisposed = true

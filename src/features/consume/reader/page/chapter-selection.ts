@@ -1,14 +1,4 @@
-type Listener = (chapterId: string) => void
-
-const listeners = new Set<Listener>()
+import { createListeners } from '@/lib/listeners'
 
 /** An open reader goes to the chapter that somebody else has chosen. */
-export const readerSelectChapterListeners = {
-  add(listener: Listener): () => void {
-    listeners.add(listener)
-    return () => listeners.delete(listener)
-  },
-  tell(chapterId: string): void {
-    for (const listener of [...listeners]) listener(chapterId)
-  },
-}
+export const readerSelectChapterListeners = createListeners<[chapterId: string]>()

@@ -94,7 +94,7 @@ export function createMessageIdentities(core: ConversationCore, input: Pick<Conv
     },
     dispose(): void {
       listeners.clear()
-      for (const end of [...endings]) end()
+      for (const end of Array.from(endings)) end()
     },
   }
 }

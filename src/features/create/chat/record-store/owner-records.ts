@@ -139,7 +139,7 @@ export function createOwnerRecords<Item>(options: OwnerRecordsOptions<Item>) {
       if (dirty.has(id)) save(id)
     },
     flush(): void {
-      for (const id of [...dirty]) save(id)
+      for (const id of Array.from(dirty)) save(id)
       succeeds(compact)
     },
   }

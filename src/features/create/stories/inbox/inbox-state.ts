@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import type { ReadMark } from './inbox-cache'
 import type { StoryInboxFailure } from './inbox-failure'
 import { inboxFailureKeys } from './inbox-items'
@@ -42,7 +43,7 @@ const NOTHING_READ: ReadMark = { cursor: null, failures: [] }
 export type InboxStateHolder = ReturnType<typeof createInboxState>
 
 export function createInboxState(readSession: () => InboxSession) {
-  const listeners = new Set<(state: StoryInboxState) => void>()
+  const listeners = createListeners()
   let visit = visitOf(readSession())
   let state: StoryInboxState = {
     status: 'idle',
@@ -57,7 +58,7 @@ export function createInboxState(readSession: () => InboxSession) {
 
   function change(changes: Partial<StoryInboxState>): void {
     state = { ...state, ...changes }
-    for (const listener of [...listeners]) listener(state)
+    listeners.tell()
   }
 
   /** Begins anew when somebody else is signed in. The first step of everything. */
@@ -83,9 +84,9 @@ export function createInboxState(readSession: () => InboxSession) {
     change,
     syncSession,
     subscribe(listener: (state: StoryInboxState) => void): () => void {
-      listeners.add(listener)
+      const remove = listeners.add(() => listener(state))
       listener(state)
-      return () => void listeners.delete(listener)
+      return remove
     },
     showSnapshot(snapshot: StoryInboxSnapshot, isFresh = state.isFresh): void {
       change({ status: 'ready', snapshot, isFresh, unread: isUnread(snapshot, visit.readMark), error: null })

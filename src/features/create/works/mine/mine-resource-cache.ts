@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { createMineResourceStore, type MineResourceStoreOptions } from './mine-resource-store'
 import {
   WORKS_TABS,
@@ -16,7 +17,7 @@ export type MineResourceCache = ReturnType<typeof createMineResourceCache>
 export function createMineResourceCache(options: MineResourceStoreOptions) {
   const store = createMineResourceStore(options)
   const stories = createMoreStories(store, options.load, tell)
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   const settled = createSettledMoment()
   const poll = createStatusPoll({ isWanted: () => isShown && store.isCurrent() && hasPending, look: lookAtPending })
 
@@ -30,7 +31,7 @@ export function createMineResourceCache(options: MineResourceStoreOptions) {
   store.subscribe(tell)
 
   function tell(): void {
-    if (store.isCurrent()) for (const listener of [...listeners]) listener()
+    if (store.isCurrent()) listeners.tell()
   }
 
   /** Shows the phone's copy, and asks the server unless it was asked just now. Never rejects. */
@@ -89,10 +90,7 @@ export function createMineResourceCache(options: MineResourceStoreOptions) {
       return { data, loaded, pending: isFetching, error: hasFailed && !loaded }
     },
     /** Called after every change while the account is signed in. */
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
 
     show(next: WorksTab = tab): void {
       isShown = true

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { createAudioPlayer, type AudioPlayer, type AudioPlayerEvent } from '@/platform/audio-player'
 
 export type CeremonyOutput = 'opening' | 'credits' | 'curtain'
@@ -34,7 +35,7 @@ export interface CeremonyAudioOptions {
 /** Plays one track at a time, and tells how far it is. What is left of an earlier one is never heard. */
 export function createCeremonyAudioPlayer(options: CeremonyAudioOptions = {}) {
   const { createContext = createAudioPlayer, resolveAudioUrl = async () => null, startTimeoutMs = 8000 } = options
-  const listeners = new Set<(snapshot: CeremonyAudioSnapshot) => void>()
+  const listeners = createListeners()
   let snapshot = IDLE_CEREMONY_AUDIO
   let track: AudioPlayer | undefined
   let watchdog: ReturnType<typeof setTimeout> | undefined
@@ -43,7 +44,7 @@ export function createCeremonyAudioPlayer(options: CeremonyAudioOptions = {}) {
 
   function publish(changes: Partial<CeremonyAudioSnapshot>): void {
     snapshot = { ...snapshot, ...changes }
-    for (const listener of [...listeners]) listener(snapshot)
+    listeners.tell()
   }
 
   function endTrack(): void {
@@ -100,10 +101,7 @@ export function createCeremonyAudioPlayer(options: CeremonyAudioOptions = {}) {
 
   return {
     getSnapshot: () => snapshot,
-    subscribe(listener: (snapshot: CeremonyAudioSnapshot) => void): () => void {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: (listener: (snapshot: CeremonyAudioSnapshot) => void) => listeners.add(() => listener(snapshot)),
     play,
     stop,
     destroy(): void {

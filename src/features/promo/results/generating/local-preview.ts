@@ -1,3 +1,5 @@
+import { createListeners } from '@/lib/listeners'
+
 /** A video on the phone that was uploaded just now. */
 export interface TrailerLocalPreview {
   assetId: string
@@ -10,13 +12,13 @@ export interface TrailerLocalPreview {
 }
 
 let offered: TrailerLocalPreview | undefined
-const listeners = new Set<(preview: TrailerLocalPreview) => void>()
+const listeners = createListeners<[preview: TrailerLocalPreview]>()
 
 /** Hands a video over to the page that follows it, whether that is open already or opens next. */
 export function offerLocalPreview(preview: TrailerLocalPreview): void {
   offered?.release()
   offered = preview
-  for (const listener of [...listeners]) listener(preview)
+  listeners.tell(preview)
 }
 
 /** The page that takes it gives it back. */
@@ -27,7 +29,4 @@ export function takeLocalPreview(assetId: string): TrailerLocalPreview | undefin
   return taken
 }
 
-export function onLocalPreview(listener: (preview: TrailerLocalPreview) => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onLocalPreview = listeners.add

@@ -1,10 +1,10 @@
+import { createListeners } from '@/lib/listeners'
 import type { PromoAssetUse, PromoSelection, PromoUseView } from '../records/asset-use'
 import type { PromoOperation } from '../records/operation'
 import { createAssetUses } from './asset-uses'
 import { createBatchConfirmation } from './batch'
 import { createWorkbenchInputs, type InputsDependencies } from './inputs'
 import { createWorkbenchJournal, type JournalDependencies } from './journal'
-import { createListeners } from './listeners'
 import { createWorkbenchOperations } from './operations'
 import { createPictureReads } from './pictures'
 import { createWorkbenchReads } from './reads'
@@ -25,7 +25,7 @@ export function createPromoProductionWorkbench(productionId: string, { api, ...k
   const journal = createWorkbenchJournal(productionId, kept)
   const inputs = createWorkbenchInputs(journal, kept)
   const caches = createViewCaches()
-  const useListeners = createListeners<PromoAssetUse>()
+  const useListeners = createListeners<[use: PromoAssetUse]>()
   const savedViews = new Map<string, boolean>()
 
   function rememberView(view: PromoUseView, isShown = false): void {

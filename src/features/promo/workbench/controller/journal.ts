@@ -1,8 +1,8 @@
 import { cloneJsonValue } from '@/lib/clone-json-value'
+import { createListeners } from '@/lib/listeners'
 import type { PromoWorkbenchIntent } from '../commands/intent'
 import { id, workbenchDecoder } from '../records/fields'
 import { PromoWorkbenchError } from '../workbench-error'
-import { createListeners } from './listeners'
 import {
   readWorkbenchRecovery,
   type PromoAssetUseEntry,
@@ -46,7 +46,7 @@ export function createWorkbenchJournal(productionId: string, { key, check, resto
   let hasFailedToRestore = false
   /** Grows whenever the uses of assets may have changed. */
   let useRevision = 0
-  const recoveryListeners = createListeners<PromoRecoveryState>()
+  const recoveryListeners = createListeners<[state: PromoRecoveryState]>()
 
   function assertCurrent(): void {
     if (isClosed) throw new PromoWorkbenchError('当前制作已关闭', 'forbidden')

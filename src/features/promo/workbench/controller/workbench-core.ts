@@ -1,8 +1,8 @@
+import type { Listeners } from '@/lib/listeners'
 import type { PromoWorkbenchEndpoints } from '../api/endpoints'
 import type { PromoAssetUse, PromoUseView } from '../records/asset-use'
 import type { WorkbenchInputs } from './inputs'
 import type { WorkbenchJournal } from './journal'
-import type { createListeners } from './listeners'
 import type { ViewCaches } from './view-caches'
 
 /** Some servers don't know these yet. */
@@ -23,7 +23,7 @@ export interface WorkbenchCore {
   journal: WorkbenchJournal
   inputs: WorkbenchInputs
   caches: ViewCaches
-  useListeners: ReturnType<typeof createListeners<PromoAssetUse>>
+  useListeners: Listeners<[use: PromoAssetUse]>
   /** Whether a view's picture is to be in the library once it is used. */
   savedViews: Map<string, boolean>
   /** Every view that is read or prepared passes here. */
