@@ -21,8 +21,9 @@ export default defineConfig({
     isolate: false,
     restoreMocks: true,
     unstubGlobals: true,
-    // For busy machines.
-    testTimeout: 60_000,
+    // For busy machines. `tests/support/patience.ts` gives `vi.waitFor` the same time as `expect.poll`.
+    testTimeout: 120_000,
     retry: 1,
+    expect: { poll: { timeout: 20_000 } },
   },
 })

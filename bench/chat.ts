@@ -1,5 +1,8 @@
 import type { BrowserContext } from 'playwright-core'
+import { median } from './median'
 
+/** A busy machine slows one of the two talks down now and then, but not in most goes. */
+const GOES = 5
 const ROUNDS = 25
 /** One alone takes less than a clock can tell from nothing. */
 const IN_ONE_GO = 20
@@ -8,9 +11,12 @@ type Task = 'pieces' | 'keys'
 
 /** To finished layout in a long talk: pieces of a streamed reply against a short talk, keys in the field against an empty one. */
 export async function measureLongTalk(context: BrowserContext, chat: string, task: Task): Promise<number> {
-  const fewMs = await measureTalk(context, chat, task === 'keys' ? 1 : 50, task)
-  const manyMs = await measureTalk(context, chat, 1000, task)
-  return manyMs / fewMs
+  const ratios: number[] = []
+  for (let go = 0; go < GOES; go += 1) {
+    const fewMs = await measureTalk(context, chat, task === 'keys' ? 1 : 50, task)
+    ratios.push((await measureTalk(context, chat, 1000, task)) / fewMs)
+  }
+  return median(ratios)
 }
 
 async function measureTalk(context: BrowserContext, chat: string, rows: number, task: Task): Promise<number> {

@@ -123,13 +123,13 @@ export const ROWS: Record<string, Row> = {
   'long-talk-reply': {
     says: 'pieces of a reply in a long talk / in a short one',
     limit: LIMITS.longTalkPieceRatio,
-    seconds: 90,
+    seconds: 240,
     measure: async ({ part, feedBrowser }) => measureLongTalk(await feedBrowser(), await part('chat'), 'pieces'),
   },
   'long-talk-keys': {
     says: 'keys in a long talk / in an empty one',
     limit: LIMITS.longTalkKeyRatio,
-    seconds: 90,
+    seconds: 240,
     measure: async ({ part, feedBrowser }) => measureLongTalk(await feedBrowser(), await part('chat'), 'keys'),
   },
   'prepared-swipe': {

@@ -7,6 +7,8 @@ export interface PosedKeyboard {
   module: KeyboardModule
   open(height?: number): void
   close(): void
+  /** From now on it doesn't follow the focus. Tests share a document, and it would follow theirs. */
+  takeAway(): void
 }
 
 const TEXT_FIELDS =
@@ -29,6 +31,7 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
   }
 
   let timer: ReturnType<typeof setTimeout> | undefined
+  const taken = new AbortController()
 
   /** From one text field to the next the keyboard stays open. */
   function followFocus(): void {
@@ -37,8 +40,8 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
   }
 
   if (pose.keyboard === 'touch') {
-    document.addEventListener('focusin', followFocus)
-    document.addEventListener('focusout', followFocus)
+    document.addEventListener('focusin', followFocus, taken)
+    document.addEventListener('focusout', followFocus, taken)
   }
 
   return {
@@ -52,6 +55,10 @@ export function poseKeyboard(pose: Pose, stage: Stage): PosedKeyboard {
     },
     open: (height = pose.keyboardHeight) => show(height),
     close: () => show(0),
+    takeAway() {
+      taken.abort()
+      clearTimeout(timer)
+    },
   }
 }
 

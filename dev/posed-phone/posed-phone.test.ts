@@ -33,17 +33,21 @@ it('tells the app of a link that arrives while it runs', () => {
 
 it('keeps the keyboard open from one text field to the next', () => {
   vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
   document.body.innerHTML = '<input><textarea></textarea><button></button>'
   const pose = poseFromQuery(new URLSearchParams('phone=ios&keyboard=touch'))
   const stage = { setInk: () => {}, closeSplash: () => {}, showBars: () => {}, dim: () => {}, showKeyboard: () => {} }
   const heights: number[] = []
-  poseKeyboard(pose, stage).module.onHeight((height) => heights.push(height))
+  const keyboard = poseKeyboard(pose, stage)
+  onTestFinished(() => {
+    keyboard.takeAway()
+    vi.useRealTimers()
+    document.body.replaceChildren()
+  })
+  keyboard.module.onHeight((height) => heights.push(height))
   for (const name of ['input', 'textarea', 'button']) {
     document.querySelector<HTMLElement>(name)?.focus()
     vi.advanceTimersByTime(100)
   }
-  document.body.replaceChildren()
   expect(heights).toEqual([300, 0])
 })
 

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, vi } from 'vitest'
+import './patience'
 
 // The files that a worker runs share one window and one set of modules. Each finds them as if the app had just been
 // installed, whatever the file before it left open. The local service's tests have no window.

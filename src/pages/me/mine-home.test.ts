@@ -53,14 +53,14 @@ it.each([
   ['?tab=nothing&worksTab=promos', '开始阅读'],
 ])('begins with the list that the address names: %s', async (query, text) => {
   await openTab(query)
-  await vi.waitFor(() => expect(seen()).toContain(text), 5000)
+  await vi.waitFor(() => expect(seen()).toContain(text))
 })
 
 it('begins with the list of the address also when the app finds out only later who is signed in', async () => {
   signOut()
   await openTab('?tab=promos')
   await phone.signIn('sangyu')
-  await vi.waitFor(() => expect(seen()).toContain('分享好友'), 5000)
+  await vi.waitFor(() => expect(seen()).toContain('分享好友'))
 })
 
 it.each([
@@ -75,7 +75,7 @@ it.each([
 
 it('asks only for what is being made when somebody is soon back', async () => {
   const tab = await openTab()
-  await vi.waitFor(() => expect(seen()).toContain('开始阅读'), 5000)
+  await vi.waitFor(() => expect(seen()).toContain('开始阅读'))
   await pause(100)
   phone.sent.length = 0
   tab.hide()
@@ -89,11 +89,11 @@ it('asks only for what is being made when somebody is soon back', async () => {
 
 it('shares nothing for somebody who has signed in while it was looked up', async () => {
   await openTab('?tab=promos')
-  await vi.waitFor(() => expect(seen()).toContain('分享好友'), 5000)
+  await vi.waitFor(() => expect(seen()).toContain('分享好友'))
   await phone.fault({ path: '/api/v1/releases/*', does: 'answer-late', delayMs: 300 })
   tap('分享好友')
   await phone.signIn('chujian')
-  await vi.waitFor(() => expect(seen()).toContain('初见'), 5000)
+  await vi.waitFor(() => expect(seen()).toContain('初见'))
   await pause(400)
   expect(document.querySelector('[role=dialog]')).toBeNull()
   expect(seen()).not.toContain('桑榆')

@@ -30,7 +30,7 @@ it.each([
   ['stranger-messages', '拾光旧书店'],
 ])('shows what there is to whoever is signed in: %s', async (address, text) => {
   await pageNavigator.open({ kind: 'relaunch', url: `/pages/social/${address}` })
-  await vi.waitFor(() => expect(stack.text()).toContain(text), 5000)
+  await vi.waitFor(() => expect(stack.text()).toContain(text))
 })
 
 it('leads back as the header does where the messages tab is closed', async () => {

@@ -20,7 +20,7 @@ async function openScreen(contentKind: 'drama' | 'promo_video') {
   const screen = mount(SharePageScreen, {
     props: { access, ...state, reviews, reviewsLoading: false, reviewsMessage: '' },
   })
-  await vi.waitFor(() => expect(screen.text()).toContain(access.card.title), 10_000)
+  await vi.waitFor(() => expect(screen.text()).toContain(access.card.title))
   return screen
 }
 

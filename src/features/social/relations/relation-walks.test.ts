@@ -35,7 +35,7 @@ async function openPages() {
     const lists = [fans.result, requests.result]
     return !isProfileBusy && lists.every(({ view, asking }) => !view.value.loading && asking.value.length === 0)
   }
-  return { phone, profile, fans, requests, pages, settle: () => vi.waitFor(() => expect(isIdle()).toBe(true), 5000) }
+  return { phone, profile, fans, requests, pages, settle: () => vi.waitFor(() => expect(isIdle()).toBe(true)) }
 }
 type Pages = Awaited<ReturnType<typeof openPages>>
 

@@ -10,7 +10,8 @@ import type { CreateChatConversation, CreateChatConversationOptions } from './co
 import { CHAT_ID, createTestInterviewer, REPLY, type TestInterviewer } from './test-interviewer'
 import { createTestPhones, look } from './test-phone'
 
-let owner = 'owner-0'
+let owners = 0
+let owner = ''
 const { answered, closeAll, open: openPhone, seconds } = createTestPhones(vi)
 
 async function open(server: TestInterviewer, options: Partial<CreateChatConversationOptions> = {}) {
@@ -20,7 +21,8 @@ async function open(server: TestInterviewer, options: Partial<CreateChatConversa
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-05-01T08:00:00Z') })
-  owner = `owner-${Number(owner.slice(6)) + 1}`
+  owners += 1
+  owner = `owner-${owners}`
 })
 
 afterEach(() => {

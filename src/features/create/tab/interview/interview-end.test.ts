@@ -91,7 +91,7 @@ it('follows the curator also when the page has not heard yet that they are done'
   const phone = await openPage()
   await vi.waitFor(() => expect(phone.turns.sendLocked.value).toBe(false))
   await answer(phone, '开始吧')
-  await vi.waitFor(() => expect(lastWords(phone)[1]).toMatch(/^好，《.+》交给我/), 5000)
+  await vi.waitFor(() => expect(lastWords(phone)[1]).toMatch(/^好，《.+》交给我/))
 })
 
 it('lets somebody write while the page asks how far the interview is', async () => {

@@ -39,7 +39,7 @@ it('holds nobody up any more with what belongs to earlier words, once a told sto
     const token = conversation.beginInputIntent()
     work.begin(() => conversation.isInputIntentCurrent(token))
     void voice.sending.retryVoice('v1')
-    await vi.waitFor(() => expect(work.isBusy.value).toBe(false), 5000)
+    await vi.waitFor(() => expect(work.isBusy.value).toBe(false))
   })
   page.stop()
   phone.close()
