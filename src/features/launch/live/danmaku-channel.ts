@@ -54,6 +54,8 @@ export function createPremiereDanmakuSession({ now, isVisible, onActiveChange }:
   const seen = new Set<string>()
   let active: readonly ActiveDanmaku[] = []
   let count = 0
+  /** The clip's own words begin here, on the server's clock. */
+  let clipSinceMs = -Infinity
   let stopListening = (): void => undefined
 
   function change(next: readonly ActiveDanmaku[]): void {
@@ -75,7 +77,8 @@ export function createPremiereDanmakuSession({ now, isVisible, onActiveChange }:
     const danmaku = decodePremiereDanmakuEvent(event)?.payload
     if (!danmaku || seen.has(danmaku.danmakuId)) return
     seen.add(danmaku.danmakuId)
-    const isFresh = now() - Date.parse(danmaku.occurredAt) <= OLDEST_MS
+    const saidAtMs = Date.parse(danmaku.occurredAt)
+    const isFresh = now() - saidAtMs <= OLDEST_MS && saidAtMs >= clipSinceMs
     if (isFresh && isVisible()) show(danmaku.danmakuId, premiereDanmakuText(danmaku), false)
   }
 
@@ -96,11 +99,16 @@ export function createPremiereDanmakuSession({ now, isVisible, onActiveChange }:
     attach(source: EventSource, premiereId: string): void {
       detach()
       lanes.reset()
+      clipSinceMs = -Infinity
       stopListening = source.subscribeEvents((event) => {
         if (event.premiereId === premiereId) accept(event)
       })
     },
     detach,
+    beginClip(): void {
+      clipSinceMs = now()
+      clearActive()
+    },
     clearActive,
     removeActive,
     addOwnPending(clientMessageId: string, content: string): void {

@@ -76,6 +76,7 @@ export function createPremiereLiveController(options: PremiereLiveControllerOpti
   const isPreview = (): boolean => composition.value.kind === 'preview'
   const stops = [
     watch(shown.displayPhase, (phase) => danmaku.setInteractive(phase === 'interactive'), { flush: 'sync' }),
+    watch(decisions.outlook.clip, (clip) => clip !== null && danmaku.beginClip(), { flush: 'sync' }),
     tellOfFilm(player, danmaku, telemetry),
   ]
 

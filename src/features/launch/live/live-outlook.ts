@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import type { ScreeningProgress, StagePlayerSnapshot } from './live-controller-types'
 import { playbackKeyOf, type LiveSessionState } from './live-session'
 import { screeningProgressOf } from './live-values'
-import { displayPhaseOf, isTailOn, sceneOf, type DisplayPhase, type EveningFacts } from './playback-plan'
+import { clipSeenAt, displayPhaseOf, isTailOn, sceneOf, type DisplayPhase, type EveningFacts } from './playback-plan'
 import type { LiveScene } from './scenes'
 
 /** What follows from the facts for all to see. */
@@ -10,15 +10,19 @@ export function createLiveOutlook() {
   const scene = shallowRef<LiveScene>('unavailable')
   const displayPhase = shallowRef<DisplayPhase>('theater')
   const isTail = shallowRef(false)
+  const clip = shallowRef<string | null>(null)
   const progress = shallowRef<ScreeningProgress | null>(null)
 
   return {
     scene,
     displayPhase,
     isTail,
+    /** Another name for each clip. */
+    clip,
     progress,
     look(facts: EveningFacts, film: StagePlayerSnapshot, serverNowMs: number): void {
       scene.value = sceneOf(facts, serverNowMs)
+      clip.value = clipSeenAt(facts.state, serverNowMs)
       displayPhase.value = displayPhaseOf(facts, serverNowMs, displayPhase.value)
       isTail.value = isTailOn(facts, serverNowMs)
       const next = screeningProgressOf(facts.state, serverNowMs, isTail.value ? film : null)
@@ -29,6 +33,7 @@ export function createLiveOutlook() {
       scene.value = 'unavailable'
       displayPhase.value = 'theater'
       isTail.value = false
+      clip.value = null
       progress.value = null
     },
   }

@@ -126,6 +126,7 @@ describe('the room is open for words', () => {
   it('from the first picture of a clip until no clip is on', () => {
     const phase = (second: number, film: Partial<FilmReport>, before: 'drama' | 'interactive') =>
       displayPhaseOf(facts(staged, second, { film }), ms(second), before)
+    expect(phase(30, { ...playing, key: 'the film before it' }, 'drama')).toBe('drama')
     expect(phase(30, {}, 'drama')).toBe('drama')
     expect(phase(30, playing, 'drama')).toBe('interactive')
     expect(phase(31, { state: 'buffering' }, 'interactive')).toBe('interactive')

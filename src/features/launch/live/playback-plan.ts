@@ -130,10 +130,27 @@ export function displayPhaseOf(facts: EveningFacts, serverNowMs: number, before:
   if (state.serverState === 'ended') return 'curtain_call'
   if (state.serverState !== 'live') return 'theater'
   const clip = clipOn(state, serverNowMs)
-  const hasPicture = film.state === 'playing' && film.firstFrameObserved
+  const hasPicture = film.state === 'playing' && film.firstFrameObserved && film.key === keyOn(state)
   const isOpen =
     clip === 'now' ? hasPicture || before === 'interactive' : clip === 'between' && before === 'interactive'
   return isOpen ? 'interactive' : 'drama'
+}
+
+/** Of what should be on. The film before it may still be playing. */
+function keyOn(state: LiveSessionState): string | null {
+  const { program, currentItem, premiereId } = state
+  const film = isStitchedProgram(program) ? filmOfStream(state) : currentItem && filmOfItem(premiereId, currentItem)
+  return film && playbackKeyOf(film)
+}
+
+/** Names the clip whose pictures are due; null for none. */
+export function clipSeenAt(state: LiveSessionState, serverNowMs: number): string | null {
+  const { program, currentItem } = state
+  if (!isStitchedProgram(program)) return currentItem?.type === 'episode_clip' ? currentItem.programItemId : null
+  const second = streamSecond(state, serverNowMs) ?? -1
+  const clips = stitchedTimeline(state).episodeIntervals
+  const place = clips.findIndex(({ startSeconds, endSeconds }) => second >= startSeconds && second < endSeconds)
+  return place < 0 ? null : String(place)
 }
 
 function clipOn(state: LiveSessionState, serverNowMs: number): 'now' | 'between' | 'none' {

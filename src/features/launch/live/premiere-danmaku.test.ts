@@ -94,6 +94,17 @@ it.each(['the answer', 'the event'])('shows one’s own danmaku once when %s com
   expect(danmaku.state.value).toMatchObject({ draft: '', composerOpen: false, sending: false })
 })
 
+it('lets nothing fly over a clip that was said about the one before', () => {
+  const { danmaku, hear, texts } = openRoom()
+  hear(words('1'))
+  danmaku.beginClip()
+  expect(texts()).toEqual([])
+  hear(words('2', { occurredAt: new Date(NOW_MS - 2000).toISOString() }))
+  expect(texts()).toEqual([])
+  hear(words('3'))
+  expect(texts()).toHaveLength(1)
+})
+
 it('keeps the words until they have arrived, and sends them again under one id', async () => {
   const { danmaku, texts } = openRoom()
   danmaku.compose()

@@ -152,6 +152,8 @@ export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmaku
     detach,
     /** Danmaku fly, and can be written, only over a clip. */
     setInteractive,
+    /** What was said about the clip before doesn't fly over this one. */
+    beginClip: channel.beginClip,
     setClockAdvancing(clockAdvancing: boolean): void {
       if (clockAdvancing !== state.value.clockAdvancing) publish({ clockAdvancing })
     },

@@ -2,6 +2,7 @@ import { computed, ref, watch } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { whileSame } from '@/lib/while-same'
 import { dominateMessageSender, type DominateScope, type DominateSendOutcome } from '../../live/dominate-sender'
+import { broadcastTextOf } from '../broadcast-text'
 import { captureVisit, readRoomAccount, tell, type RoomCore } from './room-core'
 
 const OUTCOME_TEXTS: Partial<Record<DominateSendOutcome, string>> = {
@@ -14,6 +15,8 @@ export function useCreatorPanel(core: RoomCore) {
   const { controller, isInteractive, viewRole, isShown } = core
   const mode = ref<'data' | 'dominate'>()
   const isLoading = ref(false)
+  /** Typed words for the whole house. They stay until they are sent. */
+  const draft = ref('')
   const isAvailable = computed(() => viewRole.value === 'creator' && isInteractive.value)
   const close = (): void => void (mode.value = undefined)
 
@@ -40,9 +43,14 @@ export function useCreatorPanel(core: RoomCore) {
     const isSame = whileSame(captureVisit(core), readRoomAccount, () => controller.premiereId)
     const isStillWanted = () => isSame() && isShown.value && isAvailable.value && mode.value === 'dominate'
     const isSessionCurrent = captureSessionCurrency()
+    // One that nobody knows the outcome of is sent again, not this one.
+    const { content: sent = content } = message.value ?? {}
     const outcome = await dominateMessageSender.send({ scope, content, isSessionCurrent, isStillWanted })
     if (!isStillWanted()) return
-    if (outcome === 'sent') close()
+    if (outcome === 'sent') {
+      if (broadcastTextOf(draft.value) === sent) draft.value = ''
+      close()
+    }
     tell(core, OUTCOME_TEXTS[outcome] ?? '')
   }
 
@@ -57,6 +65,7 @@ export function useCreatorPanel(core: RoomCore) {
 
   return {
     mode,
+    draft,
     isLoading,
     isSending: computed(() => message.value?.sending ?? false),
     /** Sent, but nobody knows whether it arrived. */

@@ -174,16 +174,17 @@ it('shows an author either view, and their panel over a film alone', () => {
   expect([room.viewRole.value, room.panel.mode.value]).toEqual(['viewer', undefined])
 })
 
-it('keeps a full-screen message open until its outcome is known', async () => {
+it('keeps a full-screen message in its field until it is known to have arrived', async () => {
   const { room, live } = openRoom()
   live.change({ permissions: { role: 'creator', canReadProgram: true } })
   room.handleRoomAction('dominate')
+  room.panel.draft.value = '谢谢大家 '
   await room.panel.submit('谢谢大家')
   expect(room.panel.pendingContent.value).toBe('谢谢大家')
   expect(room.panel.mode.value).toBe('dominate')
   act = () => ({ data: { eventId: 'e1', kind: 'premiere.dominate', sequence: 3 } })
   await room.panel.submit('另一句')
-  expect([room.panel.mode.value, toast()]).toEqual([undefined, '霸屏寄语已发送'])
+  expect([room.panel.mode.value, toast(), room.panel.draft.value]).toEqual([undefined, '霸屏寄语已发送', ''])
   const [first, second] = sentActs()
   expect(second).toEqual(first)
 })
