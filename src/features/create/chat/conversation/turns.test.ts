@@ -478,3 +478,23 @@ it('looks after three unfinished turns at a time, and at once after the one that
   expect(openStreams.size).toBe(3)
   expect([...openStreams].join()).toContain(waiting?.clientRequestId)
 })
+
+it.each(['resumeChat', 'createIndependentChat'] as const)(
+  'sends also when the phone is full and can not keep which chat was opened (%s)',
+  async (way) => {
+    const server = createTestInterviewer()
+    const chat = await open(server)
+    const { set } = storage
+    const refusing = vi.spyOn(storage, 'set').mockImplementation((key, value) => {
+      if (/createChat\.(window|creationIntent)/.test(key)) throw new DOMException('full', 'QuotaExceededError')
+      set(key, value)
+    })
+    server.addChat({ chatId: 'other', conversationId: 'conversation-2' })
+    await answered(way === 'resumeChat' ? chat.resumeChat('other') : chat.createIndependentChat())
+    void chat.send(TEXT)
+    await seconds(5)
+    refusing.mockRestore()
+    expect(look(chat)).toEqual([MINE, ANSWER])
+    expect(chat.currentChatId.value).toBe(way === 'resumeChat' ? 'other' : 'chat-3')
+  },
+)

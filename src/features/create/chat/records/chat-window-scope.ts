@@ -1,6 +1,7 @@
 import { shallowRef, toValue } from 'vue'
 import { replacePageQuery, topPage } from '@/platform/page-host'
-import { storage, windowStorage, type KeyValueStorage } from '@/platform/storage'
+import { steadyStorage, steadyWindowStorage } from '@/platform/steady-storage'
+import type { KeyValueStorage } from '@/platform/storage'
 import { isChatLocalId, newChatLocalId } from './chat-local-id'
 import {
   decodeChatWindowTarget,
@@ -25,7 +26,6 @@ export interface ChatWindowScope {
   read(owner: string): ChatWindowTarget | null
   /** Give the chat when it has just been made of a new conversation that the address still names. */
   captureSelection(owner: string, chat?: { chatId: string; conversationId: string | null }): ChatSelection
-  /** Throws when the phone can't keep the target. */
   write(owner: string, target: ChatWindowTarget): void
 }
 
@@ -58,7 +58,7 @@ const pageAddress: ChatAddress = {
  * phone has one. The address wins when it names another chat, until the window has moved on from it.
  */
 export function createChatWindowScope(
-  kept: KeyValueStorage = __PHONE__ ? storage : windowStorage,
+  kept: KeyValueStorage = __PHONE__ ? steadyStorage : steadyWindowStorage,
   address: ChatAddress = pageAddress,
 ): ChatWindowScope {
   const windowId = openWindow(kept)
@@ -67,13 +67,7 @@ export function createChatWindowScope(
   /** What the address said last, and whether the window has already left that behind. */
   let named: { target: string; isSettled: boolean } | undefined
 
-  function readStored(owner: string): ChatWindowTarget | null {
-    try {
-      return decodeChatWindowTarget(kept.get(targetKeyOf(owner)))
-    } catch {
-      return null
-    }
-  }
+  const readStored = (owner: string): ChatWindowTarget | null => decodeChatWindowTarget(kept.get(targetKeyOf(owner)))
 
   function readNamed(): ChatWindowTarget | null {
     const target = address.read()
@@ -93,14 +87,7 @@ export function createChatWindowScope(
   function write(owner: string, target: ChatWindowTarget): void {
     if (!owner || !decodeChatWindowTarget(target)) throw new Error('creation_chat_window_identity_invalid')
     if (!isSameTarget(readStored(owner), target)) revisions.set(owner, (revisions.get(owner) ?? 0) + 1)
-    try {
-      kept.set(targetKeyOf(owner), target)
-    } catch (error) {
-      throw new Error('creation_chat_window_unavailable', { cause: error })
-    }
-    if (JSON.stringify(kept.get(targetKeyOf(owner))) !== JSON.stringify(target)) {
-      throw new Error('creation_chat_window_unavailable')
-    }
+    kept.set(targetKeyOf(owner), target)
     address.follow(target)
     readNamed()
     if (named) named.isSettled = true
@@ -135,12 +122,8 @@ export function createChatWindowScope(
 }
 
 function openWindow(kept: KeyValueStorage): string {
-  try {
-    const known = kept.get(WINDOW_ID_KEY)
-    const id = isChatLocalId(known) ? known : newChatLocalId()
-    kept.set(WINDOW_ID_KEY, id)
-    return id
-  } catch {
-    return newChatLocalId()
-  }
+  const known = kept.get(WINDOW_ID_KEY)
+  const id = isChatLocalId(known) ? known : newChatLocalId()
+  kept.set(WINDOW_ID_KEY, id)
+  return id
 }
