@@ -1,7 +1,8 @@
 import * as v from 'valibot'
 import { decodeOrNull, lenient, nonEmpty, textIfGiven } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
-import { storage, windowStorage, type KeyValueStorage } from '@/platform/storage'
+import { steadyStorage, steadyWindowStorage } from '@/platform/steady-storage'
+import type { KeyValueStorage } from '@/platform/storage'
 
 const step = {
   ownerId: nonEmpty,
@@ -82,8 +83,13 @@ export function readPointsContinuation(
   return record?.ownerId === ownerId ? record : null
 }
 
+export interface StoredContinuation {
+  key: string
+  record: PointsContinuationRecord
+}
+
 /** What was left by a storage without keys comes first. */
-function ownContinuations(store: ContinuationStore, ownerId: string) {
+export function listPointsContinuations(store: ContinuationStore, ownerId: string): StoredContinuation[] {
   const keys = [SINGLE_KEY, ...(store.keys?.() ?? []).filter((key) => key.startsWith(`${SINGLE_KEY}:`))]
   return keys.flatMap((key) => {
     const record = readPointsContinuation(store, ownerId, key)
@@ -96,7 +102,7 @@ export function findPointsContinuation(
   ownerId: string,
   { chatId, taskId, requestId, kind, excludeKind }: ContinuationFilter = {},
 ): PointsContinuationRecord | null {
-  const found = ownContinuations(store, ownerId).find(
+  const found = listPointsContinuations(store, ownerId).find(
     ({ record }) =>
       (!chatId || record.chatId === chatId) &&
       (!taskId || record.taskId === taskId) &&
@@ -115,27 +121,33 @@ export function removePointsContinuation(
   ownerId: string,
   match?: PointsContinuationRecord,
 ): void {
-  const own = ownContinuations(store, ownerId)
+  const own = listPointsContinuations(store, ownerId)
   const removed = match
     ? own.filter(({ record }) => FIELDS.every((field) => record[field] === match[field]))
     : own.slice(0, 1)
   for (const { key } of removed) store.remove(key)
 }
 
+interface SaidNow {
+  isInTalk(chatId: string): boolean
+  /** The texts that are being sent again just now. */
+  isResent(requestId: string): boolean
+}
+
 /**
- * Somebody has said something newer: a text that waits for points in the same chat doesn't leave by itself any more, and
+ * Somebody has said something newer: a text that waits for points in the same talk doesn't leave by itself any more, and
  * nobody is led away to one in another chat.
  */
-export function dropWaitingTurns(ownerId: string, chatId: string): void {
-  for (const { key, record } of ownContinuations(storage, ownerId)) {
-    if (record.kind !== 'turn') continue
+export function dropWaitingTurns(ownerId: string, { isInTalk, isResent }: SaidNow): void {
+  for (const { key, record } of listPointsContinuations(steadyStorage, ownerId)) {
+    if (record.kind !== 'turn' || isResent(record.requestId)) continue
     clearContinuationReturn(ownerId, key)
-    if (record.chatId === chatId) storage.remove(key)
+    if (isInTalk(record.chatId)) steadyStorage.remove(key)
   }
 }
 
 /** On the web each window comes back from its own purchase. */
-const returnStorage = (): KeyValueStorage => (__PHONE__ ? storage : windowStorage)
+const returnStorage = (): KeyValueStorage => (__PHONE__ ? steadyStorage : steadyWindowStorage)
 
 /** Says what the create tab goes on with when the user comes back from buying points. */
 export const setContinuationReturn = (owner: string, key: string): void =>

@@ -5,14 +5,14 @@ import {
   setContinuationReturn,
 } from '@/features/create/billing/points-continuation'
 import { openPage, switchTab } from '@/platform/page-host'
-import { storage } from '@/platform/storage'
+import { steadyStorage } from '@/platform/steady-storage'
 
 /** Back to the work that has waited for points, or else to any. */
 export async function goCreateFromPoints(continuationId = ''): Promise<void> {
   const ownerId = getConsumerLoginIdentity()?.userId ?? ''
   const waiting = continuationId
-    ? readPointsContinuation(storage, ownerId, continuationId)
-    : findPointsContinuation(storage, ownerId)
+    ? readPointsContinuation(steadyStorage, ownerId, continuationId)
+    : findPointsContinuation(steadyStorage, ownerId)
   if (waiting?.kind === 'background-resume') {
     await openPage('/pages/create/my-stories', { continuationId })
     return

@@ -1,4 +1,5 @@
 import { dropWaitingTurns } from '../../billing/points-continuation'
+import { messageIdOf } from '../ledger/standing'
 import { runDetached } from '../requests/detached'
 import type { InterruptReason } from './conversation-types'
 import type { Errand, Errands } from './errands'
@@ -25,9 +26,11 @@ export function createInputEnds(core: ConversationCore, { errands, outcomes, obs
       if (awaited) outcomes.keepIfUnsent(awaited)
       outcomes.stopAwaiting()
       state.pendingRequestId = null
-      // What waits for points would leave after something newer.
-      const chatId = core.chatId()
-      if (chatId) dropWaitingTurns(state.owner, chatId)
+      // What waits for points would leave after something newer, unless that is itself.
+      const resent = errands.all().filter(({ isRepeating }) => isRepeating)
+      const isResent = (id: string): boolean =>
+        resent.some(({ turn }) => [turn.clientRequestId, messageIdOf(turn)].includes(id))
+      dropWaitingTurns(state.owner, { isInTalk: core.isInTalk, isResent })
       runDetached(() => options.autoRead?.interrupt('send'))
     },
     /** The composer is free again. The text is either unsent, or its state is looked for. */

@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { showToast } from '@/platform/messages'
 import { openPage } from '@/platform/page-host'
 import { createUuid } from '@/platform/random'
-import { storage } from '@/platform/storage'
+import { steadyStorage } from '@/platform/steady-storage'
 import {
   findPointsContinuation,
   readPointsContinuation,
@@ -41,7 +41,7 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
 
   const dismiss = (): void => void (missing.value = undefined)
   const accountId = (): string => store.getState().accountId ?? ''
-  const findPaid = (taskId?: string) => findPointsContinuation(storage, accountId(), { kind: KIND, taskId })
+  const findPaid = (taskId?: string) => findPointsContinuation(steadyStorage, accountId(), { kind: KIND, taskId })
 
   /** The refused step goes on with its own request, a later one with another. */
   function requestIdOf({ creationTaskId, revision }: CreationTask): string {
@@ -63,7 +63,7 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
     const result = await store.resumeCreationTask(task, requestId)
     resumingId.value = undefined
     // Also when its teller was away for a moment: else it would be asked for again.
-    if (result.ok && paid) removePointsContinuation(storage, paid.ownerId, paid)
+    if (result.ok && paid) removePointsContinuation(steadyStorage, paid.ownerId, paid)
     if (!isCurrent()) return
     if (result.ok) {
       showToast({ text: '已受理继续创作，请查看最新进度' })
@@ -76,7 +76,7 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
     const running = tasks.filter(({ status }) => GOES_ON.includes(status)).map(({ creationTaskId }) => creationTaskId)
     for (const taskId of [...running, ...completedIds]) {
       const paid = findPaid(taskId)
-      if (paid) removePointsContinuation(storage, accountId(), paid)
+      if (paid) removePointsContinuation(steadyStorage, accountId(), paid)
     }
   }
 
@@ -96,7 +96,7 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
         .filter(isGeneration)
         .filter((task) => task.creationTaskId !== undefined)
       forgetSettled(tasks, completedTaskIds(snapshot))
-      const chosen = readPointsContinuation(storage, accountId(), continuationId)
+      const chosen = readPointsContinuation(steadyStorage, accountId(), continuationId)
       const paid = tasks.filter(({ creationTaskId }) => findPaid(creationTaskId))
       for (const task of chosen ? paid.filter(({ creationTaskId }) => creationTaskId === chosen.taskId) : paid) {
         await resume(task)
@@ -111,7 +111,7 @@ export function createTaskResume({ store, captureVisit, paidId = '' }: ResumePar
       const { task, requestId } = missing.value
       const { publicChatId, storyId, creationTaskId: taskId, revision } = task
       const step = { ownerId: accountId(), chatId: publicChatId ?? storyId, taskId, requestId, revision }
-      continuationId = savePointsContinuation(storage, { ...step, kind: KIND })
+      continuationId = savePointsContinuation(steadyStorage, { ...step, kind: KIND })
       dismiss()
       void openPage('/pages/me/points-buy', { continuationId })
     },

@@ -61,12 +61,13 @@ async function openPage(): Promise<Phone> {
       beginTalk: () => undefined,
       say: async () => GONE,
     })
+    const turns = createTextTurns(visit, room)
     const writing: WritingRoom = createWritingRoom(visit, room, {
       finishedNovelId: materials.finishedNovelId,
       story,
-      isSendingHeld: () => false,
+      isSendingHeld: () => turns.sendLocked.value,
       openChat: room.switchChat,
-      words: createButtonWords(visit, room, createTextTurns(visit, room)),
+      words: createButtonWords(visit, room, turns),
     })
     const view = useWritingView(writing, room)
     return { visit, room, story, writing, view, act: writingOperations(writing, room) }
@@ -189,6 +190,21 @@ it('sends by itself what was refused for lack of points, once they are bought', 
   phone = await openPage()
   expect(await countStored()).toBe(1)
   expect(phone.view.shortfall).toBeNull()
+})
+
+it('goes on with what points were bought for also when a call gets lost on the way back', async () => {
+  let phone = await openPage()
+  await phone.room.switchChat()
+  await call('/dev/interviewer', { points: 0 })
+  await phone.room.conversation.send(TOLD[0] ?? '')
+  await vi.waitFor(() => expect(phone.view.shortfall).not.toBeNull())
+  phone.act.buyPoints()
+  await call('/dev/interviewer', { points: 500 })
+  await call('/dev/faults', { path: `${ROOT}/chats/*/input-intents`, method: 'POST', does: 'drop-request', times: 1 })
+  phone = await openPage()
+  const isTold = (): boolean =>
+    phone.room.rows.value.some(({ seq, content }) => seq !== undefined && content === TOLD[0])
+  await vi.waitFor(() => expect(isTold()).toBe(true), { timeout: 6000 })
 })
 
 it('asks for nothing while the page is covered, and stands right after one look', async () => {
@@ -465,6 +481,17 @@ it('begins a story by itself that an interview has prepared, once there are poin
   const phone = await openPage()
   await until(() => phone.view.shortfall, expect.objectContaining({ requiredPoints: 1200, availablePoints: 300 }))
   phone.act.buyPoints()
+  // Nothing was bought. That is told once, whatever is said afterwards.
+  phone = await openPage()
+  await vi.waitFor(() =>
+    expect([countOf('/start-after-recharge'), phone.view.shortfall]).toEqual([1, expect.anything()]),
+  )
+  phone.act.closeShortfall()
+  for (const text of TOLD.slice(0, 2)) {
+    expect(await phone.room.conversation.send(text)).toBe(true)
+    await until(() => phone.room.conversation.isAIThinking.value, false)
+  }
+  expect([countOf('/start-after-recharge'), phone.view.shortfall]).toEqual([1, null])
   await call('/dev/interviewer', { points: 5000 })
   await openPage()
   await vi.waitFor(async () => expect((await call(`${ROOT}/story-inbox`)).items).toHaveLength(1), { timeout: 5000 })

@@ -1,5 +1,4 @@
-import { computed, onScopeDispose, watch } from 'vue'
-import { subscribePointsArrived } from '@/features/wallet/points-arrived'
+import { computed, watch } from 'vue'
 import { storyTitleCandidates } from '../../chat/writing/story-title'
 import { wantsStoryWritten } from '../../stories/story-order'
 import { pageChatApi } from '../../test-scenarios/test-scenario-state'
@@ -55,7 +54,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
   }
 
   const shortage = createPointsShortage(scope, room, options.voices?.refused)
-  const showShortfall = (requiredPoints?: number): void => shortage.show({ requiredPoints }, contract.noteRefusedYes())
+  const showShortfall = (requiredPoints?: number): void => shortage.show({ requiredPoints }, contract.refusedYes.note())
   const generation = createStoryGeneration(scope, room, { inbox, titleOf })
   const written = createWrittenStories(inbox, generation, () => completed.story.value)
   function showBegun(storyId: string, taskId: string): void {
@@ -115,8 +114,8 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     confirmRendered: options.confirmRendered,
     isHeld: () => options.isSendingHeld() || isOnlyReading(),
     retryVoice: options.voices?.retryVoice,
+    yes: contract.refusedYes,
   })
-  onScopeDispose(subscribePointsArrived(() => void (scope.isActive() && !isOnlyReading() && contract.resume())))
 
   watch(story.project, pointer.noteRead)
 
@@ -171,7 +170,6 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
       if (task) generation.hearTask(task, { chatId: scope.chatId(), live: false })
       if (isOnlyReading()) return
       await pointer.resume()
-      void contract.resume()
     },
     /** The page is covered. What is followed is followed again at the next visit. */
     rest(): void {

@@ -67,5 +67,5 @@ export const writingOperations = (
   completedPresented: completed.acknowledge,
   closeWindow: generation.float.close,
   buyPoints: shortage.purchase,
-  closeShortfall: shortage.close,
+  closeShortfall: shortage.decline,
 })

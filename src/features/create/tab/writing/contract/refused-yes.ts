@@ -1,5 +1,4 @@
-import { shallowRef, watch } from 'vue'
-import { storage } from '@/platform/storage'
+import { steadyStorage } from '@/platform/steady-storage'
 import {
   findPointsContinuation,
   removePointsContinuation,
@@ -7,6 +6,7 @@ import {
   type PointsContinuationRecord,
 } from '../../../billing/points-continuation'
 import type { ContractCard } from '../../../chat/writing/contract-card'
+import type { WaitingYes } from '../points/points-resume'
 import type { WritingScope } from '../writing-scope'
 
 interface RefusedYesParts {
@@ -22,55 +22,42 @@ interface RefusedYesParts {
   sayYes(requestId: string | undefined): Promise<unknown>
 }
 
-/**
- * Keeps a yes that was refused for lack of points, and gives it again by itself: once at each visit, and only to the very
- * same contract.
- */
+/** Keeps a yes that was refused for lack of points, and gives it again only to the very same contract. */
 export function createRefusedYes(scope: WritingScope, parts: RefusedYesParts) {
   const { card, mayAnswer, requestId } = parts
-  /** The visit in which a yes waits for its contract. */
-  const dueIn = shallowRef<number>()
   let isRepeating = false
 
   const find = (): PointsContinuationRecord | null =>
-    findPointsContinuation(storage, scope.ownerId(), { chatId: scope.chatId(), kind: 'writing' })
+    findPointsContinuation(steadyStorage, scope.ownerId(), { chatId: scope.chatId(), kind: 'writing' })
 
+  /** Somebody has answered the contract anew. */
   function withdraw(): void {
-    for (let record = find(); record; record = find()) removePointsContinuation(storage, scope.ownerId(), record)
+    for (let record = find(); record; record = find()) removePointsContinuation(steadyStorage, scope.ownerId(), record)
   }
 
-  async function repeat(): Promise<void> {
-    const record = find()
-    dueIn.value = undefined
-    if (record?.kind !== 'writing') return
-    // Nobody can tell afterwards how far a yes has come that is cut off. So it is never sent twice.
-    withdraw()
-    if (record.contractKey !== card()?.fingerprint) return
-    isRepeating = true
-    await parts.sayYes(record.requestId).finally(() => (isRepeating = false))
+  const waiting: WaitingYes = {
+    mayRepeat: () => parts.isWritten() || (card() !== null && mayAnswer()),
+    async repeat(record) {
+      await parts.readInbox()
+      if (parts.isWritten() || record.contractKey !== card()?.fingerprint) return 'done'
+      if (!mayAnswer()) return 'unheard'
+      // Nobody can tell afterwards how far a yes has come that is cut off. So it is never sent twice.
+      withdraw()
+      isRepeating = true
+      await parts.sayYes(record.requestId).finally(() => (isRepeating = false))
+      return find() ? 'refused' : 'done'
+    },
   }
-  watch(
-    () => dueIn.value === scope.context().pageEpoch && card() !== null && mayAnswer(),
-    (isNow) => void (isNow && repeat()),
-  )
 
   return {
-    /** The chat has been read. */
-    async resume(): Promise<void> {
-      const { pageEpoch } = scope.context()
-      if (!find()) return
-      await parts.readInbox()
-      if (parts.isWritten()) withdraw()
-      else dueIn.value = pageEpoch
-    },
-    /** Somebody has answered the contract anew. */
+    ...waiting,
     withdraw,
     /** What goes on by itself after a purchase; null when the contract isn't on the screen. */
     note(): PointsContinuationRecord | null {
       const [ownerId, chatId, contractKey] = [scope.ownerId(), scope.chatId(), card()?.fingerprint]
       if (!ownerId || !chatId || !contractKey) return null
       const record: PointsContinuationRecord = { kind: 'writing', ownerId, chatId, contractKey, requestId: requestId() }
-      if (isRepeating) savePointsContinuation(storage, record)
+      if (isRepeating) savePointsContinuation(steadyStorage, record)
       return record
     },
   }

@@ -134,10 +134,7 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
       if (isNative.value) void giveYes()
       else void story.guard.request({ key: 'write_story', message: BEFORE_GOING_ON, run: giveYes })
     },
-    /** The chat has been read. What was refused for lack of points goes on. */
-    resume: refusedYes.resume,
-    /** What a purchase of points goes on with. */
-    noteRefusedYes: refusedYes.note,
+    refusedYes,
     dismiss(): void {
       if (!card.value || work.isBusy.value) return
       refusedYes.withdraw()

@@ -1,43 +1,67 @@
 import { onScopeDispose, watch } from 'vue'
 import { subscribePointsArrived } from '@/features/wallet/points-arrived'
 import { showToast } from '@/platform/messages'
-import { storage } from '@/platform/storage'
+import { steadyStorage } from '@/platform/steady-storage'
 import {
   clearContinuationReturn,
-  findPointsContinuation,
+  listPointsContinuations,
   readContinuationReturn,
-  readPointsContinuation,
   removePointsContinuation,
   type PointsContinuationRecord,
+  type StoredContinuation,
 } from '../../../billing/points-continuation'
 import { decodePointsShortfall } from '../../../billing/points-shortfall'
 import { creationPath, postCreation } from '../../../chat/api/creation-request'
-import { findPendingTurn } from '../../../chat/records/pending-turns'
+import { isBlocked, messageIdOf, standingOf } from '../../../chat/ledger/standing'
+import { listPendingTurns, type PendingTurn } from '../../../chat/records/pending-turns'
 import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { WritingScope } from '../writing-scope'
 import type { PointsShortage } from './points-shortage'
 
-/** Steps that are taken up where they belong. */
-const OF_OTHERS = ['background-resume', 'writing'] as const
+/** "unheard": the call was lost, and nobody knows whether points are still missing. */
+export type WaitingStepEnd = 'done' | 'refused' | 'unheard'
+
+type RecordOf<Kind> = Extract<PointsContinuationRecord, { kind: Kind }>
+
+/** The yes to a contract, which can only be given while that is on the screen. */
+export interface WaitingYes {
+  mayRepeat(): boolean
+  repeat(record: RecordOf<'writing'>): Promise<WaitingStepEnd>
+}
 
 export interface PointsResumeParts {
-  shortage: Pick<PointsShortage, 'show' | 'close'>
+  shortage: Pick<PointsShortage, 'tell' | 'close' | 'occasion'>
   /** Nothing can be sent just now, or the page only reads. */
   isHeld(): boolean
   openChat(chatId: string): Promise<unknown>
   /** Says whether the question that a text answers is on the screen. */
   confirmRendered?(chatId: string, deliveryId: string): Promise<boolean>
-  /** Sends a spoken message again. False when points are still missing. */
-  retryVoice?(voice: { requestId: string; voiceMessageId: string }): Promise<boolean>
+  /** Sends a spoken message again. */
+  retryVoice?(voice: { voiceMessageId: string }): Promise<WaitingStepEnd>
+  yes?: WaitingYes
 }
 
-/** Goes on by itself with what was refused for lack of points. */
+/** After a lost call. Later the next visit tries again, or points that arrive. */
+const PAUSES_MS = [2000, 10_000, 30_000]
+
+/** When a step was tried last. */
+interface Trial {
+  occasion: string
+  lostCalls: number
+  /** Never, once it was refused. */
+  againAtMs: number
+}
+
+/**
+ * Goes on by itself with everything that was refused for lack of points. Each step is tried once in a visit, and again when
+ * points have arrived.
+ */
 export function createPointsResume(scope: WritingScope, { conversation }: ConversationRoom, parts: PointsResumeParts) {
-  const { shortage } = parts
+  const { shortage, yes } = parts
+  const trials = new Map<string, Trial>()
+  const timers = new Set<ReturnType<typeof setTimeout>>()
   let isResuming = false
-  /** Points have come since the last try began. */
-  let hasArrived = false
-  /** The record for which another chat was opened. */
+  /** The step for which another chat was opened. */
   let opened = ''
 
   const mayResume = (): boolean => {
@@ -45,86 +69,117 @@ export function createPointsResume(scope: WritingScope, { conversation }: Conver
     return isReady && scope.ownerId() !== ''
   }
 
-  /** What somebody has just bought points for, or else what waits in this chat. */
-  function findStep(): { record: PointsContinuationRecord; marker: string } | null {
+  function isDue({ key, record }: StoredContinuation): boolean {
+    const last = trials.get(key)
+    const isOpen = record.kind !== 'writing' || Boolean(yes?.mayRepeat())
+    return isOpen && (last?.occasion !== shortage.occasion() || Date.now() >= last.againAtMs)
+  }
+
+  /** What somebody has just bought points for, or else what waits in this talk. Halted work belongs to "my stories". */
+  function findStep(): StoredContinuation | undefined {
     const ownerId = scope.ownerId()
     const marker = readContinuationReturn(ownerId)
-    const bought = marker ? readPointsContinuation(storage, ownerId, marker) : null
-    // The contract itself takes up the yes to it. Its chat only has to be open.
-    const isContractHere = bought?.kind === 'writing' && bought.chatId === scope.chatId()
-    if (isContractHere) clearContinuationReturn(ownerId, marker)
-    else if (bought) return bought.kind === 'background-resume' ? null : { record: bought, marker }
-    const record = findPointsContinuation(storage, ownerId, { chatId: scope.chatId(), excludeKind: OF_OTHERS })
-    return record && { record, marker: '' }
+    const waiting = listPointsContinuations(steadyStorage, ownerId).filter(
+      ({ record }) => record.kind !== 'background-resume',
+    )
+    const bought = waiting.find(({ key }) => key === marker)
+    if (bought && (!conversation.isInTalk(bought.record.chatId) || isDue(bought))) return bought
+    return waiting.find((step) => conversation.isInTalk(step.record.chatId) && isDue(step))
   }
 
-  /** True when nothing is left to do for it. */
-  async function goOn(record: PointsContinuationRecord): Promise<boolean> {
-    const { kind, ownerId, chatId, requestId = '', startIntentId = '' } = record
-    if (kind === 'background-start') {
-      if (startIntentId.trim())
-        await postCreation(creationPath`/chats/${chatId}/start-after-recharge`, { startIntentId })
-      else showToast({ text: '启动信息已失效，请刷新状态' })
-      return startIntentId.trim() !== ''
-    }
-    if (record.kind !== 'voice') {
-      const isSent = await conversation.resendPendingTurn(requestId, parts.confirmRendered, record)
-      // A text that was sent again under a new id, or thrown away, is no longer waited for.
-      return isSent || findPendingTurn(ownerId, requestId) === null
-    }
-    // A new refusal is told by the message itself.
-    return (await parts.retryVoice?.(record)) ?? true
+  /** The text as it is now: it may have been sent again under another id. */
+  const findText = (ownerId: string, id: string): PendingTurn | undefined =>
+    listPendingTurns(ownerId).find((turn) => [messageIdOf(turn), turn.clientRequestId].includes(id))
+
+  async function sendText({ ownerId, requestId: id }: RecordOf<'turn'>): Promise<WaitingStepEnd> {
+    const turn = findText(ownerId, id)
+    // It has arrived, was thrown away, or says itself why it can't be sent.
+    if (!turn || isBlocked(turn)) return 'done'
+    const { clientRequestId: requestId, chatId } = turn
+    const reference = { kind: 'turn', ownerId, chatId: chatId ?? '', requestId } as const
+    await conversation.resendPendingTurn(requestId, parts.confirmRendered, reference)
+    const after = findText(ownerId, id)
+    if (!after || standingOf(after) === 'accepted') return 'done'
+    return conversation.pointsRequirement.value?.requestId === after.clientRequestId ? 'refused' : 'unheard'
   }
 
-  function finish(record: PointsContinuationRecord, marker: string): void {
-    removePointsContinuation(storage, record.ownerId, record)
-    clearContinuationReturn(record.ownerId, marker)
+  async function startStory({ chatId, startIntentId = '' }: RecordOf<'background-start'>): Promise<WaitingStepEnd> {
+    if (startIntentId.trim()) {
+      await postCreation(creationPath`/chats/${chatId}/start-after-recharge`, { startIntentId })
+      return 'done'
+    }
+    showToast({ text: '启动信息已失效，请刷新状态' })
+    return 'refused'
+  }
+
+  async function goOn(record: PointsContinuationRecord): Promise<WaitingStepEnd> {
+    if (record.kind === 'turn') return sendText(record)
+    if (record.kind === 'background-start') return startStory(record)
+    if (record.kind === 'writing') return yes ? yes.repeat(record) : 'unheard'
+    return record.kind === 'voice' && parts.retryVoice ? parts.retryVoice(record) : 'done'
+  }
+
+  function forget({ key, record }: StoredContinuation): void {
+    removePointsContinuation(steadyStorage, record.ownerId, record)
+    clearContinuationReturn(record.ownerId, key)
+    trials.delete(key)
+  }
+
+  /** Nothing more is said of points that aren't missing any longer. */
+  function settle({ kind, ownerId, requestId }: PointsContinuationRecord): void {
     shortage.close()
-    if (record.kind === 'background-start') void conversation.refreshLatest().catch(() => undefined)
-    if (conversation.pointsRequirement.value?.requestId === record.requestId) conversation.clearPointsRequirement()
+    if (kind === 'background-start') void conversation.refreshLatest().catch(() => undefined)
+    const { requestId: missingId } = conversation.pointsRequirement.value ?? {}
+    const isSent = missingId !== undefined && findText(ownerId, missingId) === undefined
+    if (isSent || (kind === 'background-start' && missingId === requestId)) conversation.clearPointsRequirement()
   }
 
-  function explain(failure: unknown, record: PointsContinuationRecord): void {
+  function explain(failure: unknown, record: PointsContinuationRecord): WaitingStepEnd {
     const missing = decodePointsShortfall(failure)
-    if (missing) shortage.show(missing, { ...record, startIntentId: missing.startIntentId ?? record.startIntentId })
+    if (missing) shortage.tell(missing, { ...record, startIntentId: missing.startIntentId ?? record.startIntentId })
     else showToast({ text: '继续结果暂未确认，请刷新查看' })
+    return missing ? 'refused' : 'unheard'
+  }
+
+  /** Notes how a try has ended that points may still be missing for. */
+  function noteTrial({ key }: StoredContinuation, occasion: string, end: 'refused' | 'unheard'): void {
+    const last = trials.get(key)
+    const lostCalls = end === 'unheard' ? (last?.occasion === occasion ? last.lostCalls : 0) + 1 : 0
+    const pauseMs = PAUSES_MS[lostCalls - 1] ?? Infinity
+    trials.set(key, { occasion, lostCalls, againAtMs: Date.now() + pauseMs })
+    if (pauseMs === Infinity) return
+    const timer = setTimeout(() => {
+      timers.delete(timer)
+      void resume()
+    }, pauseMs)
+    timers.add(timer)
   }
 
   async function resume(): Promise<void> {
-    const step = isResuming || !mayResume() ? null : findStep()
+    const step = isResuming || !mayResume() ? undefined : findStep()
     if (!step) return
-    const { record, marker } = step
-    if (record.chatId !== scope.chatId()) {
-      const key = JSON.stringify([scope.context().pageEpoch, marker])
-      if (opened !== key) void parts.openChat(record.chatId)
-      opened = key
+    const { key, record } = step
+    if (!conversation.isInTalk(record.chatId)) {
+      const way = JSON.stringify([scope.context().pageEpoch, key])
+      if (opened !== way) void parts.openChat(record.chatId)
+      opened = way
       return
     }
     isResuming = true
-    hasArrived = false
-    const isDone = await tryStep(record, marker)
-    isResuming = false
-    if ((isDone && !marker) || hasArrived) await resume()
-  }
-
-  async function tryStep(record: PointsContinuationRecord, marker: string): Promise<boolean> {
+    const occasion = shortage.occasion()
     const isCurrent = scope.capture()
-    try {
-      const isDone = (await goOn(record)) && isCurrent()
-      if (isDone) finish(record, marker)
-      return isDone
-    } catch (failure) {
-      if (isCurrent()) explain(failure, record)
-      return false
-    }
+    const end = await goOn(record).catch((failure: unknown) => (isCurrent() ? explain(failure, record) : 'unheard'))
+    isResuming = false
+    // Whoever is led to their chat once has seen how it stands there.
+    if (end === 'refused') clearContinuationReturn(record.ownerId, key)
+    if (end === 'done') forget(step)
+    else noteTrial(step, occasion, end)
+    if (end === 'done' && isCurrent()) settle(record)
+    await resume()
   }
 
-  watch(mayResume, (isNow) => void (isNow && resume()), { immediate: true })
-  onScopeDispose(
-    subscribePointsArrived(() => {
-      hasArrived = true
-      void resume()
-    }),
-  )
+  watch([mayResume, () => Boolean(yes?.mayRepeat())], () => void resume(), { immediate: true })
+  onScopeDispose(subscribePointsArrived(() => void resume()))
+  onScopeDispose(() => timers.forEach(clearTimeout))
   return { resume }
 }

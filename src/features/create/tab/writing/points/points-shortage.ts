@@ -1,13 +1,16 @@
-import { shallowRef, watch } from 'vue'
+import { onScopeDispose, shallowRef, watch } from 'vue'
+import { subscribePointsArrived } from '@/features/wallet/points-arrived'
 import { withQuery } from '@/lib/query'
 import { openPage } from '@/platform/page-host'
-import { storage } from '@/platform/storage'
+import { steadyStorage } from '@/platform/steady-storage'
 import {
   savePointsContinuation,
   setContinuationReturn,
   type PointsContinuationRecord,
 } from '../../../billing/points-continuation'
 import type { PointsShortfall } from '../../../billing/points-shortfall'
+import { messageIdOf } from '../../../chat/ledger/standing'
+import { findPendingTurn } from '../../../chat/records/pending-turns'
 import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { WritingScope } from '../writing-scope'
 
@@ -25,11 +28,14 @@ export type PointsShortage = ReturnType<typeof createPointsShortage>
 
 const VOICE_SHORTFALL: ShownShortfall = { requiredPoints: 0, comparison: 'gt' }
 
-/** Says how many points are missing, and keeps what was refused until they are bought. */
+/**
+ * Says how many points are missing, and notes what goes on once they are there. Somebody who doesn't want to buy any is left
+ * alone until the next visit, or until points have arrived; only what they try once more themselves is answered.
+ */
 export function createPointsShortage(
   scope: WritingScope,
   { conversation }: Pick<ConversationRoom, 'conversation'>,
-  /** The spoken messages of the open chat that wait for points. */
+  /** The spoken messages of the open talk that wait for points. */
   refusedVoices: () => readonly RefusedVoice[] = () => [],
 ) {
   const shortfall = shallowRef<ShownShortfall | null>(null)
@@ -38,6 +44,12 @@ export function createPointsShortage(
   const seenVoices = new Set<string>()
   /** Whoever comes back has been told of what was refused before, and may have points by now. */
   const openedAt = Date.now()
+  let arrivals = 0
+  /** The visit in which somebody has decided against buying. */
+  let declinedAt = ''
+
+  /** Names the visit, and begins anew when points have arrived. */
+  const occasion = (): string => JSON.stringify([scope.context().pageEpoch, arrivals])
 
   function show(next: ShownShortfall, record: PointsContinuationRecord | null = null): void {
     shortfall.value = next
@@ -47,14 +59,21 @@ export function createPointsShortage(
     shortfall.value = null
     refused = null
   }
+  /** For what nobody has asked for just now. */
+  function tell(next: ShownShortfall, record: PointsContinuationRecord | null, isSecondTry = false): void {
+    if (isSecondTry || declinedAt !== occasion()) show(next, record)
+  }
 
   watch(conversation.pointsRequirement, (missing) => {
     if (!missing) return void (refused?.kind !== 'voice' && close())
     if (!scope.isActive()) return
     const { requirement, requestId } = missing
-    show(requirement, turnRecord(requirement, requestId))
+    const turn = requestId ? findPendingTurn(scope.ownerId(), requestId) : null
+    const messageId = turn ? messageIdOf(turn) : requestId
+    tell(requirement, turnRecord(requirement, messageId), messageId !== requestId)
   })
 
+  /** A text is named by its message, which keeps its name when it is sent again. */
   function turnRecord(requirement: PointsShortfall, requestId?: string): PointsContinuationRecord | null {
     const step = { ownerId: scope.ownerId(), chatId: scope.chatId(), startIntentId: requirement.startIntentId }
     if (!step.ownerId || !step.chatId) return null
@@ -76,27 +95,37 @@ export function createPointsShortage(
     (voices) => {
       const voice = voices.find((one) => one.updatedAt >= openedAt && !seenVoices.has(voiceKey(one)))
       if (!voice) return
-      seenVoices.add(voiceKey(voice))
-      show(VOICE_SHORTFALL, voiceRecord(voice))
+      const isSecondTry = seenVoices.has(voice.voiceMessageId)
+      seenVoices.add(voiceKey(voice)).add(voice.voiceMessageId)
+      tell(VOICE_SHORTFALL, voiceRecord(voice), isSecondTry)
     },
   )
+  onScopeDispose(subscribePointsArrived(() => void (arrivals += 1)))
 
   return {
     shortfall,
     show,
+    tell,
     close,
+    occasion,
+    /** Somebody doesn't want to buy any. */
+    decline(): void {
+      declinedAt = occasion()
+      close()
+    },
     /** Notes what was refused, and leads to where points are sold. */
     purchase(): void {
       if (!shortfall.value) return
       const { ownerId, chatId } = refused ?? {}
-      const isHere = ownerId === scope.ownerId() && chatId === scope.chatId()
-      const key = refused && isHere ? savePointsContinuation(storage, refused) : undefined
+      const isHere = ownerId === scope.ownerId() && conversation.isInTalk(chatId)
+      const key = refused && isHere ? savePointsContinuation(steadyStorage, refused) : undefined
       if (key) setContinuationReturn(scope.ownerId(), key)
       close()
       void openPage(withQuery('/pages/me/points-buy', { continuationId: key }))
     },
     forget(): void {
       close()
+      declinedAt = ''
       seenVoices.clear()
     },
   }

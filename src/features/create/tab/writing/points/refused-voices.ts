@@ -3,9 +3,10 @@ import type { VoiceOutboxEntry } from '../../../chat/voice/outbox/voice-outbox-e
 import { latestVoiceDelivery } from '../../../chat/voice/outbox/voice-outbox-records'
 import type { ConversationRoom } from '../../conversation/conversation-room'
 import type { SpokenTurns } from '../../voice/spoken-turns'
+import type { WaitingStepEnd } from './points-resume'
 import type { RefusedVoice } from './points-shortage'
 
-/** The spoken messages of the open chat that wait for points. */
+/** The spoken messages of the open talk that wait for points. */
 export function findRefusedVoices(
   { conversation }: Pick<ConversationRoom, 'conversation'>,
   spoken: Pick<SpokenTurns, 'turns'>,
@@ -13,21 +14,26 @@ export function findRefusedVoices(
 ) {
   const latest = (voiceMessageId: string): VoiceOutboxEntry | null =>
     latestVoiceDelivery(conversation.principalUserId.value, voiceMessageId)
+  const isUnsent = (entry: VoiceOutboxEntry | null): entry is VoiceOutboxEntry =>
+    entry !== null && standingOf(entry) === 'unsent'
   const isRefused = (entry: VoiceOutboxEntry | null): entry is VoiceOutboxEntry =>
-    entry !== null && standingOf(entry) === 'unsent' && entry.failureCode === 'creation_points_required'
+    isUnsent(entry) && entry.failureCode === 'creation_points_required'
 
   return {
     refused: (): RefusedVoice[] =>
       spoken.turns.value
         .map(({ bubble }) => latest(bubble.voiceMessageId))
         .filter(isRefused)
-        .filter(({ chatId }) => chatId === conversation.currentChatId.value)
+        .filter(({ chatId }) => conversation.isInTalk(chatId))
         .map(({ clientRequestId: requestId, voiceMessageId, updatedAt }) => ({ requestId, voiceMessageId, updatedAt })),
-    /** False while points are still missing. One that was sent or thrown away meanwhile needs nothing more. */
-    async retryVoice({ requestId, voiceMessageId }: Pick<RefusedVoice, 'requestId' | 'voiceMessageId'>) {
-      if (latest(voiceMessageId)?.clientRequestId !== requestId) return true
+    /** One that was sent or thrown away meanwhile needs nothing more. */
+    async retryVoice({ voiceMessageId }: Pick<RefusedVoice, 'voiceMessageId'>): Promise<WaitingStepEnd> {
+      const before = latest(voiceMessageId)
+      if (!isUnsent(before)) return 'done'
       await retry(voiceMessageId)
-      return !isRefused(latest(voiceMessageId))
+      const after = latest(voiceMessageId)
+      if (!isUnsent(after)) return 'done'
+      return isRefused(after) && after.updatedAt !== before.updatedAt ? 'refused' : 'unheard'
     },
   }
 }
