@@ -6,7 +6,7 @@ import { Refusal, success } from '../replies'
 import { signedIn, type Routes } from '../router'
 import { inChat, inCreation, requireChat, ROOT, type ChatCall, type CreationCall } from './creation-call'
 import { quoteOf, requirePoints, TURN_POINTS } from './creation-points'
-import type { Chat, ChatMessage, InputIntent } from './creation-world'
+import type { Chat, ChatMessage, CreationWorld, InputIntent } from './creation-world'
 import { createChat } from './sample-chats'
 import { INTERVIEW_VERSION, startsAsInterview, taskBefore } from './stories/interview-handoffs'
 import { storyOfChat } from './stories/story-world'
@@ -126,6 +126,12 @@ const turnSchema = v.object({
   nativeWritingRetryOf: v.optional(v.string()),
 })
 
+/** An answer that comes after its question is over would be taken for something else. */
+function assertQuestionIsOpen(creation: CreationWorld, { chatId }: Chat, answered?: { deliveryId: string }): void {
+  if (!answered || storyOfChat(creation, chatId)?.currentDeliveryId === answered.deliveryId) return
+  throw new Refusal(409, 'creation_input_scope_changed')
+}
+
 function answerTurn({ creation, chat, body }: ChatCall): Response {
   const order = v.safeParse(turnSchema, body)
   if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)
@@ -133,7 +139,10 @@ function answerTurn({ creation, chat, body }: ChatCall): Response {
   if (chat.intents.some(({ attemptId, state }) => attemptId === clientRequestId && state === 'superseded')) {
     throw new Refusal(409, 'creation_input_superseded')
   }
-  if (!chat.turns.has(clientRequestId)) requirePoints(creation, chat.ownerId, TURN_POINTS)
+  if (!chat.turns.has(clientRequestId)) {
+    assertQuestionIsOpen(creation, chat, order.output.creationDeliveryRef)
+    requirePoints(creation, chat.ownerId, TURN_POINTS)
+  }
   const { message } = startTurn(creation, chat, order.output)
   const path = `${ROOT}/chats/${encodeURIComponent(chat.chatId)}/messages/stream`
   const query = new URLSearchParams({ clientRequestId, afterSeq: String(message.seq), autoRead: '0' })

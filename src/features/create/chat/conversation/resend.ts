@@ -30,7 +30,8 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
   const isOpenHere = (errand: Errand): boolean => errands.isOpen(errand) && errands.isInOpenChat(errand)
 
   function retry(clientRequestId?: string): void {
-    const newest = openMessages(state.owner).find((turn) => standingOf(turn) !== 'unsent')
+    const isAwaited = (turn: PendingTurn): boolean => standingOf(turn) !== 'unsent' && core.isInTalk(turn.chatId)
+    const newest = openMessages(state.owner).find(isAwaited)
     const errand = clientRequestId ? errands.find(clientRequestId) : newest && errands.of(newest)
     if (errand && isOpenHere(errand)) void observe(errand, { isInteractive: true })
   }

@@ -200,10 +200,10 @@ export function createTurnSending(
     const code = chatErrorCode(error)
     if (isCurrent() && isServiceUnavailable(error)) runDetached(() => options.onUnavailable?.())
     if (isCurrent() && code === 'creation_input_ticket_required') showScopedToast('请更新 App 后继续', isCurrent)
-    if (code === 'creation_input_scope_changed') {
-      errand.turn = writeMessage(errand.owner, { ...errand.turn, inputScopeChanged: true })
-    }
-    const isRefused = code === 'creation_points_required' ? notePoints(errand, error) : Boolean(finalSendCode(error))
+    const isOutdated = code === 'creation_input_scope_changed'
+    if (isOutdated) errand.turn = writeMessage(errand.owner, { ...errand.turn, inputScopeChanged: true })
+    const isFinal = isOutdated || Boolean(finalSendCode(error))
+    const isRefused = code === 'creation_points_required' ? notePoints(errand, error) : isFinal
     if (standingOf(errand.turn) !== 'unsent' && !isRefused) {
       void parts.observe(errand)
       return true

@@ -186,7 +186,7 @@ it('keeps a text that points are missing for, and sends it when they are there',
   }
   const chat = await open(server)
   expect(await answered(chat.send(TEXT))).toBe(false)
-  expect(look(chat)).toEqual([`${MINE} [未发送，内容已保留→resend]`])
+  expect(look(chat)).toEqual([`${MINE} [积分不足，内容已保留→resend]`])
   const { requestId = '', requirement } = chat.pointsRequirement.value ?? {}
   expect(requirement).toMatchObject({ requiredPoints: 9, mode: 'turn' })
 
@@ -198,6 +198,17 @@ it('keeps a text that points are missing for, and sends it when they are there',
   await seconds(5)
   expect(look(chat)).toEqual([MINE, ANSWER])
   expect(server.countOf(TEXT)).toBe(1)
+})
+
+it('keeps the answer to a question that is over, and says why it can not be sent', async () => {
+  const server = createTestInterviewer()
+  const serverCode = 'creation_input_scope_changed'
+  server.api.startStream = () => Promise.reject(new ApiClientError('conflict', '', { serverCode, status: 409 }))
+  const chat = await open(server)
+  expect(await answered(chat.send(TEXT))).toBe(false)
+  expect(look(chat)).toEqual([`${MINE} [当前问题已变化，原文已保留，请按当前问题重新输入]`])
+  const requestId = chat.messages.value[0]?.status?.requestId ?? ''
+  expect(await answered(chat.resendPendingTurn(requestId))).toBe(false)
 })
 
 it('keeps a text that waits for points as unsent once something newer has been said', async () => {

@@ -162,6 +162,11 @@ it.each<[Partial<PendingTurn>, Partial<OpenMessage>, string]>([
     'not-sent 当前问题已变化，原文已保留，请按当前问题重新输入',
   ],
   [{ inputScopeChanged: true }, { step: 'lost' }, 'unavailable 会话状态已变化，内容已保留，请更新状态 reload'],
+  [
+    { inputScopeChanged: true },
+    { step: 'lost', isAnnounced: true },
+    'not-sent 当前问题已变化，原文已保留，请按当前问题重新输入',
+  ],
 ])('tells how a message stands: %j %j', (record, changes, expected) => {
   const { kind, label, action } = statusOf(message(changes, record), false) ?? {}
   expect([kind, label, action].filter(Boolean).join(' ')).toBe(expected)

@@ -48,6 +48,7 @@ const UNKNOWN_LABEL = '暂未获取最新回复状态'
 const UNSENT_LABEL = '未发送，内容已保留'
 const FAILURE_LABELS: Readonly<Record<string, string>> = {
   insufficient_available: '积分不足，内容已保留',
+  creation_points_required: '积分不足，内容已保留',
   creation_chat_empty_reply: '暂时没有收到回复',
 }
 /** The reply was begun, so its row can still say what went wrong. */
@@ -138,7 +139,9 @@ export function statusOf(message: OpenMessage, isStored: boolean): TurnStatus | 
   }
   const standing = standingOf(turn)
   if (step !== 'over' && standing === 'unsent') return { requestId, ...unsentStatus(message), busy: isRepeating }
-  if (AT_REST.includes(step) && message.isAnnounced) return { requestId, ...ANNOUNCED, busy: isRepeating }
+  if (AT_REST.includes(step) && message.isAnnounced) {
+    return { requestId, ...(isBlocked(turn) ? unsentStatus(message) : ANNOUNCED), busy: isRepeating }
+  }
   if (step === 'answering' && message.isForeground) return undefined
   const isKnown = isStored || standing === 'accepted' || Boolean(message.reply?.content.trim())
   return { requestId, busy: step === 'checking', ...openStatus(message, isKnown) }

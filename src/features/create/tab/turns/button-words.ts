@@ -3,9 +3,8 @@ import type { SendOptions } from '../../chat/conversation/conversation-types'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import { BEGUN, refused, tellRefusal, type StepResult } from '../story/step-result'
 import type { Visit } from '../visit/visit'
-import type { TextTurns } from './text-turns'
+import { NOT_NOW, type TextTurns } from './text-turns'
 
-const NOT_NOW = '上一轮还在处理，请稍后继续'
 const NOT_SENT = '还没连上，请稍后再试一次'
 
 export type ButtonWords = ReturnType<typeof createButtonWords>

@@ -1,11 +1,17 @@
 import { computed, shallowRef, watch } from 'vue'
+import { showScopedToast } from '@/components/toast/scoped-toast'
+import { LOAD_STATE_COPY } from '@/lib/load-state-copy'
 import { showToast } from '@/platform/messages'
+import { readNetworkType } from '@/platform/network'
 import type { SendOptions } from '../../chat/conversation/conversation-types'
 import { useComposerDraftSync } from '../../chat/records/use-composer-draft-sync'
 import type { ConversationRoom } from '../conversation/conversation-room'
 import type { Visit } from '../visit/visit'
 import { createComposerText, type ComposerText } from './composer-text'
 import { readDraftContext } from './draft-context'
+
+export const NOT_NOW = '上一轮还在处理，请稍后继续'
+const NOT_CONNECTED = '暂时没连上，请稍后重试'
 
 export interface TextTurn {
   readonly text: string
@@ -115,8 +121,16 @@ export function createTextTurns(visit: Visit, room: ConversationRoom, options: T
     },
     /** Sends a text again that the server never had. */
     async resend(clientRequestId: string): Promise<void> {
-      if (!sendLocked.value && visit.activity.active)
-        await conversation.resendPendingTurn(clientRequestId, options.confirmRendered)
+      if (!visit.activity.active) return
+      if (sendLocked.value) return void showToast({ text: NOT_NOW })
+      const isSameVisit = visit.captureVisit()
+      const row = conversation.messages.value.find(({ status }) => status?.requestId === clientRequestId)
+      if (await conversation.resendPendingTurn(clientRequestId, options.confirmRendered)) return
+      const { status } = conversation.messages.value.find(({ id }) => id === row?.id) ?? {}
+      // Every other reason stands with the text itself.
+      if (status?.action !== 'resend' || status.errorCode || !isSameVisit()) return
+      const isOffline = (await readNetworkType()) === 'none'
+      showScopedToast(isOffline ? LOAD_STATE_COPY.offline.body : NOT_CONNECTED, isSameVisit)
     },
     /** The page turns to something else. What is on its way goes on without it. */
     forgetSends: (): void => void (sending.value = null),
