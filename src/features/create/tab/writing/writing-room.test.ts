@@ -478,7 +478,7 @@ it('lets a story be ordered again from its outline whose writing has failed afte
 
 it('begins a story by itself that an interview has prepared, once there are points for it', async () => {
   await orderByInterview({ points: 300 })
-  const phone = await openPage()
+  let phone = await openPage()
   await until(() => phone.view.shortfall, expect.objectContaining({ requiredPoints: 1200, availablePoints: 300 }))
   phone.act.buyPoints()
   // Nothing was bought. That is told once, whatever is said afterwards.

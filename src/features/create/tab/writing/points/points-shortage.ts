@@ -1,6 +1,7 @@
 import { onScopeDispose, shallowRef, watch } from 'vue'
 import { subscribePointsArrived } from '@/features/wallet/points-arrived'
 import { withQuery } from '@/lib/query'
+import { showToast } from '@/platform/messages'
 import { openPage } from '@/platform/page-host'
 import { steadyStorage } from '@/platform/steady-storage'
 import {
@@ -26,6 +27,7 @@ export interface RefusedVoice {
 
 export type PointsShortage = ReturnType<typeof createPointsShortage>
 
+const NOT_SENT = '积分不足，内容已保留'
 const VOICE_SHORTFALL: ShownShortfall = { requiredPoints: 0, comparison: 'gt' }
 
 /**
@@ -59,9 +61,11 @@ export function createPointsShortage(
     shortfall.value = null
     refused = null
   }
-  /** For what nobody has asked for just now. */
-  function tell(next: ShownShortfall, record: PointsContinuationRecord | null, isSecondTry = false): void {
-    if (isSecondTry || declinedAt !== occasion()) show(next, record)
+  /** Asks only whoever hasn't been asked yet, or tries once more. True when they were. */
+  function tell(next: ShownShortfall, record: PointsContinuationRecord | null, isSecondTry = false): boolean {
+    const isAsked = isSecondTry || declinedAt !== occasion()
+    if (isAsked) show(next, record)
+    return isAsked
   }
 
   watch(conversation.pointsRequirement, (missing) => {
@@ -70,7 +74,8 @@ export function createPointsShortage(
     const { requirement, requestId } = missing
     const turn = requestId ? findPendingTurn(scope.ownerId(), requestId) : null
     const messageId = turn ? messageIdOf(turn) : requestId
-    tell(requirement, turnRecord(requirement, messageId), messageId !== requestId)
+    const isAsked = tell(requirement, turnRecord(requirement, messageId), messageId !== requestId)
+    if (turn && !isAsked) showToast({ text: NOT_SENT, position: 'bottom' })
   })
 
   /** A text is named by its message, which keeps its name when it is sent again. */
