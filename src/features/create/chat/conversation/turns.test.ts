@@ -509,3 +509,19 @@ it.each(['resumeChat', 'createIndependentChat'] as const)(
     expect(chat.currentChatId.value).toBe(way === 'resumeChat' ? 'other' : 'chat-3')
   },
 )
+
+it('asks again about the open chat, also when the newest text without an answer is in another one', async () => {
+  const server = createTestInterviewer()
+  server.addChat({ chatId: 'other', conversationId: 'conversation-2' })
+  server.replyTimeMs = 3_600_000
+  const chat = await open(server)
+  void chat.send(TEXT)
+  await seconds(1)
+  await answered(chat.resumeChat('other'))
+  void chat.send('另一句')
+  await seconds(1)
+  await answered(chat.resumeChat(CHAT_ID))
+  await seconds(1)
+  chat.retryPendingTurn()
+  expect(look(chat)[0]).toMatch('正在更新回复状态…')
+})
