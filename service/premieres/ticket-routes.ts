@@ -43,7 +43,7 @@ function describeTicket(evening: Evening, ticket: Ticket, { name }: Person): Rep
     source: ticket.source,
     zone: zoneOf(ticket),
     issuedAt: isoTime(ticket.issuedAtMs),
-    slotLabel: '今晚首映',
+    slotLabel: startsAt,
     startsAt,
     opensAt: isoTime(opensAtMs(evening)),
     closesAt: isoTime(placeAt(evening, Date.now()).endsAtMs),
@@ -121,7 +121,9 @@ function runCommand(operation: TicketOperation, call: Call & { account: Person }
 const answerTicket = signedIn((call) => {
   const evening = requireEvening(call)
   const ticket = requireTicket(evening, call.account, call.url.searchParams.get('ticketId'))
-  return success(describeTicket(evening, ticket, call.account))
+  const inviterName = call.world.accounts.get(evening.ownerId)?.name ?? ''
+  const headers = { 'X-Premiere-Inviter-Name': encodeURIComponent(inviterName) }
+  return success(describeTicket(evening, ticket, call.account), headers)
 })
 
 function answerCommand(operation: TicketOperation): Handler {

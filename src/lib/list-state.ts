@@ -29,7 +29,8 @@ export async function withMinimumDuration<T>(
   try {
     return await work()
   } finally {
-    const leftMs = endsAt - now()
+    // A phone's date may have been set back meanwhile.
+    const leftMs = Math.min(minMs, endsAt - now())
     if (leftMs > 0) await sleep(leftMs)
   }
 }

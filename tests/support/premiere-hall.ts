@@ -28,9 +28,9 @@ const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve,
 
 /**
  * The local back end of an evening, for a guest with a ticket. With `chance`, calls get lost on the way there or back or
- * come late, until the network is well.
+ * come late, until the network is well. The guest's phone may be so much ahead of the server's time.
  */
-export async function openHall(begin: object = {}, chance?: Chance) {
+export async function openHall(begin: object = {}, chance?: Chance, phoneIsAheadMs = 0) {
   const world = createWorld()
   const userId = findSamplePerson('chenmo')?.userId ?? ''
   const tokens = openSession(world, userId)
@@ -40,10 +40,20 @@ export async function openHall(begin: object = {}, chance?: Chance) {
   getConsumerSession().setSession(tokens)
   const network = { isWell: !chance, dropsCallOf: '', dropsAnswerOf: '' }
   const asked: string[] = []
+  let callsAtServer = 0
+  async function atServer<T>(work: () => T | Promise<T>): Promise<T> {
+    const change = (ms: number) => phoneIsAheadMs && vi.setSystemTime(Date.now() + ms)
+    if ((callsAtServer += 1) === 1) change(-phoneIsAheadMs)
+    try {
+      return await work()
+    } finally {
+      if ((callsAtServer -= 1) === 0) change(phoneIsAheadMs)
+    }
+  }
   const send = (path: string, { method, body, headers: given }: ApiRequestOptions = {}) => {
     const type = body && { 'content-type': 'application/json' }
     const headers = { ...given, authorization: `Bearer ${accessToken}`, ...type }
-    return route(new Request(`http://localhost${path}`, { method, headers, body }), world)
+    return atServer(() => route(new Request(`http://localhost${path}`, { method, headers, body }), world))
   }
   const request = async (path: string, options: ApiRequestOptions = {}) => {
     const isLost = (share: number): boolean => !network.isWell && Boolean(chance?.isIn(share))

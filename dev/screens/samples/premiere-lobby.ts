@@ -28,7 +28,7 @@ const ticket: PremiereTicket = {
   correlationId: 'request-1',
 }
 const hall = { ticket, active: false, countdownText: '距开场 12 分钟', creatorName: '林晚' }
-const at = (phase: 'lobby' | 'ticket' | 'torn' | 'walking' | 'entered', message: string | null = null) => ({
+const at = (phase: 'blocked' | 'lobby' | 'ticket' | 'torn' | 'walking' | 'entered', message: string | null = null) => ({
   state: { phase, starWallSigned: true, message },
 })
 
@@ -93,6 +93,7 @@ export default {
     route: 'pages/launch/conference-lobby',
     shell: { bodyMode: 'overlay', insetTop: 'immersive' },
     states: {
+      early: { ...hall, ...at('blocked', '还没到检票时间，到点会自动为你检票') },
       hall: { ...hall, ...at('lobby') },
       invitation: { ...hall, ...at('ticket'), active: true, enteredCount: 26 },
       torn: { ...hall, ...at('torn'), active: true },

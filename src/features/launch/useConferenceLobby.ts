@@ -1,12 +1,20 @@
 import { computed, shallowRef } from 'vue'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { captureProfileViewer } from '@/features/social/relations/profile-values'
+import { formatPremiereTime } from '@/lib/date-time'
 import { createPausableScheduler } from '@/lib/pausable-scheduler'
 import { takeLobbyHandoff } from './hub/entry-handoffs'
-import { blockedWith, createLobbyEntry, type LobbyEntry, type LobbyVisit } from './lobby/entry'
+import { blockedWith, createLobbyEntry, isBlocked, type LobbyEntry, type LobbyVisit } from './lobby/entry'
 import { createLobbyOpening, type LobbyOpening } from './lobby/opening'
 import { firstLobbyFacts, isIn, lobbyPhase, takeTicket, walkOn, type LobbyEvent, type LobbyPhase } from './lobby/phases'
+import type { PremiereTicket } from './tickets/entry-records'
 import { createPremiereIdCache } from './tickets/participant-ids'
+
+/** As long as the premiere itself wasn't heard. */
+function startText({ startsAt }: PremiereTicket): string {
+  const time = formatPremiereTime(startsAt)
+  return time ? `${time.replaceAll('-', '.')} 开场` : ''
+}
 
 /** How long the invitation takes to tear. */
 const TEAR_MS = 1100
@@ -59,7 +67,7 @@ export function useConferenceLobby() {
     facts.value = firstLobbyFacts()
     const opening = createLobbyOpening(premiereId, isViewer)
     const own: LobbyVisit = { premiereId, ticketId, fromProfile, isViewer }
-    const entry = createLobbyEntry({ visit: own, facts, ids, serverNowMs: opening.serverNowMs })
+    const entry = createLobbyEntry({ visit: own, facts, ids, opening })
     visit.value = { ...own, entry, opening }
     const handoff = takeLobbyHandoff(premiereId, ticketId)
     // People who come from the tab begin in the hall.
@@ -71,7 +79,7 @@ export function useConferenceLobby() {
   function setActive(value: boolean): void {
     isActive = value
     scheduler.setPaused(!value)
-    visit.value?.opening.setActive(value)
+    visit.value?.opening.setActive(value && !isBlocked(facts.value))
     if (!value) visit.value?.entry.sleep()
   }
 
@@ -110,7 +118,10 @@ export function useConferenceLobby() {
     started: computed(() => visit.value?.opening.started.value ?? false),
     openingKnown: computed(() => visit.value?.opening.openingKnown.value ?? false),
     openingError: computed(() => visit.value?.opening.openingError.value ?? false),
-    countdownText: computed(() => (facts.value.ticket && visit.value?.opening.text.value) || ''),
+    countdownText: computed(() => {
+      const { ticket } = facts.value
+      return ticket ? (visit.value?.opening.text.value ?? startText(ticket)) : ''
+    }),
     load,
     refresh,
     setActive,

@@ -11,6 +11,9 @@ export type PremiereState = (typeof PREMIERE_STATES)[number]
 export const TICKET_STATES = ['issued', 'checked_in', 'seated'] as const
 export type TicketState = (typeof TICKET_STATES)[number]
 
+/** People hear why they wait, and that they needn't press anything. */
+export const NO_NETWORK = '网络异常，恢复后会自动继续'
+
 /** What the holder of a ticket may do next. */
 export const ENTRY_ACTIONS = ['detail', 'check_in', 'enter', 'replay', 'unavailable'] as const
 export type EntryAction = (typeof ENTRY_ACTIONS)[number]

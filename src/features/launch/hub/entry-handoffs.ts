@@ -2,7 +2,7 @@ import { settleWithin } from '@/lib/settle-within'
 import { createPremiereLiveRuntime } from '../live-runtime'
 import { getPremiereLiveAdapter } from '../live/installed-adapter'
 import type { LiveSessionState } from '../live/live-session'
-import { sceneForLiveState, type LiveScene } from '../live/scenes'
+import { CLOSED_REASONS, sceneForLiveState, type LiveScene } from '../live/scenes'
 import type { PremiereTicket, TicketLocator } from '../tickets/entry-records'
 
 interface TicketVisit extends TicketLocator {
@@ -59,9 +59,14 @@ const NOT_READY = '首映礼数据暂未准备好，请稍后重试'
 
 export type TheaterPreload =
   | { ok: true; scene: LiveScene; entry: PreloadedTheaterEntry }
-  | { ok: false; message: string }
+  | {
+      ok: false
+      message: string
+      /** The premiere couldn't be asked, so the same may work later. */
+      isLost: boolean
+    }
 
-const refuse = (message: string): TheaterPreload => ({ ok: false, message })
+const refuse = (message: string, isLost = false): TheaterPreload => ({ ok: false, message, isLost })
 
 /** Reads once how the premiere stands, so that the room opens with its picture. Of several the newest counts. */
 export async function preloadPremiereTheater(visit: TicketVisit): Promise<TheaterPreload> {
@@ -73,10 +78,12 @@ export async function preloadPremiereTheater(visit: TicketVisit): Promise<Theate
   if (!isItsTicket || ticket.state !== 'seated') return refuse('票券尚未完成落座，请稍后重试')
   const liveState = await connectOnce(premiereId)
   if (own !== generation || !isCurrent()) return refuse(VIEWER_CHANGED)
-  if (!liveState) return refuse(NOT_READY)
+  if (!liveState) return refuse(NOT_READY, true)
   const scene = sceneForLiveState(liveState)
   if (scene === 'unavailable' || liveState.premiereId !== premiereId) {
-    return refuse(liveState.message || '放映厅尚未准备好，请稍后重试')
+    const { connected, message, serverState } = liveState
+    const reason = connected ? CLOSED_REASONS[serverState] : message
+    return refuse(reason || '放映厅尚未准备好，请稍后重试', !connected)
   }
   const entry = { premiereId, ticketId, ticket, isCurrent, liveState }
   // Authors read their own state in the room.

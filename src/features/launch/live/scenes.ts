@@ -52,6 +52,12 @@ export function sceneForServerState(
 export const sceneForLiveState = (state: LiveSessionState): LiveScene =>
   state.connected ? sceneForServerState(state.serverState, state.currentItem, state.stagePresentation) : 'unavailable'
 
+/** Why there is no room. */
+export const CLOSED_REASONS: Partial<Record<PremiereState, string>> = {
+  booking: '这场首映礼还在预约中',
+  cancelled: '这场首映礼已取消',
+}
+
 export interface RoomVisit {
   premiereId: string
   releaseId?: string

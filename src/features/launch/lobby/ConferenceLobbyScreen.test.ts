@@ -68,6 +68,14 @@ it.each([
   ).toBe(words)
 })
 
+it('shows where and when somebody is awaited who comes before the doors open', () => {
+  const state = { ...at('blocked').state, message: '还没到检票时间，到点会自动为你检票' }
+  const startsAt = '2026-12-28T12:00:00Z'
+  const screen = open('blocked', { state, ticket: { ...ticket, state: 'issued', startsAt } })
+  for (const words of ['到点会自动', '2026.12.28 20:00', '亲友席 · 1排']) expect(screen.text()).toContain(words)
+  expect(screen.text()).not.toContain('正在核验')
+})
+
 it('leaves an invitation open that is read while its ticket changes', async () => {
   const screen = open('checking', { ticket: { ...ticket, state: 'issued' } })
   const letter = screen.get('.invitation').element
@@ -105,8 +113,10 @@ it('opens the curtain again for somebody who goes back while it is drawn', async
 
 it('asks those on the red carpet once whether they want to finish their walk when the premiere opens', async () => {
   const screen = open('walking', { openingKnown: true })
+  // The hall stays until the carpet's code is there.
+  expect(screen.text()).toMatch(/^检票大厅.*正在铺开红毯…$/)
   await vi.dynamicImportSettled()
-  expect(screen.text()).toContain('记者正在等待你的回眸')
+  expect(screen.text()).toMatch(/^(?!检票大厅).*记者正在等待你的回眸/)
   const tap = (label: string) =>
     screen
       .findAll('button')

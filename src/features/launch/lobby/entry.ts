@@ -11,7 +11,8 @@ import {
 } from '../premiere-entry-api'
 import type { TicketLocator } from '../tickets/entry-records'
 import type { ParticipantIdCache } from '../tickets/participant-ids'
-import type { launchFailure } from '../wire-rules'
+import { NO_NETWORK, type launchFailure } from '../wire-rules'
+import type { LobbyOpening } from './opening'
 import { firstLobbyFacts, hasGoneBack, isIn, nextAsk, takeTicket, type LobbyAsk, type LobbyFacts } from './phases'
 
 export interface LobbyVisit extends TicketLocator {
@@ -24,7 +25,7 @@ interface LobbyEntryOptions {
   visit: LobbyVisit
   facts: ShallowRef<LobbyFacts>
   ids: ParticipantIdCache
-  serverNowMs(): number
+  opening: Pick<LobbyOpening, 'serverMsAt' | 'setActive'>
 }
 
 type LaunchFailure = ReturnType<typeof launchFailure> & { status?: number }
@@ -41,9 +42,15 @@ const ANOTHER_NUMBER = '若用其他手机号领的票，请用那个手机号�
 
 export const blockedWith = (message: string): LobbyFacts => ({ ...firstLobbyFacts(), notBeforeMs: Infinity, message })
 
+/** Only another visit helps. */
+export const isBlocked = ({ notBeforeMs }: LobbyFacts): boolean => notBeforeMs === Infinity
+
 /** Nobody knows whether it has worked, so that the same may be asked again. */
 const isUnanswered = (failure: LaunchFailure): boolean =>
   failure.kind === 'decode' || failure.kind === 'aborted' || isRetryableNetworkFailure(failure)
+
+const waitingFor = ({ kind, status }: LaunchFailure, otherwise: string): string =>
+  kind === 'network' && status === undefined ? NO_NETWORK : otherwise
 
 /** Failures carry codes, too; people read only sentences. */
 const readable = ({ message }: LaunchFailure, otherwise: string): string =>
@@ -57,7 +64,7 @@ const askLater = (message: string, ms = ASK_AGAIN_MS): Outcome => {
 export type LobbyEntry = ReturnType<typeof createLobbyEntry>
 
 /** Asks the server one question at a time, always the one that the facts call for. */
-export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryOptions) {
+export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptions) {
   const { premiereId, ticketId, isViewer } = visit
   let running: { ask: LobbyAsk; stop: AbortController; done: Promise<void> } | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -69,7 +76,7 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
     if (!result.ok) {
       if (isUnanswered(result)) {
         const isHeld = isIn(facts.value.ticket)
-        return askLater(isHeld ? '票券暂时无法刷新，请稍后重试' : '票券准备失败，请稍后重试')
+        return askLater(waitingFor(result, isHeld ? '票券暂时无法刷新，请稍后重试' : '票券准备失败，请稍后重试'))
       }
       const isSignedOut = result.status === 401
       const text = isSignedOut ? '登录状态已失效，请重新进入' : readable(result, '票券准备失败，请稍后重试')
@@ -84,7 +91,7 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
   }
 
   async function checkIn(signal: AbortSignal): Promise<Outcome> {
-    const sentAtMs = serverNowMs()
+    const sentAtMs = monotonicNowMs()
     const opensAtMs = Date.parse(facts.value.ticket?.opensAt ?? '')
     const idempotencyKey = ids.get('check-in', premiereId, ticketId)
     const result = await submitPremiereCheckIn({ premiereId, ticketId, idempotencyKey, signal })
@@ -93,8 +100,12 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
       const { ticket } = result.data
       return (now) => (now.ticket ? takeTicket(now, { ...now.ticket, ...ticket }, true) : now)
     }
-    if (result.ok || isUnanswered(result)) return askLater('检票失败，请稍后重试')
-    if (sentAtMs < opensAtMs) return askLater('还没到检票时间，到点会自动为你检票', opensAtMs - sentAtMs)
+    if (result.ok) return askLater('检票失败，请稍后重试')
+    if (isUnanswered(result)) return askLater(waitingFor(result, '检票失败，请稍后重试'))
+    const sentAtServerMs = opening.serverMsAt(sentAtMs)
+    // Without the server's time nobody knows whether it came too early.
+    if (sentAtServerMs === null) return askLater(readable(result, '检票失败，请稍后重试'))
+    if (sentAtServerMs < opensAtMs) return askLater('还没到检票时间，到点会自动为你检票', opensAtMs - sentAtServerMs)
     return refusedWith(readable(result, '检票失败，请稍后重试'))
   }
 
@@ -106,9 +117,9 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
       const { ticket } = result.data
       return (now) => (now.ticket ? takeTicket(now, { ...now.ticket, ...ticket }) : now)
     }
-    const isRefused = !result.ok && !isUnanswered(result)
-    const text = result.ok ? '落座结果不匹配' : '落座失败，请稍后重试'
-    return isRefused ? refusedWith(readable(result, text)) : (now) => ({ ...now, wantsIn: false, message: text })
+    if (result.ok) return (now) => ({ ...now, wantsIn: false, message: '落座结果不匹配' })
+    if (isUnanswered(result)) return askLater(waitingFor(result, '落座失败，请稍后重试'))
+    return refusedWith(readable(result, '落座失败，请稍后重试'))
   }
 
   /** The ticket knows better: it may have been used on another phone. */
@@ -124,7 +135,7 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
     if (!ticket) return stayWith(null)
     const preload = await preloadPremiereTheater({ premiereId, ticketId, ticket, isCurrent: isViewer })
     if (isOver) return stayWith(null)
-    if (!preload.ok) return stayWith(preload.message)
+    if (!preload.ok) return preload.isLost ? askLater(NO_NETWORK) : stayWith(preload.message)
     const { fromProfile } = visit
     const room = { premiereId, ticketId, fromProfile, ...(fromProfile && { requestedRole: 'viewer' as const }) }
     const url = conferenceRoomUrl(preload.scene, room)
@@ -160,6 +171,7 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
       if (isOver || running !== own) return
       running = null
       facts.value = isViewer() ? outcome(facts.value) : blockedWith('登录状态已变化，请重新进入')
+      if (isBlocked(facts.value)) opening.setActive(false)
       decide()
     })
   }
@@ -171,7 +183,7 @@ export function createLobbyEntry({ visit, facts, ids, serverNowMs }: LobbyEntryO
 
   return {
     start: decide,
-    wish: () => change({ wantsIn: true, refused: false, message: null }),
+    wish: () => change({ wantsIn: true, refused: false, notBeforeMs: 0, message: null }),
     /** Nothing is asked while nobody looks, but a wish goes on. */
     sleep(): void {
       isAwake = false

@@ -81,3 +81,63 @@ it('rests while the doors stay closed for weeks', async () => {
   expect(setTimer.mock.calls.length).toBeLessThan(10)
   lobby.dispose()
 })
+
+it('lets nobody in too early, nor turns them away, on a phone whose clock is an hour fast', async () => {
+  const { evening, ticket } = await openHall({ inSeconds: 45 * 60 }, undefined, 3_600_000)
+  const lobby = useConferenceLobby()
+  lobby.load(evening.premiereId, ticket.ticketId)
+  lobby.setActive(true)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([lobby.state.value.phase, lobby.message.value]).toEqual(['blocked', expect.stringContaining('到点会自动')])
+  await vi.advanceTimersByTimeAsync(15 * 60_000)
+  expect([ticket.state, lobby.state.value.phase, lobby.message.value]).toEqual(['checked_in', 'ticket', null])
+  lobby.dispose()
+})
+
+it('knows how a premiere stands that still waits for supporters, and says why there is no room yet', async () => {
+  const { evening, ticket } = await openHall({ inSeconds: 600 })
+  evening.gathering = { threshold: 99, deadlineAtMs: Date.now() + 600_000 }
+  const lobby = useConferenceLobby()
+  lobby.load(evening.premiereId, ticket.ticketId)
+  expect(lobby.countdownText.value).toBe('')
+  lobby.setActive(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  lobby.tear()
+  await vi.advanceTimersByTimeAsync(1500)
+  const { phase } = lobby.state.value
+  expect([phase, lobby.openingKnown.value, lobby.countdownText.value]).toEqual(['walking', true, '助力达标后如期开场'])
+  lobby.completeWalk()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([lobby.busy.value, lobby.message.value]).toEqual([false, '这场首映礼还在预约中'])
+  lobby.dispose()
+})
+
+it('forgets a refusal once another phone has done what was refused', async () => {
+  const { evening, ticket, userId } = await openHall({ inSeconds: 20 })
+  const lobby = useConferenceLobby()
+  lobby.load(evening.premiereId, ticket.ticketId)
+  lobby.setActive(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  lobby.tear()
+  await vi.advanceTimersByTimeAsync(1500)
+  changeTicket(evening, userId, 'issued')
+  lobby.completeWalk()
+  await vi.advanceTimersByTimeAsync(65)
+  changeTicket(evening, userId, 'seated')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([lobby.ticket.value?.state, lobby.message.value]).toEqual(['seated', null])
+  lobby.dispose()
+})
+
+it('asks for nothing more once only another visit helps', async () => {
+  const { evening, asked } = await openHall({ inSeconds: 20 })
+  const lobby = useConferenceLobby()
+  lobby.load(evening.premiereId, 'ticket-of-somebody-else')
+  lobby.setActive(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(lobby.message.value).toContain('暂无本场有效观礼票')
+  const before = asked.length
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(asked.length).toBe(before)
+  lobby.dispose()
+})

@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { monotonicNowMs } from '@/platform/clock'
 import { writeLog } from '@/platform/log'
 import { getPremiereLiveAdapter } from '../live/installed-adapter'
+import type { PremiereState } from '../wire-rules'
 
 /** What was last heard of the opening. `localMs` and `earliestStartMs` are moments of the phone's monotonic clock. */
 interface OpeningTiming {
@@ -13,6 +14,14 @@ interface OpeningTiming {
 
 const POLL_MS = 3000
 const MINUTE_MS = 60_000
+
+/** In place of the time that is left. */
+const STATE_TEXTS: Partial<Record<PremiereState, string>> = {
+  booking: '助力达标后如期开场',
+  cancelled: '首映礼已取消',
+  live: '首映礼已开场',
+  ended: '首映礼已开场',
+}
 
 export function countdownText(timing: OpeningTiming | null, nowMs: number): string {
   if (!timing || !Number.isFinite(timing.startMs - timing.serverMs)) return '开场时间待确认'
@@ -28,6 +37,7 @@ export function createLobbyOpening(premiereId: string, isViewer: () => boolean) 
   const openingKnown = shallowRef(false)
   const openingError = shallowRef(false)
   const timing = shallowRef<OpeningTiming | null>(null)
+  const state = shallowRef<PremiereState | null>(null)
   const clockMs = shallowRef(monotonicNowMs())
   let timers: ReturnType<typeof setInterval>[] = []
   let generation = 0
@@ -51,13 +61,13 @@ export function createLobbyOpening(premiereId: string, isViewer: () => boolean) 
     const snapshot = await adapter.fetchSnapshot(premiereId).catch(() => null)
     if (reading === own) reading = null
     if (own !== generation || !isViewer()) return
-    const hasState = snapshot?.premiereId === premiereId && ['scheduled', 'live', 'ended'].includes(snapshot.state)
-    if (!hasState) return fail('snapshot')
+    if (snapshot?.premiereId !== premiereId) return fail('snapshot')
     const [serverMs, startMs] = [Date.parse(snapshot.serverNow), Date.parse(snapshot.effectiveStartAt)]
     const localMs = (clockMs.value = monotonicNowMs())
     const earliestStartMs = sentAtMs + Math.max(0, startMs - serverMs)
     timing.value = { serverMs, startMs, localMs, earliestStartMs }
-    started.value = snapshot.state !== 'scheduled'
+    state.value = snapshot.state
+    started.value = snapshot.state === 'live' || snapshot.state === 'ended'
     // An answer that was under way while the doors may have opened settles nothing.
     openingKnown.value = started.value || serverMs >= startMs || localMs < earliestStartMs
     if (!openingKnown.value) return fail('snapshot')
@@ -69,12 +79,13 @@ export function createLobbyOpening(premiereId: string, isViewer: () => boolean) 
     started,
     openingKnown,
     openingError,
-    text: computed(() => (started.value ? '首映礼已开场' : countdownText(timing.value, clockMs.value))),
+    /** Null as long as nothing was heard. */
+    text: computed(() => (state.value && (STATE_TEXTS[state.value] ?? countdownText(timing.value, clockMs.value)))),
     refresh,
-    /** The server's time, as far as it was heard. */
-    serverNowMs(): number {
+    /** The server's time at a moment of the monotonic clock; null as long as nothing was heard. A phone's date may be wrong. */
+    serverMsAt(monotonicMs: number): number | null {
       const heard = timing.value
-      return heard ? heard.serverMs + monotonicNowMs() - heard.localMs : Date.now()
+      return heard && heard.serverMs + monotonicMs - heard.localMs
     },
     setActive(isActive: boolean): void {
       const wasActive = timers.length > 0

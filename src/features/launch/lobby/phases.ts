@@ -40,20 +40,23 @@ export type LobbyAsk = 'ticket' | 'check-in' | 'seat' | 'room'
 
 export function nextAsk(facts: LobbyFacts): { ask: LobbyAsk; atMs: number } | null {
   const { ticket, wantsIn, doubt, refused, notBeforeMs } = facts
-  if (wantsIn && isIn(ticket)) return { ask: ticket.state === 'seated' ? 'room' : 'seat', atMs: 0 }
+  if (wantsIn && isIn(ticket)) return { ask: ticket.state === 'seated' ? 'room' : 'seat', atMs: notBeforeMs }
   if (!ticket || doubt) return { ask: 'ticket', atMs: notBeforeMs }
   return isIn(ticket) || refused ? null : { ask: 'check-in', atMs: notBeforeMs }
 }
 
 /** The first ticket that is in tells where its holder stands. Later ones change nothing about that. */
 export function takeTicket(facts: LobbyFacts, ticket: PremiereTicket, isOwnCheckIn = false): LobbyFacts {
+  // Another phone has done what was refused here.
+  const refused = facts.refused && RANKS[ticket.state] <= RANKS[facts.ticket?.state ?? 'issued']
   const firstStep = isOwnCheckIn ? 'ticket' : ticket.state === 'seated' ? 'entered' : 'lobby'
   return {
     ...facts,
     ticket,
     step: isIn(ticket) && !isIn(facts.ticket) ? firstStep : facts.step,
     doubt: false,
-    message: facts.refused ? facts.message : null,
+    refused,
+    message: refused ? facts.message : null,
   }
 }
 

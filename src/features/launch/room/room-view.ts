@@ -1,5 +1,5 @@
 import type { LiveSessionState } from '../live/live-session'
-import type { LiveScene } from '../live/scenes'
+import { CLOSED_REASONS, type LiveScene } from '../live/scenes'
 
 /** What decides which screen the room shows. */
 export interface RoomFacts {
@@ -37,11 +37,6 @@ export function roomScreenOf({ state, scene, hasCeremony, isHeld }: RoomFacts): 
   return scene === 'curtain' && serverState === 'ended' ? 'ended-stage' : null
 }
 
-const REASONS: Partial<Record<LiveSessionState['serverState'], string>> = {
-  booking: '这场首映礼还在预约中',
-  cancelled: '这场首映礼已取消',
-}
-
 /** What is said where there is no screen. */
 export function roomStatusOf({ state, scene, isSignedIn }: RoomFacts): RoomStatus {
   const { stagePresentation: hasStage, connected, message, serverState, premiereId } = state
@@ -52,7 +47,7 @@ export function roomStatusOf({ state, scene, isSignedIn }: RoomFacts): RoomStatu
   if (!connected && !message) return { title: '正在进入首映礼放映厅…', actions: ['exit'], isWaiting: true }
   const title = '暂时无法进入放映厅'
   if (!isSignedIn) return { title, text: '登录后即可进入放映厅', actions: ['sign-in', 'exit'] }
-  const reason = connected ? REASONS[serverState] : undefined
+  const reason = connected ? CLOSED_REASONS[serverState] : undefined
   const canHelp = !reason && premiereId !== ''
   return { title, text: reason ?? message ?? '请稍后重试', actions: canHelp ? ['enter-again', 'exit'] : ['exit'] }
 }
