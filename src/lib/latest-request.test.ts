@@ -37,6 +37,8 @@ it.each([
 it.each([
   [100, 300],
   [600, 0],
+  // The phone's date was set back by an hour.
+  [-3_600_000, 400],
 ])('work of %i ms is followed by a pause of %i ms, also when it fails', async (workMs, pauseMs) => {
   let time = 1000
   let paused = 0

@@ -82,5 +82,5 @@ export async function openHall(begin: object = {}, chance?: Chance, phoneIsAhead
   const ticket = evening && ticketOf(evening, { userId })
   if (!evening || !ticket) throw new Error('no ticket')
   vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(request)
-  return { world, evening, ticket, userId, network, asked }
+  return { world, evening, ticket, userId, network, asked, send }
 }

@@ -94,23 +94,45 @@ it('asks again exactly when a ticket changes, and only while the tab is shown', 
   await vi.advanceTimersByTimeAsync(89_000)
   expect(asked).toEqual(['auto'])
   await vi.advanceTimersByTimeAsync(1000)
-  expect(asked).toEqual(['auto', 'pending'])
+  expect(asked).toEqual(['auto', 'auto'])
   hub.hide()
   await vi.advanceTimersByTimeAsync(600_000)
   expect(asked).toHaveLength(2)
 })
 
-it('goes along with a ticket when its premiere begins, and stays on an empty tab that somebody looks at', async () => {
+it.each(['from the server', 'from the phone'])(
+  'goes along with a ticket %s when its premiere begins, and stays on a tab that somebody has chosen',
+  async (origin) => {
+    const later = ticket('later', 'scheduled')
+    server.tickets.pending.push(later)
+    let hub = await open()
+    if (origin === 'from the phone') {
+      server.isDown = true
+      hub = await open()
+      server.isDown = false
+    }
+    expect(shown(hub)).toEqual(['soon', 'later'])
+    Object.assign(server, { nextChangeAt: at(9000), tickets: { ...server.tickets, pending: [later] } })
+    server.tickets.screening = [ticket('soon', 'live')]
+    await vi.advanceTimersByTimeAsync(90_500)
+    expect([hub.ticketTab.value, shown(hub)]).toEqual(['screening', ['soon']])
+    hub.selectTicketTab('pending')
+    await vi.advanceTimersByTimeAsync(500)
+    void hub.refresh('manual')
+    await vi.advanceTimersByTimeAsync(500)
+    expect([hub.ticketTab.value, shown(hub)]).toEqual(['pending', ['later']])
+  },
+)
+
+it('asks the server for a tab that the phone has no tickets of, and leads back without a network', async () => {
+  await open()
+  server.isDown = true
   const hub = await open()
-  Object.assign(server, { nextChangeAt: at(9000), tickets: { ...server.tickets, pending: [] } })
-  server.tickets.screening = [ticket('soon', 'live')]
-  await vi.advanceTimersByTimeAsync(90_500)
-  expect([hub.ticketTab.value, shown(hub)]).toEqual(['screening', ['soon']])
+  hub.selectTicketTab('ended')
+  await vi.advanceTimersByTimeAsync(500)
+  expect([asked.at(-1), hub.phase.value, hub.hasTabs.value]).toEqual(['ended', 'error', true])
   hub.selectTicketTab('pending')
-  await vi.advanceTimersByTimeAsync(500)
-  void hub.refresh('manual')
-  await vi.advanceTimersByTimeAsync(500)
-  expect([hub.ticketTab.value, shown(hub)]).toEqual(['pending', []])
+  expect(shown(hub)).toEqual(['soon'])
 })
 
 it('asks once more when the answer comes from a moment before the change', async () => {
@@ -176,7 +198,7 @@ it('says that it could not read, with a toast where something stands', async () 
   expect([hub.phase.value, hub.error.value]).toEqual(['error', '首映礼暂时无法读取，请重试'])
   server.isDown = false
   await vi.advanceTimersByTimeAsync(15_000)
-  expect(shown(hub)).toEqual(['soon'])
+  expect([shown(hub), asked.at(-1)]).toEqual([['soon'], 'auto'])
   server.isDown = true
   void hub.refresh('manual')
   await vi.advanceTimersByTimeAsync(500)

@@ -33,6 +33,8 @@ const firstState = () => ({
   sections: emptyPremiereHubSections(),
   ticketTab: 'pending' as TicketTab,
   isLoaded: false,
+  /** Something was shown already, so that a tab which can't be read leads back to it. */
+  hasTabs: false,
   loading: false,
   refreshing: false,
   loadingMore: false,
@@ -66,8 +68,10 @@ export function usePremiereHub() {
   let session = ''
   let isSnapshotTried = false
   let changeAtMs: number | null = null
-  /** Whose tickets are on the screen, or were until they expired. */
-  let filledTab: TicketTab | null = null
+  /** Until somebody chooses a tab in this visit, the server picks it: they go along with a ticket whose premiere begins. */
+  let hasChosenTab = false
+  /** What is shown are the phone's own tickets, those of one tab. */
+  let isFromPhone = false
   let timer: ReturnType<typeof setTimeout> | undefined
   let isVisible = false
   let visit = 0
@@ -90,6 +94,8 @@ export function usePremiereHub() {
     session = key
     changeAtMs = null
     isSnapshotTried = false
+    hasChosenTab = false
+    isFromPhone = false
     Object.assign(state, firstState(), { authenticated: session !== '' })
     return true
   }
@@ -97,13 +103,12 @@ export function usePremiereHub() {
   function showTickets(page: HubTicketPage, { pageError = false, endRevealed = false, expired = false } = {}): void {
     Object.assign(state, { sections: { ...state.sections, tickets: page }, pageError, endRevealed })
     state.ticketExpired = expired
-    if (!expired) filledTab = page.items.length > 0 ? state.ticketTab : null
   }
 
   function remember(): void {
     const { ticketExpired: expired, isLoaded, pageError, endRevealed, ticketTab } = state
     const page = state.sections.tickets
-    if (expired || !isLoaded || page.tabSummary?.selected !== ticketTab) return
+    if (expired || !isLoaded || !(isFromPhone || page.tabSummary?.selected === ticketTab)) return
     remembered.set(ticketTab, { page, pageError, endRevealed, expired })
   }
 
@@ -135,7 +140,7 @@ export function usePremiereHub() {
       () => {
         applyExpiry()
         if (isBusy()) schedule(HUB_REFRESH_INTERVAL_MS)
-        else void refresh('auto', state.ticketTab)
+        else void refresh()
       },
       Math.min(delayMs, leftMs),
     )
@@ -154,19 +159,24 @@ export function usePremiereHub() {
     const [first] = kept?.sections.tickets.items ?? []
     if (!kept || !first || !isCurrent() || state.sections.tickets.items.length > 0) return
     changeAtMs = kept.validUntil
-    Object.assign(state, { isLoaded: true, sections: kept.sections, ticketTab: ticketTabOf(first.premiereState) })
+    isFromPhone = true
+    Object.assign(state, {
+      isLoaded: true,
+      hasTabs: true,
+      sections: kept.sections,
+      ticketTab: ticketTabOf(first.premiereState),
+    })
     if (!applyExpiry() && changeAtMs !== null) schedule(clampDelay(changeAtMs - Date.now()))
   }
 
-  async function refresh(origin: Origin = 'auto', tab?: TicketTab | 'auto'): Promise<void> {
+  async function refresh(origin: Origin = 'auto'): Promise<void> {
     syncSession()
     if (!session) return
     applyExpiry()
     if (isBusy()) return
     // The tickets may change before the answer comes, or it is dropped for another tab.
     schedule(HUB_REFRESH_INTERVAL_MS)
-    const isKnown = state.isLoaded || state.sections.tickets.tabSummary
-    const wantedTab = tab ?? (isKnown ? state.ticketTab : 'auto')
+    const wantedTab = hasChosenTab ? state.ticketTab : 'auto'
     const isCurrent = capture()
     state.refreshing = true
     if (state.eligiblePhase !== 'ready') state.eligiblePhase = 'loading'
@@ -187,11 +197,6 @@ export function usePremiereHub() {
 
   function takeHub(hub: PremiereHub, wantedTab: TicketTab | 'auto', askedAtMs: number): void {
     const { tickets } = hub.sections
-    const { screening = 0, pending = 0 } = tickets.tabSummary?.counts ?? {}
-    // A premiere that begins or ends takes its ticket to another tab. Whoever waited with it goes along.
-    if (wantedTab === filledTab && tickets.items.length === 0 && screening + pending > 0) {
-      return void refresh('auto', 'auto')
-    }
     const isChanged = differs(state.sections.tickets.tabSummary, tickets.tabSummary)
     const untilChangeMs = msUntilHubChange(hub)
     changeAtMs = untilChangeMs === null ? null : askedAtMs + untilChangeMs
@@ -203,7 +208,8 @@ export function usePremiereHub() {
     const isScreening = tickets.items.some(({ premiereState }) => premiereState === 'live')
     const guessedTab = wantedTab === 'auto' ? (isScreening ? 'screening' : 'pending') : wantedTab
     const ticketTab = tickets.tabSummary?.selected ?? guessedTab
-    Object.assign(state, { isLoaded: true, eligiblePhase: 'ready', ticketTab, sections: hub.sections })
+    isFromPhone = false
+    Object.assign(state, { isLoaded: true, hasTabs: true, eligiblePhase: 'ready', ticketTab, sections: hub.sections })
     showTickets(tickets)
     // Asked for its sake, the server may still have been a moment before the change.
     if (applyExpiry()) return schedule(untilChangeMs ? clampDelay(untilChangeMs) : HUB_REFRESH_INTERVAL_MS)
@@ -228,7 +234,7 @@ export function usePremiereHub() {
   async function loadMore(): Promise<void> {
     syncSession()
     if (!session) return
-    if (applyExpiry() || state.ticketExpired) return refresh('auto', state.ticketTab)
+    if (applyExpiry() || state.ticketExpired) return refresh()
     const { hasMore, nextCursor, items, tabSummary } = state.sections.tickets
     if (isBusy() || !hasMore || !nextCursor) return
     const isCurrent = capture()
@@ -239,11 +245,11 @@ export function usePremiereHub() {
     )
     if (!current || !isCurrent()) return
     state.loadingMore = false
-    if (applyExpiry() || state.ticketExpired) return refresh('auto', ticketTab)
+    if (applyExpiry() || state.ticketExpired) return refresh()
     if (result.ok) {
       const { tickets } = result.data.sections
       const isOther = tickets.tabSummary && tabSummary && tickets.tabSummary.selected !== tabSummary.selected
-      if (isOther || differs(tabSummary, tickets.tabSummary)) return refresh('auto', ticketTab)
+      if (isOther || differs(tabSummary, tickets.tabSummary)) return refresh()
       const page = { ...tickets, items: [...items, ...tickets.items], tabSummary: tickets.tabSummary ?? tabSummary }
       showTickets(page, { endRevealed: !tickets.hasMore })
       schedule(hubRefreshDelay(result.data))
@@ -252,13 +258,20 @@ export function usePremiereHub() {
   }
 
   function selectTicketTab(tab: TicketTab): void {
-    if (tab === state.ticketTab) return
+    const isPickedNow = !hasChosenTab && isBusy()
+    hasChosenTab = true
+    if (tab === state.ticketTab) {
+      // The answer that is under way may be for another tab.
+      if (!isPickedNow) return
+      cancel()
+      return void refresh('manual')
+    }
     applyExpiry()
     const { tickets } = state.sections
     const { tabSummary } = tickets
-    if (!tabSummary && !state.ticketExpired) {
+    if (state.isLoaded && !tabSummary && !state.ticketExpired && !isFromPhone) {
       // One list holds the tickets of all tabs.
-      if (!isBusy()) state.ticketTab = tab
+      state.ticketTab = tab
       return
     }
     remember()
@@ -270,7 +283,7 @@ export function usePremiereHub() {
       { ...page, total: tickets.total, ...(tabSummary && { tabSummary: { ...tabSummary, selected: tab } }) },
       entry ?? { expired: state.ticketExpired },
     )
-    if (!entry || entry.expired) void refresh('manual', tab)
+    if (!entry?.page.tabSummary || entry.expired) void refresh('manual')
   }
 
   const phase = computed(() => {
@@ -306,7 +319,8 @@ export function usePremiereHub() {
     /** The server picks the tab anew. */
     show(): void {
       isVisible = true
-      void refresh('auto', 'auto')
+      hasChosenTab = false
+      void refresh()
     },
     hide,
   }
