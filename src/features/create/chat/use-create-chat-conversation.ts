@@ -175,6 +175,10 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     rememberM1Export: (value) => rememberM1Export(state, value),
     refreshPendingVoicePreset: task.refreshPreset,
     refreshLatest,
+    async refreshDeliveries() {
+      const chatId = core.chatId()
+      if (chatId) await history.refreshDeliveries(chatId, core.capture('owner', 'chat', 'restoreVersion'))
+    },
     loadOlder: createOlderPages(core, history, prefix, recovery),
     applyCreationDeliveryRead: history.applyDeliveryRead,
     captureStoryCardProjectionToken: () => state.storyCardToken,

@@ -319,6 +319,8 @@ export interface ConversationOperations {
     writingActionsOnly?: boolean
     signal?: AbortSignal
   }): Promise<boolean>
+  /** Asks again which story the open chat is about, and which questions are open in it. */
+  refreshDeliveries(): Promise<void>
   loadOlder(mode?: LoadOlderMode, mayPresent?: () => boolean, isStillWanted?: () => boolean): Promise<boolean>
   applyCreationDeliveryRead(chatId: string, read: DeliveryRead): boolean
   captureStoryCardProjectionToken(): number

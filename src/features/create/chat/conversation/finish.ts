@@ -161,13 +161,6 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
 function createLateReport(core: ConversationCore, errands: Errands, history: ChatHistory) {
   const { state, options } = core
 
-  async function bindDeliveries(chatId: string, isCurrent: () => boolean): Promise<void> {
-    const deliveries = await history.readDeliveries(chatId)
-    if (!isCurrent()) return
-    history.noteDeliveries(chatId, deliveries)
-    if (deliveries.status === 'found') state.history = bindCreationDeliveries(state.history, deliveries)
-  }
-
   return (errand: Errand, { creationDeliveryState }: TurnResult): void => {
     const { chatId, clientRequestId: chatClientRequestId } = errand.turn
     if (chatId === null) return
@@ -176,7 +169,7 @@ function createLateReport(core: ConversationCore, errands: Errands, history: Cha
     const creationStoryId = findPendingDiscussion(errand.owner, chatClientRequestId)?.storyId
     if (errands.isInOpenChat(errand)) {
       if (creationDeliveryState) history.noteDeliveries(chatId, creationDeliveryState)
-      else runDetached(() => bindDeliveries(chatId, isCurrent))
+      else runDetached(() => history.refreshDeliveries(chatId, isCurrent))
     }
     runDetached(() => options.onRecoverySettled?.({ chatClientRequestId, chatId, creationStoryId, isCurrent }))
   }

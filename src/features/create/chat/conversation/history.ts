@@ -99,10 +99,19 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
     show(chatId, bindDeliveries(merged, chatId, deliveries), page)
   }
 
+  /** Asks again which story a chat is about, and which questions are open in it. */
+  async function refreshDeliveries(chatId: string, isCurrent: () => boolean): Promise<void> {
+    const deliveries = await readDeliveries(chatId)
+    if (!isCurrent()) return
+    noteDeliveries(chatId, deliveries)
+    if (deliveries.status === 'found') state.history = bindCreationDeliveries(state.history, deliveries)
+  }
+
   return {
     toRows,
     readLatest,
     readDeliveries,
+    refreshDeliveries,
     noteDeliveries,
     bindDeliveries,
     showLatest,

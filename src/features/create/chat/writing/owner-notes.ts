@@ -1,3 +1,4 @@
+import { isObjectRecord } from '@/lib/object-record'
 import { storage } from '@/platform/storage'
 
 // What the phone notes for an owner of stories. Losing one of these notes is a pity, and no failure.
@@ -55,6 +56,24 @@ export function changeStoryOrders(ownerId: string, storyId: string, isOrdered: b
   if (!ownerId || !storyId) return
   const others = readStoryOrders(ownerId).filter((known) => known !== storyId)
   ignoringFailure(() => storage.set(ordersKey(ownerId), isOrdered ? [...others, storyId] : others), undefined)
+}
+
+const loopsKey = (ownerId: string): string => `lumo.createChat.loopChats.v1:${ownerId}`
+const MOST_LOOPS = 50
+
+/** The chats that have brought a story's direction, by the ids of its loop: the server doesn't tell. */
+export function readLoopChats(ownerId: string): ReadonlyMap<string, string> {
+  const stored = ownerId ? ignoringFailure(() => storage.get(loopsKey(ownerId)), undefined) : undefined
+  return new Map(isObjectRecord(stored) ? Object.entries(stored).filter(isTextEntry) : [])
+}
+
+const isTextEntry = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string'
+
+export function noteLoopChat(ownerId: string, loopId: string, chatId: string): void {
+  const known = readLoopChats(ownerId)
+  if (!ownerId || known.has(loopId)) return
+  const kept = Object.fromEntries([...known, [loopId, chatId]].slice(-MOST_LOOPS))
+  ignoringFailure(() => storage.set(loopsKey(ownerId), kept), undefined)
 }
 
 const storyKey = (ownerId: string): string => `lumo.createChat.creationStory.v1:${ownerId}`

@@ -49,7 +49,6 @@ function open({ phase, mode, isNative = false, hasContract = false, cards = [] }
   } as unknown as StoryRoom
   const stories = {
     meta: computed(() => ({ activeStoryId: null, stories: [], storyCards: cards })),
-    newestCardStoryId: computed(() => (cards.includes(issued) ? issued.storyId : undefined)),
   } as unknown as ListedStories
   const assessment = scope.run(() =>
     createStoryAssessment({

@@ -19,7 +19,7 @@ export interface AssessmentView {
 
 export interface AssessmentParts {
   story(): Pick<StoryRoom, 'focusedStoryId' | 'project' | 'isNativeStory' | 'loop' | 'guard'>
-  stories: Pick<ListedStories, 'meta' | 'newestCardStoryId'>
+  stories: Pick<ListedStories, 'meta'>
   hasContract(): boolean
   /** Lets its teller speak. */
   beginTalk(): void
@@ -56,7 +56,7 @@ export function createStoryAssessment({ story, stories, hasContract, beginTalk, 
 
   function isLedByTalk(): boolean {
     const { focusedStoryId, project, isNativeStory } = story()
-    const storyId = focusedStoryId.value ?? stories.newestCardStoryId.value
+    const { value: storyId } = focusedStoryId
     if (!storyId) return false
     return isNativeStory(storyId) || (project.value?.storyId === storyId && isNativeDirectionProject(project.value))
   }
@@ -84,7 +84,7 @@ export function createStoryAssessment({ story, stories, hasContract, beginTalk, 
     // Most assessments lead to a direction in the same moment.
     view: useCalmValue(view, (next, previous) => next !== null && previous === null),
     /** A direction that was assessed before it was proposed. */
-    candidate: () => (stories.newestCardStoryId.value ? null : (flow.value?.reviewedCandidate ?? null)),
+    candidate: () => flow.value?.reviewedCandidate ?? null,
     hear: (next: unknown): void => void (assessment.value = next),
     forget: (): void => void (assessment.value = null),
     /** Says in the name of its teller what a button stands for. */

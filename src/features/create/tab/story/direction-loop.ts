@@ -4,7 +4,7 @@ import { readUntil } from '@/lib/read-until'
 import { showToast } from '@/platform/messages'
 import type { CreationChatApi, LoopCommandOutcome } from '../../chat/api/creation-chat-api'
 import { decodeCreationLoop, loopStoryId, type CreationLoop } from '../../chat/loop/creation-loop'
-import { readLoop, readLoopById } from '../../chat/loop/loop-answers'
+import { readLoopById, type LoopRead } from '../../chat/loop/loop-answers'
 import { snapshotFailureCopy } from '../../chat/materials/story-card-flow'
 import type { CreationProject } from '../../project/creation-project'
 import { createOneAtATime } from './one-at-a-time'
@@ -30,14 +30,19 @@ export interface LoopSubject {
   project: CreationProject | null
 }
 
-type LoopApi = Pick<CreationChatApi, 'fetchLoop' | 'fetchLoopById'>
+interface LoopParts {
+  /** Finds the one that this talk has brought, be it by what was said a moment ago. */
+  findOwn(isAfterTurn: boolean): Promise<LoopRead>
+  mayCommit(subject: LoopSubject): boolean
+}
+
 export type DirectionLoop = ReturnType<typeof createDirectionLoop>
 
 /** The talk about a story's direction, as the server leads it. */
 export function createDirectionLoop(
   talk: StoryTalk,
-  api: LoopApi,
-  { mayCommit }: { mayCommit(subject: LoopSubject): boolean },
+  api: Pick<CreationChatApi, 'fetchLoopById'>,
+  { findOwn, mayCommit }: LoopParts,
 ) {
   const loop = shallowRef<CreationLoop | null>(null)
   const committing = createOneAtATime()
@@ -45,15 +50,16 @@ export function createDirectionLoop(
   /** The server has seen a story in what was told, and somebody may still be told that there is none. */
   let isAwaited = false
 
-  /** Without an id, the one that its teller is in. A read that fails changes nothing. */
+  /** Without an id, the one of this talk. A read that fails changes nothing. */
   async function read(loopId?: string): Promise<void> {
     const own = ++latestRead
     const isSameVisit = talk.captureVisit()
     const isCurrent = (): boolean => own === latestRead && isSameVisit()
     const isNews = (next: CreationLoop | null): boolean =>
       next !== null && (next.id !== loop.value?.id || next.stateVersion !== loop.value.stateVersion)
+    const isAfterTurn = isAwaited
     const found = await readUntil(
-      () => (loopId ? readLoopById(api, loopId) : readLoop(() => api.fetchLoop('story_direction'))),
+      () => (loopId ? readLoopById(api, loopId) : findOwn(isAfterTurn)),
       (reading) => !isAwaited || !isCurrent() || (reading.status === 'found' && isNews(reading.loop)),
     )
     if (!isCurrent()) return

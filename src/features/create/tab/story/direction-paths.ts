@@ -12,7 +12,7 @@ interface DirectionPath {
 }
 
 type MaybeProject = CreationProject | null
-type Talk = Pick<StoryTalk, 'ownerId' | 'chatId'>
+type Talk = Pick<StoryTalk, 'ownerId' | 'chatId' | 'isInTalk'>
 
 export type DirectionPaths = ReturnType<typeof createDirectionPaths>
 
@@ -30,8 +30,11 @@ export function createDirectionPaths(talk: Talk, hasFocusedStory: () => boolean)
   const isNativeStory = (storyId: string): boolean =>
     [...paths.values()].some((path) => path.isNative && path.storyId === storyId && path.ownerId === talk.ownerId())
 
+  /** Of the talk that a message was sent in, or that is open: it may have come through several chats. */
+  const isSameTalk = (one: string | null | undefined, other: string | null): boolean =>
+    one === other || (talk.isInTalk(one) && talk.isInTalk(other))
   const isOfChat = (path: DirectionPath | undefined, chatId: string | null): boolean =>
-    path !== undefined && !path.isNative && (!path.isFound || path.projectChatId === chatId)
+    path !== undefined && !path.isNative && (!path.isFound || isSameTalk(path.projectChatId, chatId))
 
   return {
     isNativeStory,
@@ -55,10 +58,10 @@ export function createDirectionPaths(talk: Talk, hasFocusedStory: () => boolean)
       const own = project?.ownerUserId === talk.ownerId() ? project : null
       if (storyId) {
         if (own?.storyId !== storyId) return isOfChat(pathOf(chatId, storyId), chatId)
-        return own.sessionId === chatId && !isNativeDirectionProject(own)
+        return isSameTalk(own.sessionId, chatId) && !isNativeDirectionProject(own)
       }
-      if (own?.sessionId === chatId) return !isNativeDirectionProject(own)
-      return chatId === talk.chatId() && !hasFocusedStory()
+      if (own && isSameTalk(own.sessionId, chatId)) return !isNativeDirectionProject(own)
+      return talk.isInTalk(chatId) && !hasFocusedStory()
     },
     forget: (): void => paths.clear(),
   }

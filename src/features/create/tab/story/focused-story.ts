@@ -1,67 +1,71 @@
 import { computed, shallowRef } from 'vue'
 import type { CreateChatConversation } from '../../chat/conversation/conversation-types'
 import { clearCreationStory, readCreationStory, saveCreationStory } from '../../chat/writing/owner-notes'
+import type { CreationProject } from '../../project/creation-project'
 import type { StoryTalk } from './story-talk'
 
 interface StorySources {
-  /** The story of the project that is shown. */
-  projectStoryId(): string | null
-  /** The story whose direction is being talked about. */
+  /** What is known of the story that was read last. */
+  project(): CreationProject | null
+  /** The story whose direction this talk has brought. */
   loopStoryId(): string | null
-  /** The story that the server holds for the active one, or the newest one in the chat. */
+  /** The active story of those that the server lists, or the newest one in the chat. */
   listedStoryId?(): string | null
   isGenerated?(storyId: string): boolean
 }
 
+/** Which story a chat is about, as the server has told. */
+interface ToldFocus {
+  chatId: string
+  /** Null: none. */
+  storyId: string | null
+}
+
 export type FocusedStory = ReturnType<typeof createFocusedStory>
 
-/** Which of somebody's stories the chat works on. */
+/**
+ * Whose story is open here: the one answer to it. Whatever is shown, sent or confirmed in the chat asks here, since most of
+ * what the server tells about stories is told of a person, whichever chat is open.
+ */
 export function createFocusedStory(
-  talk: Pick<StoryTalk, 'ownerId' | 'captureVisit'>,
+  talk: Pick<StoryTalk, 'ownerId' | 'captureVisit' | 'isInTalk'>,
   conversation: Pick<CreateChatConversation, 'creationDeliveryRestore'>,
   sources: StorySources,
 ) {
   /** Chosen by its teller, against what the server says. */
   const chosen = shallowRef<string | null>(null)
-  /** The phone's note can't be watched; its changes can. */
-  const noteRevision = shallowRef(0)
 
-  const notedStoryId = computed(() => {
-    const noted = noteRevision.value >= 0 ? readCreationStory(talk.ownerId()) : null
-    return noted && sources.isGenerated?.(noted) ? null : noted
+  /** A read that fails says nothing new. */
+  const told = computed<ToldFocus | null>((before) => {
+    const { chatId, status, focusStoryId } = conversation.creationDeliveryRestore.value ?? {}
+    const isKnown = (status === 'found' || status === 'absent') && focusStoryId !== undefined
+    if (isKnown && chatId) return { chatId, storyId: focusStoryId }
+    return before && talk.isInTalk(before.chatId) ? before : null
   })
+  const restoredStoryId = computed(() => told.value?.storyId)
 
-  /** Nothing while the server hasn't said which story the chat is about; null when it is about none. */
-  const restoredStoryId = computed(() => {
-    const restored = conversation.creationDeliveryRestore.value
-    const isKnown = restored?.status === 'found' || restored?.status === 'absent'
-    return isKnown ? restored.focusStoryId : undefined
+  /** A story that was begun in this talk belongs to it, also when the talk has moved on to another chat. */
+  const projectStoryId = computed(() => {
+    const project = sources.project()
+    return project && talk.isInTalk(project.sessionId) ? project.storyId : null
   })
-
-  const focusedStoryId = computed(() => {
-    if (chosen.value) return chosen.value
-    if (restoredStoryId.value !== undefined) return restoredStoryId.value ?? notedStoryId.value
-    return sources.projectStoryId() ?? sources.listedStoryId?.() ?? sources.loopStoryId()
-  })
-
-  function noteChange(): void {
-    noteRevision.value += 1
-  }
+  const namedStoryId = computed(() => chosen.value ?? restoredStoryId.value ?? projectStoryId.value)
+  const focusedStoryId = computed(() => namedStoryId.value ?? sources.loopStoryId())
 
   return {
     focusedStoryId,
+    /** Without the story of a direction, which may still be another talk's. */
+    namedStoryId,
+    /** Nothing while the server hasn't said which story the chat is about; null when it is about none. */
     restoredStoryId,
+    /** The last story that its teller has worked on. Only its project tells whether that was in this talk. */
+    lastStoryId(): string | null {
+      const noted = readCreationStory(talk.ownerId())
+      return noted && !sources.isGenerated?.(noted) ? noted : (sources.listedStoryId?.() ?? null)
+    },
     choose: (storyId: string | null): void => void (chosen.value = storyId),
-    remember(storyId: string): void {
-      if (notedStoryId.value === storyId) return
-      saveCreationStory(talk.ownerId(), storyId)
-      noteChange()
-    },
-    /** Without a story's id, whichever is noted. */
-    forgetNote(storyId?: string): void {
-      clearCreationStory(talk.ownerId(), storyId)
-      noteChange()
-    },
+    remember: (storyId: string): void => saveCreationStory(talk.ownerId(), storyId),
+    forgetNote: (storyId: string): void => clearCreationStory(talk.ownerId(), storyId),
     /** What a command of a story waits under: it is still the same visit, and still this story. */
     captureStory(storyId: string): () => boolean {
       const isSameVisit = talk.captureVisit()

@@ -12,6 +12,7 @@ import { createReceiptCheck } from './discussion-receipts'
 import { createFocusedStory } from './focused-story'
 import type { GuardedStep } from './input-guard'
 import { createOneAtATime } from './one-at-a-time'
+import { createOwnLoop } from './own-loop'
 import { createProjectState } from './project-state'
 import type { StoryWriting } from './story-actions'
 import { createStoryTalk } from './story-talk'
@@ -37,19 +38,14 @@ export function createStoryCore(visit: Visit, room: Pick<ConversationRoom, 'conv
   const gate = createAcceptanceGate<GuardedStep>(options.onAccepted)
 
   const focus = createFocusedStory(talk, room.conversation, {
-    projectStoryId: (): string | null => state.project.value?.storyId ?? null,
+    project: (): CreationProject | null => state.project.value,
     loopStoryId: (): string | null => direction.storyId.value,
     listedStoryId: options.listedStoryId,
     isGenerated: options.writing?.isGenerated,
   })
-  /** A story that is told in another chat has nothing to do with a direction that is found in this one. */
-  const storyHere = computed((): string | null => {
-    const project = state.project.value
-    const isElsewhere = project?.storyId === focus.focusedStoryId.value && project?.sessionId !== talk.chatId()
-    return isElsewhere ? null : focus.focusedStoryId.value
-  })
-  const directedStoryId = computed((): string | null => direction.storyId.value ?? storyHere.value)
-  const paths = createDirectionPaths(talk, () => storyHere.value !== null)
+  /** A second story may begin in a talk: then its direction is being found, and not that of the first. */
+  const directedStoryId = computed((): string | null => direction.storyId.value ?? focus.focusedStoryId.value)
+  const paths = createDirectionPaths(talk, () => focus.focusedStoryId.value !== null)
   const mayRun = (storyId: string | null, project = state.project.value): boolean =>
     paths.mayRunCommands(storyId, project)
   const mayCommit = ({ storyId, chatId, project }: LoopSubject): boolean =>
@@ -67,7 +63,8 @@ export function createStoryCore(visit: Visit, room: Pick<ConversationRoom, 'conv
       options.onShown?.(project)
     },
   })
-  const direction = createDirectionLoop(talk, api, { mayCommit })
+  const findOwn = createOwnLoop(talk, api, { conversation: room.conversation, focus })
+  const direction = createDirectionLoop(talk, api, { findOwn, mayCommit })
   const commands = createCreationCommands(talk, api, { state, focus, work, mayRun })
   const queue = createDiscussionQueue(talk, api, {
     state,

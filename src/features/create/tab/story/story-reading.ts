@@ -62,11 +62,22 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
     if (isRead && state.project.value) parts.onNativeChange?.(state.project.value)
   }
 
+  /** The chat was read again. Another phone may have moved its story on. */
+  async function readProgress(): Promise<void> {
+    const chatId = talk.chatId()
+    const isSameVisit = talk.captureVisit()
+    const isCurrent = (): boolean => isSameVisit() && talk.chatId() === chatId
+    // A chat that is being left tells nothing, either.
+    await Promise.resolve()
+    if (isCurrent() && conversation.restoreState.value === 'ready') await read(isCurrent)
+  }
+
   const listeners: Listeners = {
     onAssessment(assessment) {
-      if (!assessment) return
-      void (isEnough(assessment) ? direction.readNews() : direction.read())
-      void state.refresh()
+      if (assessment) {
+        void (isEnough(assessment) ? direction.readNews() : direction.read())
+        void state.refresh()
+      } else if (conversation.restoreState.value === 'ready') void readProgress()
     },
     onCreationAnswer({ status }) {
       if (status === 'confirmed' || status === 'invalidated') void state.refresh()
@@ -77,12 +88,14 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
     onTurnEnd({ outcome, result, isCurrent }) {
       if (outcome === 'failed') return
       const { value: project } = state.project
-      const isOwn = project?.ownerUserId === talk.ownerId() && project.sessionId === talk.chatId()
+      const isOwn = project?.ownerUserId === talk.ownerId() && talk.isInTalk(project.sessionId)
       if (isOwn && isNativeDirectionProject(project)) return void readNative(project, isCurrent)
       // A receipt says what the turn has changed, and that is read already.
-      if (result) return
-      void direction.readNews()
-      void state.refresh()
+      if (!result) {
+        void direction.readNews()
+        void state.refresh()
+        // The server gives the direction of the talk that somebody is in, which is this one again.
+      } else if (focus.restoredStoryId.value && !project && !direction.loop.value) void direction.read()
     },
     onCreationMessageIdentity: hearDiscussion,
     onLoopAnswerIdentity: (answer) => void loopAnswers.bring(answer),
@@ -99,7 +112,12 @@ export function createStoryReading(core: StoryCore, conversation: CreateChatConv
 
   async function read(isCurrent: () => boolean): Promise<boolean> {
     await direction.read()
-    return isCurrent() && (focus.focusedStoryId.value === null || state.refresh(undefined, { isCurrent }))
+    if (!isCurrent()) return false
+    if (focus.focusedStoryId.value) return state.refresh(undefined, { isCurrent })
+    const lastStoryId = focus.lastStoryId()
+    // A chat that the server names no story for may still have begun the last one.
+    if (lastStoryId) await state.refresh(lastStoryId, { isCurrent, accepts: (next) => talk.isInTalk(next?.sessionId) })
+    return isCurrent()
   }
 
   return {

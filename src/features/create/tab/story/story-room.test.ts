@@ -249,11 +249,11 @@ const breakCommand = (does: 'drop-answer' | 'drop-request'): Promise<unknown> =>
 
 const standing = ({ story }: Phone) => ({ error: story.error.value, retry: story.retryLabel.value })
 
-it('confirms the direction of a second story while the first one is still remembered', async () => {
+it('confirms the direction of a second story, and says nothing there of the first one', async () => {
   const first = (await openDraft()).story.focusedStoryId.value
   beginsLate = true
   const { story } = await openToldStory()
-  expect(story.focusedStoryId.value).toBe(first)
+  expect([story.focusedStoryId.value, story.view.stageAdvance]).toEqual([null, null])
   story.operations.loop.confirm()
   await until(() => story.loop.value?.phase === 'confirmed')
   await until(() => story.project.value?.storyId === story.loopStoryId.value)

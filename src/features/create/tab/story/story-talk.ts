@@ -12,6 +12,8 @@ export function createStoryTalk(visit: Visit, { conversation }: Pick<Conversatio
     /** Empty while the server hasn't said whose chat it is. */
     ownerId: (): string => conversation.principalUserId.value,
     chatId: (): string | null => conversation.currentChatId.value,
+    /** Whether a chat is the open one, or one that this talk has come through. */
+    isInTalk: conversation.isInTalk,
     isActive: (): boolean => visit.activity.active,
     /** The page came back by itself, and begins nothing. */
     isOnlyReading: (): boolean => visit.activity.readOnlyReconnect,

@@ -94,10 +94,8 @@ export function useStoryView(making: StoryMaking, parts: ViewParts): StoryView {
     return { text, isMaking: isMaking.value, retryLabel: retryLabel.value, busy: isBusy.value }
   })
   const stageAdvance = computed((): StageAdvanceView | null => {
-    // In an interview, an earlier story doesn't ask to be gone on with.
-    const isMeant = project.value?.focus.mode === 'creation' || project.value?.sessionId === making.talk.chatId()
     // One next step at a time: the direction's panel has its own, and the contract, too.
-    if (!isMeant || loopPanel.value || parts.hasContract?.()) return null
+    if (loopPanel.value || parts.hasContract?.()) return null
     const advance = stageAdvanceOf(project.value)
     return advance && { ...advance, busy: isBusy.value }
   })

@@ -473,6 +473,8 @@ it('lets a story be ordered again from its outline whose writing has failed afte
   phone = await openPage()
   await until(() => phone.writing.written.isBeingWritten(storyId), true)
   expect(phone.view.notice).toBeNull()
+  await vi.waitFor(async () => expect((await call(`${ROOT}/story-inbox`)).items).toHaveLength(1), { timeout: 5000 })
+  phone = await openPage()
   await until(() => phone.view.notice?.state, 'done')
 })
 

@@ -100,7 +100,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     write,
     focusStory: story.focusStory,
     project: () => story.project.value,
-    isOpenChat: (chatId) => [conversation.publicChatId.value, scope.chatId()].includes(chatId),
+    isOpenChat: scope.isInTalk,
     openChat: options.openChat,
   })
   const completed = createCompletedStory(scope, {
@@ -125,7 +125,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     const isFree = !generation.followed.value && !conversation.creationTask.value
     const isListed = inbox.tasks.value.some((task) => task.storyId === storyId) || written.isGenerated(storyId)
     const isBegun = story.isNativeStory(storyId) ? contract.isTaken.value : isListed
-    return isFree && isBegun && sessionId === scope.chatId() ? storyId : null
+    return isFree && isBegun && scope.isInTalk(sessionId) ? storyId : null
   }
   watch(findBegunStory, (storyId) => {
     if (storyId) generation.follow({ storyId, chatId: scope.chatId(), title: titleOf(storyId) || UNTITLED })

@@ -43,6 +43,8 @@ export function createWritingScope(
   return {
     ownerId,
     chatId,
+    /** A story stays with its talk, whatever number of chats that comes through. */
+    isInTalk: conversation.isInTalk,
     storyId: (): string => focusedStoryId.value ?? '',
     isActive: (): boolean => visit.activity.active,
     /** Whether the page may ask how a writing gets along. */

@@ -39,20 +39,20 @@ export function offerCostHint({ maximumPoints, billingVersion, billingMode }: Wr
 
 interface Place {
   ownerId: string
-  chatId: string
   storyId: string
+  isInTalk(chatId: string): boolean
 }
 
 /** The offer's card, but only for what its teller has confirmed and still sees. */
 export function offeredContractCard(
   offer: WritingOffer | null,
   project: CreationProject | null,
-  { ownerId, chatId, storyId }: Place,
+  { ownerId, storyId, isInTalk }: Place,
   standing: OfferStanding,
 ): ContractCard | null {
   const isShown = offer?.storyId === storyId && ['awaiting_approval', 'approved'].includes(offer.status)
   if (!isShown || !project || !isNativeDirectionProject(project) || !confirmedAssetRefs(project)) return null
-  const isOwn = project.ownerUserId === ownerId && project.sessionId === chatId && project.storyId === storyId
+  const isOwn = project.ownerUserId === ownerId && isInTalk(project.sessionId) && project.storyId === storyId
   const fingerprint = contractDismissKey(offer)
   if (!isOwn || project.version !== offer.projectVersion || isContractDismissed(ownerId, fingerprint)) return null
   const card = buildContractCard(project, { costHint: offerCostHint(offer) })

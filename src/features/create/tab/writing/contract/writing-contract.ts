@@ -70,7 +70,7 @@ export function createWritingContract(scope: WritingScope, room: ConversationRoo
   const isTaken = computed(() => standing.value === 'offered' && isWritten.value && !work.isBusy.value)
 
   const offeredCard = computed(() => {
-    const place = { ownerId: scope.ownerId(), chatId: scope.chatId(), storyId: scope.storyId() }
+    const place = { ownerId: scope.ownerId(), storyId: scope.storyId(), isInTalk: scope.isInTalk }
     if (noteRevision.value < 0 || !standing.value || isTaken.value) return null
     return offeredContractCard(offer.value, story.project.value, place, standing.value)
   })

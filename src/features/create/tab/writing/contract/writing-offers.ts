@@ -118,7 +118,7 @@ export function createWritingOffers(scope: WritingScope, { story, follow, onOffe
     const isCurrent = (): boolean => own === latest && isSameStory()
     const target = await fetchHandoffRetryTarget(old.nativeHandoffId)
     if (!isCurrent()) return
-    const isOwn = target.ok && target.data.storyId === storyId && target.data.sessionId === scope.chatId()
+    const isOwn = target.ok && target.data.storyId === storyId && scope.isInTalk(target.data.sessionId)
     if (isOwn && target.data.nativeHandoffId !== old.nativeHandoffId) {
       return prepare(target.data.nativeWritingProposalRef, { isForced: true })
     }
@@ -127,7 +127,7 @@ export function createWritingOffers(scope: WritingScope, { story, follow, onOffe
   }
 
   const isOwnProject = (project: CreationProject | null, storyId: string): project is CreationProject =>
-    project?.storyId === storyId && project.ownerUserId === scope.ownerId() && project.sessionId === scope.chatId()
+    project?.storyId === storyId && project.ownerUserId === scope.ownerId() && scope.isInTalk(project.sessionId)
 
   /** A story that is written anew is a story of its own. */
   async function turnToRewrite(run: Preparation, next: WritingOffer): Promise<void> {

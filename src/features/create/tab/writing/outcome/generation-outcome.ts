@@ -23,7 +23,7 @@ export function createGenerationOutcome(
   const outcome = computed<GenerationOutcome | null>(() => {
     const task = conversation.creationTask.value
     const now = generation.followed.value
-    const own = now?.chatId === scope.chatId() ? now : null
+    const own = now && scope.isInTalk(now.chatId) ? now : null
     if (!scope.chatId() || !scope.ownerId() || testScenarioState.active) return null
     if (task && (!own || own.creationTaskId)) return outcomeOfTask(task, inbox)
     return own && outcomeOfFollowed(own, generation, inbox)

@@ -33,9 +33,9 @@ export function createWritingRetry(scope: WritingScope, parts: RetryParts) {
     const now = generation.followed.value
     const project = story.project.value
     if (!now?.nativeHandoffId || generation.state.value !== 'failed') return null
-    const isShown = now.storyId === scope.storyId() && now.chatId === scope.chatId() && story.isNativeStory(now.storyId)
+    const isShown = now.storyId === scope.storyId() && scope.isInTalk(now.chatId) && story.isNativeStory(now.storyId)
     const isOwn = project?.storyId === now.storyId && project.ownerUserId === scope.ownerId()
-    const isHere = isOwn && project.sessionId === scope.chatId() && confirmedAssetRefs(project) !== null
+    const isHere = isOwn && scope.isInTalk(project.sessionId) && confirmedAssetRefs(project) !== null
     const tracked = { storyId: now.storyId, nativeHandoffId: now.nativeHandoffId, taskId: now.taskId }
     const isOpen = contract.offer.value?.status !== 'awaiting_approval'
     return isShown && isHere && isOpen && generationRecoveryAction(generation.handoff.value, tracked) ? tracked : null
@@ -48,7 +48,7 @@ export function createWritingRetry(scope: WritingScope, parts: RetryParts) {
     if (!isSameStory() || story.guard.hasInput()) return GONE
     if (!target.ok) return refused(target.message)
     const { data } = target
-    if (data.storyId !== storyId || data.sessionId !== scope.chatId()) return refused(OTHER_PLACE)
+    if (data.storyId !== storyId || !scope.isInTalk(data.sessionId)) return refused(OTHER_PLACE)
     const taskId = startedTaskOf(data, storyId)
     const newest = { storyId, nativeHandoffId: data.nativeHandoffId, taskId }
     if (taskId) generation.followHandoff({ ...newest, handoff: data })

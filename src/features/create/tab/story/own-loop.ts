@@ -1,0 +1,65 @@
+import type { CreationChatApi } from '../../chat/api/creation-chat-api'
+import type { CreateChatConversation } from '../../chat/conversation/conversation-types'
+import { loopStoryId, type CreationLoop } from '../../chat/loop/creation-loop'
+import { readLoop, readLoopById, type LoopRead } from '../../chat/loop/loop-answers'
+import { noteLoopChat, readLoopChats } from '../../chat/writing/owner-notes'
+import { decodeChatHistoryPage } from '../chats/chat-history-page'
+import type { FocusedStory } from './focused-story'
+import type { StoryTalk } from './story-talk'
+
+type LoopApi = Pick<CreationChatApi, 'fetchLoop' | 'fetchLoopById' | 'listChats'>
+type Conversation = Pick<CreateChatConversation, 'refreshDeliveries'>
+
+/**
+ * Finds the direction that this very talk has brought. The server gives the newest one of a person, and names no chat: it
+ * names the story, or nothing at all while there is none.
+ */
+export function createOwnLoop(
+  talk: StoryTalk,
+  api: LoopApi,
+  { conversation, focus }: { conversation: Conversation; focus: FocusedStory },
+) {
+  /** Directions without a story that were there before anything was said here. */
+  const others = new Set<string>()
+
+  /** What has just been said may have begun the story, and a chat whose focus couldn't be read may be about it. */
+  async function isNamedHere(storyId: string, isAfterTurn: boolean): Promise<boolean | undefined> {
+    const { namedStoryId, restoredStoryId } = focus
+    const isOpen = namedStoryId.value === storyId
+    if (!isOpen && (isAfterTurn || restoredStoryId.value === undefined)) await conversation.refreshDeliveries()
+    return namedStoryId.value === null ? undefined : namedStoryId.value === storyId
+  }
+
+  /** The server tells of the talk that somebody is in, and lists that one first. */
+  async function isNewestTalk(): Promise<boolean> {
+    const [newest] = decodeChatHistoryPage(await api.listChats?.({ limit: 1 }), null).items
+    return talk.isInTalk(newest?.chatId)
+  }
+
+  async function isOwn(loop: CreationLoop, isAfterTurn: boolean): Promise<boolean> {
+    const storyId = loopStoryId(loop)
+    const chatId = readLoopChats(talk.ownerId()).get(loop.id)
+    if (storyId) return (await isNamedHere(storyId, isAfterTurn)) ?? talk.isInTalk(chatId)
+    if (chatId) return talk.isInTalk(chatId)
+    if (isAfterTurn ? !others.has(loop.id) : await isNewestTalk()) return true
+    others.add(loop.id)
+    return false
+  }
+
+  /** Another talk may have a newer direction. This one's is read by the id that the phone has noted. */
+  async function readNoted(): Promise<LoopRead> {
+    const own = [...readLoopChats(talk.ownerId())].filter(([, chatId]) => talk.isInTalk(chatId)).at(-1)
+    const read: LoopRead = own ? await readLoopById(api, own[0]) : { status: 'absent' }
+    return read.status !== 'found' || (await isOwn(read.loop, false)) ? read : { status: 'absent' }
+  }
+
+  return async function find(isAfterTurn: boolean): Promise<LoopRead> {
+    const newest = await readLoop(() => api.fetchLoop('story_direction'))
+    if (newest.status === 'unknown') return newest
+    const isFound = newest.status === 'found' && (await isOwn(newest.loop, isAfterTurn).catch(() => false))
+    if (!isFound) return readNoted()
+    const chatId = talk.chatId()
+    if (chatId) noteLoopChat(talk.ownerId(), newest.loop.id, chatId)
+    return newest
+  }
+}

@@ -1,0 +1,226 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope, type EffectScope } from 'vue'
+import { createChance, seedsOr, type Chance } from '../../../../../tests/support/chance'
+import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
+import { readReplyStreams } from '../../../../../tests/support/reply-streams'
+import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
+import { createTextTurns, type TextTurns } from '../turns/text-turns'
+import { createVisit, type Visit } from '../visit/visit'
+import { createStoryRoom, type StoryRoom } from './story-room'
+import { tellStory } from './tell-story'
+
+const ROOT = '/api/v1/creation'
+const TOLD = ['我想讲讲我外婆，她在灯笼巷修伞。', '每次下雨，她都撑着一把红伞来接我。', '那把伞总是往我这边歪。']
+const WORDS = ['那年冬天，我爸把船卖了。', '她总说，等雨停了再走。', '后来谁也没有再提。', '留下那把红伞。']
+
+interface Phone {
+  visit: Visit
+  room: ConversationRoom
+  story: StoryRoom
+  turns: TextTurns
+}
+
+let teller: CreationPhone
+let stopReading: () => void
+let page: EffectScope | undefined
+let phone: Phone
+let log: string[]
+/** The next reads that get lost, and how many. */
+let lost = /never/
+let lostReads = 0
+/** What has left for a direction, and from which chat. */
+let commands: { loopId: string; chatId: string | null }[]
+
+beforeEach(async () => {
+  teller = await openCreationPhone('buttons', 'chujian')
+  stopReading = readReplyStreams()
+  log = []
+  commands = []
+})
+afterEach(() => {
+  page?.stop()
+  page = undefined
+  stopReading()
+  teller.close()
+})
+
+/** Some servers name a story only once its direction is certain. */
+function tellStoriesLate(carry: typeof fetch): typeof fetch {
+  return async (address, init) => {
+    const response = await carry(address, init)
+    if (!/\/loops|deliveries$/.test(String(address))) return response
+    const reply = await response.text()
+    const late = reply
+      .replace(/"cardRef":\[.*?\]/, '"cardRef":[]')
+      .replace(/"focusStoryId":".*?"/, '"focusStoryId":null')
+    return new Response(reply.includes('"phase":"confirmed"') ? reply : late, response)
+  }
+}
+
+function noteCommands(carry: typeof fetch): typeof fetch {
+  return async (address, init) => {
+    const [, loopId] = /\/loops\/([^/]+)\/commands$/.exec(String(address)) ?? []
+    if (loopId) commands.push({ loopId, chatId: phone.room.conversation.currentChatId.value })
+    return carry(address, init)
+  }
+}
+
+async function openPage(): Promise<void> {
+  page?.stop()
+  page = effectScope()
+  phone = page.run((): Phone => {
+    const visit = createVisit()
+    const room: ConversationRoom = createConversationRoom(visit, {
+      listeners: tellStory(() => story),
+      onRestored: (isLive) => story.restore(isLive),
+    })
+    const turns: TextTurns = createTextTurns(visit, room, {
+      prepare: async (turn) => story.subjects.subjectOf(turn),
+      onEnd: (turn, isSent) => story.subjects.noteEnd(turn, isSent),
+    })
+    const { composer } = turns
+    const story: StoryRoom = createStoryRoom(visit, room, {
+      input: {
+        draft: () => composer.draft.value,
+        clearDraft: () => composer.replaceDraft(''),
+        sendDraft: () => turns.send(composer.draft.value),
+      },
+      beginTalk: () => undefined,
+    })
+    visit.userId.value = 'chujian'
+    return { visit, room, turns, story }
+  })!
+  phone.visit.activity.show()
+  await phone.room.restore().catch(() => undefined)
+}
+
+async function switchChat(chatId?: string): Promise<void> {
+  const { visit, room, story, turns } = phone
+  if (chatId && chatId === room.conversation.publicChatId.value) return
+  turns.forgetSends()
+  visit.leaveChat()
+  story.forget()
+  await room.switchChat(chatId)
+}
+
+const pause = (ms: number): Promise<void> => new Promise((resolve) => void setTimeout(resolve, ms))
+
+/** Which story each chat is about, as the server has it. */
+async function readStories(): Promise<Map<string, string | null>> {
+  const { items } = (await teller.call(`${ROOT}/chats`)) as { items: { chatId: string; storyId: string | null }[] }
+  return new Map(items.map(({ chatId, storyId }) => [chatId, storyId]))
+}
+
+async function storyOfLoop(loopId: string): Promise<string | undefined> {
+  const { loop } = (await teller.call(`${ROOT}/loops/${loopId}`)) as { loop?: { cardRef: { storyId: string }[] } }
+  return loop?.cardRef[0]?.storyId
+}
+
+/** Only the page loses calls: the test asks for how things are. */
+function loseReads(carry: typeof fetch): typeof fetch {
+  return async (address, init) => {
+    const isRead = !init?.method || init.method === 'GET'
+    if (isRead && lost.test(String(address)) && lostReads > 0) {
+      lostReads -= 1
+      throw new TypeError('The connection broke')
+    }
+    return carry(address, init)
+  }
+}
+
+/** Whatever the page offers is about the story of the open chat. */
+async function checkOffers(): Promise<void> {
+  const { story, room } = phone
+  const chatId = room.conversation.currentChatId.value ?? ''
+  const loopId = story.view.loop || story.loop.value?.pendingQuestion ? story.loop.value?.id : undefined
+  const projectId = story.view.stageAdvance ? story.project.value?.storyId : undefined
+  const offered = [loopId && (await storyOfLoop(loopId)), projectId].filter(Boolean)
+  if (room.conversation.currentChatId.value !== chatId) return
+  const own = (await readStories()).get(chatId)
+  expect(
+    offered.filter((storyId) => storyId !== own),
+    log.join('\n'),
+  ).toEqual([])
+}
+
+async function tapOffer(): Promise<string | undefined> {
+  const { story } = phone
+  const { loop, stageAdvance } = story.view
+  if (loop?.display.action === 'confirm' && loop.direction) story.operations.loop.confirm()
+  else if (loop?.display.action === 'generate-characters') story.operations.loop.generateBackground()
+  else if (stageAdvance) story.operations.advanceStage()
+  return loop?.display.action ?? stageAdvance?.action
+}
+
+const STEPS = 'say say say other switch switch switch begin reload look tap tap tap lose'.split(' ')
+
+async function takeStep(chance: Chance): Promise<void> {
+  const step = chance.pick(STEPS)
+  const chats = [...(await readStories()).keys()]
+  const chatId = chance.pick(chats) ?? ''
+  const text = chance.pick(WORDS) ?? ''
+  let done: unknown = ''
+  if (step === 'say') done = await phone.turns.send(text, undefined)
+  if (step === 'other') await teller.say((done = chatId), text)
+  if (step === 'switch') await switchChat((done = chatId))
+  if (step === 'begin' && chats.length < 4) await switchChat()
+  if (step === 'reload') await openPage()
+  if (step === 'look') await phone.room.conversation.refreshLatest()
+  if (step === 'tap') done = await tapOffer()
+  if (step === 'lose') {
+    done = lost = chance.pick([/loops/, /creation-deliveries$/, /stories/]) ?? lost
+    lostReads = 2
+  }
+  const { story, room } = phone
+  const shown = story.loop.value?.phase ?? story.view.stageAdvance?.action ?? ''
+  log.push(`- ${step} ${String(done)} in ${room.conversation.currentChatId.value} ${shown}`)
+  await pause(chance.pick([0, 30, 150]) ?? 0)
+}
+
+/** In one talk enough was told for a story, and in the other nearly enough. Some directions ask before they are proposed. */
+async function beginTwoStories(chance: Chance): Promise<void> {
+  for (const count of [3, 2]) {
+    await teller.call('/dev/interviewer', { loopAsks: chance.isIn(0.6) })
+    const { chatId } = await teller.call(`${ROOT}/chats`, { operation: 'new', conversationId: `talk-${count}` })
+    for (const text of TOLD.slice(0, count)) await teller.say(String(chatId), text)
+  }
+}
+
+// After a change to whose story is open here, let some hundred others walk: SEEDS=1-200
+it.each(seedsOr([1, 2, 3, 4]))(
+  'keeps two stories apart, whichever chat is open and whichever phone has told them (%i)',
+  async (seed) => {
+    const chance = createChance(seed)
+    const tellsLate = chance.isIn(0.4)
+    vi.stubGlobal('fetch', loseReads(noteCommands(tellsLate ? tellStoriesLate(globalThis.fetch) : globalThis.fetch)))
+    await beginTwoStories(chance)
+    await openPage()
+    for (let step = 0; step < 25; step += 1) {
+      await takeStep(chance)
+      await checkOffers()
+    }
+    lostReads = 0
+
+    const stories = await readStories()
+    for (const { loopId, chatId } of commands) {
+      expect(stories.get(chatId ?? ''), log.join('\n')).toBe(await storyOfLoop(loopId))
+    }
+    // Whoever goes on in a chat finds its story there.
+    for (const [chatId, storyId] of stories) {
+      if (!storyId) continue
+      await teller.say(chatId, '嗯，就是这样。')
+      await switchChat(chatId)
+      await openPage()
+      const found = (): unknown => phone.story.loop.value ?? phone.story.project.value
+      await vi.waitFor(() => expect(found(), log.join('\n')).not.toBeNull(), { timeout: 5000 })
+      await checkOffers()
+    }
+    await switchChat()
+    expect([phone.story.view.loop, phone.story.view.stageAdvance, phone.story.focusedStoryId.value]).toEqual([
+      null,
+      null,
+      null,
+    ])
+  },
+  60_000,
+)
