@@ -260,6 +260,14 @@ it('confirms the direction of a second story, and says nothing there of the firs
   expect(story.loopStoryId.value).not.toBe(first)
 })
 
+it('shows how far another phone has led the story, as soon as the chat is read again', async () => {
+  const phone = await openToldStory()
+  const { id, stateVersion } = phone.story.loop.value ?? {}
+  await call(`${ROOT}/loops/${id}/commands`, { command: 'confirm_object', clientRequestId: 'other', stateVersion })
+  await phone.room.conversation.refreshLatest()
+  await until(() => statusOf(phone, 'direction') === 'confirmed')
+})
+
 it('finds out by itself that a confirmation has taken effect whose answer was lost, and calls it no failure', async () => {
   const phone = await openDraft()
   const told: unknown[] = []
