@@ -50,7 +50,7 @@ it('tells below the newest six replies what has come together, on lines that wer
   ])
   await vi.waitFor(() => {
     const totals = replies().map(({ materialCount }) => materialCount?.total)
-    expect(totals).toEqual([undefined, undefined, 8, 8, 8, 8, 8, 8])
+    expect(totals).toEqual([undefined, undefined, 3, 4, 5, 6, 7, 8])
   })
 })
 
