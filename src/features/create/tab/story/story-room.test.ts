@@ -265,7 +265,7 @@ it('shows how far another phone has led the story, as soon as the chat is read a
   const { id, stateVersion } = phone.story.loop.value ?? {}
   await call(`${ROOT}/loops/${id}/commands`, { command: 'confirm_object', clientRequestId: 'other', stateVersion })
   await phone.room.conversation.refreshLatest()
-  await until(() => statusOf(phone, 'direction') === 'confirmed')
+  await vi.waitFor(() => expect(statusOf(phone, 'direction')).toBe('confirmed'), { timeout: 4000 })
 })
 
 it('finds out by itself that a confirmation has taken effect whose answer was lost, and calls it no failure', async () => {
