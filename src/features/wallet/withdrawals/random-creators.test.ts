@@ -5,6 +5,7 @@ import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr } from '../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { useWithdrawalApplication } from './use-withdrawal-application'
+import { forgetShownWithdrawal } from './withdrawal-requests'
 
 const WISH = 10_000
 const REFUSED = '本次提现未通过审核，请核对账号信息后再申请'
@@ -31,10 +32,12 @@ async function withdrawAtRandom(seed: number) {
 
   const openPage = () =>
     openPageSetup(() =>
-      useWithdrawalApplication(async ({ amountCents }) => {
-        // Its page may be one that can't be loaded.
+      useWithdrawalApplication(async (record) => {
+        // Its page may be one that can't be loaded, or can't read the withdrawal.
         if (chance.isIn(0.2)) return false
-        told.push(`${owner} ${amountCents}`)
+        if (chance.isIn(0.2)) return true
+        told.push(`${owner} ${record.amountCents}`)
+        await forgetShownWithdrawal(record)
         return true
       }),
     )

@@ -2,12 +2,13 @@ import { computed, shallowRef, watch } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { onHide, onShow, onUnload } from '@/platform/page-host'
-import { LEAST_WITHDRAWAL } from './pending-withdrawal'
+import { LEAST_WITHDRAWAL, type PendingWithdrawal } from './pending-withdrawal'
 import { useWithdrawalPageLoad } from './use-withdrawal-page-load'
 import { fetchWithdrawalBook, UNREAD_CAPABILITY } from './withdrawal-calls'
 import { WITHDRAWAL_PENDING_MESSAGE, type WithdrawalOutcome } from './withdrawal-outcome'
 import type { WithdrawalMethod, WithdrawalRecord } from './withdrawal-record'
 import {
+  expectShownWithdrawal,
   forgetWithdrawal,
   readPendingWithdrawal,
   resolvePendingWithdrawal,
@@ -33,6 +34,10 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
   const isChecking = shallowRef(true)
   const visit = usePageVisit(startAnew)
   let isShown = false
+  /** Why nothing was sent, when that became known while the page was hidden. */
+  let untold = ''
+  /** The request whose outcome has been opened from here. It isn't opened again without a press: its page may have failed. */
+  let openedRequestId = ''
 
   const snapshot = computed(() => data.value?.snapshot ?? null)
   const capability = computed(() => data.value?.capability ?? UNREAD_CAPABILITY)
@@ -45,22 +50,23 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
     return !isLocked.value && amountCents.value >= LEAST_WITHDRAWAL && amountCents.value <= available
   })
 
-  async function tellConfirmed(record: WithdrawalRecord): Promise<boolean> {
-    if (await showRecord(record)) return true
+  async function tellConfirmed(record: WithdrawalRecord, pending: PendingWithdrawal): Promise<void> {
+    expectShownWithdrawal(record, pending)
+    openedRequestId = pending.requestId
+    if (await showRecord(record)) return
     hasOpenRequest.value = true
     message.value = WITHDRAWAL_PENDING_MESSAGE
-    return false
   }
 
   /** The phone's note of a request goes only once its owner has read how it ended. */
   async function tell(outcome: WithdrawalOutcome | null): Promise<void> {
     hasOpenRequest.value = outcome?.kind === 'unknown'
     message.value = outcome && 'message' in outcome ? outcome.message : ''
-    if (!outcome || outcome.kind === 'unknown') return
-    const isTold = outcome.kind === 'failed' || (await tellConfirmed(outcome.record))
-    if (isTold && outcome.pending) await forgetWithdrawal(outcome.pending)
+    if (outcome?.kind === 'confirmed') return tellConfirmed(outcome.record, outcome.pending)
+    if (outcome?.kind !== 'failed') return
+    if (outcome.pending) await forgetWithdrawal(outcome.pending)
     // What they have may be less by now.
-    if (outcome.kind === 'failed') void reload({ isForced: true })
+    void reload({ isForced: true })
   }
 
   /** What becomes known while the page is hidden is looked up again, and told, when it is shown. */
@@ -69,7 +75,10 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
     const isSamePerson = captureSessionCurrency()
     deed.value = next
     const outcome = await ask()
-    if (isSamePerson() && isShown) await tell(outcome)
+    if (!isSamePerson()) return
+    if (isShown) await tell(outcome)
+    // The phone has no note of what was never sent.
+    else if (outcome?.kind === 'failed' && !outcome.pending) untold = outcome.message
     if (isSamePerson()) deed.value = null
   }
 
@@ -85,8 +94,9 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
       const pending = await readPendingWithdrawal()
       if (!isCurrent()) return
       hasOpenRequest.value = pending !== null
-      message.value = pending ? WITHDRAWAL_PENDING_MESSAGE : ''
-      if (pending) check()
+      message.value = pending ? WITHDRAWAL_PENDING_MESSAGE : untold
+      untold = ''
+      if (pending && pending.requestId !== openedRequestId) check()
     } catch {
       if (!isCurrent()) return
       hasOpenRequest.value = true
@@ -98,6 +108,7 @@ export function useWithdrawalApplication(showRecord: (record: WithdrawalRecord) 
   /** Somebody else is signed in now, or nobody. */
   function startAnew(): void {
     deed.value = null
+    untold = ''
     hasOpenRequest.value = false
     message.value = ''
     void lookForOpenRequest()

@@ -4,9 +4,13 @@ import { accountConnections } from '@/features/account/account-connections'
 import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
+import { useShownWithdrawal } from './use-shown-withdrawal'
+import { useWithdrawalApplication } from './use-withdrawal-application'
 import { useWithdrawalPageLoad } from './use-withdrawal-page-load'
 import { fetchOneWithdrawal, fetchWithdrawalBook, readWithdrawalCapability } from './withdrawal-calls'
 import { decodeWithdrawalRecord } from './withdrawal-record'
+import { readPendingWithdrawal } from './withdrawal-requests'
+import WithdrawalCapabilityNotice from './WithdrawalCapabilityNotice.vue'
 import WithdrawalDetailScreen from './WithdrawalDetailScreen.vue'
 import WithdrawalRecordsScreen from './WithdrawalRecordsScreen.vue'
 import WithdrawalSuccessScreen from './WithdrawalSuccessScreen.vue'
@@ -58,6 +62,51 @@ it('shows nobody what belongs to somebody else, not even late', async () => {
   await new Promise((resolve) => void setTimeout(resolve, 200))
   const { data, error } = page.result
   expect([data.value, error.value]).toEqual([null, '登录状态已更新，请验证登录后重试'])
+})
+
+async function openApplication() {
+  const opened: string[] = []
+  const page = openPageSetup(() => useWithdrawalApplication(async ({ withdrawalId }) => opened.push(withdrawalId) > 0))
+  const { amountCents, canSubmit, isLocked, submit } = page.result
+  await vi.waitFor(() => expect(isLocked.value).toBe(false))
+  amountCents.value = 500
+  expect(canSubmit.value).toBe(true)
+  return { ...page, opened, submit }
+}
+
+it('tells at the next look that nothing was sent while the page was hidden', async () => {
+  const { result, submit, hide, show } = await openApplication()
+  await phone.fail({ path: '/api/v1/withdrawals/request-capability', does: 'drop-request', times: 1 })
+  submit()
+  hide()
+  await vi.waitFor(() => expect(result.deed.value).toBeNull())
+  show()
+  await vi.waitFor(() => expect(result.message.value).toContain('本次未提交'))
+})
+
+it('remembers a request until somebody has seen what came of it', async () => {
+  const { opened, submit, hide } = await openApplication()
+  submit()
+  await vi.waitFor(() => expect(opened).toHaveLength(1))
+  hide()
+  expect(await readPendingWithdrawal()).not.toBeNull()
+  await phone.fail({ path: '/api/v1/withdrawals/*', does: 'refuse', status: 500, times: 1 })
+  const receipt = openPageSetup(useShownWithdrawal, { id: opened[0] ?? '' })
+  await vi.waitFor(() => expect(receipt.result.error.value).not.toBe(''))
+  expect(await readPendingWithdrawal()).not.toBeNull()
+  void receipt.result.reload()
+  await vi.waitFor(async () => expect(await readPendingWithdrawal()).toBeNull())
+})
+
+it('says "unavailable" only over a form that takes no request, and offers to ask again when nobody could tell', async () => {
+  const notice = async () => {
+    const shown = mount(WithdrawalCapabilityNotice, { props: { capability: await readWithdrawalCapability() } })
+    return shown.text()
+  }
+  await phone.call('/dev/finance', { funding: 'multi' })
+  expect(await notice()).toBe('提现申请与进度以服务端回执为准。')
+  await phone.fail({ path: '/api/v1/withdrawals/request-capability', does: 'drop-request', times: 1 })
+  expect(await notice()).toBe('提现服务暂不可用暂时无法确认提现申请能力，请稍后重试重试')
 })
 
 it.each([

@@ -4,7 +4,7 @@ import { LEAST_WITHDRAWAL, pendingWithdrawalJournal, type PendingWithdrawal } fr
 import { readRequestFunds } from './withdrawal-calls'
 import { captureWithdrawalIdentity, type WithdrawalIdentity } from './withdrawal-identity'
 import { checkWithdrawalRequest, failed, postWithdrawal, unknown, type WithdrawalOutcome } from './withdrawal-outcome'
-import type { WithdrawalMethod } from './withdrawal-record'
+import type { WithdrawalMethod, WithdrawalRecord } from './withdrawal-record'
 
 /** The open request of whoever is signed in. Fails when it can't be read. */
 export async function readPendingWithdrawal(): Promise<PendingWithdrawal | null> {
@@ -12,10 +12,22 @@ export async function readPendingWithdrawal(): Promise<PendingWithdrawal | null>
   return identity && pendingWithdrawalJournal.read(identity)
 }
 
-/** For whoever has told how a request ended, and nobody before. */
+/** For the page that has told how a request ended, and nobody before. */
 export async function forgetWithdrawal(pending: PendingWithdrawal): Promise<void> {
   // What the phone doesn't let go of is looked up and told once more.
   await pendingWithdrawalJournal.clear(pending).catch(() => undefined)
+}
+
+/** Requests whose outcome has a page that was opened, by the withdrawal that it shows. */
+const leading = new Map<string, PendingWithdrawal>()
+export const expectShownWithdrawal = ({ withdrawalId }: WithdrawalRecord, pending: PendingWithdrawal): void =>
+  void leading.set(withdrawalId, pending)
+
+/** For the page on which its owner reads what came of a request. */
+export async function forgetShownWithdrawal({ withdrawalId }: WithdrawalRecord): Promise<void> {
+  const pending = leading.get(withdrawalId)
+  leading.delete(withdrawalId)
+  if (pending) await forgetWithdrawal(pending)
 }
 
 type Queue = ReturnType<typeof createSerialQueue>
