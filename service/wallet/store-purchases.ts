@@ -33,7 +33,7 @@ export function settlePurchase(world: World, ownerId: string, transaction: Store
   const buyer = transaction && finance.storeTokens.get(transaction.userName.toLowerCase())
   if (!transaction || buyer?.ownerId !== ownerId) throw new Refusal(404, 'apple_transaction_not_found')
   const { transactionId } = transaction
-  const settlement = { finishTransaction: true, state: 'delivered', transactionId }
+  const settlement = { finishTransaction: true, state: 'delivered', transactionId, failureKind: null }
   const known = finance.orders.find(({ key }) => key === transactionId)
   if (known) return { ...settlement, orderId: known.orderId }
   const order = makeOrder(world, ownerId, transaction)

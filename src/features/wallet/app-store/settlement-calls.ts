@@ -20,7 +20,8 @@ const settlementSchema = v.object({
   /** "delivered" with an order: the points are there. "failed": nothing was paid. Any other: refunded, or looked into. */
   state: v.string(),
   orderId: v.nullish(v.string(), null),
-  failureKind: v.optional(v.picklist(['cancelled', 'notAllowed', 'failed'])),
+  /** A kind that this app doesn't know hides no purchase that was credited. */
+  failureKind: v.fallback(v.optional(v.picklist(['cancelled', 'notAllowed', 'failed'])), undefined),
   transactionId: v.optional(v.string()),
 })
 /** What has become of a payment to the store. */

@@ -1,5 +1,5 @@
 import { paymentRuntime } from '@/platform/wallet-apps'
-import { formatYuan } from '../../payments/money-texts'
+import { formatPointCount, formatYuan } from '../../payments/money-texts'
 import {
   paymentChannelOf,
   type PaymentProviderCapability,
@@ -75,6 +75,7 @@ export function describeOutcome(state: OutcomeState) {
     tone: doubt === 'payment' ? ('notice' as const) : view.tone,
     description: !order && trouble ? '' : view.description,
     isSuccess: view.kind === 'success',
+    amount: view.kind === 'success' && order?.pointsGranted ? `+${formatPointCount(order.pointsGranted)} 积分` : '',
     notices: [
       view.kind === 'success' && isTest ? '当前为内部资金沙箱：零真实扣款；结果以服务端回执和积分账本为准。' : '',
       trouble || (doubt ? DOUBTS[doubt] : ''),

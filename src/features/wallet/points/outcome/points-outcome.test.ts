@@ -54,6 +54,7 @@ it('goes on paying the same order, says that the points are there, and forgets i
   void page.actions.resume()
   await pass(8000)
   expect(page.says()).toEqual(['积分已到账', '返回积分中心', '去创作'])
+  expect(page.view.value.amount).toBe('+60 积分')
   expect([arrived.mock.calls.length, readOrderNote(), await phone.readPoints()]).toEqual([1, null, 5060])
   stop()
 })
