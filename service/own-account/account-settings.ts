@@ -30,8 +30,11 @@ export interface AccountSettings {
 export function settingsOf({ settings }: { settings: Map<string, AccountSettings> }, userId: string): AccountSettings {
   const known = settings.get(userId) ?? {
     privacy: {
-      ...({ profileVisibility: 'everyone', dmPermission: 'everyone', followFansVisibility: 'all' } as const),
-      ...({ defaultWorkVisibility: 'public', personalizedRecommendations: true } as const),
+      profileVisibility: 'everyone',
+      dmPermission: 'everyone',
+      followFansVisibility: 'all',
+      defaultWorkVisibility: 'public',
+      personalizedRecommendations: true,
       revision: 0,
       updatedAt: null,
     },

@@ -63,7 +63,8 @@ export function describeCandidates(
     creation_mode: creationMode,
     media,
     library_version: version,
-    ...({ applicability: 'matching_identity', authorization: 'readable' } as const),
+    applicability: 'matching_identity' as const,
+    authorization: 'readable' as const,
   }))
   return { items, next_cursor: end < assets.length ? String(end) : null }
 }

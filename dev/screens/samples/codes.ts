@@ -7,10 +7,14 @@ export const qrImageSrc = image.ok ? image.dataUrl : ''
 export const cardProfile = { displayName: '林晚', publicUserId: '218604913', avatarInitial: '林', qrReady: true }
 
 const scanned = {
-  ...({ userId: 'linwan', name: '林晚', gender: 'female', region: '浙江 杭州', avatarInitial: '林' } as const),
-  serverConfirmed: true as const,
+  userId: 'linwan',
+  name: '林晚',
+  gender: 'female',
+  region: '浙江 杭州',
+  avatarInitial: '林',
+  serverConfirmed: true,
   avatarUrl: null,
-}
+} as const
 
 export default {
   ScanCodeScreen: sampleOf(() => import('@/features/social/qr/ScanCodeScreen.vue'), {

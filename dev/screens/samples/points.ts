@@ -72,9 +72,12 @@ const tasks = { progress, visible: true, welcomeKey: '' }
 const shell = { bodyMode: 'overlay', insetTop: 'chrome' } as const
 
 const wechat = {
-  ...({ provider: 'wechat', clientAction: 'wechat_app', mode: 'wechat', fundsScope: 'real' } as const),
+  provider: 'wechat',
+  clientAction: 'wechat_app',
+  mode: 'wechat',
+  fundsScope: 'real',
   paymentEnabled: true,
-}
+} as const
 const capability: PaymentProviderCapability = { ...wechat, withdrawalEnabled: true, zeroRealFunds: false }
 const payment = {
   paymentId: 'p',

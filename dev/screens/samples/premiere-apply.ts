@@ -33,8 +33,9 @@ const recording = {
   savedFilePath: 'take.m4a',
   durationMs: 18_000,
   sizeBytes: 140_000,
-  ...({ fileExtension: 'm4a', mimeType: 'audio/mp4' } as const),
-}
+  fileExtension: 'm4a',
+  mimeType: 'audio/mp4',
+} as const
 const spoken = (phase: 'playing' | 'recording'): VoiceView => ({
   ...voice,
   recorderState: { phase, recording },

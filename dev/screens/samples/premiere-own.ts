@@ -33,12 +33,15 @@ const speech = { mode: 'cloned', audioUrl: '/service/opening.mp3', fallbackReaso
 function summaryOf(state: MyPremiereItem['status']) {
   const summary = createSupportSummary()
   const ceremony = {
-    ...({ schemaVersion: 1, dramaId: 'd', submittedAt: '2026-12-20T12:00:00Z', status: 'partial' } as const),
+    schemaVersion: 1,
+    dramaId: 'd',
+    submittedAt: '2026-12-20T12:00:00Z',
+    status: 'partial',
     creatorWords: '谢谢你来。',
     curtainThanks: '感谢每一位看到这里的人，也谢谢那年夏天陪我等雨停的外婆。',
     opening: speech,
-    curtain: { mode: 'text', audioUrl: null, fallbackReason: 'text' } as const,
-  }
+    curtain: { mode: 'text', audioUrl: null, fallbackReason: 'text' },
+  } as const
   const snapshot = {
     ...sampleLockSnapshot('p'),
     state,

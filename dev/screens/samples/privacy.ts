@@ -4,8 +4,11 @@ import { sampleOf } from '../screen-sample'
 import { LONG_NAME } from '../sample-works'
 
 const data: PrivacyPreferences = {
-  ...({ profileVisibility: 'everyone', dmPermission: 'mutual_friends', followFansVisibility: 'fans_only' } as const),
-  ...({ defaultWorkVisibility: 'public', personalizedRecommendations: true } as const),
+  profileVisibility: 'everyone',
+  dmPermission: 'mutual_friends',
+  followFansVisibility: 'fans_only',
+  defaultWorkVisibility: 'public',
+  personalizedRecommendations: true,
   revision: 3,
   updatedAt: null,
 }
@@ -31,7 +34,9 @@ const portrait: PortraitAuthorization = {
   workTitle: '给孙女讲四十年',
   scope: 'promo_preview,promo_publish',
   version: 2,
-  ...({ starringMode: 'self', hasExplicitConfirmation: true, state: 'active' } as const),
+  starringMode: 'self',
+  hasExplicitConfirmation: true,
+  state: 'active',
   confirmedAt: '2026-11-20T08:30:00.000Z',
   expiresAt: null,
 }

@@ -11,7 +11,9 @@ const shell = { bodyMode: 'overlay', insetTop: 'chrome' } as const
 
 const sandbox: WithdrawalCapability = { ...UNREAD_CAPABILITY, reasonCode: 'finance_sandbox', fundsScope: 'sandbox' }
 const real: WithdrawalCapability = {
-  ...({ readiness: 'ready', reasonCode: 'payout_provider_unavailable', fundsScope: 'real' } as const),
+  readiness: 'ready',
+  reasonCode: 'payout_provider_unavailable',
+  fundsScope: 'real',
   message: '提现申请与进度以服务端回执为准。',
 }
 

@@ -2,8 +2,15 @@ import { isObjectRecord } from '@/lib/object-record'
 import { castWorkFields, type CastDecodeResult, type CastInvitationState, type CastWorkFields } from './records'
 
 const DETAIL_STATES = [
-  ...(['pending', 'accepted', 'rejected', 'expired', 'revoked'] as const),
-  ...(['exhausted', 'account_mismatch', 'failed', 'unknown'] as const),
+  'pending',
+  'accepted',
+  'rejected',
+  'expired',
+  'revoked',
+  'exhausted',
+  'account_mismatch',
+  'failed',
+  'unknown',
 ] as const satisfies readonly CastInvitationState[]
 type DetailState = (typeof DETAIL_STATES)[number]
 

@@ -3,8 +3,16 @@ import { filledTrimmed } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
 
 const INVITATION_STATES = [
-  ...(['pending', 'accepted', 'declined', 'rejected', 'expired', 'revoked'] as const),
-  ...(['exhausted', 'account_mismatch', 'failed', 'unknown'] as const),
+  'pending',
+  'accepted',
+  'declined',
+  'rejected',
+  'expired',
+  'revoked',
+  'exhausted',
+  'account_mismatch',
+  'failed',
+  'unknown',
 ] as const
 export type CastInvitationState = (typeof INVITATION_STATES)[number]
 

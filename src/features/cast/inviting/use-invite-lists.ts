@@ -44,7 +44,8 @@ export function usePromoOptions(session: CastSession) {
     promoPhase,
     load: () =>
       loadList(
-        ...([session, promoPhase] as const),
+        session,
+        promoPhase,
         () => listInvitablePromoVideos(session.userId()),
         (videos) => void (promos.value = videos),
       ),

@@ -31,8 +31,16 @@ export function findReviewRecord(
 
 const IMAGE_TYPES = ['image/jpeg', 'image/png', 'image/webp'] as const
 const AUDIO_TYPES = [
-  ...(['audio/mpeg', 'audio/mp3', 'audio/wav', 'audio/x-wav', 'audio/aac'] as const),
-  ...(['audio/mp4', 'audio/x-m4a', 'audio/webm', 'audio/ogg', 'audio/flac'] as const),
+  'audio/mpeg',
+  'audio/mp3',
+  'audio/wav',
+  'audio/x-wav',
+  'audio/aac',
+  'audio/mp4',
+  'audio/x-m4a',
+  'audio/webm',
+  'audio/ogg',
+  'audio/flac',
 ] as const
 
 const shared = {

@@ -79,9 +79,11 @@ export function createScenarioChatApi(batchId: string): CreationChatApi {
         noticeId: `${batchId}:outline-ready`,
         operationId: `${batchId}:prepare`,
         storyId: project.storyId,
-        ...({ kind: 'asset_generated', stage: 'outline', createdAt: project.updatedAt } as const),
+        kind: 'asset_generated',
+        stage: 'outline',
+        createdAt: project.updatedAt,
         resultHash: String(project.readiness.outlineHash),
-      }
+      } as const
       return { project, notices: [notice] }
     },
     runCreationCommand: refuse('scenario_creation_disabled'),

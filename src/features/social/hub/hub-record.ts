@@ -9,8 +9,12 @@ import {
 } from '../inbox/inbox-records'
 
 export const MESSAGES_HUB_FRIEND_ACTIONS = [
-  ...(['message', 'follow-back', 'watch-together'] as const),
-  ...(['add-friend', 'accept', 'reject'] as const),
+  'message',
+  'follow-back',
+  'watch-together',
+  'add-friend',
+  'accept',
+  'reject',
 ] as const
 
 const friendSchema = v.object({

@@ -63,8 +63,16 @@ export function withoutLatestMessage({
 
 const NOTIFICATION_KINDS = ['earnings', 'interaction', 'support', 'system', 'creation'] as const
 const NOTIFICATION_TARGETS = [
-  ...(['none', 'release', 'conversation', 'earnings', 'support'] as const),
-  ...(['profile', 'premiere', 'cast', 'promo', 'novel'] as const),
+  'none',
+  'release',
+  'conversation',
+  'earnings',
+  'support',
+  'profile',
+  'premiere',
+  'cast',
+  'promo',
+  'novel',
 ] as const
 
 export const notificationSchema = v.object({

@@ -6,10 +6,14 @@ import { stashScannedUser } from './scanned-user'
 import { useScanResult } from './use-scan-result'
 
 const linwan = {
-  ...({ userId: 'linwan', name: '林晚', gender: 'female', region: '', avatarInitial: '林' } as const),
-  serverConfirmed: true as const,
+  userId: 'linwan',
+  name: '林晚',
+  gender: 'female',
+  region: '',
+  avatarInitial: '林',
+  serverConfirmed: true,
   avatarUrl: null,
-}
+} as const
 
 let app: AccountApp
 let reply: { data?: object; status?: number; error?: string }

@@ -4,8 +4,14 @@ import { isObjectRecord } from '@/lib/object-record'
 import { viewPaymentRecord, type PaymentRecordView } from '../payments/payment-record'
 
 export const HOT_PROMO_DISPLAY_STATES = [
-  ...(['pending_payment', 'payment_confirming', 'awaiting_boost', 'boosting'] as const),
-  ...(['completed', 'closed', 'boost_failed', 'unknown'] as const),
+  'pending_payment',
+  'payment_confirming',
+  'awaiting_boost',
+  'boosting',
+  'completed',
+  'closed',
+  'boost_failed',
+  'unknown',
 ] as const
 export type HotPromoDisplayState = (typeof HOT_PROMO_DISPLAY_STATES)[number]
 
@@ -105,7 +111,9 @@ function derive(order: Wire, view: PaymentRecordView | null): HotPromoLifecycle 
     fulfillment: {
       state: isUnavailable ? 'unavailable' : 'unknown',
       mode: simulation ? 'sandbox' : 'unavailable',
-      ...({ confirmation: 'unconfirmed', externalExposureStarted: false, simulation } as const),
+      confirmation: 'unconfirmed',
+      externalExposureStarted: false,
+      simulation,
     },
     refund: { state: refund, hasRefund: refund !== 'none', refundedMinor: null, refundedPoints: null },
   }

@@ -47,7 +47,9 @@ export interface PaymentProviderCapability {
 }
 
 export const UNAVAILABLE_PAYMENT_CAPABILITY: PaymentProviderCapability = Object.freeze({
-  ...({ mode: 'unavailable', provider: 'unavailable', paymentEnabled: false } as const),
+  mode: 'unavailable',
+  provider: 'unavailable',
+  paymentEnabled: false,
   fundsScope: null,
   clientAction: null,
   withdrawalEnabled: false,

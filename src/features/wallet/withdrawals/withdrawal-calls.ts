@@ -18,19 +18,28 @@ export interface WithdrawalCapability {
 
 /** Until the server has told. */
 export const UNREAD_CAPABILITY: WithdrawalCapability = Object.freeze({
-  ...({ readiness: 'ready', reasonCode: null, message: '', fundsScope: null } as const),
+  readiness: 'ready',
+  reasonCode: null,
+  message: '',
+  fundsScope: null,
 })
 const BLOCKED: WithdrawalCapability = Object.freeze({
-  ...({ readiness: 'blocked_by_env', reasonCode: 'request_recovery_unavailable', fundsScope: null } as const),
+  readiness: 'blocked_by_env',
+  reasonCode: 'request_recovery_unavailable',
+  fundsScope: null,
   message: '暂时无法确认提现申请能力，请稍后重试',
 })
 const CAPABILITIES: Record<FundsScope, WithdrawalCapability> = {
   sandbox: Object.freeze({
-    ...({ readiness: 'ready', reasonCode: 'finance_sandbox', fundsScope: 'sandbox' } as const),
+    readiness: 'ready',
+    reasonCode: 'finance_sandbox',
+    fundsScope: 'sandbox',
     message: '当前为内部资金沙箱：提现零真实出金，申请与状态以服务端回执为准。',
   }),
   real: Object.freeze({
-    ...({ readiness: 'ready', reasonCode: 'payout_provider_unavailable', fundsScope: 'real' } as const),
+    readiness: 'ready',
+    reasonCode: 'payout_provider_unavailable',
+    fundsScope: 'real',
     message: '提现申请与进度以服务端回执为准。',
   }),
 }

@@ -22,10 +22,16 @@ export interface WithdrawalRecord {
 }
 
 const STATUSES = {
-  ...({ created: 'processing', risk_review: 'processing', frozen: 'processing', submitted: 'processing' } as const),
-  ...({ unknown: 'processing', reconciling: 'processing' } as const),
-  ...({ succeeded: 'success', failed: 'failed', cancelled: 'failed' } as const),
-}
+  created: 'processing',
+  risk_review: 'processing',
+  frozen: 'processing',
+  submitted: 'processing',
+  unknown: 'processing',
+  reconciling: 'processing',
+  succeeded: 'success',
+  failed: 'failed',
+  cancelled: 'failed',
+} as const
 
 // It may be missing, too.
 const anything = v.optional(v.unknown())

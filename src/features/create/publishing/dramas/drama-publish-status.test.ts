@@ -30,13 +30,19 @@ it.each<[string, Parameters<typeof samplePublication>[1], string, string, string
   [
     'published',
     { ...online, candidate: { ...candidate, state: 'approved' } },
-    ...(['已发布 · 公开发布', '修改已通过，等待更新', null, 'Share Watch'] as const),
+    '已发布 · 公开发布',
+    '修改已通过，等待更新',
+    null,
+    'Share Watch',
   ],
   ['published', { ...online, hasUnsubmittedChanges: true }, '已发布 · 公开发布', '有未提交修改', null, 'Share Watch'],
   [
     'delisted',
     { ...offline, may: ['canRestore', 'canPublish'] },
-    ...(['已下架', '修改已通过，待重新发布', null, 'Publish Restore Watch'] as const),
+    '已下架',
+    '修改已通过，待重新发布',
+    null,
+    'Publish Restore Watch',
   ],
   ['delisted', { delistKind: 'platform', delistReason: '版权待核实' }, '已下架', '', '版权待核实', 'Watch'],
 ])('tells that a drama is %s with %j', (workStatus, changes, statusLabel, updateLabel, reasonText, may) => {

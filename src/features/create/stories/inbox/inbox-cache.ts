@@ -41,7 +41,9 @@ export function createInboxCache(pageCache: PageCache, now: () => number) {
     },
     writeMark: (accountId: string, { cursor, failures }: ReadMark): Promise<boolean> =>
       pageCache.write(
-        ...([DOMAIN, markKey(accountId), VERSION] as const),
+        DOMAIN,
+        markKey(accountId),
+        VERSION,
         { acknowledgedCursor: cursor, acknowledgedFailures: failures, acknowledgedAt: now() },
         YEAR_MS,
       ),

@@ -35,7 +35,9 @@ it.each<[Partial<InboxStory>, badge: string, status: string, subtitle: string]>(
   [{ ...confirmed, releaseId: 'r', reviewState: 'published' }, '已发布', '版本已确认', '全7章 · 可一键生成短片'],
   [
     { ...confirmed, releaseId: 'r', reviewState: 'published', productionVersionId: null },
-    ...(['已发布', '版本已确认', '全7章'] as const),
+    '已发布',
+    '版本已确认',
+    '全7章',
   ],
 ])('tells how a finished story stands: %j', (changes, badge, status, subtitle) => {
   const title = changes.title === '' ? '未命名故事' : '外婆的红伞'

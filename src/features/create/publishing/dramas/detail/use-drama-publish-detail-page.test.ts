@@ -156,12 +156,18 @@ it.each<[string, object, FeedReply, unknown[], string]>([
   ['it went well', delisted, confirmed, ['delisted', false, false], '已下架'],
   ['the answer was lost', delisted, { status: 502, error: 'gone' }, ['delisted', false, false], '已下架'],
   [
-    ...(['the request was lost', publishedDrama(), { status: 502, error: 'gone' }] as const),
-    ...([['published', true, false], '操作暂未确认，请刷新视频详情后核对'] as [unknown[], string]),
+    'the request was lost',
+    publishedDrama(),
+    { status: 502, error: 'gone' },
+    ['published', true, false],
+    '操作暂未确认，请刷新视频详情后核对',
   ],
   [
-    ...(['it was refused', publishedDrama(), { status: 409, error: 'conflict' }] as const),
-    ...([['published', false, false], '视频状态已变化，请刷新详情后重试'] as [unknown[], string]),
+    'it was refused',
+    publishedDrama(),
+    { status: 409, error: 'conflict' },
+    ['published', false, false],
+    '视频状态已变化，请刷新详情后重试',
   ],
 ])('takes a drama down and tells the truth when %s', async (_case, afterwards, reply, seen, toast) => {
   drama = publishedDrama()

@@ -93,7 +93,8 @@ it.each<[string, () => FeedReply, object, string | undefined]>([
       change({ title, summary: description })
       return { status: 504, error: 'gone' }
     },
-    ...([FREE, '已保存'] as const),
+    FREE,
+    '已保存',
   ],
   [
     'finds out that it was saved, when the phone itself has sent it twice',
@@ -101,7 +102,8 @@ it.each<[string, () => FeedReply, object, string | undefined]>([
       change({ title, summary: description })
       return { status: 409, error: 'version_conflict' }
     },
-    ...([FREE, '已保存'] as const),
+    FREE,
+    '已保存',
   ],
   [
     'says that it was not saved when only something else has changed',
@@ -109,12 +111,14 @@ it.each<[string, () => FeedReply, object, string | undefined]>([
       change({})
       return { status: 504, error: 'gone' }
     },
-    ...([FREE, '操作暂未完成，请稍后重试'] as const),
+    FREE,
+    '操作暂未完成，请稍后重试',
   ],
   [
     'stops when nobody knows',
     () => ({ status: 504, error: 'gone' }),
-    ...([{ conflict: false, resultUnconfirmed: true, saveDisabled: true }, undefined] as const),
+    { conflict: false, resultUnconfirmed: true, saveDisabled: true },
+    undefined,
   ],
   [
     'stops when the drama was changed elsewhere',
@@ -122,7 +126,8 @@ it.each<[string, () => FeedReply, object, string | undefined]>([
       change({})
       return { status: 409, error: 'version_conflict' }
     },
-    ...([{ conflict: true, resultUnconfirmed: false, saveDisabled: true }, undefined] as const),
+    { conflict: true, resultUnconfirmed: false, saveDisabled: true },
+    undefined,
   ],
   ['goes on after a refusal', () => ({ status: 422, error: 'odd' }), FREE, '保存失败，请稍后重试'],
 ])('%s', async (_case, reply, seen, toast) => {
