@@ -103,6 +103,15 @@ it('leads on once it is known whether the premiere has opened, behind the curtai
   expect(screen.text()).not.toContain('正在进入放映厅…')
 })
 
+it('opens the curtain for somebody who has to wait for the network, and says so', async () => {
+  const screen = open('walking', { openingKnown: true, started: true })
+  vi.advanceTimersByTime(900)
+  await screen.setProps({ ...at('entered'), busy: true })
+  expect(screen.find('.lobby__curtain').exists()).toBe(true)
+  await screen.setProps({ state: { ...at('entered').state, message: '网络异常，恢复后会自动继续' } })
+  expect([screen.find('.lobby__curtain').exists(), screen.text()]).toEqual([false, expect.stringContaining('网络异常')])
+})
+
 it('opens the curtain again for somebody who goes back while it is drawn', async () => {
   const screen = open('walking', { openingKnown: true, started: true })
   vi.advanceTimersByTime(500)

@@ -49,6 +49,11 @@ it.each(seedsOr([5, 12, 31, 77]))(
       if (!network.isWell && chance.isIn(0.01) && ticket.state !== 'issued') changeTicket(evening, userId, 'seated')
       const { phase, message } = lobby.state.value
       if (phase === 'blocked' && !message) faults.push('blocked without a word')
+      const countdown = lobby.countdownText.value
+      if (lobby.ticket.value && !/开场$|^距开场|^首映礼已/.test(countdown)) faults.push(`reads "${countdown}"`)
+      // What was lost has been asked again by then.
+      if (second > 75 && message) faults.push(`${phase}: still reads "${message}"`)
+      if (second > 75 && countdown !== '首映礼已开场') faults.push(`waits for the opening: "${countdown}"`)
       if (phase === 'lobby' && chance.isIn(0.4)) lobby.beginTicket()
       else if (phase === 'ticket' && chance.isIn(0.4)) lobby.tear()
       else if (phase === 'walking' && chance.isIn(0.2)) (chance.isIn(0.2) ? lobby.backFromWalk : lobby.completeWalk)()
