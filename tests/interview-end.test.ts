@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openNewTalk, SERVERS } from './support/create-tab'
+import { tellingOn } from './support/telling'
 
 const TOLD = '我想讲讲我外婆，她在灯笼巷修伞。'
 
@@ -48,3 +49,51 @@ it.each(SERVERS)(
     await expect.poll(() => page.locator('.chat-header__dot').count()).toBe(0)
   },
 )
+
+it('takes what was not sent along to the chat about the story, though no chat can be read for a while', async () => {
+  const app = await openNewTalk({ road: 'interview' })
+  const { page, service, say, countOnServer } = app
+  const { record, tell, send, rows, heard } = tellingOn(app)
+  const SLOW = { timeout: 45_000 }
+  await say(TOLD)
+  await expect.poll(() => rows(1), SLOW).toEqual([expect.stringMatching(/^记者：.{9}/)])
+  await say('结束采访')
+  await expect.poll(() => rows(1), SLOW).toEqual([expect.stringMatching(/采访先到这里/)])
+  await say('开始整理')
+  await expect.poll(() => rows(1), SLOW).toEqual([expect.stringMatching(/我是整理师/)])
+
+  await service.fail({ path: '/api/v1/creation/chats/*/input-intents', method: 'POST', does: 'drop-request' })
+  await say('伞柄里有一颗红豆。')
+  await page.getByRole('button', { name: '未发送，点击重试' }).waitFor(SLOW)
+  await page.getByRole('button', { name: '切换到录音模式' }).tap()
+  await record.waitFor()
+  await service.call('POST', '/dev/voice', { texts: ['她从来不说累。'] })
+  await tell()
+  await send.tap()
+  await expect.poll(() => rows(1), SLOW).toEqual(['讲述 [重试 删除]'])
+  await service.clearFaults()
+
+  const lost: string[] = []
+  page.on('requestfailed', (request) => lost.push(request.url()))
+  await service.fail({ path: '/api/v1/creation/chats/*', method: 'GET', does: 'drop-request' })
+  await say('开始吧')
+  await expect.poll(() => lost.length, SLOW).toBeGreaterThan(5)
+  expect(await rows(3)).toContain('我：开始吧')
+  await service.clearFaults()
+  await page.getByText('Miroo（AI小说构架师）').waitFor(SLOW)
+
+  await page.getByRole('button', { name: '未发送，点击重试' }).tap()
+  // One thing is said at a time.
+  await expect.poll(async () => (await rows(3)).slice(1), SLOW).toContainEqual(expect.stringMatching(/^记者：.{9}/))
+  expect(await countOnServer('伞柄里有一颗红豆。')).toBe(1)
+  await page.getByRole('button', { name: '重试', exact: true }).tap()
+  await expect.poll(heard, SLOW).toEqual(['她从来不说累。'])
+  await expect
+    .poll(() => rows(4), SLOW)
+    .toEqual([
+      '我：伞柄里有一颗红豆。',
+      expect.stringMatching(/^记者：.{9}/),
+      '讲述',
+      expect.stringMatching(/^记者：.{9}/),
+    ])
+})

@@ -58,16 +58,22 @@ function welcomeOf({ chatId, createdAt, state }: Chat) {
   return { ...welcome, sessionId: chatId }
 }
 
-const describeChat = ({ world, creation }: CreationCall, chat: Chat) => ({
+/** To the end: what reaches the earlier chat after the talk has gone on is a part of it, too. */
+function prefixOf({ creation }: CreationCall, { continues: chatId }: Chat) {
+  const throughSeq = creation.chats.get(chatId ?? '')?.messages.length
+  return throughSeq !== undefined && { historyPrefix: { chatId, throughSeq } }
+}
+
+const describeChat = (call: CreationCall, chat: Chat) => ({
   ...stateOf(chat),
-  creationTask: taskBefore(creation, chat) ?? chat.state?.creationTask,
+  creationTask: taskBefore(call.creation, chat) ?? chat.state?.creationTask,
   chatId: chat.chatId,
   conversationId: chat.conversationId,
   createdAt: chat.createdAt,
-  lastSeq: shownMessages(world, chat).length,
+  lastSeq: shownMessages(call.world, chat).length,
   rootChatId: chat.rootChatId,
   welcomeMessage: welcomeOf(chat),
-  ...(chat.prefix && { historyPrefix: chat.prefix }),
+  ...prefixOf(call, chat),
 })
 
 function describeMessage({ chatId }: Chat, message: ChatMessage, pendingRequest: string | null) {
@@ -82,7 +88,8 @@ function describeMessage({ chatId }: Chat, message: ChatMessage, pendingRequest:
 }
 
 /** A page of the history: onwards from a message, back from one, or a message with what answers it. */
-function answerMessages({ world, creation, chat, url }: ChatCall): Response {
+function answerMessages(call: ChatCall): Response {
+  const { world, creation, chat, url } = call
   const messages = shownMessages(world, chat)
   const query = url.searchParams
   const numberOf = (name: string, usual: number): number => Number(query.get(name) ?? usual)
@@ -106,7 +113,7 @@ function answerMessages({ world, creation, chat, url }: ChatCall): Response {
     nextBeforeSeq: hasOlder ? firstSeq : null,
     hasMore: !isBackward && wanted.length > items.length,
     welcomeMessage: welcomeOf(chat),
-    ...(chat.prefix && { historyPrefix: chat.prefix }),
+    ...prefixOf(call, chat),
     ...(pending && { requestBinding: describeBinding(chat, pending) }),
   })
 }

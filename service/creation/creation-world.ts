@@ -36,7 +36,7 @@ export interface Chat {
   /** In the order in which they were reserved. */
   intents: InputIntent[]
   /** The chat that this one continues. */
-  prefix?: { chatId: string; throughSeq: number }
+  continues?: string
   /** What differs from a plain interview. */
   state?: ChatState
   /** The chat in which the talk goes on. */

@@ -55,7 +55,7 @@ interface SampleChat {
   owner: string
   daysAgo: number
   told: readonly string[]
-  prefix?: string
+  continues?: string
 }
 
 const SAMPLES: readonly SampleChat[] = [
@@ -66,7 +66,7 @@ const SAMPLES: readonly SampleChat[] = [
     owner: 'linwan',
     daysAgo: 12,
     told: [...ABOUT_THE_SHOP, ...longTalk()],
-    prefix: 'chat-grandma-1',
+    continues: 'chat-grandma-1',
   },
   {
     chatId: 'chat-night-shift',
@@ -84,13 +84,11 @@ export function createChat(chat: Pick<Chat, 'chatId' | 'ownerId' | 'createdAt'> 
 
 export function addSampleChats({ chats }: CreationWorld, nowMs = Date.now()): void {
   for (const sample of SAMPLES) {
-    const { chatId, title, owner, told, prefix } = sample
+    const { chatId, title, owner, told, continues } = sample
     const startMs = nowMs - sample.daysAgo * DAY_MS
     const ownerId = findSamplePerson(owner)?.userId ?? ''
-    const chat = createChat({ chatId, ownerId, title, createdAt: new Date(startMs).toISOString() })
+    const chat = createChat({ chatId, ownerId, title, continues, createdAt: new Date(startMs).toISOString() })
     for (const [index, text] of told.entries()) chat.messages.push(...exchange(chat, text, startMs + index * 180_000))
-    const before = prefix && chats.get(prefix)
-    if (before) chat.prefix = { chatId: before.chatId, throughSeq: before.messages.length }
     chats.set(chatId, chat)
   }
 }

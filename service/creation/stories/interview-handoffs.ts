@@ -149,13 +149,10 @@ export function answerInvitation(creation: CreationWorld, chat: Chat, order: Mes
     chat.state = { ...chat.state, billingRequired }
     return { text: '故事已经备好，只差一点积分。补上之后，我马上开始写。', receipt: () => ({ billingRequired }) }
   }
-  const { title, creationTask, prefix } = beginStory(creation, chat, clientRequestId)
+  const { title, creationTask } = beginStory(creation, chat, clientRequestId)
   return {
     text: `好，《${title}》交给我。我在后台写，你可以接着聊，也可以去忙别的。`,
-    receipt(answer) {
-      prefix.throughSeq = answer?.seq ?? prefix.throughSeq
-      return { creationTask }
-    },
+    receipt: () => ({ creationTask }),
   }
 }
 
@@ -172,7 +169,6 @@ function beginStory(creation: CreationWorld, chat: Chat, startRequestId: string)
   const story = createStory(creation, chat)
   const task = { id: randomUUID(), startRequestId, publicChatId: chat.chatId }
   const creationTask = chatTaskOf(describeTask(startWriting(creation, story, task)))
-  const prefix = { chatId: chat.chatId, throughSeq: chat.messages.length }
   const foreground = createChat({
     chatId: randomUUID(),
     ownerId: chat.ownerId,
@@ -180,7 +176,7 @@ function beginStory(creation: CreationWorld, chat: Chat, startRequestId: string)
     title: story.title,
     state: { activePreset: 'novel-architect', assetCuratorAvailable: true, interviewPresetVersion: INTERVIEW_VERSION },
     rootChatId: chat.chatId,
-    prefix,
+    continues: chat.chatId,
   })
   creation.chats.set(foreground.chatId, foreground)
   chat.foregroundChat = {
@@ -191,7 +187,7 @@ function beginStory(creation: CreationWorld, chat: Chat, startRequestId: string)
     createdAt: foreground.createdAt,
     ...foreground.state,
   }
-  return { title: story.title, creationTask, prefix }
+  return { title: story.title, creationTask }
 }
 
 /** Begins what has waited for points. Asked again, it goes on. */
@@ -219,9 +215,9 @@ const chatTaskOf = ({
 })
 
 /** The chat in which one goes on tells how the story gets along that was begun in the one before. */
-export function taskBefore(creation: CreationWorld, { ownerId, prefix }: Chat) {
-  const isOfIt = ({ creationTask }: Writing): boolean => creationTask?.publicChatId === prefix?.chatId
-  const writing = prefix && settledWritings(creation, ownerId).find(isOfIt)
+export function taskBefore(creation: CreationWorld, { ownerId, continues }: Chat) {
+  const isOfIt = ({ creationTask }: Writing): boolean => creationTask?.publicChatId === continues
+  const writing = continues && settledWritings(creation, ownerId).find(isOfIt)
   return writing && chatTaskOf(describeTask(writing))
 }
 

@@ -83,7 +83,11 @@ const answerSending: Handler<CreationCall> = async (call) => {
   const { messages } = voicesOf(call.world)
   const chat = requireChat(call, sending.chatId)
   const known = messages.get(sending.voiceMessageId)
+  const attemptId = sending.inputTicket?.attemptId ?? sending.clientRequestId
+  const intent = chat.intents.find((one) => one.attemptId === attemptId)
+  if (!known && intent?.state === 'superseded') throw new Refusal(409, 'creation_input_superseded')
   if (!known) requirePoints(call.creation, chat.ownerId, TURN_POINTS)
+  if (intent) intent.state = 'accepted'
   const message = known ?? startMessage(call, sending)
   if (message.ownerId !== call.account.userId) throw new Refusal(404, 'creation_voice_not_found')
   messages.set(sending.voiceMessageId, message)

@@ -1,3 +1,4 @@
+import type { ChatDisplayMessage } from '@/features/create/chat/messages/display-message'
 import { listPendingTurns } from '@/features/create/chat/records/pending-turns'
 import type { Walk, WalkWindow } from './walk'
 import { listOffers } from './walk-offers'
@@ -12,8 +13,9 @@ export async function stayWithPages(walk: Walk): Promise<void> {
     if (!page.visit.activity.active) continue
     void page.inLife(() => page.conversation.refreshLatest())
     await clock.pass(20_000)
-    const chatId = page.conversation.currentChatId.value ?? ''
-    await checkHistory(walk, page, chatId)
+    const chatId = page.conversation.currentChatId.value
+    if (chatId === null) continue
+    await checkHistory(walk, page, page.conversation.publicChatId.value ?? '')
     await clock.pass(20_000)
     const shown = page.rows.value.map(({ seq }) => seq)
     const missed = server.messages.filter(
@@ -37,7 +39,7 @@ export async function tapEverything(walk: Walk): Promise<void> {
       page.hide()
       page.show()
       await clock.pass(30_000)
-      for (const chatId of server.chats.keys()) {
+      for (const chatId of server.listTalks()) {
         if (chatId !== page.conversation.publicChatId.value) void page.inLife(() => page.switchTo(chatId))
         await clock.pass(3000)
         if (await tapAll(walk, window)) isDone = false
@@ -69,7 +71,7 @@ async function tapAll({ clock, log }: Walk, window: WalkWindow): Promise<boolean
 export async function checkEnd(walk: Walk): Promise<void> {
   const { clock, server, windows, faults } = walk
   for (const { page } of windows) {
-    for (const chatId of server.chats.keys()) {
+    for (const chatId of server.listTalks()) {
       void page.inLife(() => page.switchTo(chatId))
       await clock.pass(3000)
       await checkHistory(walk, page, chatId)
@@ -104,15 +106,27 @@ function checkRows({ faults }: Walk, { rows }: WalkPage): void {
   }
 }
 
-/** Reads the open chat from its end to its beginning. */
-async function checkHistory({ clock, server, faults }: Walk, page: WalkPage, chatId: string): Promise<void> {
+/** Reads the open talk from its end to its beginning. */
+async function checkHistory({ clock, server, faults }: Walk, page: WalkPage, rootChatId: string): Promise<void> {
   const { conversation, rows } = page
-  for (let pages = 0; pages < 20 && conversation.hasOlder.value; pages += 1) {
+  for (let pages = 0; pages < 40 && conversation.hasOlder.value; pages += 1) {
     void page.inLife(() => conversation.loadOlder())
     await clock.pass(200)
   }
-  // Replies stand with what they answer, also when something else was said meanwhile.
-  const seqs = rows.value.flatMap(({ seq }) => seq ?? []).sort((one, other) => one - other)
-  const written = server.chats.get(chatId)?.items.map(({ seq }) => seq) ?? []
-  if (seqs.join() !== written.join()) faults.push(`chat shows ${seqs.join()} of ${written.length}`)
+  const talk = server.talkOf(rootChatId)
+  const last = talk.at(-1)?.record.chatId
+  if (conversation.currentChatId.value !== last)
+    faults.push(`in ${conversation.currentChatId.value} instead of ${last}`)
+  for (const { record, items } of talk) {
+    const own = rows.value.filter(({ metadata }) => (metadata?.historyChatId ?? last) === record.chatId)
+    // Replies stand with what they answer, also when something else was said meanwhile.
+    const seqs = own.flatMap(seqOf).sort((one, other) => one - other)
+    const written = items.map(({ seq }) => seq)
+    if (seqs.join() !== written.join()) faults.push(`${record.chatId} shows ${seqs.join()} of ${written.length}`)
+  }
+}
+
+/** The rows of an earlier chat have no number of their own, and can be read aloud by it. */
+function seqOf({ seq, readAloudRef }: ChatDisplayMessage): number | [] {
+  return seq ?? (readAloudRef?.kind === 'message' ? readAloudRef.seq : [])
 }

@@ -1,5 +1,5 @@
-import { effectScope, nextTick, shallowRef } from 'vue'
-import type { ConversationApi } from '@/features/create/chat/conversation/conversation-types'
+import { effectScope, nextTick, shallowRef, watch } from 'vue'
+import type { ConversationApi, CreateChatConversation } from '@/features/create/chat/conversation/conversation-types'
 import { voiceMessageFromHistory } from '@/features/create/chat/messages/voice-rows'
 import { createChatWindowScope } from '@/features/create/chat/records/chat-window-scope'
 import { createRequestRunner } from '@/features/create/chat/requests/request-runner'
@@ -77,12 +77,12 @@ function openRooms({ life, windowStorage, delivery, readStory }: PageParts) {
   visit.isSignedIn.value = true
   const windowScope = createChatWindowScope(windowStorage, { read: () => null, follow: () => undefined })
   const requests = createRequestRunner()
-  const spoken = createSpokenTurns()
+  const spoken = createSpokenTurns(() => conversation.currentChatId.value)
   const error = shallowRef<string | null>(null)
   const isSettled = shallowRef(false)
   /** The messages whose ends the page was told, the attempts that left from it, and how far it has read the story. */
   const seen = { ends: [] as string[], sent: new Set<string>(), story: 0 }
-  const conversation = useCreateChatConversation({
+  const conversation: CreateChatConversation = useCreateChatConversation({
     delivery: {
       ...delivery,
       startStream(request) {
@@ -95,6 +95,7 @@ function openRooms({ life, windowStorage, delivery, readStory }: PageParts) {
     principalKeyResolver: async () => life.owner,
     historySessionScope: () => 'session',
     mapHistoryItem: voiceMessageFromHistory,
+    isSpeaking: () => voice.isHolding(),
     onTurnEnd({ messageId }) {
       seen.ends.push(messageId)
       seen.story = readStory()
@@ -137,12 +138,26 @@ function openRooms({ life, windowStorage, delivery, readStory }: PageParts) {
     restore: restoring.start,
     keepSnapshot: () => undefined,
   } as unknown as ConversationRoom
-  const turns = createTextTurns(visit, room, { isSendingHeld: () => voice.isHolding() })
+  const turns = createTextTurns(visit, room, {
+    isSendingHeld: () => voice.isHolding() || conversation.foregroundPreparing.value,
+  })
   const voice: ReturnType<typeof createVoiceRoom> = createVoiceRoom(visit, room, { spoken, turns })
   const writing = createWritingScope(visit, room, { focusedStoryId: shallowRef(null) as never })
   const { refused, retryVoice } = findRefusedVoices(room, spoken, voice.sending.retryVoice)
   const shortage = createPointsShortage(writing, room, refused)
   createPointsResume(writing, room, { shortage, isHeld: () => turns.sendLocked.value, openChat: switchTo, retryVoice })
+
+  watch(
+    conversation.currentChatId,
+    (chatId, previous) => {
+      if (!previous) return
+      voice.forget()
+      visit.leaveChat()
+      voice.showWaiting()
+      if (chatId) void nextTick(voice.recover)
+    },
+    { flush: 'sync' },
+  )
 
   async function read(): Promise<void> {
     await restoring.start()

@@ -36,6 +36,8 @@ interface Message {
 
 interface Chat {
   record: ChatRecord
+  /** The chat that this one continues. */
+  before?: Chat
   items: HistoryItem[]
   attempts: Attempt[]
 }
@@ -73,8 +75,19 @@ function refuse(serverCode: string, status: number, fieldErrors?: FieldError[]):
 
 export type WalkServer = ReturnType<typeof createWalkServer>
 
+/** So many chats a talk comes through at most. */
+const CHATS_OF_TALK = 3
+const PREPARING_MS = 3000
+
+interface ServerChances {
+  /** A message is taken, and never begun. */
+  isUnlucky(): boolean
+  /** Enough was told with this message: the story begins, and the talk goes on in another chat. */
+  isEnough(): boolean
+}
+
 /** A server that lists every attempt to tell it something. It answers at once; the way to it takes the time. */
-export function createWalkServer(isUnlucky: () => boolean) {
+export function createWalkServer({ isUnlucky, isEnough }: ServerChances) {
   const chats = new Map<string, Chat>()
   const messages: Message[] = []
   const voices = new Map<string, VoiceStatus>()
@@ -91,7 +104,48 @@ export function createWalkServer(isUnlucky: () => boolean) {
   addChat('first')
 
   const chatOf = (chatId = ''): Chat => chats.get(chatId) ?? refuse('creation_chat_not_found', 404)
-  const recordOf = ({ record, items }: Chat): ChatRecord => ({ ...record, lastSeq: items.length })
+  const prefixOf = ({ before }: Chat) =>
+    before && { historyPrefix: { chatId: before.record.chatId, throughSeq: before.items.length } }
+  const recordOf = (chat: Chat): ChatRecord => ({ ...chat.record, ...prefixOf(chat), lastSeq: chat.items.length })
+  const rootOf = ({ chatId, rootChatId = chatId }: ChatRecord): string => rootChatId
+  /** The chats of a talk, in their order. */
+  const talkOf = (rootChatId: string): Chat[] =>
+    [...chats.values()].filter(({ record }) => rootOf(record) === rootChatId)
+
+  function beginStory(chat: Chat, startRequestId: string): void {
+    const { chatId } = chat.record
+    const rootChatId = rootOf(chat.record)
+    if (chat.record.foregroundChat || talkOf(rootChatId).length === CHATS_OF_TALK || !isEnough()) return
+    const at = new Date(Date.now()).toISOString()
+    const task = {
+      creationTaskId: `task-${chatId}`,
+      storyId: `story-${chatId}`,
+      startRequestId,
+      publicChatId: chatId,
+      createdAt: at,
+      updatedAt: at,
+      revision: 1,
+      stage: 'planning',
+      status: 'running',
+      activity: 'planning',
+      foregroundStatus: 'preparing',
+      title: '',
+    }
+    chat.record.creationTask = task
+    setTimeout(() => {
+      const next = addChat(null)
+      next.before = chat
+      Object.assign(next.record, { rootChatId, activePreset: 'novel-architect' })
+      chat.record.creationTask = { ...task, revision: 2, foregroundStatus: 'ready' }
+      chat.record.foregroundChat = { chatId: next.record.chatId, conversationId: null, lastSeq: 0 }
+    }, PREPARING_MS)
+  }
+
+  /** What a chat says of the story that was begun in it. */
+  const storyOf = ({ record: { creationTask, foregroundChat } }: Chat) => ({
+    ...(creationTask !== undefined && { creationTask }),
+    ...(foregroundChat && { foregroundChat }),
+  })
   const findAttempt = (chatId: string, attemptId: string): Attempt | undefined =>
     chatOf(chatId).attempts.find((one) => one.attemptId === attemptId)
   const findMessage = (attemptId: string): Message | undefined => messages.find((one) => one.attemptId === attemptId)
@@ -132,11 +186,13 @@ export function createWalkServer(isUnlucky: () => boolean) {
     const answer = { role: 'assistant', text: REPLY, replyToUserMessageEventId: message.eventId } as const
     message.replySeq = addItem(chatOf(message.chatId), answer)
     state.story += 1
+    beginStory(chatOf(message.chatId), message.attemptId)
     message.storyAt = state.story
     listeners.tell()
   }
 
-  const resultOf = ({ eventId, seq, replySeq }: Message): TurnResult => ({
+  const resultOf = ({ chatId, eventId, seq, replySeq }: Message): TurnResult => ({
+    ...storyOf(chatOf(chatId)),
     reply: REPLY,
     replySeq,
     lastSeq: replySeq,
@@ -157,11 +213,12 @@ export function createWalkServer(isUnlucky: () => boolean) {
     if (!message.replySeq) return { ...accepted, outcome: 'pending' }
     const { eventId: userMessageEventId, seq: messageSeq } = message
     const receipt = { reply: '', userMessageEventId, messageSeq }
-    return { ...accepted, outcome: 'succeeded', turnComplete: true, receipt }
+    return { ...accepted, ...storyOf(chatOf(chatId)), outcome: 'succeeded', turnComplete: true, receipt }
   }
 
   function pageOf({ chatId, userMessageEventId, beforeSeq = Infinity }: MessageQuery): MessagePage {
-    const { items } = chatOf(chatId)
+    const chat = chatOf(chatId)
+    const { items } = chat
     const lastSeq = items.length
     if (userMessageEventId) {
       const ofTurn = items.filter((item) =>
@@ -172,7 +229,8 @@ export function createWalkServer(isUnlucky: () => boolean) {
     const before = items.filter(({ seq }) => seq < beforeSeq)
     const page = before.slice(-PAGE_OF_MESSAGES)
     const hasOlder = before.length > page.length
-    return { items: page, lastSeq, hasOlder, nextBeforeSeq: hasOlder ? page[0]?.seq : null, hasMore: false }
+    const nextBeforeSeq = hasOlder ? page[0]?.seq : null
+    return { ...storyOf(chat), ...prefixOf(chat), items: page, lastSeq, hasOlder, nextBeforeSeq, hasMore: false }
   }
 
   function executionStateOf({ attemptId, state: standing }: Attempt): string {
@@ -215,15 +273,22 @@ export function createWalkServer(isUnlucky: () => boolean) {
         accept(chatId, clientRequestId, text, { text, clientRequestId })
       }
       const query = `afterSeq=0&clientRequestId=${clientRequestId}&autoRead=0`
-      return { afterSeq: 0, streamPath: `/api/v1/creation/chats/${chatId}/messages/stream?${query}` }
+      return {
+        ...storyOf(chatOf(chatId)),
+        afterSeq: 0,
+        streamPath: `/api/v1/creation/chats/${chatId}/messages/stream?${query}`,
+      }
     },
   } satisfies Answers
 
   /** What is spoken is understood a little later. */
   function hear({ chatId, voiceMessageId, clientRequestId, inputTicket, durationMs }: StreamVoiceSending): void {
     if (voices.has(voiceMessageId)) return
-    requirePoints()
     const attemptId = inputTicket?.attemptId ?? clientRequestId
+    const attempt = findAttempt(chatId, attemptId)
+    if (attempt?.state === 'superseded') refuse('creation_input_superseded', 409)
+    requirePoints()
+    if (attempt) attempt.state = 'accepted'
     const ids = { voiceMessageId, chatId, clientRequestId, deliveryRequestId: attemptId }
     const progress = {
       deliveryRevision: 1,
@@ -248,6 +313,9 @@ export function createWalkServer(isUnlucky: () => boolean) {
     state,
     api,
     chats,
+    talkOf,
+    /** The talks as the list of chats shows them: by their first chats. */
+    listTalks: (): string[] => [...new Set([...chats.values()].map(({ record }) => rootOf(record)))],
     messages,
     /** Answers what the voice messages ask for by its path. */
     answerVoice(method: string, path: string, body: object): object {

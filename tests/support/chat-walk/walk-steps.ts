@@ -30,7 +30,7 @@ const steps: Record<string, Step> = {
   show: (_, { page }) => page.show(),
   kill: ({ reopen }, window) => reopen(window),
   switch({ chance, server }, { page }) {
-    const chatId = chance.pick([...server.chats.keys()])
+    const chatId = chance.pick(server.listTalks())
     if (chatId !== page.conversation.publicChatId.value) void page.inLife(() => page.switchTo(chatId))
     return chatId
   },

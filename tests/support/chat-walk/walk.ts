@@ -30,12 +30,19 @@ export interface WalkWindow {
 
 export type Walk = ReturnType<typeof beginWalk>
 
-/** Somebody signs in on one phone or two, each with an app or with two windows of a browser. */
-export function beginWalk(seed: number) {
+/**
+ * Somebody signs in on one phone or two, each with an app or with two windows of a browser. `storyShare` of their messages
+ * begin a story, so that the talk goes on in another chat.
+ */
+export function beginWalk(seed: number, storyShare = createChance(-seed).pick([0, 0.1, 0.3]) ?? 0) {
   const chance = createChance(seed)
   const clock = startQuickClock()
   const luck = { isOver: false }
-  const server = createWalkServer(() => !luck.isOver && chance.isIn(0.05))
+  const stories = createChance(-seed)
+  const server = createWalkServer({
+    isUnlucky: () => !luck.isOver && chance.isIn(0.05),
+    isEnough: () => !luck.isOver && stories.isIn(storyShare),
+  })
   server.state.points = chance.pick([1, 3, 20]) ?? 0
   const windows: WalkWindow[] = []
   const faults: string[] = []

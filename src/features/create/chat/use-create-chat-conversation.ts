@@ -54,17 +54,22 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     onExpired: (token) => inputEnds.onExpired(token),
     onIdle: (token) => inputEnds.onIdle(token),
   })
-  const tellTurnEnd = createTurnEnds(core, () => void (history.hasGap() && refreshLatest()))
+  const tellTurnEnd = createTurnEnds(core, {
+    closeGap: () => void (history.hasGap() && refreshLatest()),
+    async showEarlier() {
+      await prefix.update(await target.fetchChat(core.chatId() ?? ''), true)
+    },
+  })
   const outcomes = createMessageOutcomes(core, { errands, target, input, tellTurnEnd })
   const history = createChatHistory(core, target)
   const prefix = createHistoryPrefix(core, history, target)
-  const task = createConversationTask(core, { input, errands, restore: () => restoring.restore(), leaveTurns })
+  const task = createConversationTask(core, { input, errands, moveOn: (mayGo) => restoring.moveOn(mayGo) })
   const identities = createMessageIdentities(core, input)
   const finishTurn = createTurnFinish(core, { errands, outcomes, target, history, task, identities, tellTurnEnd })
   const observe: ObserveMessage = createTurnObservation(core, { errands, outcomes, history, finishTurn })
   const inputEnds = createInputEnds(core, { errands, outcomes, observe })
   const interrupt = createInterruption(core, { errands, outcomes, input })
-  const recovery = createMessageRecovery(core, { errands, outcomes, target, observe, tellTurnEnd })
+  const recovery = createMessageRecovery(core, { errands, outcomes, target, task, observe, tellTurnEnd })
   const restoring = createChatRestore(core, {
     input,
     errands,
@@ -76,6 +81,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     startRead: createHistoryReading(core, history, target),
     recovery,
     leaveOwner,
+    leaveTurns,
   })
   const sending = createTurnSending(core, {
     errands,
@@ -89,7 +95,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
     readReply: createReplyReading(core, { errands, outcomes, finishTurn, observe }),
   })
 
-  const refreshLatest = createChatRefresh(core, { history, target, task, recovery })
+  const refreshLatest = createChatRefresh(core, { history, prefix, target, task, recovery })
 
   /** The turns of the chat that is left. Their replies find their way into the history by themselves. */
   function leaveTurns(): void {
@@ -160,6 +166,10 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
       return errand !== undefined && standingOf(errand.turn) !== 'unsent'
     },
     interruptStream: interrupt,
+    async takeBackVoice(voiceMessageId) {
+      const isCurrent = core.capture('owner', 'chat')
+      return (await recovery.takeBack(voiceMessageId, isCurrent, { medium: 'voice' })) === undefined && isCurrent()
+    },
     tellTurnEnd,
     interruptAutoRead: () => runDetached(() => options.autoRead?.interrupt('voice-start')),
 
@@ -208,7 +218,7 @@ function conversationValues(core: ConversationCore, rows: Errands['rows']): Conv
     creationDeliveryRestore: toRef(state, 'creationDeliveryRestore'),
 
     foregroundAdopting: toRef(state, 'foregroundAdopting'),
-    foregroundPreparing: computed(() => isPreparingForeground(core)),
+    foregroundPreparing: computed(() => state.foregroundAdopting || isPreparingForeground(core)),
     creationTask: computed(() => (state.creationTaskChatId === core.chatId() ? state.creationTask : null)),
 
     activePreset: toRef(state, 'activePreset'),

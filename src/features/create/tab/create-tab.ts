@@ -1,4 +1,4 @@
-import { computed, shallowRef, watch } from 'vue'
+import { computed, nextTick, shallowRef, watch } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { navigateRequiringSession } from '@/features/account/session-guard'
@@ -51,10 +51,11 @@ export function useCreateTab() {
     isRecording: () => voice.recording.capture.isRecording.value,
     deliveryHeard: (deliveryId) => deliveries.noteHeard(deliveryId),
   })
-  const spoken = createSpokenTurns()
+  const spoken = createSpokenTurns(() => conversation.currentChatId.value)
   const room: ConversationRoom = createConversationRoom(visit, {
     listeners: {
       autoRead: speech.readAloud.autoRead,
+      isSpeaking: () => voice.isHolding(),
       mapHistoryItem: voiceMessageFromHistory,
       ...tellStory(() => story),
       ...tellWriting(() => writing),
@@ -283,8 +284,10 @@ export function useCreateTab() {
 
   const stopWatchingChat = watch(
     conversation.currentChatId,
-    (_chatId, previous) => {
+    (chatId, previous) => {
       if (previous) end('other-chat')
+      // The talk has gone on there, and what was told before still needs looking after.
+      if (previous && chatId) void nextTick(voice.recover)
     },
     { flush: 'sync' },
   )

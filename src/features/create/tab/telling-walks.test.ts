@@ -23,9 +23,11 @@ afterEach(() => getConsumerSession().clearSession({ notify: false }))
 const ONCE_STUCK = [104_749, 105_396, 111_216]
 /** In this one, the end of a message on an older page was never told. */
 const ONCE_UNTOLD = [112_373]
+/** None of these talks goes on in another chat. */
+const ONCE_WRONG = [...ONCE_STUCK, ...ONCE_UNTOLD]
 
 async function walk(seed: number): Promise<string[]> {
-  const someWalk = beginWalk(seed)
+  const someWalk = beginWalk(seed, ONCE_WRONG.includes(seed) ? 0 : undefined)
   const { clock, chance, windows, server, faults, log } = someWalk
   await clock.pass(1000)
   for (const { network } of windows) network.badShare = chance.pick([0, 0.2, 0.5]) ?? 0
@@ -43,11 +45,7 @@ async function walk(seed: number): Promise<string[]> {
 // After a change to the chat, let some thousand others walk: SEEDS=1000-5000
 it('leads every message to the interviewer once, whatever happens to it on its way', { timeout: 600_000 }, async () => {
   const wrong: string[][] = []
-  for (const seed of seedsOr([
-    ...Array.from({ length: 100 }, (_, index) => index + 1),
-    ...ONCE_STUCK,
-    ...ONCE_UNTOLD,
-  ])) {
+  for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...ONCE_WRONG])) {
     const faults = await walk(seed)
     if (faults.length > 0) wrong.push(faults)
   }

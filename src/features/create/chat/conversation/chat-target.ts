@@ -1,8 +1,8 @@
 import type { ChatRecord } from '../api/chat-records'
 import type { EnsureChatRequest } from '../api/creation-chat-api'
-import { decodeCreationTask } from '../history/creation-task'
 import { openMessages } from '../ledger/message-ledger'
-import { storeChatPointer, type ChatPointer } from '../records/chat-pointer'
+import { standingOf } from '../ledger/standing'
+import { chatsOfTalk, storeChatPointer, type ChatPointer } from '../records/chat-pointer'
 import type { ChatWindowTarget } from '../records/chat-window-target'
 import { saveCreationIntent } from '../records/creation-intent'
 import type { PendingTurn } from '../records/pending-turns'
@@ -40,11 +40,6 @@ export function createChatTarget(
 
   function writeTarget(owner: string, target: ChatWindowTarget): void {
     windowScope?.write(owner, target)
-  }
-
-  /** Only a chat that somebody has chosen holds the window. */
-  function pin(target: ChatWindowTarget | null): void {
-    state.pinnedChatId = target?.kind === 'chat' && !target.defaultEntry ? target.chatId : null
   }
 
   /** Makes the chat the one that this window, and the next start of the app, come back to. */
@@ -91,17 +86,21 @@ export function createChatTarget(
       return chat
     }
     if (!target) return delivery.ensureChat(defaultRequest())
-    const found = target.defaultEntry ? await findDefaultChat(target.chatId, search) : { chatId: target.chatId }
+    const found: Partial<TalkEnd> | null = target.defaultEntry ? await findDefaultChat(target.chatId, search) : {}
     if (found === null) return delivery.ensureChat(defaultRequest())
-    const { chatId, earlier } = found
+    const { chatId = target.chatId } = found
     try {
       const chat = await delivery.ensureChat({ operation: 'resume', chatId })
       if (chat.chatId !== chatId) throw new Error('creation_chat_identity_conflict')
-      return { ...chat, earlier }
+      return {
+        ...chat,
+        rootChatId: chat.rootChatId ?? found.rootChatId,
+        conversationId: chat.conversationId ?? found.conversationId ?? null,
+        earlier: found.earlier,
+      }
     } catch (error) {
       if (!target.isFromAddress || !isChatMissing(error) || !search.isCurrent()) throw error
       // Whoever used this window before had it open.
-      pin(null)
       return delivery.ensureChat(defaultRequest())
     }
   }
@@ -112,12 +111,9 @@ export function createChatTarget(
   })
 
   /** Null when the chat is gone. Nobody had chosen it, so the window may open another one. */
-  async function findDefaultChat(
-    chatId: string,
-    search: ChatSearch,
-  ): Promise<Pick<TalkEnd, 'chatId' | 'earlier'> | null> {
+  async function findDefaultChat(chatId: string, search: ChatSearch): Promise<TalkEnd | null> {
     try {
-      const chat = await followForegroundChain(await fetchChat(chatId), search)
+      const chat = await followTalk(await fetchChat(chatId), search)
       if (!search.isCurrent()) throw new Error('chat_scope_changed')
       search.onFound?.(chat)
       return chat
@@ -127,28 +123,26 @@ export function createChatTarget(
     }
   }
 
-  /** A chat whose story is being written has moved on to another one. Gives the last of them, named by its root. */
-  async function followForegroundChain(start: TalkEnd, { isCurrent, cache }: ChatSearch): Promise<TalkEnd> {
-    const visited = new Set<string>()
-    cache?.set(start.chatId, start)
+  /** Follows a talk from one of its chats to the one in which it goes on. Gives that one, named by the first. */
+  async function followTalk(start: TalkEnd, { isCurrent, cache }: ChatSearch): Promise<TalkEnd> {
+    const passed = new Set(start.earlier)
     let chat: ChatRecord = start
     let root = start.rootChatId
+    cache?.set(chat.chatId, chat)
     while (isCurrent()) {
-      const isTaskHere = decodeCreationTask(chat.creationTask)?.publicChatId === chat.chatId
-      if (isTaskHere && state.pinnedChatId === chat.chatId) state.pinnedChatId = null
       applyCreationTask(chat, chat.chatId)
       if (!chat.foregroundChat) break
-      if (visited.has(chat.chatId)) throw new Error('creation_chat_foreground_cycle')
-      visited.add(chat.chatId)
+      if (passed.has(chat.chatId)) throw new Error('creation_chat_foreground_cycle')
+      passed.add(chat.chatId)
       const next = await fetchChat(chat.foregroundChat.chatId)
-      if (state.pinnedChatId === chat.chatId && next.rootChatId !== (root ?? chat.chatId)) break
-      if (isTaskHere || next.rootChatId) root ??= next.rootChatId ?? chat.chatId
+      root ??= next.rootChatId ?? chat.chatId
       cache?.set(next.chatId, next)
       chat = next
     }
-    if (isCurrent() && state.pinnedChatId !== null && root === state.pinnedChatId) state.pinnedChatId = chat.chatId
-    const earlier = [...(start.earlier ?? []), ...visited].filter((chatId) => chatId !== chat.chatId)
-    return { ...chat, ...(root && { rootChatId: root }), earlier }
+    passed.delete(chat.chatId)
+    // A chat that goes on with a talk was begun by the server, and has no name from this phone.
+    const conversationId = chat.conversationId ?? start.conversationId
+    return { ...chat, ...(root && { rootChatId: root }), conversationId, earlier: [...passed] }
   }
 
   /** Somebody writes: now there has to be a chat. */
@@ -156,8 +150,7 @@ export function createChatTarget(
     if (state.pointer) return state.pointer
     const isSameOwner = core.capture('owner')
     const target = readTarget()
-    pin(target)
-    const chat = await followForegroundChain(await ensureChat(target, { isCurrent }), { isCurrent })
+    const chat = await followTalk(await ensureChat(target, { isCurrent }), { isCurrent })
     if (!isCurrent() || !isSameOwner()) throw new Error('chat_scope_changed')
     const pointer = pointerTo(chat)
     commitPointer(pointer, target)
@@ -179,17 +172,16 @@ export function createChatTarget(
     readTarget,
     writeTarget,
     inputTarget,
-    pin,
     commitPointer,
     belongsToWindow,
     /** What this phone has of a chat, also what was written before there was one. */
     messagesOf: (owner: string, chatId: string, pointer: ChatPointer | null): PendingTurn[] =>
       openMessages(owner).filter((turn) =>
-        turn.chatId === null ? belongsToWindow(turn, pointer, owner) : turn.chatId === chatId,
+        turn.chatId === null ? belongsToWindow(turn, pointer, owner) : isOpenIn(pointer ?? { chatId }, turn),
       ),
     fetchChat,
     ensureChat,
-    followForegroundChain,
+    followTalk,
     ensureOpenChat,
     resolveDefaultDraft,
     /** Notes the newest message that is known of the open chat. */
@@ -199,6 +191,12 @@ export function createChatTarget(
       storeChatPointer(state.owner, state.pointer)
     },
   }
+}
+
+/** Whether a talk shows a message as open. What an earlier chat has taken is told by the history above. */
+export function isOpenIn(talk: Parameters<typeof chatsOfTalk>[0], turn: PendingTurn): boolean {
+  if (turn.chatId === talk?.chatId) return true
+  return chatsOfTalk(talk).includes(turn.chatId ?? '') && standingOf(turn) !== 'accepted'
 }
 
 function isMeantFor(
@@ -217,7 +215,8 @@ function isMeantFor(
     const isShown = target.conversationId === inputTarget.conversationId
     return isShown && (!pointer || pointer.conversationId === target.conversationId)
   }
-  return pointer?.chatId === target.chatId && pointer.conversationId === inputTarget.conversationId
+  const isShown = (pointer?.rootChatId ?? pointer?.chatId) === target.chatId
+  return isShown && pointer?.conversationId === inputTarget.conversationId
 }
 
 export const pointerTo = (chat: TalkEnd, lastSeq = chat.lastSeq): ChatPointer => ({

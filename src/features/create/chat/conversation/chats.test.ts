@@ -302,15 +302,18 @@ it('takes an unsent text along to the chat in which the story is written', async
 })
 
 it('stays where somebody is speaking when that chat gets ready, and believes no older news of it', async () => {
-  const { server, chat, getReady } = await openWithTask()
+  let isSpeaking = true
+  const { server, chat, getReady } = await openWithTask({ isSpeaking: () => isSpeaking })
   const [[startRequestId = '', old = {}] = []] = server.requests
-  chat.beginInputIntent()
   getReady()
   await seconds(5)
   expect(chat.currentChatId.value).toBe(CHAT_ID)
   server.requests.set(startRequestId, old)
   await seconds(2)
   expect(chat.creationTask.value?.revision).toBe(2)
+  isSpeaking = false
+  await seconds(2)
+  expect(chat.currentChatId.value).toBe('writing')
 })
 
 it('hears that the story is begun also when only the confirmations are read again', async () => {

@@ -61,6 +61,8 @@ export interface CreateChatConversationOptions {
   historySource?: (owner: string) => Promise<ChatDisplayMessage[]>
   /** Makes the row of a history item that isn't a plain text. */
   mapHistoryItem?: (item: HistoryItem) => ChatDisplayMessage | null
+  /** Somebody speaks, or waits for the reply to what they have said. They aren't led to another chat meanwhile. */
+  isSpeaking?: () => boolean
   autoRead?: ConversationAutoRead
   onCreationTask?: (task: ChatCreationTask, context: CreationTaskContext) => void
   /** Null when a chat is left. */
@@ -142,7 +144,8 @@ export type RestoreOutcome = 'applied' | 'superseded'
 export interface RestoreOptions {
   /** What the window showed when the restore was asked for. */
   selection?: ChatSelection
-  onChatResolved?: (pointer: ChatPointer, selection: ChatSelection | undefined) => void
+  /** Without a pointer, the window goes on with a conversation that has no chat yet. */
+  onChatResolved?: (pointer: ChatPointer | null, selection: ChatSelection | undefined) => void
   isSessionCurrent?: () => boolean
   /** May answer the first read of the history from a cache. */
   readHistory?: (
@@ -292,6 +295,11 @@ export interface ConversationOperations {
   submissionFor(clientRequestId: string): boolean
   interruptStream(reason?: InterruptReason): void
   interruptAutoRead(): void
+  /**
+   * Makes sure that no attempt to send a spoken message can arrive any more, in whatever chat of the talk it was made. False
+   * when the server has taken one. Rejects when nobody can say.
+   */
+  takeBackVoice(voiceMessageId: string): Promise<boolean>
   /** Typed messages tell it themselves. */
   tellTurnEnd: TellTurnEnd
 
@@ -315,7 +323,10 @@ export interface ConversationOperations {
   refreshPendingVoicePreset(): Promise<boolean>
 
   refreshLatest(options?: {
+    /** One message with its replies; true once it has one. */
     userMessageEventId?: string
+    /** The chat of the talk that has heard it, if that isn't the open one. */
+    chatId?: string
     writingActionsOnly?: boolean
     signal?: AbortSignal
   }): Promise<boolean>

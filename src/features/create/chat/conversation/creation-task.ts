@@ -3,13 +3,13 @@ import { decodeCreationTask, type ChatCreationTask } from '../history/creation-t
 import { runDetached } from '../requests/detached'
 import { applyChatState } from './chat-state'
 import type { CreationTaskContext } from './conversation-types'
+import type { Errands } from './errands'
 import type { ConversationInput } from './input'
 import type { ConversationCore } from './state'
-import type { Errand, Errands } from './errands'
 
-const POLL_INTERVAL_MS = 1000
+const LOOK_EVERY_MS = 1000
 
-/** Whatever can carry the work on a story. */
+/** Everything that can tell of the work on a story, or of the chat in which the talk goes on. */
 interface TaskCarrier {
   creationTask?: unknown
   foregroundChat?: ForegroundChat
@@ -20,21 +20,21 @@ interface TaskCarrier {
 interface TaskParts {
   input: ConversationInput
   errands: Errands
-  restore(): Promise<unknown>
-  /** The reply that is waited for belongs to the chat that is left. */
-  leaveTurns(): void
+  /** Opens the last chat of the talk, unless `mayGo` forbids it meanwhile. */
+  moveOn(mayGo: () => boolean): Promise<unknown>
 }
 
 export type ConversationTask = ReturnType<typeof createConversationTask>
 
 /**
- * When enough has been told, the server begins to write the story, and the conversation goes on in a new chat. Follows
- * that work and leads the page over, unless the user has begun something else.
+ * When enough has been told, the server begins to write the story, and the talk goes on in a new chat. Follows that work,
+ * and leads the page over as soon as nobody is in the middle of saying something.
  */
-export function createConversationTask(core: ConversationCore, { input, errands, restore, leaveTurns }: TaskParts) {
+export function createConversationTask(core: ConversationCore, { input, errands, moveOn }: TaskParts) {
   const { state, options } = core
-  let poll: { key: string; timer?: ReturnType<typeof setTimeout> } | undefined
-  let adoptions = 0
+  const { delivery } = options
+  let watch: { isSameChat(): boolean; timer?: ReturnType<typeof setTimeout> } | undefined
+  let moves = 0
 
   function apply(record: TaskCarrier, context: CreationTaskContext): void {
     const task = decodeCreationTask(record.creationTask ?? record.receipt?.creationTask)
@@ -45,97 +45,88 @@ export function createConversationTask(core: ConversationCore, { input, errands,
     const tell = (live: boolean): void => runDetached(() => options.onCreationTask?.(task, { ...context, live }))
     if (context.chatId !== core.chatId()) return tell(false)
 
-    // The user's own turn has started it, so the page may go with it.
-    if (state.pinnedChatId === context.chatId && input.wasDispatchedNow(task.startRequestId)) state.pinnedChatId = null
     state.creationTaskChatId = context.chatId
     const known = state.creationTask
     if (known?.creationTaskId === task.creationTaskId && known.revision > task.revision) return
     state.creationTask = task
     tell(context.live)
-    startPoll(task)
+    if (task.publicChatId === context.chatId) keepLooking()
   }
 
-  function stopPoll(): void {
-    clearTimeout(poll?.timer)
-    poll = undefined
+  function stopLooking(): void {
+    clearTimeout(watch?.timer)
+    watch = undefined
   }
 
-  function startPoll(task: ChatCreationTask): void {
-    if (!options.delivery.fetchMessageRequest || core.chatId() !== task.publicChatId) return
-    const key = JSON.stringify([state.owner, state.restoreVersion, task.creationTaskId, task.startRequestId])
-    if (poll?.key === key) return
-    stopPoll()
-    const own: NonNullable<typeof poll> = { key }
-    poll = own
-    const isUnchanged = core.capture('owner', 'chat', 'restoreVersion')
-    const isCurrent = (): boolean =>
-      poll === own && isUnchanged() && state.creationTask?.creationTaskId === task.creationTaskId
-    const askLater = (): void => {
+  /** Until the page has left the chat: a look that fails, or comes at a bad moment, is followed by the next one. */
+  function keepLooking(): void {
+    if (watch?.isSameChat()) return
+    stopLooking()
+    const own: NonNullable<typeof watch> = { isSameChat: core.capture('owner', 'chat') }
+    watch = own
+    const isCurrent = (): boolean => watch === own && own.isSameChat()
+    const lookLater = (): void => {
       own.timer = setTimeout(async () => {
-        await ask(task, isCurrent).catch(() => undefined)
-        if (isCurrent()) askLater()
-      }, POLL_INTERVAL_MS)
+        await look(isCurrent).catch(() => undefined)
+        if (isCurrent()) lookLater()
+      }, LOOK_EVERY_MS)
     }
-    askLater()
+    lookLater()
   }
 
-  async function ask({ publicChatId, startRequestId }: ChatCreationTask, isCurrent: () => boolean): Promise<void> {
-    const query = { chatId: publicChatId, clientRequestId: startRequestId }
-    const request: MessageRequest | undefined = await options.delivery.fetchMessageRequest?.(query)
-    if (!request || !isCurrent()) return
-    if (!(await core.isOwnerUnchanged())) return stopPoll()
-    if (!isCurrent()) return
-    apply(request, { chatId: publicChatId, requestId: startRequestId, live: false })
-    const foregroundChat = request.foregroundChat ?? request.receipt?.foregroundChat
-    if (state.creationTask?.foregroundStatus === 'ready') follow({ foregroundChat }, errands.find(startRequestId))
-  }
-
-  /** Whoever has begun to write meanwhile isn't led away. */
-  function mayFollow(errand: Errand | undefined): boolean {
-    if (state.pinnedChatId !== null) return false
-    if (state.creationTask && input.wasDispatchedNow(state.creationTask.startRequestId)) return true
-    const isUntouched = state.localInputToken !== state.inputToken
-    if (!errand) return isUntouched
-    return errands.isForeground(errand) || (isUntouched && errand.observationToken === state.inputToken)
-  }
-
-  function follow({ foregroundChat }: TaskCarrier, errand?: Errand): void {
+  async function look(isCurrent: () => boolean): Promise<void> {
     const chatId = core.chatId()
-    if (!foregroundChat || state.isDisposed || foregroundChat.chatId === chatId || !mayFollow(errand)) return
-    runDetached(() => adopt(foregroundChat))
+    const { creationTask: task } = state
+    if (chatId === null) return
+    const told = task?.publicChatId === chatId ? await askForTask(task, isCurrent) : undefined
+    const foregroundChat = told ?? (isCurrent() ? (await delivery.fetchChat(chatId)).foregroundChat : undefined)
+    if (isCurrent()) await follow({ foregroundChat })
   }
 
-  async function adopt(foregroundChat: ForegroundChat): Promise<void> {
-    stopPoll()
-    const adoption = ++adoptions
-    const { creationTask: task } = state
-    const isSameChat = core.capture('owner', 'chat')
+  async function askForTask(
+    { publicChatId, startRequestId }: ChatCreationTask,
+    isCurrent: () => boolean,
+  ): Promise<ForegroundChat | undefined> {
+    const query = { chatId: publicChatId, clientRequestId: startRequestId }
+    const request: MessageRequest | undefined = await delivery.fetchMessageRequest?.(query)
+    if (!request || !isCurrent()) return undefined
+    if (!(await core.isOwnerUnchanged())) stopLooking()
+    if (isCurrent()) apply(request, { chatId: publicChatId, requestId: startRequestId, live: false })
+    return request.foregroundChat ?? request.receipt?.foregroundChat
+  }
+
+  /**
+   * Nobody is led away while they speak, while a text is on its way, or while they wait for its reply. If their own words
+   * have begun the story, there is nothing else to wait for.
+   */
+  function mayMove(): boolean {
+    if (state.creationTask && input.wasDispatchedNow(state.creationTask.startRequestId)) return true
+    return !input.isOnItsWay() && !errands.all().some(errands.isAwaited) && options.isSpeaking?.() !== true
+  }
+
+  async function follow({ foregroundChat }: TaskCarrier): Promise<void> {
+    if (!foregroundChat || state.isDisposed || core.isInTalk(foregroundChat.chatId)) return
+    keepLooking()
+    if (state.foregroundAdopting || !mayMove()) return
+    moves += 1
+    const own = moves
     state.foregroundAdopting = true
-    state.adoptedChatId = foregroundChat.chatId
-    state.historyRevision += 1
-    leaveTurns()
     try {
-      await restore()
+      await moveOn(mayMove)
     } finally {
-      if (adoption === adoptions) {
-        state.foregroundAdopting = false
-        state.adoptedChatId = null
-        // The network has gone. The old chat is still there, and the way to the new one is looked for again.
-        if (task && isSameChat()) startPoll(task)
-      }
+      if (own === moves) state.foregroundAdopting = false
     }
   }
 
   return {
     apply,
-    follow,
-    stopPoll,
+    /** The page goes where the talk goes on, as soon as it may. */
+    follow: (record: TaskCarrier): void => runDetached(() => follow(record)),
     /** The chat is left, and with it the work that it has started. */
     reset(): void {
-      stopPoll()
-      adoptions += 1
+      stopLooking()
+      moves += 1
       state.foregroundAdopting = false
-      state.adoptedChatId = null
       state.creationTask = null
       state.creationTaskChatId = null
     },

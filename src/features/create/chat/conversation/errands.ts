@@ -6,7 +6,7 @@ import { awaitedMessage, withOpenMessages, type MessageStep, type OpenMessage } 
 import type { ChatDisplayMessage } from '../messages/display-message'
 import { keepUnchanged, type Rows } from '../messages/row-list'
 import type { PendingTurn } from '../records/pending-turns'
-import type { ChatTarget } from './chat-target'
+import { isOpenIn, type ChatTarget } from './chat-target'
 import type { AutoReadRequest } from './conversation-types'
 import type { ConversationCore } from './state'
 
@@ -49,6 +49,8 @@ export interface Errand {
 
 export type Errands = ReturnType<typeof createErrands>
 
+const AWAITED: readonly MessageStep[] = ['sending', 'answering', 'gathering', 'checking']
+
 const SILENT: AutoReadRequest = { autoRead: false, generation: 0 }
 
 /** What is under way for typed messages, and who may still speak for it. */
@@ -69,12 +71,17 @@ export function createErrands({ state, chatId }: ConversationCore, target: ChatT
   }
 
   const isShown = ({ turn, receipt }: Errand): boolean =>
-    receipt === undefined && (turn.chatId === null ? target.belongsToWindow(turn) : turn.chatId === chatId())
-  const describe = (errand: Errand): OpenMessage => ({ ...errand, isForeground: isForeground(errand) })
+    receipt === undefined && (turn.chatId === null ? target.belongsToWindow(turn) : isOpenIn(state.pointer, turn))
+  const describe = (errand: Errand): OpenMessage => ({
+    ...errand,
+    isEarlier: errand.turn.chatId !== null && errand.turn.chatId !== chatId(),
+    isForeground: isForeground(errand),
+  })
   const openMessages = computed(() => (revision.value >= 0 ? all().filter(isShown).map(describe) : []))
   const awaitedMessages = computed(() => {
     const knownIds = new Set(openMessages.value.map(({ turn }) => messageIdOf(turn)))
-    return (state.awaited?.turns ?? []).filter((turn) => !knownIds.has(messageIdOf(turn))).map(awaitedMessage)
+    const { chatId: openId, turns } = state.awaited ?? { chatId: '', turns: [] }
+    return turns.filter((turn) => !knownIds.has(messageIdOf(turn))).map((turn) => awaitedMessage(turn, openId))
   })
   let shown: Rows = []
   const rows: ComputedRef<Rows> = computed(() => {
@@ -125,6 +132,8 @@ export function createErrands({ state, chatId }: ConversationCore, target: ChatT
     isOpen: (errand: Errand): boolean => isLive(errand) && errand.step !== 'over' && errand.step !== 'resting',
     isInOpenChat,
     isForeground,
+    /** Somebody waits until it has left, and for its reply. */
+    isAwaited: (errand: Errand): boolean => isForeground(errand) && AWAITED.includes(errand.step),
     /** Notes what is being done, and shows it. */
     take(errand: Errand, step: MessageStep, errorCode?: string): void {
       if (errand.step === step && errand.errorCode === errorCode) return

@@ -23,7 +23,7 @@ export interface FoundChat {
 }
 
 /**
- * Decides which chat a restore opens: the one that the page is just moving to, the one that the window names, the one that
+ * Decides which chat a restore opens: the last one of the talk that the window names, or that
  * was open last, the one with an unfinished turn, or the one that the server offers. Null when the last one is gone.
  */
 export function createChatSearch(core: ConversationCore, { target, history, recovery }: FindParts) {
@@ -31,7 +31,7 @@ export function createChatSearch(core: ConversationCore, { target, history, reco
   const unfinished = (): PendingTurn[] => openMessages(state.owner).filter((turn) => standingOf(turn) !== 'unsent')
 
   async function openKnown(chatId: string, search: ChatSearch): Promise<TalkEnd> {
-    const chat = await target.followForegroundChain(await target.fetchChat(chatId), search)
+    const chat = await target.followTalk(await target.fetchChat(chatId), search)
     search.onFound?.(chat)
     return chat
   }
@@ -39,16 +39,16 @@ export function createChatSearch(core: ConversationCore, { target, history, reco
   /** The server may know better which chat a conversation has, as long as nothing was said in it. */
   async function confirm(chat: TalkEnd, hasConversation: boolean, search: ChatSearch): Promise<TalkEnd> {
     const confirmed = await options.delivery.ensureChat({ conversationId: chat.conversationId })
-    if (confirmed.chatId === chat.chatId) return target.followForegroundChain(mergeChats(chat, confirmed), search)
+    if (confirmed.chatId === chat.chatId) return target.followTalk(mergeChats(chat, confirmed), search)
     const mayBeEmpty = !hasConversation && chat.activePreset === 'story-interview' && !chat.historyPrefix
     if (!mayBeEmpty || unfinished().some(({ chatId }) => chatId === chat.chatId)) return chat
     const page = await history.readLatest(chat.chatId)
-    return page.items.length === 0 && !page.hasOlder ? target.followForegroundChain(confirmed, search) : chat
+    return page.items.length === 0 && !page.hasOlder ? target.followTalk(confirmed, search) : chat
   }
 
   async function openLast(search: ChatSearch): Promise<TalkEnd | null | undefined> {
     const pointer = readChatPointer(state.owner)
-    const chatId = pointer?.chatId ?? unfinished()[0]?.chatId
+    const chatId = pointer?.rootChatId ?? pointer?.chatId ?? unfinished()[0]?.chatId
     if (!chatId) return undefined
     try {
       const chat = await openKnown(chatId, search)
@@ -62,19 +62,11 @@ export function createChatSearch(core: ConversationCore, { target, history, reco
   }
 
   return async function findChat(shown: ChatWindowTarget | null, search: ChatSearch): Promise<FoundChat | null> {
-    const { adoptedChatId } = state
-    const rootChatId = core.publicChatId() ?? undefined
-    if (adoptedChatId !== null && (shown?.kind !== 'chat' || shown.chatId === rootChatId)) {
-      const chat = await openKnown(adoptedChatId, search)
-      const earlier = [...(state.pointer?.earlier ?? []), ...(chat.earlier ?? []), core.chatId() ?? '']
-      const before = new Set(earlier.filter((chatId) => chatId && chatId !== chat.chatId))
-      return { chat: { ...chat, rootChatId: chat.rootChatId ?? rootChatId, earlier: [...before] }, isNew: false }
-    }
     const last = shown ? undefined : await openLast(search)
     if (last === null) return null
     if (last) return { chat: last, isNew: false }
     const ensured = await target.ensureChat(shown, search)
-    return { chat: await target.followForegroundChain(ensured, search), isNew: shown?.kind !== 'chat' }
+    return { chat: await target.followTalk(ensured, search), isNew: shown?.kind !== 'chat' }
   }
 }
 

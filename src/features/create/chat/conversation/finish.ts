@@ -69,7 +69,7 @@ export function createTurnFinish(core: ConversationCore, parts: FinishParts) {
     if (isForeground) tellForeground(errand, result, isLive)
     if (!isForeground || wasObserved) reportRecovery(errand, result)
     errands.detach(errand)
-    if (isInOpenChat) task.follow(result, errand)
+    if (isInOpenChat) task.follow(result)
   }
 
   /** The message and its reply are a part of the history from now on. */

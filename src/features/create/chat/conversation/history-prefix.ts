@@ -5,9 +5,13 @@ import type { ChatCache, ChatTarget } from './chat-target'
 import type { LoadOlderMode } from './conversation-types'
 import { HISTORY_FAILED, isRising, nextOlderCursor, type ChatHistory } from './history'
 import { dedupeDeliveryEntries, welcomeRow } from './rows'
+import { keepUnchanged } from '../messages/row-list'
 import type { ConversationCore } from './state'
 
 type PrefixRef = NonNullable<ChatRecord['historyPrefix']>
+
+/** What a chat says of the one that it continues. */
+type PrefixSource = Pick<ChatRecord, 'chatId' | 'historyPrefix' | 'historyPrefixError'>
 
 /** Where the next page of an older chat ends. */
 interface PrefixCursor extends PrefixRef {
@@ -62,7 +66,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
 
   const isOpen = (): boolean => state.prefixKey === walk.key && (walk.cursor !== null || walk.brokenChatId !== null)
 
-  const keyOf = ({ chatId, historyPrefix, historyPrefixError }: ChatRecord): string =>
+  const keyOf = ({ chatId, historyPrefix, historyPrefixError }: PrefixSource): string =>
     JSON.stringify([options.historySessionScope?.(), state.owner, chatId, historyPrefix, historyPrefixError])
 
   async function readPage(own: PrefixWalk): Promise<PrefixPage | null> {
@@ -96,11 +100,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
   function show(page: PrefixPage | null): boolean {
     if (page) {
       const shownIds = new Set(page.rows.map(({ id }) => id))
-      walk.hasRows = true
-      walk.visited.add(page.chat.chatId)
-      walk.cursor = page.next
-      const isAtStart = page.next?.chatId !== page.chat.chatId
-      if (isAtStart && page.chat.historyPrefixError) walk.brokenChatId = page.chat.chatId
+      goOn(walk, page)
       state.prefixMessages = [...page.rows, ...state.prefixMessages.filter(({ id }) => !shownIds.has(id))]
     }
     state.prefixHasOlder = isOpen()
@@ -113,7 +113,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     mayPresent: () => boolean,
     isStillWanted?: () => boolean,
   ): Promise<boolean> {
-    const isReady = state.restoreState === 'ready' && !state.foregroundAdopting && !state.isLoadingOlder
+    const isReady = state.restoreState !== 'loading' && !state.isLoadingOlder
     if (state.isDisposed || !isReady || !isOpen()) return false
     const started = walk
     const isUnchanged = core.capture('owner', 'chat', 'session')
@@ -145,6 +145,29 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     writeLog({ level: 'warning', source, message: `creation_chat_prefix_prefetch_failed ${detail}` })
   }
 
+  /** Reads as much as is shown, from the newest message on. What is shown stays until then. */
+  async function readAgain(chat: PrefixSource): Promise<void> {
+    const started = walk
+    const isUnchanged = core.capture('owner', 'chat', 'session')
+    const next = startWalk(keyOf(chat), chat)
+    const oldestId = state.prefixMessages.find(({ kind }) => kind !== 'welcome')?.id
+    let rows: ChatDisplayMessage[] = []
+    const isEnough = (): boolean => oldestId === undefined || rows.some(({ id }) => id === oldestId)
+    while (!isEnough()) {
+      const page = await readPage(next)
+      if (!page) break
+      goOn(next, page)
+      rows = [...page.rows, ...rows]
+    }
+    if (!isUnchanged() || walk !== started) return
+    walk = next
+    state.prefixKey = next.key
+    state.prefixMessages = keepUnchanged(rows, state.prefixMessages)
+    state.prefixHasOlder = isOpen()
+    // An older page that was under way belongs to what was read before.
+    state.isLoadingOlder = false
+  }
+
   return {
     isDeferred: (): boolean => state.isPrefixDeferred,
     load,
@@ -156,6 +179,11 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
       // What can't be read is asked for again once the chat is shown.
       next.prefetched = await readPage(next).catch(() => undefined)
       if (next.prefetched) prepared = next
+    },
+    /** Something was said in an earlier chat after the talk had gone on, or was answered there only then. */
+    async update(chat: PrefixSource, isAnswered = false): Promise<void> {
+      const isNews = isAnswered || keyOf(chat) !== state.prefixKey
+      if (chat.historyPrefix && isNews) await readAgain(chat)
     },
     /** After each restore. What was read for the same chats stays. */
     async setUp(chat: ChatRecord, isCurrent: () => boolean, cache: ChatCache): Promise<void> {
@@ -185,7 +213,15 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
   }
 }
 
-function startWalk(key: string | null, chat?: ChatRecord, cache?: ChatCache): PrefixWalk {
+function goOn(walk: PrefixWalk, { chat, next }: PrefixPage): void {
+  walk.hasRows = true
+  walk.visited.add(chat.chatId)
+  walk.cursor = next
+  const isAtStart = next?.chatId !== chat.chatId
+  if (isAtStart && chat.historyPrefixError) walk.brokenChatId = chat.chatId
+}
+
+function startWalk(key: string | null, chat?: PrefixSource, cache?: ChatCache): PrefixWalk {
   const cursor = cursorOf(chat?.historyPrefix)
   const known = cursor && cursor.chatId !== chat?.chatId ? cache?.get(cursor.chatId) : undefined
   return {

@@ -132,8 +132,8 @@ export function createChatHistory(core: ConversationCore, target: Pick<ChatTarge
       if (state.isRestoredOnce || state.isDisposed || state.history.length > 0) return
       const last = readChatPointer(ownerId)
       const pointer = last && [last.chatId, last.rootChatId].includes(publicChatId) ? last : null
-      const chatId = pointer?.chatId ?? publicChatId
-      state.awaited = { ownerId, chatId, turns: target.messagesOf(ownerId, chatId, pointer) }
+      const { chatId, rootChatId, earlier } = pointer ?? { chatId: publicChatId }
+      state.awaited = { ownerId, chatId, rootChatId, earlier, turns: target.messagesOf(ownerId, chatId, pointer) }
       state.history = rows.filter(({ kind }) => kind !== 'welcome').map(seededRow)
     },
     restoreCards(

@@ -110,6 +110,8 @@ export function createConversationInput(core: ConversationCore, listeners: Input
       if (ownerId !== state.owner || chatId !== core.chatId() || !requestId || !isCurrent(inputToken)) return
       dispatchedIds.add(requestId)
     },
+    /** Something works on the present input. */
+    isOnItsWay: (): boolean => deadline !== undefined && deadline.waiters > 0 && !deadline.isExpired,
     wasDispatchedNow: (requestId: string): boolean => dispatchedIds.has(requestId),
     createWriteLease(token: number): WriteLease {
       const isUnchanged = core.capture('owner', 'chat')

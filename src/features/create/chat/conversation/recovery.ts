@@ -1,9 +1,9 @@
 import type { InputIntent } from '../api/chat-records'
-import { listedMessages, type ListedMessage } from '../ledger/listed-inputs'
+import { listedMessages, type ListedAttempt, type ListedMessage, type Medium } from '../ledger/listed-inputs'
 import {
+  findMessage,
   forgetMessage,
   isKnownMessage,
-  movedTo,
   openMessages,
   replaceMessage,
   underAttempt,
@@ -11,11 +11,13 @@ import {
 } from '../ledger/message-ledger'
 import { findAnswer, findStored } from '../ledger/message-rows'
 import { isReturnedByServer, messageIdOf, standingOf } from '../ledger/standing'
+import { whenWindowIsClosed } from '@/platform/open-windows'
 import type { ChatPointer } from '../records/chat-pointer'
 import type { PendingTurn } from '../records/pending-turns'
-import { runDetached } from '../requests/detached'
+import { isChatMissing } from './chat-errors'
 import type { ChatTarget } from './chat-target'
 import type { TellTurnEnd } from './conversation-types'
+import type { ConversationTask } from './creation-task'
 import type { Errand, Errands } from './errands'
 import { isUnbegun, type ObserveMessage } from './observe'
 import type { MessageOutcomes } from './outcomes'
@@ -27,6 +29,7 @@ interface RecoveryParts {
   errands: Errands
   outcomes: MessageOutcomes
   target: ChatTarget
+  task: ConversationTask
   observe: ObserveMessage
   tellTurnEnd: TellTurnEnd
 }
@@ -37,7 +40,7 @@ export type MessageRecovery = ReturnType<typeof createMessageRecovery>
 export function createMessageRecovery(core: ConversationCore, parts: RecoveryParts) {
   const { state, options } = core
   const { delivery } = options
-  const { errands, outcomes, target, observe, tellTurnEnd } = parts
+  const { errands, outcomes, target, task, observe, tellTurnEnd } = parts
 
   const isSameRecord = (one: PendingTurn, other: PendingTurn): boolean =>
     one.clientRequestId === other.clientRequestId && one.chatId === other.chatId
@@ -68,52 +71,65 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
     }
   }
 
-  /** Null when the end of the list couldn't be read. What is missing is looked for with the next restore. */
-  async function readListed(chatId: string, isCurrent: () => boolean): Promise<ListedMessage[] | null> {
+  /** Null when the end of the list couldn't be read. */
+  async function readIntents(chatId: string, isCurrent: () => boolean, endMs: number): Promise<InputIntent[] | null> {
     const { fetchInputIntents } = delivery
-    const end = Date.now() + LONGEST_SEARCH_MS
     const intents: InputIntent[] = []
     let beforeSequence: number | undefined
     if (!fetchInputIntents) return null
     try {
-      while (Date.now() < end) {
+      while (Date.now() < endMs) {
         const page = await fetchInputIntents({ chatId, beforeSequence })
         if (!isCurrent()) return null
-        intents.push(...page.items)
-        if (!page.hasMore) return listedMessages(chatId, intents)
+        intents.push(...page.items.filter((intent) => intent.chatId === chatId))
+        if (!page.hasMore) return intents
         const next = page.nextBeforeSequence ?? 0
         if (!Number.isSafeInteger(next) || next < 1 || next >= (beforeSequence ?? Infinity)) return null
         beforeSequence = next
       }
-    } catch {
-      // Said above.
+    } catch (error) {
+      // Nothing can be accepted in a chat that is gone.
+      if (isChatMissing(error) && chatId !== core.chatId()) return []
     }
     return null
+  }
+
+  /** What all chats of the talk say. Null when one couldn't be read; the next restore looks again. */
+  async function readListed(isCurrent: () => boolean, medium?: Medium): Promise<ListedMessage[] | null> {
+    const endMs = Date.now() + LONGEST_SEARCH_MS
+    const lists = await Promise.all(core.talk().map((chatId) => readIntents(chatId, isCurrent, endMs)))
+    return lists.includes(null)
+      ? null
+      : listedMessages(
+          lists.flatMap((list) => list ?? []),
+          medium,
+        )
   }
 
   function follow(turn: PendingTurn): void {
     void observe(errands.begin(turn, { step: 'paused' }))
   }
 
-  function takeListed({ chatId, messageId, text, acceptedId, isPending, reservedIds }: ListedMessage): void {
+  function takeListed({ messageId, text, accepted, isPending, reserved }: ListedMessage): void {
     const own = openMessages(state.owner).find((turn) => messageIdOf(turn) === messageId)
-    const attemptId = acceptedId ?? reservedIds[0] ?? messageId
+    const attempt = accepted ?? reserved[0]
+    if (!attempt) return
+    const { chatId, attemptId } = attempt
     if (own) {
       const isNews = own.clientRequestId !== attemptId || (standingOf(own) === 'unsent' && !isReturnedByServer(own))
       // A reservation says nothing about a message that lies here.
-      if (acceptedId && isNews) follow(replaceMessage(state.owner, own, underAttempt(own, chatId, acceptedId)))
+      if (accepted && isNews) follow(replaceMessage(state.owner, own, underAttempt(own, chatId, attemptId)))
       return
     }
     // The history tells of what is over.
-    const isOver = acceptedId !== undefined && !isPending
+    const isOver = accepted !== undefined && !isPending
     if (isOver || isKnownMessage(state.owner, chatId, messageId) || errands.find(attemptId)) return
-    const afterSeq = state.pointer?.lastSeq ?? 0
     const found = {
       chatId,
       clientRequestId: attemptId,
       logicalMessageId: messageId,
       text,
-      afterSeq,
+      afterSeq: chatId === core.chatId() ? (state.pointer?.lastSeq ?? 0) : 0,
       createdAt: Date.now(),
     }
     follow(writeMessage(state.owner, underAttempt(found, chatId, attemptId)))
@@ -126,54 +142,88 @@ export function createMessageRecovery(core: ConversationCore, parts: RecoveryPar
     if (!isGivenUp) throw new Error('resend_not_fenced')
   }
 
+  /**
+   * Gives up all attempts to send a message but one, in every chat of the talk. Gives the one that the server has taken, if
+   * there is one: then that counts, and nothing is given up.
+   */
+  async function takeBack(
+    messageId: string,
+    isCurrent: () => boolean,
+    { medium, ownId }: { medium?: Medium; ownId?: string } = {},
+  ): Promise<ListedAttempt | undefined> {
+    const listed = await readListed(isCurrent, medium)
+    if (!listed) throw new Error('resend_state_unavailable')
+    const { accepted, reserved = [] } = listed.find((message) => message.messageId === messageId) ?? {}
+    const isOwn = accepted?.attemptId === ownId
+    if (accepted && !isOwn && (medium === 'voice' || !(await isUnbegunAttempt(accepted)))) return accepted
+    for (const { chatId, attemptId } of reserved) {
+      if (attemptId !== ownId && isCurrent()) await giveUp({ chatId, clientRequestId: attemptId })
+    }
+    return undefined
+  }
+
+  async function isUnbegunAttempt({ chatId, attemptId }: ListedAttempt): Promise<boolean> {
+    const request = await delivery.fetchMessageRequest?.({ chatId, clientRequestId: attemptId })
+    return request !== undefined && isUnbegun(request)
+  }
+
   return {
     takeUp,
-    /** Looks through the server's list for messages from another phone, or from before a crash. */
-    async discover(chatId: string): Promise<void> {
-      const listed = await readListed(chatId, core.capture('owner', 'chat', 'restoreVersion'))
+    /** Looks through the server's lists for messages from another phone, or from before a crash. */
+    async discover(): Promise<void> {
+      const listed = await readListed(core.capture('owner', 'chat', 'restoreVersion'))
       listed?.forEach(takeListed)
     },
     /** The server gives the reservation up, so a post that is still on its way can't arrive any more. */
     giveUp,
+    takeBack,
     /**
-     * Gives up every other attempt to send a message. False when the server has taken one of them: that one counts. The own
-     * attempt must be reserved before, or two phones could both find nothing.
+     * Whether a message may be posted that was sent before. The own attempt must be reserved by then, or two phones could
+     * both find nothing.
      */
-    async settleOthers(errand: Errand, isCurrent: () => boolean): Promise<boolean> {
+    async maySendAgain(errand: Errand, isCurrent: () => boolean): Promise<boolean> {
       const { turn } = errand
       const { chatId, clientRequestId } = turn
       if (chatId === null || !delivery.fetchInputIntents) return true
-      const listed = await readListed(chatId, isCurrent)
+      const accepted = await takeBack(messageIdOf(turn), isCurrent, { ownId: clientRequestId })
       if (!isCurrent()) return false
-      if (!listed) throw new Error('resend_state_unavailable')
-      const { acceptedId, reservedIds = [] } = listed.find(({ messageId }) => messageId === messageIdOf(turn)) ?? {}
-      if (acceptedId && acceptedId !== clientRequestId) {
-        const request = await delivery.fetchMessageRequest?.({ chatId, clientRequestId: acceptedId })
-        if (!isCurrent()) return false
-        if (!request || !isUnbegun(request)) {
-          outcomes.letGo(errand)
-          outcomes.release(errand)
-          follow(replaceMessage(state.owner, turn, underAttempt(turn, chatId, acceptedId)))
-          return false
-        }
+      if (accepted) {
+        outcomes.letGo(errand)
+        outcomes.release(errand)
+        follow(replaceMessage(state.owner, turn, underAttempt(turn, accepted.chatId, accepted.attemptId)))
+        return false
       }
-      for (const other of reservedIds) if (other !== clientRequestId) await giveUp({ chatId, clientRequestId: other })
-      return true
+      // Another phone may have gone on with the talk, and with this message.
+      const chat = await target.fetchChat(chatId)
+      if (isCurrent()) task.follow(chat)
+      return !chat.foregroundChat
     },
-    /** What was written before there was a chat belongs to the open one, and so do unsent words of chats that led to it. */
-    bringUnsent(pointer: ChatPointer, passedIds: ReadonlySet<string>): void {
+    /** What was written before there was a chat belongs to the open one. */
+    bindUnsent(pointer: ChatPointer): void {
       const { owner } = state
       for (const turn of openMessages(owner)) {
-        const { chatId } = turn
         const errand = errands.of(turn)
-        if (standingOf(turn) !== 'unsent' || (errand && errands.isOpen(errand))) continue
-        const isMoved = chatId !== null && chatId !== pointer.chatId && passedIds.has(chatId)
-        if (!isMoved && !(chatId === null && target.belongsToWindow(turn, pointer))) continue
-        const bound = { ...turn, chatId: pointer.chatId, afterSeq: pointer.lastSeq }
-        errands.begin(replaceMessage(owner, turn, isMoved ? movedTo(turn, pointer) : bound))
-        // Nobody shall send it from where it was.
-        if (isMoved) runDetached(() => giveUp(turn))
+        const isBusy = standingOf(turn) !== 'unsent' || (errand && errands.isOpen(errand))
+        if (isBusy || turn.chatId !== null || !target.belongsToWindow(turn, pointer)) continue
+        errands.begin(replaceMessage(owner, turn, { ...turn, chatId: pointer.chatId, afterSeq: pointer.lastSeq }))
       }
+    },
+    /**
+     * Takes over what was written in windows that are closed, before there was a chat for it. Gives the newest such text: it
+     * was the last thing that its writer saw, unless a chat was opened later.
+     */
+    async takeOver(): Promise<PendingTurn | undefined> {
+      const { owner } = state
+      const windowId = options.windowScope?.windowId
+      const taken: PendingTurn[] = []
+      const ofOthers = openMessages(owner).filter((turn) => turn.chatId === null && turn.windowId !== windowId)
+      for (const { windowId: otherId = '', clientRequestId } of windowId ? ofOthers : []) {
+        await whenWindowIsClosed(otherId, () => {
+          const turn = findMessage(owner, clientRequestId)
+          if (turn?.windowId === otherId) taken.push(replaceMessage(owner, turn, { ...turn, windowId }))
+        })
+      }
+      return taken[0]
     },
     /** A new conversation that never got a chat, and in which words of this window wait. */
     findUnsentConversation: (): string | undefined =>

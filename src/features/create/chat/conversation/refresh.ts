@@ -1,15 +1,19 @@
+import type { HistoryItem } from '../api/chat-records'
 import { notePendingRequest } from '../ledger/message-ledger'
 import { insertBySeq } from '../messages/row-list'
+import { runDetached } from '../requests/detached'
 import type { ChatTarget } from './chat-target'
 import { applyChatState } from './chat-state'
 import type { ConversationOperations } from './conversation-types'
 import type { ConversationTask } from './creation-task'
 import type { ChatHistory, HistoryRead } from './history'
+import type { HistoryPrefix } from './history-prefix'
 import type { MessageRecovery } from './recovery'
 import type { ConversationCore } from './state'
 
 interface RefreshParts {
   history: ChatHistory
+  prefix: HistoryPrefix
   target: ChatTarget
   task: ConversationTask
   recovery: MessageRecovery
@@ -58,6 +62,18 @@ export function createChatRefresh(
     if (state.pendingRequestId === null) options.onAssessment?.(page.materialAssessment ?? null)
     applyChatState(state, page)
     parts.task.follow(page)
+    runDetached(() => parts.prefix.update({ ...page, chatId }))
+  }
+
+  /** What an earlier chat of the talk has heard is told by the history above. True once it has its answer there. */
+  async function refreshEarlier(chatId: string, eventId: string, signal: AbortSignal): Promise<boolean> {
+    const isCurrent = core.capture('owner', 'chat')
+    const { items } = await history.readTurn(chatId, eventId, signal)
+    const isTold = ({ replyToUserMessageEventId, text }: HistoryItem): boolean =>
+      replyToUserMessageEventId === eventId && text.trim() !== ''
+    if (!items.some(isTold) || !isCurrent()) return false
+    await parts.prefix.update(await parts.target.fetchChat(core.chatId() ?? ''), true)
+    return isCurrent()
   }
 
   async function refreshTurn(chatId: string, eventId: string, signal: AbortSignal): Promise<boolean> {
@@ -81,13 +97,14 @@ export function createChatRefresh(
     return true
   }
 
-  return async ({ userMessageEventId, writingActionsOnly = false, signal } = {}) => {
-    const chatId = core.chatId()
+  return async ({ userMessageEventId, writingActionsOnly = false, signal, ...asked } = {}) => {
+    const chatId = asked.chatId ?? core.chatId()
     if (state.isDisposed || !chatId || !state.owner) return false
+    const readTurn = chatId === core.chatId() ? refreshTurn : refreshEarlier
     const refresh = userMessageEventId
       ? requests.run(
           JSON.stringify(['history', state.owner, chatId, userMessageEventId]),
-          (context) => refreshTurn(chatId, userMessageEventId, context.signal),
+          (context) => readTurn(chatId, userMessageEventId, context.signal),
           { scope: 'chat-history', signal },
         )
       : refreshPage(chatId, writingActionsOnly, signal)

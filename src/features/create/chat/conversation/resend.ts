@@ -27,7 +27,9 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
   const { state, requests } = core
   const { errands, outcomes, recovery, observe, send } = parts
 
-  const isOpenHere = (errand: Errand): boolean => errands.isOpen(errand) && errands.isInOpenChat(errand)
+  const isOpenHere = (errand: Errand): boolean => errands.isOpen(errand) && core.isInTalk(errand.turn.chatId)
+  /** The talk has gone on since it was written. */
+  const isOfEarlierChat = ({ chatId }: PendingTurn): boolean => chatId !== null && chatId !== core.chatId()
 
   function retry(clientRequestId?: string): void {
     const isAwaited = (turn: PendingTurn): boolean => standingOf(turn) !== 'unsent' && core.isInTalk(turn.chatId)
@@ -38,7 +40,7 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
 
   function mayResend({ turn, isAnnounced, owner }: Errand, reference?: ResendReference): boolean {
     const { chatId, clientRequestId } = turn
-    const isHere = chatId === null || chatId === core.chatId()
+    const isHere = chatId === null || core.isInTalk(chatId)
     if (isBlocked(turn) || !isHere || (standingOf(turn) !== 'unsent' && !isAnnounced)) return false
     if (!reference) return true
     const { kind, ownerId, requestId } = reference
@@ -53,6 +55,8 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
       outcomes.keepUnsent(errand)
     }
     const { turn, owner } = errand
+    // It goes where the talk is. What it answered stands in the earlier chat.
+    if (isOfEarlierChat(turn)) return isUnchanged() && send(turn.text, namesOf(turn))
     const { creationDeliveryRef } = turn
     if (creationDeliveryRef) {
       const isRendered = turn.chatId !== null && (await confirm?.(turn.chatId, creationDeliveryRef.deliveryId))
@@ -100,9 +104,13 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
   }
 }
 
-const sentAgain = (owner: string, turn: PendingTurn) => ({
+const namesOf = (turn: PendingTurn) => ({
   logicalMessageId: messageIdOf(turn),
   retiredRequestId: turn.clientRequestId,
+})
+
+const sentAgain = (owner: string, turn: PendingTurn) => ({
+  ...namesOf(turn),
   creationDeliveryRef: turn.creationDeliveryRef,
   nativeWritingRetryOf: turn.nativeWritingRetryOf,
   architectInvitationId: turn.architectInvitationId,

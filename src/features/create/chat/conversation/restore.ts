@@ -31,14 +31,18 @@ interface RestoreParts {
   recovery: MessageRecovery
   /** Another user has signed in. */
   leaveOwner(): void
+  /** Another chat takes the place of the open one. */
+  leaveTurns(): void
 }
 
 /** One attempt to open the chat. */
 interface Run {
   readonly options: RestoreOptions
   readonly cache: ChatCache
+  /** The chat from which the talk has gone on. */
+  readonly leftChatId?: string | null
   selection: ChatSelection | undefined
-  /** Nobody has begun to write since. */
+  /** Nobody has begun to write since, nor anything else for which the chat has to stay. */
   isUntouched(): boolean
   isCurrent(): boolean
   early?: ReturnType<ReadChatHistory>
@@ -85,6 +89,24 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     return 'superseded'
   }
 
+  /**
+   * The talk has gone on in another chat. The open one stays as it is, with its turns, until that has been read; nothing
+   * changes when the way there breaks off.
+   */
+  async function moveOn(mayGo: () => boolean): Promise<RestoreOutcome> {
+    const isNewest = core.capture('restoreVersion', 'session')
+    const isSameChat = core.capture('owner', 'chat', 'localInputToken')
+    const run: Run = {
+      options: {},
+      cache: new Map(),
+      leftChatId: core.chatId(),
+      selection: settings.windowScope?.captureSelection(state.owner),
+      isUntouched: () => isSameChat() && mayGo(),
+      isCurrent: () => isNewest() && run.isUntouched() && run.selection?.isCurrent() !== false,
+    }
+    return state.restoreState === 'loading' ? 'superseded' : open(run)
+  }
+
   async function open(run: Run): Promise<RestoreOutcome> {
     const owner = await core.resolveOwner()
     if (!run.isCurrent() || (run.selection && run.selection.ownerId !== owner)) return 'superseded'
@@ -95,8 +117,9 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     state.owner = owner
     for (const errand of parts.errands.all()) errand.observationToken = state.inputToken
     run.selection ??= settings.windowScope?.captureSelection(owner)
+    await takeOver(run)
+    if (!run.isCurrent()) return 'superseded'
     const shown = run.selection ? run.selection.target : target.readTarget()
-    target.pin(shown)
 
     const search: ChatSearch = {
       isCurrent: run.isCurrent,
@@ -112,10 +135,22 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
       return finish()
     }
     const found = await parts.findChat(shown, search)
-    if (!run.isCurrent()) return 'superseded'
+    const isElsewhere = run.leftChatId && !found?.chat.earlier?.includes(run.leftChatId)
+    if (!run.isCurrent() || isElsewhere) return 'superseded'
     if (found) await readAndShow(run, found, shown)
     else leaveMissingChat()
     return run.isCurrent() ? finish() : 'superseded'
+  }
+
+  /** A window that is opened again goes on where the one before was closed, in a conversation that never got a chat. */
+  async function takeOver(run: Run): Promise<void> {
+    const taken = await recovery.takeOver()
+    const isNewWindow = run.selection?.target === null
+    const isLast = taken && taken.createdAt > (readChatPointer(state.owner)?.updatedAt ?? 0)
+    if (!isNewWindow || !isLast || taken.inputTarget?.kind !== 'new' || !run.isCurrent()) return
+    target.writeTarget(state.owner, { kind: 'new', conversationId: taken.inputTarget.conversationId })
+    run.selection = settings.windowScope?.captureSelection(state.owner)
+    runDetached(() => run.options.onChatResolved?.(null, run.selection))
   }
 
   function leaveMissingChat(): void {
@@ -143,11 +178,16 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
 
   function show(run: Run, chat: TalkEnd, read: HistoryRead, shown: ChatWindowTarget | null): void {
     const { page } = read
-    if (state.pointer && state.pointer.chatId !== chat.chatId) core.resetChat()
+    if (state.pointer && state.pointer.chatId !== chat.chatId) {
+      parts.leaveTurns()
+      core.resetChat()
+    }
     notePendingRequest(state.owner, chat.chatId, page)
     const pointer = pointerTo(chat, page.lastSeq)
-    recovery.bringUnsent(pointer, new Set([chat.rootChatId ?? chat.chatId, ...run.cache.keys()]))
+    recovery.bindUnsent(pointer)
     target.commitPointer(pointer, shown)
+    // What has kept the page in the chat before doesn't count in this one.
+    run.isUntouched = core.capture('owner', 'chat', 'localInputToken')
     if (!shown) target.resolveDefaultDraft()
     // The window now names this chat, which is no reason to stop.
     run.selection = settings.windowScope?.captureSelection(state.owner, shown?.kind === 'new' ? pointer : undefined)
@@ -155,8 +195,8 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
 
     history.showLatest(chat.chatId, read, [chat, page])
     runDetached(() => settings.onAssessment?.(page.materialAssessment ?? null))
-    // Whoever has moved here from an interview finds its curator.
-    if (state.adoptedChatId === chat.chatId) applyChatState(state, { assetCuratorAvailable: true })
+    // After an interview there is its curator.
+    if (chat.earlier?.length) applyChatState(state, { assetCuratorAvailable: true })
     for (const record of [chat, page]) {
       applyChatState(state, record)
       task.apply(record, { chatId: chat.chatId, live: false })
@@ -170,12 +210,13 @@ export function createChatRestore(core: ConversationCore, parts: RestoreParts) {
     state.restoreState = 'ready'
     recovery.takeUp({ isArriving: true })
     state.awaited = null
-    if (chatId) runDetached(() => recovery.discover(chatId))
+    if (chatId) runDetached(() => recovery.discover())
     return 'applied'
   }
 
   return {
     restore,
+    moveOn,
     /** The welcome of a chat that nobody has written in yet, to be read aloud once. */
     takeInitialAutoReadTarget(): ReadAloudTarget | null {
       const isUntouched = !state.isDisposed && welcomeToken === state.inputToken

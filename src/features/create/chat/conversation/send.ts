@@ -150,7 +150,7 @@ export function createTurnSending(
       reserve(delivery, request, messageIdOf(errand.turn)),
     ])
     // Whoever sends the same message from another phone has reserved it by now, or finds this reservation.
-    const isOnlyOne = !sent.retiredRequestId || !isCurrent() || (await parts.recovery.settleOthers(errand, isCurrent))
+    const isOnlyOne = !sent.retiredRequestId || !isCurrent() || (await parts.recovery.maySendAgain(errand, isCurrent))
     return isOnlyOne && isCurrent() ? { ...request, requestSnapshot, inputTicket } : null
   }
 

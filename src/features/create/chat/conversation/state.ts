@@ -5,7 +5,7 @@ import type { ChatCreationTask } from '../history/creation-task'
 import type { InterviewExport } from '../history/interview-export'
 import type { WelcomeMessage } from '../history/welcome-message'
 import type { ChatDisplayMessage } from '../messages/display-message'
-import { isInTalk, type ChatPointer } from '../records/chat-pointer'
+import { chatsOfTalk, type ChatPointer } from '../records/chat-pointer'
 import { DEFAULT_DRAFT_PREFIX } from '../records/composer-draft'
 import type { PendingTurn } from '../records/pending-turns'
 import { runDetached } from '../requests/detached'
@@ -18,9 +18,8 @@ import type {
   RestoreState,
 } from './conversation-types'
 
-export interface AwaitedChat {
+export interface AwaitedChat extends Pick<ChatPointer, 'chatId' | 'rootChatId' | 'earlier'> {
   ownerId: string
-  chatId: string
   turns: readonly PendingTurn[]
 }
 
@@ -80,10 +79,6 @@ const freshConversation = () => ({
   // Written by the choice of the chat.
   /** Where the talk is: its open chat, the one that the user knows, and those on the way. */
   pointer: null as ChatPointer | null,
-  /** The chat that the window names itself; nothing leads away from it. */
-  pinnedChatId: null as string | null,
-  /** The chat that the page is moving to. Until it has been read, the old one stays on the screen. */
-  adoptedChatId: null as string | null,
   defaultDraftResolution: null as { ownerId: string; key: string; chatId: string } | null,
 
   // Written by the input.
@@ -104,6 +99,7 @@ const freshConversation = () => ({
   // Written by the creation task.
   creationTask: null as ChatCreationTask | null,
   creationTaskChatId: null as string | null,
+  /** The page is on its way to the chat in which the talk goes on. Until that has been read, the old one stays. */
   foregroundAdopting: false,
 
   /** Raised whenever other cards are shown, so that cards read before come too late. */
@@ -141,7 +137,9 @@ export interface ConversationCore {
   isOwnerUnchanged(): Promise<boolean>
   chatId(): string | null
   publicChatId(): string | null
-  /** Whether a chat is the open one, or one that the talk has come through. */
+  /** The open chat and those that the talk has come through, the newest first. */
+  talk(): readonly string[]
+  /** Whether a chat is one of them. */
   isInTalk(chatId: string | null | undefined): boolean
 }
 
@@ -149,6 +147,8 @@ export interface ConversationCore {
 export function createConversationCore(options: CreateChatConversationOptions): ConversationCore {
   const state = shallowReactive(freshConversation())
   const chatId = (): string | null => state.pointer?.chatId ?? null
+
+  const talk = (): string[] => chatsOfTalk(state.pointer ?? state.awaited)
 
   const readings: Record<Dependency, () => unknown> = {
     owner: () => state.owner,
@@ -192,10 +192,11 @@ export function createConversationCore(options: CreateChatConversationOptions): 
     },
     chatId,
     publicChatId: () => state.pointer?.rootChatId ?? chatId(),
-    isInTalk: (other) => isInTalk(state.pointer, other),
+    talk,
+    isInTalk: (other) => talk().includes(other ?? ''),
   }
 }
 
 /** The chat in which the story is written is being prepared: nothing may be written here any more. */
 export const isPreparingForeground = ({ state, chatId }: ConversationCore): boolean =>
-  state.pinnedChatId === null && state.creationTask !== null && state.creationTask.publicChatId === chatId()
+  state.creationTask !== null && state.creationTask.publicChatId === chatId()

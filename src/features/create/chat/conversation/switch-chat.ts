@@ -33,7 +33,6 @@ export function createChatSwitch(
     target.leaveTalk()
     state.defaultDraftResolution = null
     state.isRestoredOnce = false
-    target.pin(next)
     return restore()
   }
 

@@ -2,8 +2,14 @@ import { runDetached } from '../requests/detached'
 import type { TellTurnEnd } from './conversation-types'
 import type { ConversationCore } from './state'
 
+interface EndParts {
+  closeGap(): void
+  /** An earlier chat of the talk has answered, which the history above doesn't show yet. */
+  showEarlier(): Promise<void>
+}
+
 /** Tells the page of each message, once, that its end can be read: whichever road has brought it, typed or spoken. */
-export function createTurnEnds(core: ConversationCore, closeGap: () => void): TellTurnEnd {
+export function createTurnEnds(core: ConversationCore, { closeGap, showEarlier }: EndParts): TellTurnEnd {
   const { state, options } = core
   const told = new Set<string>()
 
@@ -16,7 +22,7 @@ export function createTurnEnds(core: ConversationCore, closeGap: () => void): Te
       if (storyCreateQuota !== undefined) state.storyCreateQuota = storyCreateQuota
       if (materialAssessment) runDetached(() => options.onAssessment?.(materialAssessment))
       if (creationAnswerState) runDetached(() => options.onCreationAnswer?.(creationAnswerState))
-    }
+    } else if (core.isInTalk(end.chatId)) runDetached(showEarlier)
     const isCurrent = core.capture('owner', 'chat')
     runDetached(() => options.onTurnEnd?.({ ...end, isCurrent }))
   }

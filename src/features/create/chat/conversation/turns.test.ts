@@ -34,6 +34,7 @@ beforeEach(() => {
 })
 
 afterEach(() => {
+  Reflect.deleteProperty(navigator, 'locks')
   closeAll()
   localStorage.clear()
   vi.useRealTimers()
@@ -243,18 +244,43 @@ it('asks for the same points once, however often the server says so', async () =
   expect(chat.pointsRequirement.value).toBe(asked)
 })
 
+/** Another window of the same browser. */
+function openWindow(): ReturnType<typeof createChatWindowScope> {
+  localStorage.removeItem('lumo.createChat.windowId.v1')
+  localStorage.removeItem(`lumo.createChat.window.v1:${owner}`)
+  return createChatWindowScope()
+}
+
+it('goes on in the next window with a text of a new chat, as soon as its own window is closed', async () => {
+  const openWindows = new Set<string>()
+  const request = async (name: string, options: LockOptions, take?: (lock: unknown) => unknown): Promise<unknown> =>
+    take ? take(openWindows.has(name) ? null : {}) : openWindows.add(name)
+  Object.defineProperty(navigator, 'locks', { configurable: true, value: { request } })
+  const server = createTestInterviewer()
+  const phone = await openPhone(server, { principalKeyResolver: async () => owner, windowScope: openWindow() })
+  server.setOnline(false)
+  await answered(phone.chat.createIndependentChat()).catch(() => undefined)
+  await answered(phone.chat.send(TEXT))
+  const stored = Object.entries({ ...localStorage })
+  server.setOnline(true)
+  expect(look(await open(server, { windowScope: openWindow() }))).toEqual([])
+  phone.kill()
+  localStorage.clear()
+  for (const [key, text] of stored) localStorage.setItem(key, text)
+  openWindows.clear()
+  const next = await open(server, { windowScope: openWindow() })
+  expect(look(next)).toEqual([UNSENT])
+  expect(next.currentChatId.value).toBe('chat-2')
+})
+
 it('finds the unsent text of a window that was closed', async () => {
   const server = createTestInterviewer()
-  const windowOf = (): ReturnType<typeof createChatWindowScope> => {
-    localStorage.removeItem('lumo.createChat.windowId.v1')
-    return createChatWindowScope()
-  }
-  const phone = await openPhone(server, { principalKeyResolver: async () => owner, windowScope: windowOf() })
+  const phone = await openPhone(server, { principalKeyResolver: async () => owner, windowScope: openWindow() })
   server.setOnline(false)
   await answered(phone.chat.send(TEXT))
   phone.kill()
   server.setOnline(true)
-  expect(look(await open(server, { windowScope: windowOf() }))).toEqual([UNSENT])
+  expect(look(await open(server, { windowScope: openWindow() }))).toEqual([UNSENT])
 })
 
 it('shows an unsent text with the rows that the phone has kept, and lets it be sent once the server has answered', async () => {

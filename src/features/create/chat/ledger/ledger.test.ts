@@ -89,19 +89,21 @@ it('believes the attempt that the server has taken, whatever came before or afte
     attempt('r4', { state: 'reserved' }),
     attempt('r3', { state: 'accepted', executionState: 'pending' }),
     attempt('r2', { state: 'superseded', executionState: 'terminal' }),
-    attempt('r1', { state: 'reserved' }),
     attempt('v1', { medium: 'voice', state: 'accepted' }),
-    attempt('x1', { chatId: 'other', state: 'accepted' }),
+    attempt('r1', { chatId: 'earlier', state: 'reserved' }),
+    attempt('r0', { chatId: 'earlier', state: 'accepted' }),
   ]
   const found = {
-    chatId: 'chat',
     messageId: 'm',
     text: '外婆',
-    acceptedId: 'r3',
+    accepted: { chatId: 'chat', attemptId: 'r3' },
     isPending: true,
-    reservedIds: ['r4', 'r1'],
+    reserved: [
+      { chatId: 'chat', attemptId: 'r4' },
+      { chatId: 'earlier', attemptId: 'r1' },
+    ],
   }
-  expect(listedMessages('chat', list)).toEqual([found])
+  expect(listedMessages(list)).toEqual([found])
 })
 
 const row = (id: string, changes: Partial<ChatDisplayMessage> = {}): ChatDisplayMessage => ({

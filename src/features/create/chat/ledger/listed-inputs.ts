@@ -1,32 +1,39 @@
 import type { InputIntent } from '../api/chat-records'
 
-/** What the server's list of inputs says of one typed message, over all attempts to send it. */
-export interface ListedMessage {
+/** One attempt to send a message, and the chat that it was made in. */
+export interface ListedAttempt {
   chatId: string
+  attemptId: string
+}
+
+/** What the server's lists of inputs say of one message, over all attempts to send it. */
+export interface ListedMessage {
   messageId: string
   text: string
   /** The attempt that the server has taken. It counts, whatever became of the others. */
-  acceptedId?: string
+  accepted?: ListedAttempt
   /** The server works on that one. */
   isPending: boolean
   /** Attempts that were only announced, the newest first. */
-  reservedIds: string[]
+  reserved: ListedAttempt[]
 }
+
+export type Medium = 'text' | 'voice'
 
 const isAccepted = ({ state, executionState = '' }: InputIntent): boolean =>
   state === 'accepted' || (state !== 'reserved' && ['pending', 'terminal'].includes(executionState))
 
-/** Judges a whole list, which begins with the newest attempt. */
-export function listedMessages(chatId: string, intents: readonly InputIntent[]): ListedMessage[] {
+/** Judges the whole lists of a talk's chats, which begin with the newest attempt. */
+export function listedMessages(intents: readonly InputIntent[], medium: Medium = 'text'): ListedMessage[] {
   const messages = new Map<string, ListedMessage>()
-  const typed = intents.filter((intent) => intent.chatId === chatId && intent.medium === 'text')
-  for (const intent of typed.filter(({ state }) => state !== 'superseded')) {
-    const { logicalMessageId: messageId, attemptId, draftText: text } = intent
-    const message = messages.get(messageId) ?? { chatId, messageId, text, isPending: false, reservedIds: [] }
+  const own = intents.filter((intent) => intent.medium === medium && intent.state !== 'superseded')
+  for (const intent of own) {
+    const { logicalMessageId: messageId, attemptId, chatId, draftText: text } = intent
+    const message = messages.get(messageId) ?? { messageId, text, isPending: false, reserved: [] }
     messages.set(messageId, message)
-    if (!isAccepted(intent)) message.reservedIds.push(attemptId)
-    else if (!message.acceptedId) {
-      message.acceptedId = attemptId
+    if (!isAccepted(intent)) message.reserved.push({ chatId, attemptId })
+    else if (!message.accepted) {
+      message.accepted = { chatId, attemptId }
       message.isPending = intent.executionState === 'pending'
     }
   }

@@ -1,5 +1,4 @@
 import type { MessagePage } from '../api/chat-records'
-import type { ChatPointer } from '../records/chat-pointer'
 import {
   findPendingTurn,
   isDraftDiscarded,
@@ -81,18 +80,6 @@ export const underAttempt = (turn: PendingTurn, chatId: string, attemptId: strin
   streamPostAccepted: undefined,
   streamPostAttempted: true,
   inputTicket: { attemptId },
-})
-
-/** The talk has gone on in another chat, and the words go along. What they answered stands in the old one. */
-export const movedTo = (turn: PendingTurn, { chatId, lastSeq }: ChatPointer): PendingTurn => ({
-  ...turn,
-  chatId,
-  afterSeq: lastSeq,
-  loopAnswer: undefined,
-  creationDiscussion: undefined,
-  creationDeliveryRef: undefined,
-  architectInvitationId: undefined,
-  streamPath: undefined,
 })
 
 /** A message that waits for the interview's material, and that this phone may never have heard of. */

@@ -36,7 +36,7 @@ export const renamedPurpose = ({ loopAnswer, creationDiscussion }: Purpose, clie
   },
 })
 
-/** Another attempt says the same for the same reason, so the purpose of the old one goes. */
+/** Another attempt says the same for the same reason, or for none when the talk has gone on: the old one's purpose goes. */
 export function dropPurpose(owner: string, clientRequestId: string, next: PendingTurn): void {
   const answer = findPendingLoopAnswer(owner, clientRequestId)
   const discussion = findPendingDiscussion(owner, clientRequestId)
@@ -47,15 +47,14 @@ export function dropPurpose(owner: string, clientRequestId: string, next: Pendin
 const isSameAnswer = (answer: PendingLoopAnswer, { text, loopAnswer }: PendingTurn): boolean =>
   !answer.identity &&
   answer.answerText === text &&
-  answer.loopId === loopAnswer?.loopId &&
-  answer.questionId === loopAnswer.questionId
+  (!loopAnswer || (answer.loopId === loopAnswer.loopId && answer.questionId === loopAnswer.questionId))
 
 const isSameDiscussion = (discussion: PendingDiscussion, { text, creationDiscussion }: PendingTurn): boolean =>
   !discussion.identity &&
   !discussion.resumeCommand &&
   discussion.text === text &&
-  discussion.storyId === creationDiscussion?.storyId &&
-  discussion.stage === creationDiscussion.stage
+  (!creationDiscussion ||
+    (discussion.storyId === creationDiscussion.storyId && discussion.stage === creationDiscussion.stage))
 
 /** What an unsent message answers or discusses. It must still be open, and the same. */
 export function purposeOf(owner: string, turn: PendingTurn): Purpose {

@@ -26,6 +26,8 @@ export type MessageStep =
 /** A typed message that the history doesn't tell to its end. */
 export interface OpenMessage {
   turn: PendingTurn
+  /** It was written in a chat that the talk has come through. */
+  isEarlier?: boolean
   step: MessageStep
   /** Why it was refused, or has failed. */
   errorCode?: string
@@ -66,8 +68,9 @@ export const isPlainText = (turn: Partial<PendingTurn>): boolean =>
   !turn.nativeWritingRetryOf
 
 /** A message as its record tells of it, before the server was asked. Nothing can be done about it yet. */
-export const awaitedMessage = (turn: PendingTurn): OpenMessage => ({
+export const awaitedMessage = (turn: PendingTurn, openChatId: string): OpenMessage => ({
   turn,
+  isEarlier: turn.chatId !== null && turn.chatId !== openChatId,
   step: 'asking',
   isRepeating: false,
   isAnnounced: false,
@@ -98,7 +101,7 @@ function withMessage(rows: Rows, message: OpenMessage): Rows {
   const isTold = answer !== undefined && (!reply?.content || (reply.seq ?? 0) <= (answer.seq ?? 0))
   const status = isTold ? undefined : statusOf(message, stored !== undefined)
   const user = { ...(stored ?? localRow(turn)), id: userRowId(turn), status }
-  const withUser = stored ? replaceRow(rows, stored, user) : insertAt(rows, placeOf(rows, turn), [user])
+  const withUser = stored ? replaceRow(rows, stored, user) : insertAt(rows, placeOf(rows, message), [user])
   if (isTold) return replaceRow(withUser, answer, { ...answer, id: replyRowId(turn) })
   if (!reply) return withUser
   return insertAt(withUser, withUser.indexOf(answer ?? user) + 1, [reply])
@@ -123,9 +126,10 @@ function localRow(turn: PendingTurn): ChatDisplayMessage {
   return row
 }
 
-/** Before whatever was said later, on this phone or another. */
-function placeOf(rows: Rows, { afterSeq, createdAt }: PendingTurn): number {
-  const next = rows.findIndex(({ seq, timestamp }) => seq !== undefined && seq > afterSeq && timestamp > createdAt)
+/** Before everything that was said later, on this phone or another. Numbers count within one chat. */
+function placeOf(rows: Rows, { turn: { afterSeq, createdAt }, isEarlier }: OpenMessage): number {
+  const after = isEarlier ? 0 : afterSeq
+  const next = rows.findIndex(({ seq, timestamp }) => seq !== undefined && seq > after && timestamp > createdAt)
   return next < 0 ? rows.length : next
 }
 

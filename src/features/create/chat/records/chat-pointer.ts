@@ -15,10 +15,12 @@ export interface ChatPointer {
   updatedAt: number
 }
 
-/** For the user it is one talk, whatever number of chats it has come through. */
-export const isInTalk = (pointer: ChatPointer | null, chatId: string | null | undefined): boolean =>
-  Boolean(chatId) &&
-  (pointer?.chatId === chatId || pointer?.rootChatId === chatId || pointer?.earlier?.includes(chatId ?? '') === true)
+/** The chats of a talk, the open one first. For the user it is one talk, whatever number of chats it has come through. */
+export function chatsOfTalk(pointer: Pick<ChatPointer, 'chatId' | 'rootChatId' | 'earlier'> | null): string[] {
+  if (!pointer) return []
+  const { chatId, earlier = [], rootChatId = chatId } = pointer
+  return [...new Set([chatId, ...[...earlier].reverse(), rootChatId])]
+}
 
 const keyOf = (owner: string): string => `lumo.createChat.pointer.v1:${owner}`
 

@@ -1,4 +1,5 @@
 import { shallowRef, toValue } from 'vue'
+import { holdWindowName } from '@/platform/open-windows'
 import { replacePageQuery, topPage } from '@/platform/page-host'
 import { steadyStorage, steadyWindowStorage } from '@/platform/steady-storage'
 import type { KeyValueStorage } from '@/platform/storage'
@@ -125,5 +126,6 @@ function openWindow(kept: KeyValueStorage): string {
   const known = kept.get(WINDOW_ID_KEY)
   const id = isChatLocalId(known) ? known : newChatLocalId()
   kept.set(WINDOW_ID_KEY, id)
+  holdWindowName(id)
   return id
 }

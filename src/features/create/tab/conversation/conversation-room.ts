@@ -21,6 +21,7 @@ const UNREADABLE = '暂时无法读取对话'
 export type ConversationListeners = Pick<
   CreateChatConversationOptions,
   | 'autoRead'
+  | 'isSpeaking'
   | 'mapHistoryItem'
   | 'onAssessment'
   | 'onCreationAnswer'

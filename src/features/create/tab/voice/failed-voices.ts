@@ -19,10 +19,11 @@ import type { VoiceSendContext } from '../../chat/voice/sending/voice-send-types
 export async function refreshFailedVoices(
   { delivery, isActive, readSignal }: VoiceSendContext,
   userId: string,
-  chatId: string,
+  isInTalk: (chatId: string) => boolean,
 ): Promise<void> {
-  const failed = readVoiceOutbox(userId).filter((entry) => entry.chatId === chatId && entry.stage === 'failed')
+  const failed = readVoiceOutbox(userId).filter((entry) => isInTalk(entry.chatId) && entry.stage === 'failed')
   for (const { clientRequestId, voiceMessageId, ...before } of failed) {
+    const { chatId } = before
     const status = await delivery.fetchVoiceMessageState?.(chatId, voiceMessageId, readSignal).catch(() => undefined)
     if (isActive?.() === false) return
     const entry = getVoiceOutboxEntry(userId, clientRequestId)

@@ -36,8 +36,7 @@ export function createVoiceRecovery({ visit, room, input, spoken, contexts, repl
     readEntries: () => spoken.turns.value,
     setEntries: spoken.show,
     readOutbox(userId) {
-      const openId = currentChatId.value ?? awaitedChat.value?.chatId
-      return readVoiceOutbox(userId).filter(({ chatId }) => chatId === openId)
+      return readVoiceOutbox(userId).filter(({ chatId }) => conversation.isInTalk(chatId))
     },
     recover(userId, entry, { signal, isCurrent }) {
       const context = contexts({ signal, isCurrent, token: input.tokenOf(entry.clientRequestId) })
@@ -61,12 +60,15 @@ export function createVoiceRecovery({ visit, room, input, spoken, contexts, repl
   }
 
   /** Reads what the chat has come to. False when it couldn't be read, or matters no more. */
-  async function refresh(isCurrent = (): boolean => true, userMessageEventId?: string, signal?: AbortSignal) {
+  async function refresh(
+    isCurrent = (): boolean => true,
+    asked: Parameters<typeof conversation.refreshLatest>[0] = {},
+  ) {
     const isSameVisit = visit.captureVisit()
     const isLive = (): boolean => isCurrent() && isSameVisit()
     if (!isLive()) return false
     if (restoreState.value === 'failed') await room.restore()
-    else if (!(await conversation.refreshLatest({ userMessageEventId, signal }))) return false
+    else if (!(await conversation.refreshLatest(asked))) return false
     if (!isLive() || conversation.restoreState.value === 'failed') return false
     pending.acknowledgePresented()
     room.keepSnapshot()
@@ -79,8 +81,15 @@ export function createVoiceRecovery({ visit, room, input, spoken, contexts, repl
   ): Promise<HistoryReadOutcome> {
     if (sent) replyTarget.rememberReceipt(sent)
     const eventId = sent?.result.voiceMessage.userMessageEventId ?? userMessageEventId
-    if (!(await refresh(isCurrent, eventId, signal))) return { historyReadSucceeded: false }
-    if (eventId && answeredVoiceEventIds(messages.value).has(eventId)) acknowledgePresented(eventId)
+    const entry = readVoiceOutbox(principalUserId.value).find((one) => one.userMessageEventId === eventId)
+    const chatId = entry && entry.chatId !== currentChatId.value ? entry.chatId : undefined
+    const isRead = await refresh(isCurrent, { userMessageEventId: eventId, chatId, signal })
+    if (!isRead) return { historyReadSucceeded: false }
+    if (entry && chatId) {
+      const { voiceMessageId: messageId } = entry
+      conversation.tellTurnEnd({ messageId, medium: 'voice', chatId, outcome: 'answered' })
+    }
+    if (eventId && (chatId || answeredVoiceEventIds(messages.value).has(eventId))) acknowledgePresented(eventId)
     if (sent) replyTarget.accept(sent, messages.value)
     const preserveClientRequestIds = await findOpenAnswers(room, isCurrent)
     return { preserveClientRequestIds, historyReadSucceeded: true }
@@ -91,7 +100,7 @@ export function createVoiceRecovery({ visit, room, input, spoken, contexts, repl
     startVoiceOutboxWorker()
     const [userId, chatId] = [principalUserId.value, currentChatId.value]
     if (!userId || !chatId) return
-    await refreshFailedVoices(contexts(), userId, chatId)
+    await refreshFailedVoices(contexts(), userId, conversation.isInTalk)
     if (!isCurrent()) return
     if (pending.arm()) {
       await pending.resume()

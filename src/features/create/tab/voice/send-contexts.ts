@@ -54,6 +54,7 @@ export function createVoiceContexts({ visit, room, onProgress, onReceipt }: Cont
     return {
       requests,
       isActive,
+      ...(chatId && { talk: { chatId, takeBack: conversation.takeBackVoice } }),
       historyAfterSeq: newestSeq(messages.value),
       ...(signal && { readSignal: signal }),
       ...(token !== undefined && { isForeground }),

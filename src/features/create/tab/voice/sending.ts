@@ -44,7 +44,7 @@ interface SendingOptions {
 export function createVoiceSending(options: SendingOptions) {
   const { visit, room, input, spoken, contexts, recovery, replyTarget } = options
   const { conversation } = room
-  const { principalUserId, currentChatId, messages } = conversation
+  const { principalUserId, messages } = conversation
 
   async function sendTake(taken: CapturedVoiceSegment, origin: TakeOrigin): Promise<boolean> {
     const { ownerId, chatId, token, isHere } = origin
@@ -98,10 +98,10 @@ export function createVoiceSending(options: SendingOptions) {
     if (!turn.reply) await options.refresh()
   }
 
-  /** The entry of a message in the open chat. */
+  /** The entry of a message in the open talk. */
   function findEntry(voiceMessageId: string): VoiceOutboxEntry | undefined {
     const entry = latestVoiceDelivery(principalUserId.value, voiceMessageId)
-    return visit.activity.active && entry?.chatId === currentChatId.value ? entry : undefined
+    return visit.activity.active && entry && conversation.isInTalk(entry.chatId) ? entry : undefined
   }
 
   async function recover({ clientRequestId }: VoiceOutboxEntry): Promise<void> {

@@ -54,7 +54,8 @@ export function watchSpokenStates({ visit, room, spoken, onChange }: StateReadOp
     for (let read = 0; read < count && isSameVisit(); read += 1) {
       const voiceMessageId = unfinished[next % unfinished.length] ?? ''
       next = (next + 1) % unfinished.length
-      await readOne(currentChatId.value ?? '', voiceMessageId, isSameVisit).catch(() => undefined)
+      const turn = spoken.turns.value.find(({ bubble }) => bubble.voiceMessageId === voiceMessageId)
+      await readOne(turn?.chatId ?? currentChatId.value ?? '', voiceMessageId, isSameVisit).catch(() => undefined)
     }
     isReading = false
     sync()

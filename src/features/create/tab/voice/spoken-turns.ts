@@ -6,7 +6,7 @@ import { createSpokenReplies } from './spoken-rows'
 export type SpokenTurns = ReturnType<typeof createSpokenTurns>
 
 /** What was told by voice and isn't in the chat's history yet, as the list shows it. */
-export function createSpokenTurns() {
+export function createSpokenTurns(openChatId: () => string | null = () => null) {
   const turns = shallowRef<readonly PendingVoiceTurn[]>([])
   /** Names the message that this page is sending just now. */
   const sentNow = shallowRef('')
@@ -14,7 +14,9 @@ export function createSpokenTurns() {
   const addReplies = createSpokenReplies()
 
   const shown = computed(() =>
-    turns.value.map((turn) => (turn.clientRequestId === sentNow.value ? withoutQuestion(turn) : turn)),
+    turns.value
+      .flatMap((turn) => (isOfEarlierChat(turn, openChatId()) ? besideEarlier(turn) : turn))
+      .map((turn) => (turn.clientRequestId === sentNow.value ? withoutQuestion(turn) : turn)),
   )
   const addRows: RowSource = (rows) =>
     addReplies(shown.value.length > 0 ? mergePendingVoiceTurns(rows, shown.value) : rows)
@@ -48,6 +50,13 @@ export function createSpokenTurns() {
     },
   }
 }
+
+const isOfEarlierChat = ({ chatId }: PendingVoiceTurn, openId: string | null): boolean =>
+  openId !== null && chatId !== undefined && chatId !== openId
+
+/** What an earlier chat has heard is told by the history above. The rest finds its place by its time. */
+const besideEarlier = (turn: PendingVoiceTurn): PendingVoiceTurn[] =>
+  turn.userMessageEventId ? [] : [{ ...turn, historyAfterSeq: undefined }]
 
 /** Nobody has to ask what became of a message before its sending has ended. */
 const withoutQuestion = (turn: PendingVoiceTurn): PendingVoiceTurn => ({

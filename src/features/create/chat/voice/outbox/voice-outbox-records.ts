@@ -49,6 +49,27 @@ function isSameVoiceDelivery(known: VoiceOutboxEntry, entry: VoiceOutboxEntry): 
   )
 }
 
+/**
+ * Takes an entry along to the chat in which the talk goes on: in one write, and under a new name, because the server may
+ * know the old one. What it answered stays behind.
+ */
+export function moveVoiceEntry(
+  owner: string,
+  entry: VoiceOutboxEntry,
+  place: Pick<VoiceOutboxEntry, 'chatId' | 'voiceMessageId'>,
+): VoiceOutboxEntry | null {
+  const moved: VoiceOutboxEntry = {
+    ...entry,
+    ...place,
+    creationDeliveryRef: undefined,
+    review: undefined,
+    streamSessionId: undefined,
+    uploadSessionId: undefined,
+    deliveryRevision: undefined,
+  }
+  return voiceOutboxStore.put(owner, moved) ? moved : null
+}
+
 /** The entry that was sent most often, the last one among equals. */
 export function latestVoiceDelivery(owner: string, voiceMessageId: string): VoiceOutboxEntry | null {
   const entries = readVoiceOutbox(owner).filter((entry) => entry.voiceMessageId === voiceMessageId)

@@ -6,9 +6,11 @@ import {
   voiceRevisionPatch,
   type VoiceStateVerdict,
 } from '../delivery/voice-delivery-state'
+import { removeVoiceArchive } from '../archive/voice-archives'
 import type { VoiceMessageStatus } from '../delivery/voice-message-records'
 import { isDiscardableVoiceFailure, voiceFailureCode } from '../outbox/voice-failures'
 import type { VoiceOutboxEntry } from '../outbox/voice-outbox-entry'
+import { moveVoiceEntry } from '../outbox/voice-outbox-records'
 import { commandVoice, endFailedDelivery, reserveVoiceInput } from './deliver-voice'
 import { changeEntry, NO_FAILURE, settleArrived, settleFailed } from './entry-changes'
 import { notSent, stillSending, TRY_LATER } from './send-outcomes'
@@ -55,7 +57,9 @@ async function retry(context: VoiceSendContext, { userId, entry }: VoiceEntryOrd
     case 'pending':
       return waitForServer(context, order, verdict.status)
     case 'missing':
-      return sendAgain(context, order)
+      return context.talk && context.talk.chatId !== entry.chatId
+        ? sendAlong(context, context.talk, order)
+        : sendAgain(context, order)
     case 'failed': {
       const isOfNewerAttempt = currentAttemptId(latest) !== currentAttemptId(entry)
       const isLost = voiceFailureCode(verdict.status) !== null
@@ -106,12 +110,41 @@ function newAttempt({ identity, historyAfterSeq, now = Date.now }: VoiceSendCont
 /** The server has never heard of it. */
 async function sendAgain(context: VoiceSendContext, { userId, entry }: VoiceEntryOrder): Promise<VoiceSendResult> {
   const attempt = hasNeverArrived(context, entry) ? newAttempt(context, entry) : null
-  if (!attempt) return stillSending(entry)
+  return attempt ? sendAttempt(context, userId, attempt) : stillSending(entry)
+}
+
+function sendAttempt(
+  context: VoiceSendContext,
+  userId: string,
+  attempt: VoiceOutboxEntry & { retryAttemptId: string },
+): Promise<VoiceSendResult> | VoiceSendResult {
   const inputTicket = { attemptId: attempt.retryAttemptId }
   const retry = { ...attempt, inputTicket, dispatchAttempted: false }
-  if (!context.store.write(userId, retry)) return stillSending(entry)
-  const { chatId, filePath, filename, mimeType, durationMs } = entry
+  if (!context.store.write(userId, retry)) return stillSending(attempt)
+  const { chatId, filePath, filename, mimeType, durationMs } = attempt
   return runVoiceSend(context, { userId, chatId, segment: { filePath, filename, mimeType, durationMs }, retry })
+}
+
+/** The talk has gone on since, and the message goes along. */
+async function sendAlong(
+  context: VoiceSendContext,
+  { chatId, takeBack }: NonNullable<VoiceSendContext['talk']>,
+  { userId, entry }: VoiceEntryOrder,
+): Promise<VoiceSendResult> {
+  const attempt = hasNeverArrived(context, entry) ? newAttempt(context, entry) : null
+  // From now on, another window that is about to send the entry finds an attempt that isn't its own, and stops.
+  const claimed = attempt && { ...attempt, inputTicket: undefined }
+  if (!claimed || !context.store.write(userId, claimed)) return stillSending(entry)
+  const refusal = notSent('voice-message-failed', TRY_LATER, entry)
+  const isFree = await takeBack(entry.voiceMessageId).catch(() => null)
+  if (!isInFront(context) || !isCurrentEntry(context, userId, claimed)) return stillSending(entry)
+  if (isFree === null) return refusal
+  if (!isFree) return stillSending(entry)
+  const voiceMessageId = context.identity.newVoiceMessageId()
+  // Its sound is waited for under the new name only.
+  removeVoiceArchive(userId, entry.voiceMessageId)
+  const moved = moveVoiceEntry(userId, claimed, { chatId, voiceMessageId })
+  return moved ? sendAttempt(context, userId, { ...moved, retryAttemptId: claimed.retryAttemptId }) : refusal
 }
 
 /** The server has the message, and couldn't deliver it. */

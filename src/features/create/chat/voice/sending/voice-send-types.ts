@@ -67,6 +67,8 @@ export interface VoiceSendContext {
   isActive?(): boolean
   /** Whether the user has said or written nothing else since. */
   isForeground?(): boolean
+  /** Where the talk is by now. `takeBack` makes sure that nothing can arrive any more; false when the server has it. */
+  talk?: { chatId: string; takeBack(voiceMessageId: string): Promise<boolean> }
   /** The last message that the chat showed when the sending began. */
   historyAfterSeq?: number
   now?(): number
