@@ -115,7 +115,7 @@ export function createWalkServer({ isUnlucky, isEnough }: ServerChances) {
   function beginStory(chat: Chat, startRequestId: string): void {
     const { chatId } = chat.record
     const rootChatId = rootOf(chat.record)
-    if (chat.record.foregroundChat || talkOf(rootChatId).length === CHATS_OF_TALK || !isEnough()) return
+    if (chat.record.creationTask !== undefined || talkOf(rootChatId).length === CHATS_OF_TALK || !isEnough()) return
     const at = new Date(Date.now()).toISOString()
     const task = {
       creationTaskId: `task-${chatId}`,

@@ -34,7 +34,7 @@ export type Walk = ReturnType<typeof beginWalk>
  * Somebody signs in on one phone or two, each with an app or with two windows of a browser. `storyShare` of their messages
  * begin a story, so that the talk goes on in another chat.
  */
-export function beginWalk(seed: number, storyShare = createChance(-seed).pick([0, 0.1, 0.3]) ?? 0) {
+export function beginWalk(seed: number, storyShare = createChance(-seed).pick([0, 0.3, 0.7]) ?? 0) {
   const chance = createChance(seed)
   const clock = startQuickClock()
   const luck = { isOver: false }

@@ -43,11 +43,15 @@ async function walk(seed: number): Promise<string[]> {
 }
 
 // After a change to the chat, let some thousand others walk: SEEDS=1000-5000
-it('leads every message to the interviewer once, whatever happens to it on its way', { timeout: 3_600_000 }, async () => {
-  const wrong: string[][] = []
-  for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...ONCE_WRONG])) {
-    const faults = await walk(seed)
-    if (faults.length > 0) wrong.push(faults)
-  }
-  expect(wrong.map((faults) => faults.join('\n'))).toEqual([])
-})
+it(
+  'leads every message to the interviewer once, whatever happens to it on its way',
+  { timeout: 3_600_000 },
+  async () => {
+    const wrong: string[][] = []
+    for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...ONCE_WRONG])) {
+      const faults = await walk(seed)
+      if (faults.length > 0) wrong.push(faults)
+    }
+    expect(wrong.map((faults) => faults.join('\n'))).toEqual([])
+  },
+)

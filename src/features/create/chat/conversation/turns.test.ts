@@ -253,7 +253,7 @@ function openWindow(): ReturnType<typeof createChatWindowScope> {
 
 it('goes on in the next window with a text of a new chat, as soon as its own window is closed', async () => {
   const openWindows = new Set<string>()
-  const request = async (name: string, options: LockOptions, take?: (lock: unknown) => unknown): Promise<unknown> =>
+  const request = async (name: string, _options: LockOptions, take?: (lock: unknown) => unknown): Promise<unknown> =>
     take ? take(openWindows.has(name) ? null : {}) : openWindows.add(name)
   Object.defineProperty(navigator, 'locks', { configurable: true, value: { request } })
   const server = createTestInterviewer()
@@ -261,7 +261,8 @@ it('goes on in the next window with a text of a new chat, as soon as its own win
   server.setOnline(false)
   await answered(phone.chat.createIndependentChat()).catch(() => undefined)
   await answered(phone.chat.send(TEXT))
-  const stored = Object.entries({ ...localStorage })
+  const keys = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? '')
+  const stored = keys.map((key) => [key, localStorage.getItem(key) ?? ''] as const)
   server.setOnline(true)
   expect(look(await open(server, { windowScope: openWindow() }))).toEqual([])
   phone.kill()
