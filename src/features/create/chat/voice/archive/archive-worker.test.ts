@@ -130,7 +130,7 @@ it('sends nothing of a recording that has to be made anew, and rests then', asyn
   const { owner, archive, known, sent } = await speak()
   putVoiceOutboxEntry(owner, {
     ...archive,
-    clientRequestId: 'r1',
+    clientRequestId: archive.voiceMessageId,
     stage: 'failed',
     failureCode: 'creation_voice_empty',
     durationMs: 5000,
