@@ -69,8 +69,7 @@ export function countUnread({ messages, readThrough }: Thread, userId: string): 
 }
 
 export function requireOpenDoor(world: World, senderId: string, otherId: string): void {
+  if (isBlocked(world, senderId, otherId)) throw new Refusal(403, 'blocked', '该操作受拉黑限制')
   const isOpen = !hasTrait(otherId, 'takes-no-messages') && mayWriteTo(world, senderId, otherId)
-  if (isBlocked(world, senderId, otherId) || !isOpen) {
-    throw new Refusal(403, 'dm_forbidden', '对方暂不接收私信')
-  }
+  if (!isOpen) throw new Refusal(403, 'dm_forbidden', '对方暂不接收私信')
 }

@@ -63,6 +63,9 @@ export function createFriendsStripStore({ readAccountKey, fetchFriends }: Friend
     begin(items: readonly FriendEntry[]): void {
       if (!state.value.loaded) change({ items, loaded: true })
     },
+    leaveOut(blockedId: string): void {
+      change({ items: state.value.items.filter(({ userId }) => userId !== blockedId) })
+    },
     refresh(): Promise<void> {
       syncSession()
       if (!state.value.accountKey) return Promise.resolve()

@@ -1,10 +1,13 @@
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { getAccountState } from '@/features/account/account-state'
+import { tellPersonBlocked } from '@/features/support/blocked-people'
 import { messages } from '@/platform/messages/message-state'
 import { openAccountApp, signInAs, signOut, type AccountApp } from '../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { inboxBadgeCount, refreshInboxBadge, setInboxBadgeVisible } from '../inbox/inbox-badge'
+import { outboxes } from '../inbox/outbox'
+import { partners } from '../inbox/partners'
 import { conversationReadBus, inboxAccountKey, notificationReadBus } from '../inbox/read-confirmations'
 import { createMessagesHubCache, forgetStoredHubWithReads } from './hub-cache'
 import { useMessagesTab } from './use-messages-tab'
@@ -82,6 +85,18 @@ it('opens a known conversation when no answer comes, but says why somebody who w
   refusal = { status: 403, error: 'blocked' }
   await tab.openDirectMessage('linwan')
   expect([app.opened.length, messages.state.toast?.text]).toEqual([1, '拉黑期间不能互发私信'])
+})
+
+it('lets somebody who was blocked leave the list at once, also right after the last words to them', async () => {
+  partners.of('chenmo').value = { userId: 'linwan', displayName: '林晚', avatarUrl: null }
+  const outbox = outboxes.of('chenmo')
+  const { result: tab } = openPageSetup(useMessagesTab)
+  await expect.poll(() => tab.hub.value.conversations.length).toBe(1)
+  outbox.say('别再写了')
+  expect(tab.hub.value.conversations).toMatchObject([{ latestMessage: { text: '别再写了' } }])
+  isLost = true
+  tellPersonBlocked({ userId: 'linwan' })
+  expect(tab.hub.value.conversations).toEqual([])
 })
 
 it('lets the numbers fall with what was read, though the server cannot be asked', async () => {

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose } from 'vue'
 import { subscribeSessionChanges } from '@/features/account/session-currency'
+import { onPersonBlocked } from '@/features/support/blocked-people'
 import { expectPage, onShow, usePage } from '@/platform/page-host'
 import { inboxHubPhase } from '../inbox/inbox-hub'
 import { inboxLists } from '../inbox/inbox-lists'
@@ -29,10 +30,11 @@ export function useMessagesTab() {
   const cache = createMessagesHubCache()
   const lists = createInboxListSnapshots()
   const visits = createThreadVisitTracker(() => Promise.all([lists.dropConversations(), cache.drop()]))
+  const friends = createFriendsStripStore({ readAccountKey: notificationAccountKey, fetchFriends })
   const refresher = createMessagesHubRefresher({
     readScope: notificationAccountKey,
     hub: inboxLists,
-    friends: createFriendsStripStore({ readAccountKey: notificationAccountKey, fetchFriends }),
+    friends,
     cache,
     beforeRead: visits.beforeHydrate,
   })
@@ -55,6 +57,11 @@ export function useMessagesTab() {
   const stops = [
     subscribeSessionChanges(sessionChanged),
     notificationReadBus.subscribe(() => void refresher.invalidateAndRefresh()),
+    onPersonBlocked(({ userId }) => {
+      if (!userId) return
+      inboxLists.leaveOut(userId)
+      friends.leaveOut(userId)
+    }),
   ]
   onScopeDispose(() => {
     for (const stop of stops) stop()

@@ -96,6 +96,15 @@ export function createInboxSyncController(options: InboxSyncOptions) {
         },
       })
     },
+    /** Somebody was blocked. Nobody waits until the server says so, too. */
+    leaveOut(userId: string): void {
+      const { hub } = state.value
+      const isWithOthers = ({ participantIds }: ConversationSummary): boolean => !participantIds.includes(userId)
+      const [conversations, strangerConversations] = [hub.conversations, hub.strangerConversations].map((all) =>
+        all.every(isWithOthers) ? all : all.filter(isWithOthers),
+      )
+      change({ hub: { ...hub, conversations, strangerConversations } })
+    },
     /** Whoever asks while lists are read waits for those. */
     refresh(origin: 'auto' | 'manual' = 'auto'): Promise<void> {
       syncSession()

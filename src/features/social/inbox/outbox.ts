@@ -16,7 +16,7 @@ export interface PendingThreadMessage {
   phase: 'ready' | 'sending' | 'unknown' | 'refused' | 'sent'
   /** Why it isn't there yet. */
   trouble: string
-  /** Its place in the talk, once it is "sent". */
+  /** Its place in the talk, once it is "sent". One that was refused stands right after this place. */
   sequence: number
 }
 
@@ -87,7 +87,8 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
 
   function refuse(clientMessageId: string, message: string): void {
     failures = 0
-    change(clientMessageId, { phase: 'refused', trouble: chineseTextOr(message, UNKNOWN) })
+    const sequence = Math.max(shownSequence, ...places.keys())
+    change(clientMessageId, { phase: 'refused', trouble: chineseTextOr(message, UNKNOWN), sequence })
   }
 
   function settle(
@@ -168,6 +169,8 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
       listedSequence = Math.max(listedSequence, lastSequence)
       dropKnown()
     },
+    /** The server has listed the conversation before. */
+    wasListed: (): boolean => listedSequence > 0,
     /** What was said on this phone at that place of the talk. */
     idAt: (sequence: number): string | undefined => places.get(sequence),
   }

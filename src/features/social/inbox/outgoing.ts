@@ -6,7 +6,7 @@ import { outboxes, type PendingThreadMessage } from './outbox'
 import { partners } from './partners'
 
 const MOST_PREVIEW_CHARACTERS = 120
-/** A new talk that the server still doesn't list has been hidden, as with somebody who was blocked. */
+/** A talk that the server still doesn't list, or no longer, has been hidden, as with somebody who was blocked. */
 const LISTED_WITHIN_MS = 60_000
 
 type Said = Pick<ConversationSummary, 'latestMessage' | 'lastMessageAt'>
@@ -33,7 +33,8 @@ function readOutgoing(): Map<string, PendingThreadMessage> {
 
 function newTalk(conversationId: string, message: PendingThreadMessage): ConversationSummary | null {
   const [ownId, partner] = [getAccountState().getAccountId(), partners.find(conversationId)?.value]
-  const isHidden = message.phase === 'sent' && Date.now() - Date.parse(message.saidAt) > LISTED_WITHIN_MS
+  const isLate = message.phase === 'sent' && Date.now() - Date.parse(message.saidAt) > LISTED_WITHIN_MS
+  const isHidden = isLate || outboxes.find(conversationId)?.wasListed()
   if (!ownId || !partner || isHidden) return null
   const { userId, displayName, avatarUrl = null } = partner
   return {

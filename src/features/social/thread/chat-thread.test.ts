@@ -1,5 +1,6 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import { restoreLoginIdentity } from '@/features/account/session-guard'
@@ -11,6 +12,7 @@ import { inboxLists } from '../inbox/inbox-lists'
 import { knownReads } from '../inbox/known-reads'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
 import ChatThread from './ChatThread.vue'
+import { useChatThread } from './use-chat-thread'
 import { useThreadOwner } from './use-thread-owner'
 
 type Conversation = { conversationId: string; lastSequence: number }
@@ -135,12 +137,28 @@ it('goes on after a refusal, and puts the refused words before what is being wri
   await send('不通过')
   await send('在吗')
   expect(view?.text()).toContain('消息请求不合法')
+  await friendSays('在的')
+  await pass(10_000)
+  expect(bubbles()).toEqual(['不通过', '在吗', '在的'])
   await view?.get('input').setValue('明天见')
   await press('修改')
-  expect([field(), bubbles()]).toEqual(['不通过 明天见', ['在吗']])
+  expect([field(), bubbles()]).toEqual(['不通过 明天见', ['在吗', '在的']])
   view?.unmount()
   await open()
   expect(field()).toBe('不通过 明天见')
+})
+
+it('calls news only what the other one has said below what is being read', async () => {
+  const scope = effectScope()
+  const thread = scope.run(() => useChatThread(conversationId, () => true))
+  await pass(0)
+  thread?.sendText('在吗')
+  await pass(10_000)
+  expect([thread?.messages.value.length, thread?.hasNews.value]).toEqual([1, false])
+  await friendSays('在的')
+  await pass(10_000)
+  expect(thread?.hasNews.value).toBe(true)
+  scope.stop()
 })
 
 it('takes a page that shows a message for its answer, but no older one with the same words', async () => {

@@ -47,7 +47,7 @@ export function buildThreadRows(messages: readonly ThreadMessage[], userId: stri
 }
 
 /** Words that are on their way, as the message that they will be. */
-export const toThreadMessage = (
+const toThreadMessage = (
   { clientMessageId, text, saidAt, sequence }: PendingThreadMessage,
   senderId: string,
 ): ThreadMessage => ({
@@ -62,3 +62,17 @@ export const toThreadMessage = (
   resourceRef: null,
   inviteCapabilityId: null,
 })
+
+/** What is on its way stands below all others. What was refused stays where it was said, and the talk goes on below it. */
+export function withPending(
+  messages: readonly ThreadMessage[],
+  pending: readonly PendingThreadMessage[],
+  senderId: string,
+): ThreadMessage[] {
+  const all = [...messages]
+  for (const one of pending) {
+    const next = one.phase === 'refused' ? all.findIndex(({ sequence }) => sequence > one.sequence) : -1
+    all.splice(next < 0 ? all.length : next, 0, toThreadMessage(one, senderId))
+  }
+  return all
+}

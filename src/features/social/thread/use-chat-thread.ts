@@ -5,7 +5,7 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import { openPage } from '@/platform/page-host'
 import { redeemWatchPartyInvite } from '../inbox/inbox-api'
 import { findListed, inboxLists } from '../inbox/inbox-lists'
-import type { ConversationPeer } from '../inbox/inbox-records'
+import type { ConversationPeer, ThreadMessage } from '../inbox/inbox-records'
 import { outboxes } from '../inbox/outbox'
 import { partners } from '../inbox/partners'
 import { inboxAccountKey } from '../inbox/read-confirmations'
@@ -17,6 +17,7 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
   const accountKey = inboxAccountKey()
   const isCurrent = (): boolean => accountKey !== '' && inboxAccountKey() === accountKey
   const outbox = outboxes.of(conversationId)
+  outbox.list(findListed(conversationId)?.lastSequence ?? 0)
   const sync = useThreadSync({ conversationId, outbox, isCurrent, isShown: () => conversationId !== '' && isShown() })
   const { thread } = sync
   const older = useOlderMessages(thread, outbox, isCurrent)
@@ -30,6 +31,10 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
     (peer) => void (partner.value = peer ?? partner.value),
     { immediate: true },
   )
+  const identity = getConsumerLoginIdentity()
+  /** Nobody has to be told what they have said themselves. */
+  const isNews = ({ sequence, senderId }: ThreadMessage): boolean =>
+    sequence > sync.seenSequence.value && senderId !== identity?.userId
   const peer = computed((): ConversationPeer | null => {
     const { userId = '', displayName, avatarUrl = null } = partner.value ?? {}
     return displayName ? { userId, displayName, avatarUrl } : null
@@ -61,7 +66,7 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
   }
 
   return {
-    identity: getConsumerLoginIdentity(),
+    identity,
     messages: computed(() => (sync.isOpening.value ? [] : thread.value.items)),
     /** What was said here and isn't among them yet. */
     outgoing: computed(() =>
@@ -75,7 +80,7 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
     isReading: sync.isReading,
     peer,
     /** Newer messages stand below what somebody reads. */
-    hasNews: computed(() => thread.value.lastSequence > sync.seenSequence.value),
+    hasNews: computed(() => thread.value.items.some(isNews)),
     see: sync.see,
     canLoadMore: computed(() => thread.value.beginsAfter > 0),
     isLoadingMore: older.isReading,
