@@ -1,6 +1,7 @@
 import { shallowReactive, shallowReadonly } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import { chineseTextOr } from '@/lib/chinese-text'
+import { onNetworkChange } from '@/platform/network'
 import { createConversationClientMessageId } from './client-message-id'
 import { createConversationMemory } from './conversation-memory'
 import { sendMessage } from './inbox-api'
@@ -177,3 +178,8 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
 }
 
 export const outboxes = createConversationMemory(openOutbox)
+
+/** Words that were written without a network leave as soon as there is one. */
+onNetworkChange(({ isConnected }) => {
+  if (isConnected) for (const [, outbox] of outboxes.all()) outbox.sendAgain()
+})

@@ -132,6 +132,17 @@ it('has each word on the screen at the tap, and sends them on by itself, one aft
   expect([bubbles(), view?.findAll('.thread-row--leaving')]).toEqual([['下雨了', '带伞了吗'], []])
 })
 
+it('sends what was written without a network as soon as there is one', async () => {
+  await open()
+  isOnline = false
+  await send('地铁里没信号')
+  await pass(20_000)
+  isOnline = true
+  window.dispatchEvent(new Event('online'))
+  await pass(0)
+  expect(view?.findAll('.thread-row--leaving')).toEqual([])
+})
+
 it('goes on after a refusal, and puts the refused words before what is being written', async () => {
   await open()
   await send('不通过')
