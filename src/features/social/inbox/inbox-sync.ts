@@ -100,10 +100,10 @@ export function createInboxSyncController(options: InboxSyncOptions) {
     leaveOut(userId: string): void {
       const { hub } = state.value
       const isWithOthers = ({ participantIds }: ConversationSummary): boolean => !participantIds.includes(userId)
-      const [conversations, strangerConversations] = [hub.conversations, hub.strangerConversations].map((all) =>
-        all.every(isWithOthers) ? all : all.filter(isWithOthers),
-      )
-      change({ hub: { ...hub, conversations, strangerConversations } })
+      const withoutThem = (all: readonly ConversationSummary[]): readonly ConversationSummary[] =>
+        all.every(isWithOthers) ? all : all.filter(isWithOthers)
+      const conversations = withoutThem(hub.conversations)
+      change({ hub: { ...hub, conversations, strangerConversations: withoutThem(hub.strangerConversations) } })
     },
     /** Whoever asks while lists are read waits for those. */
     refresh(origin: 'auto' | 'manual' = 'auto'): Promise<void> {
