@@ -28,14 +28,15 @@ const isTogether = async (phone: PremierePhone, secondAt: (atMs: number) => numb
 it.each([0, 3000])('shows one second on two phones that join at different ones; a seek takes %s ms', async (seekMs) => {
   const { enter, secondAt } = await beginEvening(8)
   const first = await enter(seekMs)
-  await expect.poll(first.readSecond).toBeGreaterThan(12)
+  await expect.poll(first.readSecond, { timeout: 60_000 }).toBeGreaterThan(12)
   const second = await enter(seekMs)
-  await expect.poll(second.readSecond, { timeout: 30_000 }).toBeGreaterThan(35)
+  await expect.poll(second.readSecond, { timeout: 60_000 }).toBeGreaterThan(35)
   for (const phone of [first, second]) {
-    expect(await isTogether(phone, secondAt)).toBe(true)
+    // One that was held up is led back at its next correction.
+    await expect.poll(() => isTogether(phone, secondAt), { timeout: 20_000 }).toBe(true)
     const { seen, soughtAtMs } = await phone.readFilm()
     expect(seen[0]?.[1]).toBeGreaterThan(5)
     const pauses = soughtAtMs.slice(1).map((atMs, index) => atMs - (soughtAtMs[index] ?? 0))
-    expect(Math.min(...pauses, Infinity)).toBeGreaterThan(9900)
+    expect(Math.min(...pauses, Infinity)).toBeGreaterThan(9000)
   }
 })

@@ -66,6 +66,12 @@ it('keeps the ticket in view when a reload brings earlier ones', async () => {
   expect(hub.current()).toBe('snow')
 })
 
+it('puts a new ticket in front whose premiere begins before the others', async () => {
+  const hub = open(['rain', 'snow'])
+  await hub.show(['sea', 'rain', 'snow'])
+  expect(hub.current()).toBe('sea')
+})
+
 it('offers each premiere once, and none that one has a ticket for', () => {
   const rows = open(['rain']).screen.findAll('.premiere-row__title')
   expect(rows.map((row) => row.text())).toEqual(['fog'])

@@ -19,6 +19,8 @@ export function useTicketCarousel(options: {
     tickets().findIndex((ticket) => ticket.ticketId === ticketId)
 
   watch(tickets, (_, before) => {
+    // The premiere that begins first is in front, also when its ticket has come since, unless somebody has turned to another.
+    if (index.value === 0 && !isBusy()) return
     const kept = findIndex(before[index.value]?.ticketId)
     index.value = kept >= 0 ? kept : Math.max(0, Math.min(index.value, tickets().length - 1))
   })

@@ -24,6 +24,20 @@ const facets = { all: 2, booking: 1, scheduled: 1 }
 let list: Reply
 let one: Reply
 let app: AccountApp
+const PUBLIC_DETAIL = {
+  premiereId: 'rain',
+  dramaId: 'rain',
+  title: 'rain',
+  coverUrl: null,
+  coverMediaId: null,
+  summary: null,
+  startsAt: '2026-12-27T12:00:00Z',
+  state: 'scheduled',
+  publicStatusText: '预约中',
+  viewerEntryAction: 'check_in',
+  viewerEntryLabel: '检票入场',
+  replayReleaseId: null,
+}
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -86,6 +100,23 @@ it('keeps what it told of a premiere while the server is in trouble, and opens i
   expect([page.summary.value.loaded, page.message.value]).toEqual([true, ''])
   await page.act()
   expect(app.opened.at(-1)).toBe('navigate /pages/launch/launch-invite-settings?premiereId=rain')
+})
+
+it('offers the way in as soon as the premiere begins before its author’s eyes', async () => {
+  vi.setSystemTime('2026-12-27T11:59:00Z')
+  const answered = globalThis.fetch
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) =>
+    url.endsWith('/public-detail') ? Response.json(PUBLIC_DETAIL) : answered(url, init),
+  )
+  one = { data: premiere('rain', { state: 'scheduled' }) }
+  const { result: page, hide } = openPageSetup(useMyLaunchDetailPage, { premiereId: 'rain' })
+  await pass()
+  expect(page.summary.value.action).toBe('invite-watch')
+  one = { data: premiere('rain', { state: 'live' }) }
+  await vi.advanceTimersByTimeAsync(45_000)
+  expect(page.summary.value.action).toBe('enter')
+  hide()
+  expect(vi.getTimerCount()).toBe(0)
 })
 
 it('says so when a premiere is not there', async () => {

@@ -11,6 +11,7 @@ import { createSupportSummary, type SupportSummary } from '../apply/support-summ
 import { dramaTitleOrPending, openLaunchTarget, parsePremiereQuery } from '../launch-targets'
 import { openWorkPicker } from '../open-work-picker'
 import { enterPremiere } from '../hub/enter-premiere'
+import { clampDelay, HUB_REFRESH_INTERVAL_MS } from '../hub/hub-times'
 import { fetchPremierePublicDetail } from '../premiere-entry-api'
 import { useSpeechPreview } from './use-speech-preview'
 
@@ -27,6 +28,9 @@ export function useMyLaunchDetailPage() {
   const preview = useSpeechPreview(() => showToast({ text: '音频暂时无法播放，请稍后重试' }))
   let model = createSupportSummary()
   let isShown = false
+  /** Null once it has begun, or won't. */
+  let startsAtMs: number | null = null
+  let startTimer: ReturnType<typeof setTimeout> | undefined
 
   /** Somebody else is signed in now, or nobody. */
   function startAnew(): void {
@@ -48,7 +52,12 @@ export function useMyLaunchDetailPage() {
       fetchPremierePublicDetail({ premiereId }),
     ])
     if (!isCurrent()) return
-    if (detail.ok) coverUrl.value = detail.data.coverUrl
+    if (detail.ok) {
+      const { state, startsAt } = detail.data
+      coverUrl.value = detail.data.coverUrl
+      startsAtMs = state === 'scheduled' ? Date.parse(startsAt) : null
+    }
+    awaitStart()
     // What is shown is better than nothing.
     if (!snapshot.ok && isPassingFailure(snapshot) && summary.value.loaded) return
     const shownTitle = summary.value.dramaTitle
@@ -66,6 +75,20 @@ export function useMyLaunchDetailPage() {
       : model.value
   }
 
+  /** Its author may wait here for the way in. The phone's clock may be fast. */
+  function awaitStart(): void {
+    clearTimeout(startTimer)
+    if (!isShown || startsAtMs === null) return
+    const waitMs = Math.max(HUB_REFRESH_INTERVAL_MS, startsAtMs - Date.now())
+    startTimer = setTimeout(() => void load(), clampDelay(waitMs))
+  }
+
+  function rest(): void {
+    isShown = false
+    clearTimeout(startTimer)
+    preview.stop()
+  }
+
   async function enter(): Promise<void> {
     if (isEntering.value) return
     isEntering.value = true
@@ -78,11 +101,8 @@ export function useMyLaunchDetailPage() {
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
     void load()
   })
-  onHide(() => {
-    isShown = false
-    preview.stop()
-  })
-  onScopeDispose(preview.stop)
+  onHide(rest)
+  onScopeDispose(rest)
 
   return {
     isAllowed,
