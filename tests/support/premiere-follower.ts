@@ -1,5 +1,7 @@
+import { effectScope, shallowRef } from 'vue'
 import { createPremiereLiveHttpAdapter } from '@/features/launch/live/live-adapter'
 import { createPremiereLiveController } from '@/features/launch/live/live-controller'
+import { useSceneTransitions } from '@/features/launch/room/transitions/scene-transitions'
 import { monotonicNowMs } from '@/platform/clock'
 import type { Chance } from './chance'
 import { createPosedScreen } from './posed-screen'
@@ -10,6 +12,7 @@ type Evening = Awaited<ReturnType<typeof openEvening>>
 const STUCK_MS = 10_000
 /** A phone can't know the server's time any better than its line is quick. */
 const CLOCK_ERROR_SECONDS = 0.25
+const LONGEST_CLOSED_MS = 10_500
 const WORDS = '这一句还没写完'
 
 /** Somebody who follows an evening with the app's own controller, on a bad line and with a player that takes its time. */
@@ -45,7 +48,26 @@ export function openFollower(evening: Evening, chance: Chance) {
       getAdapter: () => adapter,
     })
     void room.bootstrap({ premiereId: evening.premiereId, role: 'viewer' })
-    return { room, screen: createPosedScreen(delays, evening.loadableSecond), shownAtMs: monotonicNowMs() }
+    const isShown = shallowRef(true)
+    const look = effectScope()
+    const transitions = look.run(() =>
+      useSceneTransitions(
+        () => {
+          const { state, scene, displayPhase, playerSnapshot } = room
+          return {
+            isShown: isShown.value,
+            scene: scene.value,
+            hasStage: state.value.stagePresentation === true,
+            ceremony: null,
+            isClipOn: scene.value === 'live-viewer' && state.value.currentItem?.type === 'episode_clip',
+            hasPicture: displayPhase.value === 'interactive' && playerSnapshot.value.firstFrameObserved,
+          }
+        },
+        () => false,
+      ),
+    )
+    const screen = createPosedScreen(delays, evening.loadableSecond)
+    return { room, isShown, look, curtain: transitions?.curtain, screen, shownAtMs: monotonicNowMs() }
   }
 
   let page = openPage()
@@ -58,13 +80,21 @@ export function openFollower(evening: Evening, chance: Chance) {
   let secondAtStart = 0
   let hasWritten = false
   let isOpen = false
+  let closedSinceMs = 0
+  let saidBetweenClips = new Set<string>()
 
   function calmAfter(ms: number): void {
     calmSinceMs = Math.max(calmSinceMs, monotonicNowMs() + ms)
   }
 
-  function reload(): void {
+  function close(): void {
+    page.look.stop()
     page.room.dispose()
+  }
+
+  function reload(): void {
+    close()
+    saidBetweenClips.clear()
     page = openPage()
     hiddenUntilMs = 0
     hasWritten = false
@@ -95,6 +125,7 @@ export function openFollower(evening: Evening, chance: Chance) {
     () => {
       if (hiddenUntilMs) return
       hiddenUntilMs = monotonicNowMs() + (chance.pick([500, 5000, 20_000]) ?? 0)
+      page.isShown.value = false
       page.room.suspend()
       calmAfter(hiddenUntilMs - monotonicNowMs())
     },
@@ -104,6 +135,8 @@ export function openFollower(evening: Evening, chance: Chance) {
     hiddenUntilMs = 0
     isOpen = false
     page.shownAtMs = monotonicNowMs()
+    page.isShown.value = true
+    closedSinceMs = monotonicNowMs()
     void page.room.bootstrap()
   }
 
@@ -161,10 +194,18 @@ export function openFollower(evening: Evening, chance: Chance) {
     if (sequences.some((sequence, index) => index > 0 && sequence <= (sequences[index - 1] ?? 0))) {
       fault('comments out of order')
     }
+    if (page.curtain?.value?.motion !== 'closed') closedSinceMs = nowMs
+    if (nowMs - closedSinceMs > LONGEST_CLOSED_MS) fault('looks at a closed curtain')
+    const flying = danmakuState.value.items.map(({ renderId }) => renderId)
+    if (truth.isSure && !truth.isClip) saidBetweenClips = new Set(flying)
+    else if (displayPhase.value === 'interactive' && flying.some((id) => saidBetweenClips.has(id))) {
+      fault('reads over a clip what was said before it')
+    }
     const wasOpen = isOpen
     isOpen = danmakuState.value.composerOpen
     if (nowMs - Math.max(calmSinceMs, evening.changedAtMs(), page.shownAtMs) < 30_000) return
     if (wasOpen && !isOpen && truth.isClip && truth.isSure) fault('closed the field during a clip')
+    if (state.value.message) fault(`still reads "${state.value.message}"`)
     if (!truth.isSure) return
     if (state.value.currentItem?.programItemId !== truth.itemId) fault(`still at ${state.value.currentItem?.type}`)
     if (scene.value === 'unavailable') fault('sees no scene')
@@ -174,7 +215,7 @@ export function openFollower(evening: Evening, chance: Chance) {
   }
 
   function leave(): void {
-    page.room.dispose()
+    close()
     hasLeft = true
     if (page.room.surface.value) fault('plays on after leaving')
   }

@@ -12,7 +12,14 @@ function factsOf(changes: Partial<LiveSessionState>, itemType = '', more: Partia
   const film = { mediaId: 'film', mediaGeneration: 1, deliveryId: 'd1' }
   const currentItem = itemType ? { ...item, ...film, itemStartAt: NOW, itemEndAt: NOW, offsetSeconds: 0 } : null
   const state = { ...createLiveSessionState('p1'), connected: true, serverNow: NOW, currentItem, ...changes }
-  const nothing = { hasCeremony: false, isHeld: false, isSignedIn: true, hasFilmInCredits: false, canPlayMedia: true }
+  const nothing = {
+    hasCeremony: false,
+    isHeld: false,
+    isSignedIn: true,
+    isOffline: false,
+    hasFilmInCredits: false,
+    canPlayMedia: true,
+  }
   return { state, scene: sceneForLiveState(state), ...nothing, ...more }
 }
 const live = { serverState: 'live' } as const
@@ -41,6 +48,12 @@ it.each([
 it.each([
   [factsOf({ connected: false }), '正在进入首映礼放映厅…', undefined, ['exit']],
   [factsOf({ connected: false, message: '没有连接' }), '暂时无法进入放映厅', '没有连接', ['enter-again', 'exit']],
+  [
+    factsOf({ connected: false, message: '没有连接' }, '', { isOffline: true }),
+    '暂时无法进入放映厅',
+    '网络异常，恢复后会自动继续',
+    ['enter-again', 'exit'],
+  ],
   [factsOf({ serverState: 'cancelled' }), '暂时无法进入放映厅', '这场首映礼已取消', ['exit']],
   [
     factsOf({ connected: false, message: '等待身份' }, '', { isSignedIn: false }),

@@ -1,5 +1,6 @@
 import type { LiveSessionState } from '../live/live-session'
 import { CLOSED_REASONS, type LiveScene } from '../live/scenes'
+import { NO_NETWORK } from '../wire-rules'
 
 /** What decides which screen the room shows. */
 export interface RoomFacts {
@@ -9,6 +10,7 @@ export interface RoomFacts {
   /** The theater stays for who has just sat down. */
   isHeld: boolean
   isSignedIn: boolean
+  isOffline: boolean
   hasFilmInCredits: boolean
   /** False while a speech has the room. */
   canPlayMedia: boolean
@@ -38,7 +40,7 @@ export function roomScreenOf({ state, scene, hasCeremony, isHeld }: RoomFacts): 
 }
 
 /** What is said where there is no screen. */
-export function roomStatusOf({ state, scene, isSignedIn }: RoomFacts): RoomStatus {
+export function roomStatusOf({ state, scene, isSignedIn, isOffline }: RoomFacts): RoomStatus {
   const { stagePresentation: hasStage, connected, message, serverState, premiereId } = state
   if (hasStage && scene === 'credits')
     return { title: '正在准备故事余韵', actions: ['refresh', 'exit'], isWaiting: true }
@@ -49,7 +51,11 @@ export function roomStatusOf({ state, scene, isSignedIn }: RoomFacts): RoomStatu
   if (!isSignedIn) return { title, text: '登录后即可进入放映厅', actions: ['sign-in', 'exit'] }
   const reason = connected ? CLOSED_REASONS[serverState] : undefined
   const canHelp = !reason && premiereId !== ''
-  return { title, text: reason ?? message ?? '请稍后重试', actions: canHelp ? ['enter-again', 'exit'] : ['exit'] }
+  return {
+    title,
+    text: reason ?? (isOffline ? NO_NETWORK : (message ?? '请稍后重试')),
+    actions: canHelp ? ['enter-again', 'exit'] : ['exit'],
+  }
 }
 
 /** Where a film lies under the screen; null: none does. */

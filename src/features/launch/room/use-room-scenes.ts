@@ -1,5 +1,6 @@
 import { computed, shallowRef, type Ref } from 'vue'
 import { whileSame } from '@/lib/while-same'
+import { useOffline } from '@/platform/use-offline'
 import type { PremiereLiveController } from '../live/live-controller-types'
 import { isStitchedProgram } from '../live/live-session'
 import type { CeremonyStageController } from './ceremony/ceremony-stage'
@@ -30,6 +31,7 @@ export interface TheaterView {
 /** Which screen of the evening is on, and what lies under and over it. */
 export function useRoomScenes({ controller, stage, interactions, isShown, isReady, isSignedIn }: RoomScenesOptions) {
   const { state, scene, playerSnapshot, displayPhase, mediaKind } = controller
+  const isOffline = useOffline()
   const theater = shallowRef<TheaterView | null>(null)
   const ticket = interactions.admission.check.ticket
 
@@ -68,12 +70,14 @@ export function useRoomScenes({ controller, stage, interactions, isShown, isRead
     hasCeremony: hasCeremony.value,
     isHeld: transitions.arrival.value !== null,
     isSignedIn: isSignedIn(),
+    isOffline: isOffline.value,
     hasFilmInCredits: mediaKind.value === 'video',
     canPlayMedia: stage.canPlayMedia.value,
   }))
 
   return {
     theater,
+    isOffline,
     hasStage,
     isClipOn,
     creatorReady,

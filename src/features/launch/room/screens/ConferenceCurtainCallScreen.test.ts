@@ -19,6 +19,8 @@ function open(props: InstanceType<typeof ConferenceCurtainCallScreen>['$props'])
 it('hears the author out, however late the voice begins and however long it takes', async () => {
   const { screen, phaseAfter } = open({ mode: 'voice', voiceState: 'loading' })
   expect(await phaseAfter(6000)).toBe('thanks')
+  // Nobody knows yet how long it is.
+  expect(screen.text()).not.toContain('—')
   await screen.setProps({ voiceState: 'playing' })
   expect(await phaseAfter(60_000)).toBe('thanks')
   await screen.setProps({ voiceState: 'ended' })

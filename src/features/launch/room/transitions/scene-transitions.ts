@@ -26,7 +26,8 @@ const ARRIVAL_STEP_MS = 900
 const CARD_MS = 1000
 
 const AFTER_THEATER: readonly LiveScene[] = ['opening-ceremony', 'pre-ad', 'live-viewer']
-const CARDS: Partial<Record<LiveScene, string>> = { 'pre-ad': '开场广告', credits: '片尾字幕', curtain: '作者谢幕' }
+/** The author's thanks have a title of their own. */
+const CARDS: Partial<Record<LiveScene, string>> = { 'pre-ad': '开场广告', credits: '片尾字幕' }
 
 /**
  * The curtain and cards between the scenes. They only look: films and speeches run as they would without them. `isArriving`
