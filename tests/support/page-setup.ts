@@ -27,10 +27,13 @@ export function openPageSetup<Result>(setup: () => Result, options: Record<strin
   )
   const [result] = results
   if (result === undefined) throw new Error('the page was not set up')
-  closers.push(() => {
+  const close = (): void => {
+    const index = closers.indexOf(close)
+    if (index >= 0) closers.splice(index, 1)
     pageEvents.emit('unload', page)
     view.unmount()
-  })
+  }
+  closers.push(close)
   pageEvents.emit('load', page)
   pageEvents.emit('show', page)
   const show = (): void => pageEvents.emit('show', page)
@@ -40,6 +43,8 @@ export function openPageSetup<Result>(setup: () => Result, options: Record<strin
     result,
     show,
     hide,
+    /** This page alone, as when its user goes back. */
+    close,
     /** From now on it is hidden and shown together with the app, as when a wallet covers it. */
     followApp(): void {
       const follow = (): void => (document.hidden ? hide() : show())

@@ -1,108 +1,201 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
+import { useCreatorProduction } from '@/features/consume/novel-detail/use-creator-production'
+import { productionPurchaseUrl } from '@/features/create/works/production-source'
+import { parseQuery } from '@/lib/query'
+import { openPage, pressBack } from '@/platform/page-host'
 import { pageNavigator } from '@/platform/page-host/host'
+import { messages } from '@/platform/messages/message-state'
 import { openBuyerPhone } from '../../../../tests/support/buyer-phone'
 import { createChance, seedsOr, type Chance } from '../../../../tests/support/chance'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
-import { noteProductionTold } from './production-told'
+import { useProductionOrder } from '../orders/production/use-production-order'
+import { useProductionOutcome } from '../orders/production/use-production-outcome'
 import { useProductionPurchase } from './purchase/use-production-purchase'
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
-const LOSSES = ['drop-answer', 'drop-request'] as const
 const OWN = 'heqingshan'
+const VERSION = 'told-sewing-machine-v1'
+const FILMED = ['paid', 'accepted', 'in_production', 'delivered']
 
-beforeEach(() => void vi.useFakeTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  messages.setDrawn(true)
+})
 afterEach(() => {
+  messages.setDrawn(false)
   vi.restoreAllMocks()
   vi.useRealTimers()
 })
 
-type BuyerPhone = Awaited<ReturnType<typeof openBuyerPhone>>
+interface ShownPage {
+  /** Whatever is offered: the likeliest first. */
+  presses(): (() => unknown)[]
+  /** Money is asked for here. */
+  sells(): boolean
+  /** Shows something of an order or a price. */
+  isPrivate(): boolean
+  show(): void
+  hide(): void
+  close(): void
+}
+const sellsNothing = () => false
 
-/** The purchase page, and the pages that it leads to: those of an order tell how it stands. */
-function openShop(phone: BuyerPhone, chance: Chance) {
-  /** Orders whose own page has told that they are paid. */
-  const told = new Set<string>()
-  let page = open()
-  let shownOrder = ''
+/** The story's own page. Lists lead to the same sale. */
+function showStory(): ShownPage {
+  const { result, ...page } = openPageSetup(() =>
+    useCreatorProduction(
+      () => ({ assetId: 'told-sewing-machine', productionVersionId: VERSION }),
+      () => true,
+      () => true,
+    ),
+  )
+  const presses = () => [
+    () => openPage(productionPurchaseUrl(VERSION) ?? ''),
+    result.open,
+    () => result.button.value.hasFailed && result.check(),
+  ]
+  return { ...page, presses, sells: sellsNothing, isPrivate: () => false }
+}
 
-  function open() {
-    const shown = openPageSetup(useProductionPurchase, { sourceVersionId: 'told-sewing-machine-v1' })
-    shown.followApp()
-    return shown
-  }
-  async function readOrder(): Promise<void> {
-    const { state } = await phone.call(`/api/v1/production-orders/${shownOrder}/reconcile`, {})
-    if (state === 'awaiting_payment' || state === undefined) return
-    await noteProductionTold(shownOrder)
-    if (state !== 'cancelled') told.add(shownOrder)
-  }
-
-  vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
-    const url = call.kind === 'back' ? '' : call.url
-    shownOrder = /(?:orderId|[?&]id)=([^&]+)/.exec(url)?.[1] ?? ''
-    if (shownOrder) page.hide()
-    return { ok: true }
-  })
-
+function showSale(query: Record<string, string>, chance: Chance): ShownPage {
+  const { result, ...page } = openPageSetup(useProductionPurchase, query)
+  const { view, ways } = result
   return {
-    told,
-    page: () => page,
-    isAtOrder: () => shownOrder !== '',
-    restart(): void {
-      closePageSetups()
-      shownOrder = ''
-      page = open()
-    },
-    /** Looks at the order that the page has led to, pays or cancels it there, and goes back. */
-    async visitOrder(): Promise<void> {
-      if (!shownOrder) return
-      await readOrder()
-      const isOpen = !told.has(shownOrder)
-      if (isOpen && chance.isIn(0.5)) {
-        await phone.call(`/api/v1/production-orders/${shownOrder}/cancel`, {
-          reason: 'buyer_cancelled',
-          expectedState: 'awaiting_payment',
-        })
-      }
-      shownOrder = ''
-      page.show()
-      await pass(500)
-    },
-    /** Whatever is offered: the likeliest first. */
-    presses(): (() => unknown)[] {
-      const { view, ways } = page.result
+    ...page,
+    sells: () => view.value.canPay,
+    isPrivate: () => Boolean(view.value.orderId) || view.value.quote !== null,
+    presses() {
       const { canPay, pendingOrder, loading, orderId, errorMessage, canRetry, quote, selectionLocked } = view.value
-      if (loading) return []
+      if (loading) return [ways.back]
       const packageId = chance.pick(quote?.packages ?? [])?.id ?? ''
       return [
         ...(canPay ? [ways.submit, ways.submit, ways.submit] : []),
         ...(pendingOrder || (orderId && errorMessage) ? [ways.inspectOrder] : []),
         ...(canRetry ? [ways.retry] : []),
         ...(selectionLocked ? [] : [() => ways.select(packageId), () => ways.updatePaymentMethod('wechat')]),
+        ways.back,
       ]
     },
   }
 }
 
-/** Presses anything, leaves at any moment and loses a third of all calls, until an order's page says that it is paid. */
+function showReceipt(query: Record<string, string>, tell: () => void): ShownPage {
+  const { result, ...page } = openPageSetup(() => {
+    const outcome = useProductionOutcome()
+    watch(outcome.view, ({ kind }) => kind === 'success' && tell(), { flush: 'sync' })
+    return outcome
+  }, query)
+  const isPrivate = () => result.view.value.facts.length > 0
+  return { ...page, presses: () => [result.openOrder, result.back], sells: sellsNothing, isPrivate }
+}
+
+function showOrder(query: Record<string, string>, tell: () => void): ShownPage {
+  const { result, ...page } = openPageSetup(() => {
+    const order = useProductionOrder()
+    const state = () => order.view.value.item?.production.state ?? ''
+    watch(state, (shown) => FILMED.includes(shown) && tell(), { flush: 'sync' })
+    return order
+  }, query)
+  const { view, ways } = result
+  return {
+    ...page,
+    sells: sellsNothing,
+    isPrivate: () => view.value.item !== null,
+    presses() {
+      const { item, actionNeedsRead } = view.value
+      if (!item || actionNeedsRead) return [ways.refresh, pressBack]
+      return item.production.canCancelPending ? [ways.pay, ways.cancel, pressBack] : [pressBack]
+    },
+  }
+}
+
+/** The pages as their buyer walks through them, from the story's own page on. */
+function openShop(chance: Chance) {
+  let isTold = false
+  const tell = (): void => void (isTold = true)
+  let stack: ShownPage[] = [showStory()]
+  const top = (): ShownPage => stack.at(-1) ?? showStory()
+
+  function pageFor(url: string): ShownPage | null {
+    const query = parseQuery(url.split('?')[1])
+    if (url.includes('pro-production-purchase')) return showSale(query, chance)
+    if (url.includes('pro-production-success')) return showReceipt(query, tell)
+    return url.includes('production-order-detail') ? showOrder(query, tell) : null
+  }
+  function closeTop(): void {
+    stack.pop()?.close()
+  }
+  vi.spyOn(pageNavigator, 'run').mockImplementation(async (call) => {
+    if (call.kind === 'back') {
+      if (stack.length === 1) return { ok: false, reason: 'failed' }
+      closeTop()
+      top().show()
+      return { ok: true }
+    }
+    if (call.kind === 'navigate') top().hide()
+    else closeTop()
+    const page = pageFor(call.url)
+    if (page) stack.push(page)
+    // Anywhere else their buyer finds the story again.
+    else {
+      while (stack.length > 1) closeTop()
+      if (stack.length === 0) stack.push(showStory())
+      else top().show()
+    }
+    return { ok: true }
+  })
+  const follow = (): void => (document.hidden ? top().hide() : top().show())
+  document.addEventListener('visibilitychange', follow)
+
+  return {
+    top,
+    isTold: () => isTold,
+    /** As after a kill. Some come back by a link. */
+    restart(): void {
+      closePageSetups()
+      stack = [showStory()]
+      if (chance.isIn(0.5)) stack = [showSale({ sourceVersionId: VERSION }, chance)]
+    },
+    close: () => document.removeEventListener('visibilitychange', follow),
+  }
+}
+
+/** One of five calls gets no answer, and one of five a refusal. */
+async function spoilCalls(phone: BuyerPhone, chance: Chance): Promise<void> {
+  const paths = ['/api/v1/production-*', '/api/v1/production-*', '/api/v1/creator/*', '/api/v1/finance/*']
+  const path = chance.pick(paths) ?? ''
+  const does = chance.pick(['drop-answer', 'drop-request', 'refuse', 'refuse'] as const) ?? 'refuse'
+  const status = chance.pick([403, 409, 429, 500, 503]) ?? 500
+  await phone.fail(does === 'refuse' ? { path, does, status, times: 1 } : { path, does, times: 1 })
+}
+
+function answerQuestion(chance: Chance): void {
+  const [question] = messages.state.modals
+  chance.pick(question?.choices ?? [])?.choose()
+  question?.answer(chance.isIn(0.7) ? 'confirmed' : 'cancelled')
+}
+
+type BuyerPhone = Awaited<ReturnType<typeof openBuyerPhone>>
+
+/** Presses anything, leaves at any moment and loses many calls, also after a page has said that it is paid. */
 async function buyAtRandom(seed: number) {
   const chance = createChance(seed)
   const phone = await openBuyerPhone(OWN)
   await phone.call('/dev/finance', { funding: 'multi' })
-  const shop = openShop(phone, chance)
+  const shop = openShop(chance)
   await pass(100)
 
   async function leave(): Promise<void> {
-    shop.page().hide()
+    shop.top().hide()
     await pass(chance.pick([100, 5000, 60_000]) ?? 0)
-    shop.page().show()
+    shop.top().show()
   }
   let isForeign = false
   async function lendPhone(): Promise<void> {
     await phone.signInAs('xiaoman')
     await pass(500)
-    const { orderId, quote } = shop.page().result.view.value
-    isForeign ||= Boolean(orderId) || quote !== null
+    isForeign ||= shop.top().isPrivate()
     await phone.signInAs(OWN)
     await pass(100)
   }
@@ -115,50 +208,48 @@ async function buyAtRandom(seed: number) {
   const restart = async (): Promise<void> => shop.restart()
   /** Nobody waits for what it leads to. */
   async function press(): Promise<void> {
-    void chance.pick(shop.presses())?.()
+    if (messages.state.modals.length > 0) answerQuestion(chance)
+    else void chance.pick(shop.top().presses())?.()
   }
 
-  for (let step = 0; step < 30 && shop.told.size === 0; step += 1) {
+  for (let step = 0; step < 40; step += 1) {
     phone.pose.wallet = chance.pick(['pays', 'pays', 'cancels', 'fails', 'leaves']) ?? 'pays'
     phone.pose.walletAnswer = chance.pick(['after', 'before', 'late', 'never'] as const) ?? 'after'
-    const does = chance.pick(LOSSES) ?? 'drop-answer'
-    const path =
-      chance.pick(['/api/v1/production-*', '/api/v1/production-*', '/api/v1/creator/*', '/api/v1/finance/*']) ?? ''
-    if (chance.isIn(0.35)) await phone.fail({ path, does, times: 1 })
-    const deed = chance.isIn(0.7) ? press : chance.pick([leave, lendPhone, payLater, restart, restart])
+    if (chance.isIn(0.4)) await spoilCalls(phone, chance)
+    const deed = chance.isIn(0.8) ? press : chance.pick([leave, lendPhone, payLater, restart, restart])
     await deed?.()
     await pass(chance.pick([20, 500, 3000, 100_000]) ?? 0)
     await fetch('http://localhost/dev/faults', { method: 'DELETE' })
-    // Now and then the app is killed before the page of the order says anything.
-    if (shop.isAtOrder() && chance.isIn(0.3)) shop.restart()
-    await shop.visitOrder()
   }
 
   // With a good network everybody gets what they wanted.
+  for (const question of messages.state.modals) question.answer('cancelled')
   Object.assign(phone.pose, { wallet: 'pays', walletAnswer: 'after' })
-  await pass(100_000)
-  await shop.visitOrder()
-  if (shop.told.size === 0) shop.restart()
+  await pass(200_000)
+  if (!shop.isTold()) shop.restart()
   /** Whoever has paid reads it without another press. */
   let isLed = true
-  for (let step = 0; step < 20 && shop.told.size === 0; step += 1) {
+  for (let step = 0; step < 20 && !shop.isTold(); step += 1) {
     await pass(3000)
-    const isBuying = shop.page().result.view.value.canPay
-    void shop.presses()[0]?.()
+    const isBuying = shop.top().sells()
+    void shop.top().presses()[0]?.()
+    await pass(1000)
+    messages.state.modals[0]?.choices[0]?.choose()
+    messages.state.modals[0]?.answer('confirmed')
     await pass(10_000)
-    isLed &&= !isBuying || shop.isAtOrder()
-    await shop.visitOrder()
+    isLed &&= !isBuying || shop.isTold()
   }
   const { payments, productions } = await phone.readBooks()
   const end = {
     seed,
     isForeign,
     isLed,
-    isTold: shop.told.size === 1,
+    isTold: shop.isTold(),
     paid: payments.filter(({ captured }) => captured).length,
     open: productions.filter(({ state }) => state === 'awaiting_payment').length,
   }
   closePageSetups()
+  shop.close()
   await pass(100_000)
   phone.close()
   return end

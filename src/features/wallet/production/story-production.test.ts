@@ -6,27 +6,42 @@ afterEach(() => void vi.restoreAllMocks())
 
 const order = (state: string, more: object = {}) => ({
   state,
+  orderId: 'film',
   sourceVersionId: 'other',
   storyAssetId: 'other',
   ...more,
 })
 const own = { storyAssetId: 'story' }
+const free = { state: 'available', isUncertain: false }
+const filmed = (label: string) => ({ state: 'blocked', film: { orderId: 'film', label } })
+const unknown = { state: 'error' }
 
-it.each<[string, unknown[], string]>([
-  ['no orders', [{ items: [], nextCursor: null }], 'available'],
-  ['this story, filmed', [{ items: [order('paid', own)] }], 'blocked'],
-  ['this version, filmed', [{ items: [order('delivered', { sourceVersionId: 'v1' })] }], 'blocked'],
-  ['this story, given up', [{ items: [order('refunded', own), order('awaiting_payment', own)] }], 'available'],
-  ['a later page', [{ items: [order('paid')], nextCursor: 'a' }, { items: [order('accepted', own)] }], 'blocked'],
-  ['an unknown story, filmed', [{ items: [order('paid', { storyAssetId: undefined })] }], 'error'],
-  ['an unknown state', [{ items: [order('paused')] }], 'error'],
-  ['the same page again', Array(2).fill({ items: [], nextCursor: 'a' }), 'error'],
-  ['no answer', [], 'error'],
+it.each<[string, unknown[], object]>([
+  ['no orders', [{ items: [], nextCursor: null }], free],
+  ['this story, filmed', [{ items: [order('paid', own)] }], filmed('视频已付款')],
+  ['this version, filmed', [{ items: [order('delivered', { sourceVersionId: 'v1' })] }], filmed('视频已交付')],
+  ['this story, given up', [{ items: [order('refunded', own), order('awaiting_payment', own)] }], free],
+  [
+    'a later page',
+    [{ items: [order('paid')], nextCursor: 'a' }, { items: [order('accepted', own)] }],
+    filmed('视频已接单'),
+  ],
+  ['an unknown state of this story', [{ items: [order('paused', own)] }], filmed('视频状态确认中')],
+  ['an unknown state of another one', [{ items: [order('paused')] }], free],
+  [
+    'an unknown story, filmed',
+    [{ items: [order('paid', { storyAssetId: undefined })] }],
+    { ...free, isUncertain: true },
+  ],
+  ['an unknown story, given up', [{ items: [order('closed', { storyAssetId: undefined })] }], free],
+  ['something that is no order', [{ items: [null] }], { ...free, isUncertain: true }],
+  ['the same page again', Array(2).fill({ items: [], nextCursor: 'a' }), unknown],
+  ['no answer', [], unknown],
 ])('says whether a story can be filmed: %s', async (_name, pages, expected) => {
   const left = [...pages]
   vi.spyOn(getConsumerApiClient(), 'request').mockImplementation(async () => {
     if (left.length === 0) throw new Error('lost')
     return { data: left.shift(), status: 200, requestId: '1', headers: new Headers() }
   })
-  expect(await findStoryProduction({ assetId: 'story', versionId: 'v1' })).toBe(expected)
+  expect(await findStoryProduction({ assetId: 'story', versionId: 'v1' })).toEqual(expected)
 })

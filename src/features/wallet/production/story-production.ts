@@ -1,45 +1,82 @@
 import * as v from 'valibot'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { decodeOrNull } from '@/lib/decode'
+import { decodeOrNull, filledTrimmed, lenientOrNull } from '@/lib/decode'
 import { withQuery } from '@/lib/query'
-import { isProductionOrderState, type ProductionOrderState } from './production-terms'
+import { isProductionOrderState, PRODUCTION_STATE_LABELS, type ProductionOrderState } from './production-terms'
 
 const pageSchema = v.object({ items: v.array(v.unknown()), nextCursor: v.nullish(v.string()) })
-const orderSchema = v.object({
-  sourceVersionId: v.string(),
-  state: v.custom<ProductionOrderState>(isProductionOrderState),
-  storyAssetId: v.optional(v.unknown()),
+const name = lenientOrNull(filledTrimmed)
+const orderSchema = v.fallback(v.object({ orderId: name, state: name, sourceVersionId: name, storyAssetId: name }), {
+  orderId: null,
+  state: null,
+  sourceVersionId: null,
+  storyAssetId: null,
 })
-const IN_EFFECT: readonly ProductionOrderState[] = ['paid', 'accepted', 'in_production', 'delivered']
+/** Under an order in any other state a story is being filmed, or has been. */
+const NOT_FILMED: readonly ProductionOrderState[] = ['awaiting_payment', 'cancelled', 'rejected', 'refunded', 'closed']
+
+/** An order under which a story is filmed. What it doesn't name is null. */
+export type FilmingOrder = v.InferOutput<typeof orderSchema>
 
 export interface ProducedStory {
+  /** Empty where only the version is known. */
   assetId: string
-  versionId: string
+  versionId: string | null
 }
 
-/** Whether a story can be filmed, or already is. "error": its author's orders don't tell. */
-export async function findStoryProduction(story: ProducedStory): Promise<'available' | 'blocked' | 'error'> {
+/** A film as its author's buttons name it. */
+export interface StoryFilm {
+  orderId: string
+  /** "视频制作中" */
+  label: string
+}
+
+/** All orders under which the signed-in author's stories are filmed; null when they can't be read. */
+export async function fetchFilmingOrders(): Promise<readonly FilmingOrder[] | null> {
+  const orders: FilmingOrder[] = []
   const seen = new Set<string>()
   let cursor: string | undefined
-  let isUnclear = false
   try {
     do {
       const path = withQuery('/api/v1/production-orders', { limit: 100, cursor })
       const page = decodeOrNull(pageSchema, (await getConsumerApiClient().request(path)).data)
-      if (!page) return 'error'
-      for (const item of page.items) {
-        const order = decodeOrNull(orderSchema, item)
-        if (!order) return 'error'
-        if (!IN_EFFECT.includes(order.state)) continue
-        if (order.sourceVersionId === story.versionId || order.storyAssetId === story.assetId) return 'blocked'
-        isUnclear ||= typeof order.storyAssetId !== 'string' || !order.storyAssetId.trim()
-      }
+      if (!page) return null
+      orders.push(...page.items.map((item) => v.parse(orderSchema, item)))
       cursor = page.nextCursor || undefined
-      if (cursor && seen.has(cursor)) return 'error'
+      if (cursor && seen.has(cursor)) return null
       if (cursor) seen.add(cursor)
     } while (cursor)
   } catch {
-    return 'error'
+    return null
   }
-  return isUnclear ? 'error' : 'available'
+  return orders.filter(({ state }) => !isProductionOrderState(state) || !NOT_FILMED.includes(state))
 }
+
+export function findFilm(orders: readonly FilmingOrder[], { assetId, versionId }: ProducedStory): StoryFilm | null {
+  const order = orders.find(
+    ({ orderId, sourceVersionId, storyAssetId }) =>
+      orderId !== null &&
+      ((versionId !== null && sourceVersionId === versionId) || (assetId !== '' && storyAssetId === assetId)),
+  )
+  if (!order?.orderId) return null
+  const { orderId, state } = order
+  return { orderId, label: `视频${isProductionOrderState(state) ? PRODUCTION_STATE_LABELS[state] : '状态确认中'}` }
+}
+
+export type StoryProduction =
+  /** `isUncertain`: one of the orders names no story, and may be for this one. */
+  | { state: 'available'; isUncertain: boolean }
+  | { state: 'blocked'; film: StoryFilm }
+  /** The orders can't be read. */
+  | { state: 'error' }
+
+/** Whether a story can be filmed, or already is. */
+export async function findStoryProduction(story: ProducedStory): Promise<StoryProduction> {
+  const orders = await fetchFilmingOrders()
+  if (!orders) return { state: 'error' }
+  const film = findFilm(orders, story)
+  if (film) return { state: 'blocked', film }
+  return { state: 'available', isUncertain: orders.some(({ storyAssetId }) => storyAssetId === null) }
+}
+
+export const productionOrderUrl = (id: string): string => withQuery('/pages/me/production-order-detail', { id })

@@ -1,5 +1,5 @@
 import { showModal } from '@/platform/messages'
-import { openPage } from '@/platform/page-host'
+import { openPage, redirectPage } from '@/platform/page-host'
 import { createUuid } from '@/platform/random'
 import type { CheckoutRoute } from '../../payments/order-checkout'
 import { isOrderAccessLost } from '../../payments/order-payment'
@@ -15,7 +15,8 @@ import {
   saveProductionSubmission,
   type ProductionSubmission,
 } from '../production-submissions'
-import { packageOf, sourceOf, type PurchaseCore } from './purchase-core'
+import { findStoryProduction } from '../story-production'
+import { packageOf, sourceOf, type PurchaseCore, type StoryVersion } from './purchase-core'
 import { canSubmit, methodOf } from './purchase-view'
 import { isQuotedAs, type QuoteReading } from './read-quote'
 import type { OrderRecovery } from './recover-orders'
@@ -85,6 +86,7 @@ export function createOrdering(
       return ''
     }
     if ((await recovery.recoverAt(key, source)) || !isCurrent()) return ''
+    if (!(await isFree(source, isCurrent)) || !isCurrent()) return ''
     const isWanted = (one: ProductionSubmission): boolean => one.packageId === pack.id && isQuotedAs(one, quote)
     const earlier = state.order.submission?.entry
     const wish: ProductionSubmission = {
@@ -118,6 +120,24 @@ export function createOrdering(
     }
     core.hold({ id: made.orderId, isUnresolved: false })
     return made.orderId
+  }
+
+  /** The page may have been open for long, and the story ordered elsewhere. */
+  async function isFree({ storyId, versionId }: StoryVersion, isCurrent: () => boolean): Promise<boolean> {
+    const production = await findStoryProduction({ assetId: storyId, versionId })
+    if (!isCurrent()) return false
+    if (production.state === 'blocked') core.standOnFilm(production.film)
+    if (production.state === 'error')
+      Object.assign(state, { hasQuoteFailed: true, error: '视频制作状态暂不可用，请重试。' })
+    if (production.state !== 'available') return false
+    if (!production.isUncertain) return true
+    const answer = await showModal({
+      title: '可能已有承制订单',
+      content: '你有一笔承制订单未注明故事，可能就是这一部。仍要再下一单吗？',
+      confirmText: '仍要下单',
+      cancelText: '返回',
+    })
+    return answer === 'confirmed'
   }
 
   async function explainRefusal(
@@ -181,10 +201,14 @@ export function createOrdering(
     state.error = payment.message
   }
 
-  /** Its own page tells how it stands, and forgets the wish once it has told an end. */
+  /**
+   * Its own page tells how it stands, and forgets the wish once it has told an end. Nobody comes back from the receipt of a paid
+   * order to where it was sold.
+   */
   async function openOrder(): Promise<void> {
     const { order: held } = state
     if (!held.id || !isShown()) return
+    if (held.isPaid) return void (await redirectPage('/pages/me/pro-production-success', { orderId: held.id }))
     const { ok } = held.isPending
       ? await openPage('/pages/me/production-order-detail', { id: held.id })
       : await openPage('/pages/me/pro-production-success', { orderId: held.id })

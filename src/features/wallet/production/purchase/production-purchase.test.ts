@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerApiClient } from '@/api/consumer-auth'
 import { messages } from '@/platform/messages/message-state'
 import { pageNavigator } from '@/platform/page-host/host'
 import { storage } from '@/platform/storage'
@@ -34,9 +35,12 @@ afterEach(async () => {
 })
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
-async function openPurchase(query: Record<string, string> = { sourceVersionId: VERSION }) {
+async function openPurchase(
+  query: Record<string, string> = { sourceVersionId: VERSION },
+  { isElsewhere = false } = {},
+) {
   const page = openPageSetup(useProductionPurchase, query)
-  page.followApp()
+  if (!isElsewhere) page.followApp()
   await pass(100)
   const { view, ways } = page.result
   return {
@@ -52,7 +56,12 @@ async function openPurchase(query: Record<string, string> = { sourceVersionId: V
 const readStates = async () => (await phone.readBooks()).productions.map(({ state }) => state)
 const countPaid = async () => (await phone.readBooks()).payments.filter(({ captured }) => captured).length
 const notes = () => storage.keys().filter((key) => key.startsWith('lumo.production.submissions'))
-const lost = (path: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({ path, does, times: 1 })
+const lost = (path: string, does: 'drop-answer' | 'drop-request', method = 'POST'): FaultOrder => ({
+  path,
+  does,
+  method,
+  times: 1,
+})
 
 it('leads whoever has paid to their order by itself', async () => {
   const page = await openPurchase()
@@ -62,7 +71,7 @@ it('leads whoever has paid to their order by itself', async () => {
   expect([opened, await countPaid()]).toEqual([[`/pages/me/pro-production-success?orderId=${orderId}`], 1])
 })
 
-it('sells nothing more for a story until its buyer has read what became of their order', async () => {
+it('sells a story once, whether or not its buyer has read what became of their order', async () => {
   await (await openPurchase()).buy()
   const orderId = (await phone.readBooks()).productions[0]?.orderId ?? ''
   // The app is killed before the next page says anything. When its owner is back, that page can't say "paid" any more.
@@ -73,7 +82,54 @@ it('sells nothing more for a story until its buyer has read what became of their
   expect((await openPurchase()).view()).toMatchObject({ orderId, pendingOrder: true, canPay: false })
   openPageSetup(useProductionOrder, { id: orderId })
   await pass(100)
-  expect([notes(), (await openPurchase()).view().canPay]).toEqual([[], true])
+  const page = await openPurchase()
+  const message = '这部故事的视频已接单，可以在订单中查看进度。'
+  expect([notes(), page.view()]).toMatchObject([
+    [],
+    { orderId, filming: true, canPay: false, errorMessage: '', message },
+  ])
+  await page.ways.inspectOrder()
+  expect(opened.at(-1)).toBe(`/pages/me/production-order-detail?id=${orderId}`)
+})
+
+it('asks the orders again before a page that was left open sells anything', async () => {
+  const page = await openPurchase(undefined, { isElsewhere: true })
+  await phone.fail(lost(ORDERS, 'drop-request', 'GET'))
+  await page.buy()
+  expect(page.view()).toMatchObject({ errorMessage: '视频制作状态暂不可用，请重试。', canRetry: true })
+  // Meanwhile the story was ordered on another phone.
+  const other = await openPurchase()
+  await other.buy()
+  openPageSetup(useProductionOutcome, { orderId: (await phone.readBooks()).productions[0]?.orderId ?? '' })
+  await pass(100)
+  await page.buy()
+  expect([page.view().filming, await readStates()]).toEqual([true, ['paid']])
+})
+
+it('asks before it sells a story that an order without a name may stand for', async () => {
+  await (await openPurchase()).buy()
+  openPageSetup(useProductionOutcome, { orderId: (await phone.readBooks()).productions[0]?.orderId ?? '' })
+  await pass(100)
+  closePageSetups()
+  const client = getConsumerApiClient()
+  const request = client.request.bind(client)
+  vi.spyOn(client, 'request').mockImplementation(async (path, options) => {
+    const reply = await request(path, options)
+    const isList = path.startsWith(`${ORDERS}?`)
+    return isList ? { ...reply, data: { items: [{ orderId: 'old', state: 'paid' }], nextCursor: null } } : reply
+  })
+  const page = await openPurchase()
+  expect(page.view()).toMatchObject({ canPay: true, errorMessage: '' })
+  messages.setDrawn(true)
+  for (const answer of ['cancelled', 'confirmed'] as const) {
+    void page.ways.submit()
+    await pass(100)
+    expect(messages.state.modals[0]?.title).toBe('可能已有承制订单')
+    messages.state.modals[0]?.answer(answer)
+    await pass(10_000)
+    expect(await readStates()).toEqual(answer === 'confirmed' ? ['paid', 'paid'] : ['paid'])
+  }
+  messages.setDrawn(false)
 })
 
 it('forgets what was written down as soon as its buyer reads that it is paid', async () => {
@@ -139,7 +195,7 @@ it('sends the same wish again when no order has come of it', async () => {
   await page.buy()
   expect(page.view()).toMatchObject({ message: '尚未查到原单，可核对报价后重试。', canPay: true })
   await page.buy()
-  const keys = phone.sent.filter(({ path }) => path === ORDERS).map(({ body }) => body.idempotencyKey)
+  const keys = phone.sent.flatMap(({ path, body }) => (path === ORDERS && body.idempotencyKey) || [])
   expect([keys.length, new Set(keys).size, await readStates()]).toEqual([2, 1, ['paid']])
 })
 
@@ -188,7 +244,7 @@ it('orders again once the earlier order is known to be cancelled', async () => {
   const reorderFrom = (await phone.readBooks()).productions[0]?.orderId ?? ''
   const cancel = { reason: 'buyer_cancelled', expectedState: 'awaiting_payment' }
   await phone.call(`${ORDERS}/${reorderFrom}/cancel`, cancel)
-  await phone.fail(lost(`${ORDERS}/${reorderFrom}`, 'drop-request'))
+  await phone.fail(lost(`${ORDERS}/${reorderFrom}`, 'drop-request', 'GET'))
 
   const page = await openPurchase({ sourceVersionId: VERSION, reorderFrom })
   expect(page.view()).toMatchObject({ errorMessage: '暂时无法核对原订单，请重试查询。', canPay: false, canRetry: true })

@@ -18,6 +18,7 @@ import type { FundsScope } from '../../payments/payment-record'
 import { isWalletPaymentClient } from '../../payments/wallet-hand-off'
 import type { ProductionPackage, ProductionQuote } from '../production-quote'
 import { productionSubmissionKey, type ProductionSubmission } from '../production-submissions'
+import type { StoryFilm } from '../story-production'
 import type { ProductionSource } from './production-source'
 
 /** A version of a story; `storyId` is empty where only the version is known. */
@@ -30,6 +31,8 @@ export interface HeldOrder {
   isPending: boolean
   /** The server says so. Its own page has to tell it. */
   isPaid: boolean
+  /** The story is being filmed under it, or has been. */
+  isFilming: boolean
   /** It can't be paid as it is. */
   isHalted: boolean
   /** Friends' money that it counts on is gone: only another one can be paid. */
@@ -43,6 +46,7 @@ const NO_ORDER: HeldOrder = {
   id: '',
   isPending: false,
   isPaid: false,
+  isFilming: false,
   isHalted: false,
   isExpired: false,
   isUnresolved: false,
@@ -177,6 +181,12 @@ export function createPurchaseCore(captureVisit: () => () => boolean) {
       state.order = { ...state.order, ...change }
     },
     forgetOrder: (): void => void (state.order = NO_ORDER),
+    /** The story is filmed once. */
+    standOnFilm({ orderId, label }: StoryFilm): void {
+      Object.assign(state, { quote: null, packageId: '', hasQuoteFailed: false, error: '', foundOrders: [] })
+      state.order = { ...NO_ORDER, id: orderId, isPending: true, isFilming: true }
+      state.message = `这部故事的${label}，可以在订单中查看进度。`
+    },
     /** A version that can't be filmed any more. */
     removeSource(versionId: string): void {
       state.sources = state.sources.filter((one) => one.versionId !== versionId)

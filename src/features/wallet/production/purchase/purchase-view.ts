@@ -21,7 +21,9 @@ export function canSubmit(state: State): boolean {
 /** Story, package and wallet stay as they are. */
 export function isLocked(state: State): boolean {
   const { order, error, isSubmitting } = state
-  return isReading(state) || isSubmitting || order.isPending || order.isUnresolved || (order.id !== '' && error !== '')
+  if (isReading(state) || isSubmitting || order.isUnresolved) return true
+  // Another story can be chosen beside one that is being filmed.
+  return order.isPending ? !order.isFilming : order.id !== '' && error !== ''
 }
 
 /** What the screen is given. */
@@ -51,6 +53,7 @@ export function describePurchase(state: State) {
     message: state.message,
     orderId: order.id,
     pendingOrder: order.isPending,
+    filming: order.isFilming,
     quoteExpired: order.isExpired,
     readOnlyOrders: state.foundOrders,
     showSourcePicker: state.isRequestMissing,

@@ -2,6 +2,7 @@ import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
 import { whileSame } from '@/lib/while-same'
 import { fetchProductionQuote, type ProductionQuote } from '../production-quote'
 import type { ProductionSubmission } from '../production-submissions'
+import { findStoryProduction } from '../story-production'
 import type { PurchaseCore, StoryVersion } from './purchase-core'
 import type { OrderRecovery } from './recover-orders'
 
@@ -46,8 +47,15 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
     const key = core.keyOf(state.capability.fundsScope)
     if (key && (await recovery.recoverAt(key, wanted))) return
     if (!isCurrent()) return
-    const quote = await fetchProductionQuote(wanted.versionId)
+    const asked = Promise.allSettled([fetchProductionQuote(wanted.versionId)])
+    const production = await findStoryProduction({ assetId: wanted.storyId, versionId: wanted.versionId })
     if (!isCurrent()) return
+    if (production.state === 'blocked') return core.standOnFilm(production.film)
+    const [reply] = await asked
+    if (!isCurrent()) return
+    if (reply.status === 'rejected') throw reply.reason
+    if (production.state === 'error') throw new Error('production_orders_unreadable')
+    const quote = reply.value
     const quoteKey = core.keyOf(quote.fundsScope)
     if (!key && !quoteKey && (await recovery.findAll(wanted))) return
     state.foundOrders = []
