@@ -28,6 +28,7 @@ export interface MineHomeProps {
   worksLoading?: boolean
   storyPromoEntries?: MineWorksView['promoEntries']
   pendingStoryPromoId?: string
+  storyFilmOf?: MineWorksView['filmOf']
   /** Promo videos are being made, or nobody knows yet. */
   hasAdditionalPromos?: boolean
   /** What was watched and liked is read anew with each change. */
@@ -69,6 +70,7 @@ export function worksViewOf(props: MineHomeProps, isShown: boolean, premiereFilt
     storyPaging: props.novelStoryPaging ?? NO_MORE_STORIES,
     promoEntries: props.storyPromoEntries,
     pendingPromoId: props.pendingStoryPromoId,
+    filmOf: props.storyFilmOf,
     hasProductions: props.hasAdditionalPromos ?? false,
     authorName: props.profile.defaultNickname,
   }

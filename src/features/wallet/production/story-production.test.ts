@@ -1,8 +1,15 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { getConsumerApiClient } from '@/api/consumer-auth'
+import { signInAs, signOut } from '../../../../tests/support/account-app'
+import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { findStoryProduction } from './story-production'
+import { useStoryFilms } from './use-story-films'
 
-afterEach(() => void vi.restoreAllMocks())
+afterEach(() => {
+  closePageSetups()
+  signOut()
+  vi.restoreAllMocks()
+})
 
 const order = (state: string, more: object = {}) => ({
   state,
@@ -44,4 +51,28 @@ it.each<[string, unknown[], object]>([
     return { data: left.shift(), status: 200, requestId: '1', headers: new Headers() }
   })
   expect(await findStoryProduction({ assetId: 'story', versionId: 'v1' })).toEqual(expected)
+})
+
+it('tells a list once which of its stories are filmed, and nobody else', async () => {
+  signInAs('lin')
+  const request = vi.spyOn(getConsumerApiClient(), 'request')
+  request.mockResolvedValue({
+    data: { items: [order('in_production', own)] },
+    status: 200,
+    requestId: '1',
+    headers: new Headers(),
+  })
+  const page = openPageSetup(() => useStoryFilms())
+  const labels = () => ['story', 'letter', 'rain'].map((assetId) => page.result(assetId, null)?.label)
+  await vi.waitFor(() => expect(labels()).toEqual(['视频制作中', undefined, undefined]))
+  expect(request).toHaveBeenCalledTimes(1)
+  // A lost call costs nothing that is known.
+  request.mockRejectedValue(new Error('lost'))
+  page.hide()
+  await Promise.resolve()
+  page.show()
+  await vi.waitFor(() => expect(request).toHaveBeenCalledTimes(2))
+  expect(labels()[0]).toBe('视频制作中')
+  signInAs('xiaoman')
+  expect(labels()[0]).toBeUndefined()
 })

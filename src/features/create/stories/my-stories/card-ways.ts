@@ -1,4 +1,6 @@
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { productionOrderUrl } from '@/features/wallet/production/story-production'
+import type { FilmOf } from '@/features/wallet/production/use-story-films'
 import { withQuery } from '@/lib/query'
 import { openPage, switchTab } from '@/platform/page-host'
 import { saveScenarioSelection } from '../../test-scenarios/scenario-selection'
@@ -22,8 +24,11 @@ export function openStoryInfo({ reviewState, releaseId, assetId, storyId }: Inbo
   void openPage(route)
 }
 
-export function orderDrama(story: InboxStory): void {
-  const url = productionPurchaseUrl(productionSourceVersionIdOf(story))
+/** A story that is being filmed leads to its order. */
+export function orderDrama(story: InboxStory, filmOf: FilmOf): void {
+  const versionId = productionSourceVersionIdOf(story)
+  const film = filmOf(story.assetId, versionId)
+  const url = film ? productionOrderUrl(film.orderId) : productionPurchaseUrl(versionId)
   if (url) void openPage(url)
 }
 

@@ -1,3 +1,4 @@
+import type { StoryFilm } from '@/features/wallet/production/story-production'
 import type { NovelProgress } from '../novel/novel-records'
 
 export type ProgressIntent =
@@ -17,7 +18,7 @@ export interface ProgressStep {
 }
 
 /** The way from a text to its premiere. */
-export function progressSteps(progress: NovelProgress): ProgressStep[] {
+export function progressSteps(progress: NovelProgress, film: StoryFilm | null = null): ProgressStep[] {
   const { chapters, wordCountLabel, published, promoReady, readCountLabel } = progress
   const afterPromo = promoReady ? 'plain' : 'locked'
   const readers = readCountLabel ? [`${readCountLabel} 阅读`] : []
@@ -49,8 +50,8 @@ export function progressSteps(progress: NovelProgress): ProgressStep[] {
     {
       title: '视频制作',
       state: 'plain',
-      caption: '采用文稿后即可购买专业承制',
-      action: { label: '承制', intent: 'open-production' },
+      caption: film?.label ?? '采用文稿后即可购买专业承制',
+      action: { label: film ? '查看' : '承制', intent: 'open-production' },
     },
     {
       title: '首映礼',

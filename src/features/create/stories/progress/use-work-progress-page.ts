@@ -1,7 +1,9 @@
-import { shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { promoCreationRouteWithKey } from '@/features/consume/detail/work-routes'
 import { openWorkPicker } from '@/features/launch/open-work-picker'
+import { productionOrderUrl } from '@/features/wallet/production/story-production'
+import { useStoryFilms } from '@/features/wallet/production/use-story-films'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { withQuery } from '@/lib/query'
 import { showToast } from '@/platform/messages'
@@ -27,6 +29,8 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
   const view = shallowRef<WorkProgressView>({ kind: 'loading' })
   const visit = usePageVisit()
   const version = useProductionVersion(visit.capture)
+  const filmOf = useStoryFilms(isAdmitted)
+  const film = computed(() => filmOf(shownNovelId(), null))
   const resolving = shallowRef<'open-trailer' | 'open-production' | null>(null)
 
   async function load(): Promise<void> {
@@ -65,6 +69,7 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
   return {
     view,
     resolving,
+    film,
     load,
     begin(query: Readonly<Record<string, string>>): void {
       source.novelId = query.novelId?.trim() ?? ''
@@ -78,8 +83,11 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
       withVersion('open-trailer', (workId, versionId) =>
         promoCreationRouteWithKey({ workId, versionId, origin: 'create' }),
       ),
-    openProduction: () =>
-      withVersion('open-production', (_novelId, confirmedVersionId) => productionPurchaseUrl({ confirmedVersionId })),
+    openProduction(): void {
+      if (film.value) void openPage(productionOrderUrl(film.value.orderId))
+      else
+        void withVersion('open-production', (_id, confirmedVersionId) => productionPurchaseUrl({ confirmedVersionId }))
+    },
     openPc: () => showToast({ text: '请前往 PC 创作站继续编辑' }),
     read: () => void openPage('/pages/consume/novel-read-content', { novelId: shownNovelId() }),
     /** There the author picks the story and its video. */

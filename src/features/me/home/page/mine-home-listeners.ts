@@ -1,8 +1,9 @@
 import { navigateRequiringSession } from '@/features/account/session-guard'
+import type { FilmOf } from '@/features/wallet/production/use-story-films'
 import { showToast } from '@/platform/messages'
 import { openPage, switchTab } from '@/platform/page-host'
 import type { MineHomeEvents } from '../mine-home-events'
-import { MINE_WAYS, premiereWay, type MineWay } from './mine-ways'
+import { MINE_WAYS, premiereWay, productionWay, type MineWay } from './mine-ways'
 import type { MineWorks } from './use-mine-works'
 import type { useOwnPromos } from './use-own-promos'
 
@@ -26,6 +27,7 @@ const waysOut = Object.fromEntries(
 export function mineHomeListeners(
   works: MineWorks,
   promos: ReturnType<typeof useOwnPromos>,
+  filmOf: FilmOf,
   scan: () => void,
 ): Listeners<keyof MineHomeEvents> {
   return {
@@ -35,6 +37,7 @@ export function mineHomeListeners(
     'open-create': () => void switchTab('/pages/create/create-entry'),
     'select-works-tab': works.select,
     'promo-story': promos.openForStory,
+    'production-story': (story) => followWay(productionWay(story, filmOf)),
     'open-promo': (video) => promos.open(video),
     'play-promo': promos.play,
     'share-promo': promos.share,

@@ -1,10 +1,12 @@
 import { assetCardRoute, dramaPlayerRoute, novelReadRoute } from '@/features/consume/detail/work-routes'
 import type { MineStoryItem } from '@/features/create/works/mine-stories'
-import { productionPurchaseUrl } from '@/features/create/works/production-source'
+import { productionPurchaseUrl, resolveProductionSourceVersionId } from '@/features/create/works/production-source'
 import type { WorkItem } from '@/features/create/works/work-item'
 import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
 import { launchPageOf } from '@/features/launch/launch-targets'
 import { activityItemRoute } from '@/features/me/activity/activity-item'
+import { productionOrderUrl } from '@/features/wallet/production/story-production'
+import type { FilmOf } from '@/features/wallet/production/use-story-films'
 import { withQuery } from '@/lib/query'
 import type { MineHomeEvents, MinePremiereAction } from '../mine-home-events'
 import { MINE_PAGES } from '../mine-pages'
@@ -48,7 +50,6 @@ export const MINE_WAYS = {
 
   'open-work': (work) => ({ page: ownWorkPage(work) }),
   'read-story': (story) => orSay(novelReadRoute(story)),
-  'production-story': (story) => orSay(productionPurchaseUrl(story)),
   'hot-work': ({ publishedReleaseId }) => {
     const releaseId = publishedReleaseId?.trim()
     return releaseId ? { page: withQuery('/pages/biz/hot-promo', { releaseId }) } : { say: '作品尚未发布' }
@@ -56,6 +57,12 @@ export const MINE_WAYS = {
   'watch-drama': (video) => ({ page: dramaPlayerRoute(video) ?? ownWorkPage(video) }),
   'open-premiere': (premiereId) => premierePage('my-launch-detail', premiereId),
 } satisfies { [Event in keyof MineHomeEvents]?: (...details: MineHomeEvents[Event]) => MineWay }
+
+/** A story that is being filmed leads to its order. */
+export function productionWay(story: MineStoryItem, filmOf: FilmOf): MineWay {
+  const film = filmOf(story.assetId, resolveProductionSourceVersionId(story))
+  return orSay(film ? productionOrderUrl(film.orderId) : productionPurchaseUrl(story))
+}
 
 function premierePage(kind: 'my-launch-detail' | 'invite-support' | 'invite-watch', premiereId: string): MineWay {
   const page = launchPageOf({ kind, premiereId })

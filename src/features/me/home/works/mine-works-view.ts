@@ -4,6 +4,7 @@ import type { WorksTab } from '@/features/create/works/mine/mine-resource-types'
 import type { WorkItem } from '@/features/create/works/work-item'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
 import type { MyPremiereItem } from '@/features/launch/apply/my-premieres'
+import type { FilmOf } from '@/features/wallet/production/use-story-films'
 import type { ListEndState } from '@/components/list/list-end'
 import type { PremiereFilter } from './premiere-filter'
 
@@ -32,6 +33,7 @@ export interface MineWorksView {
   storyPaging: MineStoryPaging
   promoEntries?: ReadonlyMap<string, Pick<PromoContinueEntry, 'kind'>>
   pendingPromoId?: string
+  filmOf?: FilmOf
   /** Productions stand above the promo videos, or may. */
   hasProductions: boolean
   authorName: string

@@ -1,4 +1,5 @@
 import { shallowRef, watch } from 'vue'
+import { findStoryProduction, type StoryFilm } from '@/features/wallet/production/story-production'
 import { fetchNovelDraft } from '../../../stories/novel/novel-client'
 import type { StoryConfirmation } from '../../../stories/inbox/inbox-records'
 import {
@@ -20,6 +21,8 @@ export interface CompletedStory extends Pick<
   readonly confirmationState: 'confirmed'
   /** Where it came from. */
   readonly pointer: StoryInboxPointer
+  /** It was ordered from here. */
+  readonly film?: StoryFilm
 }
 
 interface CompletedParts {
@@ -82,6 +85,17 @@ export function createCompletedStory(scope: WritingScope, { inbox, readPointer, 
     (place) => void (place && look()),
     { immediate: true },
   )
+
+  /** Its teller comes back from the order. */
+  async function lookForFilm({ assetId, versionId }: CompletedStory): Promise<void> {
+    const isCurrent = scope.capture()
+    const found = await findStoryProduction({ assetId, versionId })
+    const shown = story.value
+    if (isCurrent() && found.state === 'blocked' && shown?.assetId === assetId) {
+      story.value = { ...shown, film: found.film }
+    }
+  }
+  watch(scope.isFollowing, (isBack) => void (isBack && story.value && lookForFilm(story.value)))
 
   return {
     story,
