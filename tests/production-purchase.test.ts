@@ -20,4 +20,9 @@ it("has an author's story filmed, paid in a wallet that covers the app, once giv
   const orderId = page.url().split('orderId=')[1]
   const { payments } = (await service.call('GET', '/dev/finance')) as { payments: Record<string, string>[] }
   expect(payments.filter(({ payableId }) => payableId === orderId).map(({ state }) => state)).toEqual(['succeeded'])
+
+  // Nothing is sold on the way back.
+  await press('返回')
+  await page.getByRole('button', { name: /^视频已/ }).tap()
+  await page.getByText('实付金额').waitFor()
 })
