@@ -22,7 +22,7 @@ it("has an author's story filmed, paid in a wallet that covers the app, once giv
   expect(payments.filter(({ payableId }) => payableId === orderId).map(({ state }) => state)).toEqual(['succeeded'])
 
   // Nothing is sold on the way back.
-  await press('返回')
+  await page.getByText('返回', { exact: true }).tap()
   await page.getByRole('button', { name: /^视频已/ }).tap()
   await page.getByText('实付金额').waitFor()
 })
