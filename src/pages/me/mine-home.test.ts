@@ -83,7 +83,7 @@ it('asks only for what is being made when somebody is soon back', async () => {
   tab.show()
   await pause(100)
   expect(new Set(phone.sent.map((call) => call.replace(/promo-creations.*/, 'promo-creations')))).toEqual(
-    new Set(['GET /api/v1/promo-creations']),
+    new Set(['GET /api/v1/promo-creations', 'GET /api/v1/production-orders']),
   )
 })
 

@@ -83,10 +83,11 @@ export function useWorkProgressPage(isAdmitted: () => boolean) {
       withVersion('open-trailer', (workId, versionId) =>
         promoCreationRouteWithKey({ workId, versionId, origin: 'create' }),
       ),
-    openProduction(): void {
-      if (film.value) void openPage(productionOrderUrl(film.value.orderId))
-      else
-        void withVersion('open-production', (_id, confirmedVersionId) => productionPurchaseUrl({ confirmedVersionId }))
+    async openProduction(): Promise<void> {
+      if (film.value) await openPage(productionOrderUrl(film.value.orderId))
+      else {
+        await withVersion('open-production', (_id, confirmedVersionId) => productionPurchaseUrl({ confirmedVersionId }))
+      }
     },
     openPc: () => showToast({ text: '请前往 PC 创作站继续编辑' }),
     read: () => void openPage('/pages/consume/novel-read-content', { novelId: shownNovelId() }),

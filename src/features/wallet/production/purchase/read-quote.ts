@@ -47,15 +47,15 @@ export function createQuoteReading(core: PurchaseCore, recovery: OrderRecovery) 
     const key = core.keyOf(state.capability.fundsScope)
     if (key && (await recovery.recoverAt(key, wanted))) return
     if (!isCurrent()) return
-    const asked = Promise.allSettled([fetchProductionQuote(wanted.versionId)])
+    const asked = fetchProductionQuote(wanted.versionId)
+    // Nobody waits for a price that isn't needed.
+    asked.catch(() => undefined)
     const production = await findStoryProduction({ assetId: wanted.storyId, versionId: wanted.versionId })
     if (!isCurrent()) return
     if (production.state === 'blocked') return core.standOnFilm(production.film)
-    const [reply] = await asked
+    const quote = await asked
     if (!isCurrent()) return
-    if (reply.status === 'rejected') throw reply.reason
     if (production.state === 'error') throw new Error('production_orders_unreadable')
-    const quote = reply.value
     const quoteKey = core.keyOf(quote.fundsScope)
     if (!key && !quoteKey && (await recovery.findAll(wanted))) return
     state.foundOrders = []
