@@ -85,6 +85,10 @@ export function outgoingIndicatorFor(message: ChatDisplayMessage): OutgoingIndic
   return isUnconfirmed || (kind === 'waiting' && !action) ? 'sending' : 'details'
 }
 
+/** What can only be sent again once nothing else is on its way. */
+export const waitsToBeSent = ({ message, indicator }: ChatRow): boolean =>
+  indicator === 'resend' || message.voice?.state === 'failed'
+
 /**
  * Gives the rows of a list. What says the same as before is the same record, so that a reply that is being written costs no
  * more in a long talk than in a short one.

@@ -120,7 +120,8 @@ export function createCreationCommands(talk: StoryTalk, api: CommandApi, { state
     const standing = makingStandingOf(project, record.command.requestId)
     if (isMaking(standing)) {
       state.showError(MAKING)
-      await state.refresh(record.storyId, { keepsError: true })
+      // Nobody has to wait for what that tells: the step has begun.
+      void state.refresh(record.storyId, { keepsError: true })
       return BEGUN
     }
     forget(record)

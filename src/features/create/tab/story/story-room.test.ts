@@ -402,6 +402,8 @@ it.each([0, 1])('closes the question about unsent words once the next asset is b
   story.operations.loop.confirm()
   await until(() => statusOf(phone, 'direction') === 'confirmed')
   await call('/dev/interviewer', { pace })
+  // What is being made has begun, however long it takes to hear more of it.
+  if (pace > 0) await call('/dev/faults', { path: `${ROOT}/stories/*`, method: 'GET', does: 'hang' })
   draft.value = '还有一句'
   story.operations.assets.action('generate_background', 'background', {})
   story.sendUnsent()

@@ -17,6 +17,7 @@ import type {
 } from '../../chat/voice/sending/voice-send-types'
 import { clearUploadRetryCheckpoint } from '../../chat/voice/upload/upload-retry-checkpoint'
 import type { ConversationRoom } from '../conversation/conversation-room'
+import { NOT_NOW } from '../turns/text-turns'
 import type { Visit } from '../visit/visit'
 import type { VoiceContexts } from './send-contexts'
 import { turnOfSent } from './sent-turn'
@@ -137,7 +138,7 @@ export function createVoiceSending(options: SendingOptions) {
       const entry = findEntry(voiceMessageId)
       if (!entry) return
       if (entry.stage === 'delivering' || entry.stage === 'awaiting-history') return recover(entry)
-      if (options.isSendLocked()) return
+      if (options.isSendLocked()) return void showToast({ text: NOT_NOW })
       if (isDiscardableVoiceFailure(entry)) options.recordAgain()
       else await retry(entry)
     },
