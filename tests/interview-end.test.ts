@@ -52,7 +52,7 @@ it.each(SERVERS)(
 
 it('takes what was not sent along to the chat about the story, though no chat can be read for a while', async () => {
   const app = await openNewTalk({ road: 'interview' })
-  const { page, service, say, countOnServer } = app
+  const { page, service, say, field, countOnServer } = app
   const { record, tell, send, rows, heard } = tellingOn(app)
   const SLOW = { timeout: 45_000 }
   await say(TOLD)
@@ -79,8 +79,10 @@ it('takes what was not sent along to the chat about the story, though no chat ca
   await say('开始吧')
   await expect.poll(() => lost.length, SLOW).toBeGreaterThan(5)
   expect(await rows(3)).toContain('我：开始吧')
+  await field.fill('还有一件事')
   await service.clearFaults()
   await page.getByText('Miroo（AI小说构架师）').waitFor(SLOW)
+  expect(await field.inputValue()).toBe('还有一件事')
 
   await page.getByRole('button', { name: '未发送，点击重试' }).tap()
   // One thing is said at a time.

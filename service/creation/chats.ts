@@ -219,7 +219,8 @@ const intentSchema = v.object({
 export const chatRoutes: Routes = {
   [`POST ${ROOT}/chats`]: inCreation((call) => success(describeChat(call, openChat(call)))),
   [`GET ${ROOT}/chats`]: inCreation((call) => {
-    const chats = ownChats(call)
+    // A talk is listed by its first chat.
+    const chats = ownChats(call).filter(({ rootChatId }) => rootChatId === undefined)
     const start = Number(call.url.searchParams.get('cursor') ?? 0)
     const end = start + Number(call.url.searchParams.get('limit') ?? 20)
     const items = chats.slice(start, end).map(({ chatId, title, createdAt }) => ({

@@ -263,6 +263,15 @@ it('moves on to the chat in which the story is written, as soon as it is ready',
   expect(chat.activePreset.value).toBe('novel-architect')
 })
 
+it('lets people go on talking where the story has failed before its chat was ready', async () => {
+  const { server, chat } = await openWithTask()
+  const [[startRequestId = ''] = []] = server.requests
+  const creationTask = taskOf(startRequestId, { revision: 2, status: 'failed' })
+  server.requests.set(startRequestId, { found: true, creationTask })
+  await seconds(2)
+  expect(await answered(chat.send('还有一件事'))).toBe(true)
+})
+
 it('keeps the old chat on the screen while the network is away, and moves on when it is back', async () => {
   const { server, chat, getReady } = await openWithTask()
   const before = look(chat)

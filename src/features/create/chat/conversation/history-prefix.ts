@@ -29,6 +29,8 @@ interface PrefixPage {
 interface PrefixWalk {
   readonly key: string | null
   readonly visited: Set<string>
+  /** Those of them that have led on to a still older one. */
+  readonly passed: ChatRecord[]
   cursor: PrefixCursor | null
   /** Its way back is broken; it is asked again with the next pull. */
   brokenChatId: string | null
@@ -145,6 +147,13 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     writeLog({ level: 'warning', source, message: `creation_chat_prefix_prefetch_failed ${detail}` })
   }
 
+  /** The older chats can have grown, too, and only the ones after them tell. */
+  async function hasGrown(): Promise<boolean> {
+    const { passed } = walk
+    const chats = await Promise.all(passed.map(({ chatId }) => target.fetchChat(chatId)))
+    return chats.some((chat, index) => keyOf(chat) !== keyOf(passed[index] ?? chat))
+  }
+
   /** Reads as much as is shown, from the newest message on. What is shown stays until then. */
   async function readAgain(chat: PrefixSource): Promise<void> {
     const started = walk
@@ -182,8 +191,10 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     },
     /** Something was said in an earlier chat after the talk had gone on, or was answered there only then. */
     async update(chat: PrefixSource, isAnswered = false): Promise<void> {
-      const isNews = isAnswered || keyOf(chat) !== state.prefixKey
-      if (chat.historyPrefix && isNews) await readAgain(chat)
+      if (!chat.historyPrefix) return
+      // Before anything was read, only what the restore knew of the older chats is forgotten.
+      const isNews = isAnswered || !walk.hasRows || keyOf(chat) !== state.prefixKey
+      if (isNews || (await hasGrown())) await readAgain(chat)
     },
     /** After each restore. What was read for the same chats stays. */
     async setUp(chat: ChatRecord, isCurrent: () => boolean, cache: ChatCache): Promise<void> {
@@ -218,6 +229,7 @@ function goOn(walk: PrefixWalk, { chat, next }: PrefixPage): void {
   walk.visited.add(chat.chatId)
   walk.cursor = next
   const isAtStart = next?.chatId !== chat.chatId
+  if (isAtStart && next) walk.passed.push(chat)
   if (isAtStart && chat.historyPrefixError) walk.brokenChatId = chat.chatId
 }
 
@@ -227,6 +239,7 @@ function startWalk(key: string | null, chat?: PrefixSource, cache?: ChatCache): 
   return {
     key,
     visited: new Set(chat ? [chat.chatId] : []),
+    passed: [],
     cursor: cursor && known ? { ...cursor, chat: known } : cursor,
     brokenChatId: chat?.historyPrefixError ? chat.chatId : null,
     hasRows: false,

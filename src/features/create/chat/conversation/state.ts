@@ -197,6 +197,12 @@ export function createConversationCore(options: CreateChatConversationOptions): 
   }
 }
 
-/** The chat in which the story is written is being prepared: nothing may be written here any more. */
-export const isPreparingForeground = ({ state, chatId }: ConversationCore): boolean =>
-  state.creationTask !== null && state.creationTask.publicChatId === chatId()
+/**
+ * The chat in which the story is written is being prepared: nothing may be written here any more. If the story comes to
+ * nothing before that, the talk stays where it is.
+ */
+export function isPreparingForeground({ state, chatId }: ConversationCore): boolean {
+  const { publicChatId, status = '', foregroundStatus } = state.creationTask ?? {}
+  const isGivenUp = foregroundStatus === 'preparing' && ['failed', 'cancelled'].includes(status)
+  return publicChatId !== undefined && publicChatId === chatId() && !isGivenUp
+}
