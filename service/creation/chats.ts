@@ -23,6 +23,12 @@ const ownChats = ({ creation, account }: CreationCall): Chat[] =>
     .filter(({ ownerId }) => ownerId === account.userId)
     .sort((one, other) => lastChangeOf(other).localeCompare(lastChangeOf(one)))
 
+/** The first chats of all talks. What is said in a later chat makes the whole talk the newest. */
+function ownTalks(call: CreationCall): Chat[] {
+  const firstIds = new Set(ownChats(call).map(({ chatId, rootChatId }) => rootChatId ?? chatId))
+  return [...firstIds].map((chatId) => requireChat(call, chatId))
+}
+
 function openChat(call: CreationCall): Chat {
   const { body, account, creation } = call
   if (body.operation === 'resume') return requireChat(call, String(body.chatId))
@@ -219,8 +225,7 @@ const intentSchema = v.object({
 export const chatRoutes: Routes = {
   [`POST ${ROOT}/chats`]: inCreation((call) => success(describeChat(call, openChat(call)))),
   [`GET ${ROOT}/chats`]: inCreation((call) => {
-    // A talk is listed by its first chat.
-    const chats = ownChats(call).filter(({ rootChatId }) => rootChatId === undefined)
+    const chats = ownTalks(call)
     const start = Number(call.url.searchParams.get('cursor') ?? 0)
     const end = start + Number(call.url.searchParams.get('limit') ?? 20)
     const items = chats.slice(start, end).map(({ chatId, title, createdAt }) => ({

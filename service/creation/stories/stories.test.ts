@@ -132,6 +132,14 @@ it('ends an interview, and goes on in a chat about the story', async () => {
   expect(request.foregroundChat).toMatchObject({ activePreset: 'novel-architect' })
   const { completedCreationTaskIds } = await ask(`${ROOT}/story-inbox`)
   expect(completedCreationTaskIds).toHaveLength(1)
+
+  // Whatever is said there, the talk is listed once, and by its first chat.
+  await say(await openChat('other'), '我想讲讲我爷爷。')
+  const { chatId: writingChatId } = request.foregroundChat as { chatId: string }
+  await say(writingChatId, '还有一件事')
+  const { items } = (await ask(`${ROOT}/chats`)) as { items: { chatId: string }[] }
+  expect(items.map((item) => item.chatId).filter((id) => id === chatId || id === writingChatId)).toEqual([chatId])
+  expect(items[0]?.chatId).toBe(chatId)
 })
 
 it('begins a story by itself once there are points for it', async () => {
