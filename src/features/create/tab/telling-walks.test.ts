@@ -25,6 +25,8 @@ const ONCE_STUCK = [104_749, 105_396, 111_216]
 const ONCE_UNTOLD = [112_373]
 /** None of these talks goes on in another chat. */
 const ONCE_WRONG = [...ONCE_STUCK, ...ONCE_UNTOLD]
+/** In this one, a page that had read only a part of the second chat didn't show what the first one heard late. */
+const ONCE_UNSEEN = [70_120]
 
 async function walk(seed: number): Promise<string[]> {
   const someWalk = beginWalk(seed, ONCE_WRONG.includes(seed) ? 0 : undefined)
@@ -48,7 +50,8 @@ it(
   { timeout: 3_600_000 },
   async () => {
     const wrong: string[][] = []
-    for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...ONCE_WRONG])) {
+    const kept = [...ONCE_WRONG, ...ONCE_UNSEEN]
+    for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...kept])) {
       const faults = await walk(seed)
       if (faults.length > 0) wrong.push(faults)
     }

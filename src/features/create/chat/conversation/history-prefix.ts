@@ -29,8 +29,8 @@ interface PrefixPage {
 interface PrefixWalk {
   readonly key: string | null
   readonly visited: Set<string>
-  /** Those of them that have led on to a still older one. */
-  readonly passed: ChatRecord[]
+  /** Those of which something was read, and that lead on to a still older one. */
+  readonly links: Map<string, ChatRecord>
   cursor: PrefixCursor | null
   /** Its way back is broken; it is asked again with the next pull. */
   brokenChatId: string | null
@@ -84,6 +84,7 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
     if (!Number.isSafeInteger(throughSeq + 1) || throughSeq < 0) throw new Error('creation_chat_prefix_invalid')
     if (!cursor.chat && own.visited.has(chatId)) throw new Error('creation_chat_prefix_cycle')
     const chat = cursor.chat ?? (await target.fetchChat(chatId))
+    if (chat.historyPrefix) own.links.set(chatId, chat)
     const page = await history.readOlder(chatId, beforeSeq)
     if (page.hasOlder === undefined || !isRising(page, beforeSeq)) throw new Error('creation_chat_prefix_page_invalid')
     const next = nextOlderCursor(page, beforeSeq)
@@ -149,9 +150,9 @@ export function createHistoryPrefix(core: ConversationCore, history: ChatHistory
 
   /** The older chats can have grown, too, and only the ones after them tell. */
   async function hasGrown(): Promise<boolean> {
-    const { passed } = walk
-    const chats = await Promise.all(passed.map(({ chatId }) => target.fetchChat(chatId)))
-    return chats.some((chat, index) => keyOf(chat) !== keyOf(passed[index] ?? chat))
+    const links = [...walk.links.values()]
+    const chats = await Promise.all(links.map(({ chatId }) => target.fetchChat(chatId)))
+    return chats.some((chat, index) => keyOf(chat) !== keyOf(links[index] ?? chat))
   }
 
   /** Reads as much as is shown, from the newest message on. What is shown stays until then. */
@@ -229,7 +230,6 @@ function goOn(walk: PrefixWalk, { chat, next }: PrefixPage): void {
   walk.visited.add(chat.chatId)
   walk.cursor = next
   const isAtStart = next?.chatId !== chat.chatId
-  if (isAtStart && next) walk.passed.push(chat)
   if (isAtStart && chat.historyPrefixError) walk.brokenChatId = chat.chatId
 }
 
@@ -239,7 +239,7 @@ function startWalk(key: string | null, chat?: PrefixSource, cache?: ChatCache): 
   return {
     key,
     visited: new Set(chat ? [chat.chatId] : []),
-    passed: [],
+    links: new Map(),
     cursor: cursor && known ? { ...cursor, chat: known } : cursor,
     brokenChatId: chat?.historyPrefixError ? chat.chatId : null,
     hasRows: false,
