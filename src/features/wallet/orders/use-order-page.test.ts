@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import type { FaultOrder } from '../../../../service/fault-orders'
+import { awaitPaymentCallback } from '../payments/payment-wait'
 import { loadOrderDetail } from './order-detail'
 import { useOrderPage } from './use-order-page'
 
@@ -43,6 +44,14 @@ it.each<[string, FaultOrder, (string | null)[]]>([
   expect(page.look()).toEqual(['promotion-completed', ''])
   await page.comeBack(fault)
   expect(page.look()).toEqual(expected)
+})
+
+it('reads an order while a wallet still owes another page its answer', async () => {
+  let answer = (_word: string): void => undefined
+  const paying = awaitPaymentCallback('', false, (settle) => (answer = settle))
+  expect((await openOrder()).look()).toEqual(['promotion-completed', ''])
+  answer('')
+  await paying
 })
 
 it('says why there is nothing to see, and reads it when asked again', async () => {

@@ -16,19 +16,22 @@ export interface OrderPageOptions<Order> {
   texts: { gone: string; failed: string }
   /** The order was read, or it belongs to nobody here any more (null). */
   changed?(order: Order | null): void
+  /** This page has opened a wallet, or is about to. Another page's payment keeps no order from being read. */
+  isPaying?(): boolean
 }
 
 /**
  * A page about one order, which is read at each visit. What is shown stays while it is read again, and goes when somebody else
  * signs in. A wallet that covers the page doesn't end the visit.
  */
-export function useOrderPage<Order>({ read, texts, changed }: OrderPageOptions<Order>) {
+export function useOrderPage<Order>({ read, texts, changed, isPaying = () => false }: OrderPageOptions<Order>) {
   const page = usePage()
   const isAllowed = shallowRef(false)
   const order = shallowRef<Order | null>(null)
   const message = shallowRef('')
   const isReading = shallowRef(false)
-  const visit = usePageVisit(startAnew, isPaymentOpen)
+  const isCovered = (): boolean => isPaying() && isPaymentOpen()
+  const visit = usePageVisit(startAnew, isCovered)
   let isShown = false
   let newest = 0
 
@@ -67,14 +70,14 @@ export function useOrderPage<Order>({ read, texts, changed }: OrderPageOptions<O
   }
   function leave(): void {
     isShown = false
-    if (!isPaymentOpen()) dropReading()
+    if (!isCovered()) dropReading()
   }
 
   onShow(() => {
     isShown = true
     isAllowed.value = requireConsumerSession(currentRouteForRedirect(page))
     // Whoever pays reads the order afterwards, unless the wallet took too long.
-    if (!isPaymentAwaited()) void load()
+    if (!isPaying() || !isPaymentAwaited()) void load()
   })
   onHide(leave)
   onUnload(leave)

@@ -42,6 +42,7 @@ export function useProductionOrder() {
     read: () => (isViewOnly ? loadOrderDetail('production', orderId) : readProductionDetail(orderId)),
     texts: { gone: '这笔订单已不可访问。', failed: '暂时无法读取这笔订单，请重试。' },
     changed,
+    isPaying: () => step.value === 'pay',
   })
   const { order } = page
 

@@ -67,6 +67,7 @@ export function useSponsorshipOrder() {
       actionMessage.value = ''
       if (!shown) updating.value = null
     },
+    isPaying: () => updating.value === 'resume',
   })
   const { order: shown, message, isReading, captureVisit } = page
 
