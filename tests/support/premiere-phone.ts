@@ -20,7 +20,8 @@ function watchFilm(seekMs: number): void {
     set(this: HTMLMediaElement, second: number) {
       // Before anything is there, it only says where to begin.
       const isSeek = this.readyState > 1
-      if (isSeek) watch.soughtAtMs.push(Date.now())
+      // A start may need one, too.
+      if (isSeek && watch.seen.length > 0) watch.soughtAtMs.push(Date.now())
       if (isSeek && seekMs) setTimeout(() => set.call(this, second), seekMs)
       else set.call(this, second)
     },

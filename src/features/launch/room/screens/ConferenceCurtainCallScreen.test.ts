@@ -31,6 +31,8 @@ it('hears the author out, however late the voice begins and however long it take
 it('lets the curtain fall when no voice comes, and waits for whoever reads', async () => {
   const silent = open({ mode: 'voice', voiceState: 'loading' })
   expect([await silent.phaseAfter(17_999), await silent.phaseAfter(1)]).toEqual(['thanks', 'closing'])
+  // The house goes dark but keeps its room, or the stage would jump.
+  expect(silent.screen.find('.house--dark').exists()).toBe(true)
   silent.screen.unmount()
 
   const { screen, phaseAfter } = open({ mode: 'voice', voiceState: 'loading' })
