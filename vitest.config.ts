@@ -23,7 +23,6 @@ export default defineConfig({
     unstubGlobals: true,
     // For busy machines. `tests/support/patience.ts` gives `vi.waitFor` the same time as `expect.poll`.
     testTimeout: 120_000,
-    retry: 1,
     expect: { poll: { timeout: 20_000 } },
   },
 })
