@@ -66,6 +66,8 @@ export function openWalkPage(parts: PageParts) {
     close(): void {
       life.isOver = true
       scope.stop()
+      // What still waits for an answer gets one when its user is signed out, and would ask on by the real clock.
+      visit.activity.unload()
     },
   }
 }
