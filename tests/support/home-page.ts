@@ -5,7 +5,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
 import type { FeedItem } from '@/features/consume/content/feed-item'
 import { useHomeFeedPage, type HomeFeedPageSetup } from '@/features/consume/use-home-feed-page'
-import '@/features/consume/home/late-parts'
+import { loadLateParts } from '@/features/consume/home/load-late-parts'
 import { getHomeFeedStore } from '@/features/consume/home/feed/home-feed-store'
 import { takeHomeTabIntent } from '@/features/consume/home/feed/home-tab-intent'
 import type { NetworkType } from '@/platform/network'
@@ -17,6 +17,9 @@ import { createMinorModeState, minorMode } from '@/features/minor-mode/minor-mod
 import { createListeners } from '@/lib/listeners'
 import { openAccountApp, signInAs } from './account-app'
 import { sampleEntry } from './home-feed'
+
+// Posed time doesn't wait for scripts.
+await loadLateParts()
 
 export interface FeedCall {
   method: string
