@@ -128,4 +128,4 @@ export function recordTone(seconds: number, volume = 8000): Uint8Array {
 }
 
 /** Waits until this holds, also on a busy machine. */
-export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, { timeout: 8000 })
+export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check)

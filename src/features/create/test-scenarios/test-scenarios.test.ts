@@ -51,7 +51,7 @@ it('follows a story until it is written, and asks for nothing once the page is l
   for (const end of ['failed', 'done']) {
     await scenarios.generate(batchId)
     expect(phase()).toBe('running')
-    await vi.waitFor(() => expect(phase()).toBe(end), { timeout: 4000 })
+    await vi.waitFor(() => expect(phase()).toBe(end))
   }
   const countAsked = tester.sent.length
   vi.useFakeTimers()

@@ -176,7 +176,7 @@ it('says that a cover is still being drawn when the story is opened again, and h
   await vi.waitFor(() => expect(form()).toMatchObject({ coverAwaited: true, candidateBusy: false }))
   await page.submit()
   expect([toast(), form().reviewState]).toEqual(['原请求仍在处理中，请稍后查看', 'unsubmitted'])
-  await vi.waitFor(() => expect(form()).toMatchObject({ coverAwaited: false, coverSource: 'ai' }), { timeout: 8000 })
+  await vi.waitFor(() => expect(form()).toMatchObject({ coverAwaited: false, coverSource: 'ai' }))
 }, 15_000)
 
 it('offers the nickname as author only where nobody has written one', async () => {
@@ -281,6 +281,6 @@ it('lets the creator go on when a cover takes long, and shows it when it is ther
   await page.save()
   expect(toast()).toBe('故事信息已保存')
   vi.useRealTimers()
-  await vi.waitFor(() => expect(toast()).toBe('封面候选已准备'), { timeout: 3000 })
+  await vi.waitFor(() => expect(toast()).toBe('封面候选已准备'))
   expect(form()).toMatchObject({ title: '车票的另一半', coverSource: 'ai' })
 })

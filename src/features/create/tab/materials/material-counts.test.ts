@@ -77,7 +77,7 @@ it('asks for nothing while the page is covered, and again when it is back', asyn
   await teller.say(chatId, '外婆在灯笼巷修伞。')
   vi.useFakeTimers({ shouldAdvanceTime: true })
   await room.conversation.refreshLatest()
-  await vi.waitFor(() => expect(countReads()).toBeGreaterThan(1), { timeout: 10_000 })
+  await vi.waitFor(() => expect(countReads()).toBeGreaterThan(1))
   visit.activity.hide()
   await vi.advanceTimersByTimeAsync(100)
   const before = countReads()

@@ -163,7 +163,7 @@ async function openToldStory(isReviewed = false): Promise<Phone> {
 const statusOf = ({ story }: Phone, stage: AssetStage): string | undefined => story.project.value?.assets[stage]?.status
 
 /** Waits for what the page does by itself. */
-const until = (isSo: () => boolean): Promise<unknown> => vi.waitFor(() => expect(isSo()).toBe(true), { timeout: 4000 })
+const until = (isSo: () => boolean): Promise<unknown> => vi.waitFor(() => expect(isSo()).toBe(true))
 
 async function act(phone: Phone, kind: string, stage: AssetStage): Promise<void> {
   const reviewedHash = phone.story.project.value?.assets[stage]?.draft?.hash

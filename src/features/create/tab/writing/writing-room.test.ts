@@ -94,7 +94,7 @@ async function openConfirmedStory(road: 'talk' | 'buttons' = 'talk'): Promise<Ph
 
 const countOf = (what: string): number => teller.sent.filter(({ path }) => path.endsWith(what)).length
 const until = (look: () => unknown, expected: unknown): Promise<unknown> =>
-  vi.waitFor(() => expect(look()).toEqual(expected), { timeout: 5000 })
+  vi.waitFor(() => expect(look()).toEqual(expected))
 
 beforeEach(async () => {
   teller = await openCreationPhone()
@@ -204,7 +204,7 @@ it('goes on with what points were bought for also when a call gets lost on the w
   phone = await openPage()
   const isTold = (): boolean =>
     phone.room.rows.value.some(({ seq, content }) => seq !== undefined && content === TOLD[0])
-  await vi.waitFor(() => expect(isTold()).toBe(true), { timeout: 6000 })
+  await vi.waitFor(() => expect(isTold()).toBe(true))
 })
 
 it('asks for nothing while the page is covered, and stands right after one look', async () => {
@@ -352,7 +352,7 @@ it.each([
   )
   expect(messages.state.toast?.text).not.toContain('失败')
   phone.act.confirmContract()
-  await vi.waitFor(() => expect(phone.view.contract?.confirmDisabled).toBeUndefined(), { timeout: 15_000 })
+  await vi.waitFor(() => expect(phone.view.contract?.confirmDisabled).toBeUndefined())
   phone.act.confirmContract()
   await until(() => phone.view.window.visible, true)
   expect([countOf('/generate'), phone.view.contract]).toEqual([yeses, null])
@@ -496,5 +496,5 @@ it('begins a story by itself that an interview has prepared, once there are poin
   expect([countOf('/start-after-recharge'), phone.view.shortfall]).toEqual([1, null])
   await call('/dev/interviewer', { points: 5000 })
   await openPage()
-  await vi.waitFor(async () => expect((await call(`${ROOT}/story-inbox`)).items).toHaveLength(1), { timeout: 5000 })
+  await vi.waitFor(async () => expect((await call(`${ROOT}/story-inbox`)).items).toHaveLength(1))
 })
