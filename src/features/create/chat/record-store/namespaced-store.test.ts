@@ -53,6 +53,8 @@ it('forgets what another window has removed, and nothing when all storage was cl
   const other = open()
   other.read('ana')
   other.remove('ana', '1')
+  store.put('ana', note('3'))
+  store.remove('ana', '3')
   expect(store.read('ana').records).toEqual([note('2')])
   for (const key of keys()) storage.remove(key)
   expect(store.read('ana').records).toEqual([note('2')])

@@ -56,6 +56,11 @@ export function createOwnerRecords<Item>(options: OwnerRecordsOptions<Item>) {
     })
   }
 
+  /** Forgets what other windows have taken away, before the index is written anew with all that is known here. */
+  function refreshAll(): void {
+    for (const id of values.keys()) refresh(id)
+  }
+
   function readMarker(): void {
     isMigrationStored ||= stored.isLegacyImported()
     isMigrated ||= isMigrationStored
@@ -131,6 +136,7 @@ export function createOwnerRecords<Item>(options: OwnerRecordsOptions<Item>) {
       return true
     },
     remove(id: string): void {
+      refreshAll()
       forget(id)
       save(id)
       succeeds(compact)
@@ -139,6 +145,7 @@ export function createOwnerRecords<Item>(options: OwnerRecordsOptions<Item>) {
       if (dirty.has(id)) save(id)
     },
     flush(): void {
+      refreshAll()
       for (const id of Array.from(dirty)) save(id)
       succeeds(compact)
     },
