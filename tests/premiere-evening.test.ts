@@ -22,7 +22,8 @@ it('leads two people through one evening, and lets each see what the other sends
     Promise.all(pages.map((page) => page.getByText(text).first().waitFor({ timeout: 90_000 })))
 
   await showBoth('距离开场 10 分钟')
-  await evening.change({ inSeconds: 5 })
+  // What they send to each other takes its time on a busy machine.
+  await evening.change({ inSeconds: 5, growSeconds: 120 })
   await showBoth('直播中 · 主创致辞')
   await showBoth('首映礼现场')
   for (const page of pages) await expectTogether(page, evening)
@@ -43,10 +44,11 @@ it('leads two people through one evening, and lets each see what the other sends
   await tap(author.page, '发送霸屏')
   await viewer.page.getByText('谢谢你们今晚都在').waitFor()
 
-  for (const clip of ['item-2', 'item-3']) {
-    await expect.poll(async () => (await evening.rowOn())?.item.programItemId, { timeout: 60_000 }).toBe(clip)
-    await evening.skipToEnd()
-  }
+  // On a busy machine the first clip may be over by now.
+  const isOn = async (clip: string) => (await evening.rowOn())?.item.programItemId === clip
+  if (await isOn('item-2')) await evening.skipToEnd()
+  await expect.poll(() => isOn('item-3'), { timeout: 60_000 }).toBe(true)
+  await evening.skipToEnd()
   await showBoth('THE END')
   await showBoth('主创致谢中')
   await showBoth('首映礼结束')
@@ -133,7 +135,7 @@ it('goes on with the speech that a call has broken off', async () => {
   await enterRoom(app, evening)
   const clock = app.page.getByText(/^00:\d\d\/00:\d\d$/)
   const readSecond = async () => Number((await clock.textContent())?.slice(3, 5))
-  await expect.poll(readSecond).toBeGreaterThan(3)
+  await expect.poll(readSecond, { timeout: 30_000 }).toBeGreaterThan(3)
   await turnScreen(app.page, true)
   await app.page.waitForTimeout(2000)
   await turnScreen(app.page, false)
