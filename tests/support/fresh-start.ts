@@ -8,6 +8,7 @@ if (typeof window !== 'undefined') {
   const { getConsumerSession } = await import('@/api/consumer-auth')
   const { getAccountState } = await import('@/features/account/account-state')
   const { restoreLoginIdentity } = await import('@/features/account/session-guard')
+  const { createMinorModeState, minorMode } = await import('@/features/minor-mode/minor-mode-state')
   const { messages } = await import('@/platform/messages/message-state')
   const { emitAppVisibility, isAppVisible } = await import('@/platform/app-visibility')
   const { setPermissionForeground } = await import('@/platform/permissions')
@@ -24,6 +25,7 @@ if (typeof window !== 'undefined') {
     // Some stores sign in again whoever the session still names, from their first use on. Here it is always so, whether a
     // file before has used them or not.
     stopRestoring = getAccountState().subscribe(restoreLoginIdentity)
+    Object.assign(minorMode.state, createMinorModeState().state)
     messages.hideToast()
     tellFirstPicture()
     setPermissionForeground(true)
