@@ -83,6 +83,7 @@ const switchesSchema = v.strictObject({
   closedChannels: v.optional(v.array(v.picklist(['alipay', 'wechat']))),
   /** What is sold from now on. */
   packages: v.optional(v.array(v.object({ packageId: nonEmpty, pointsGranted: count, priceCnyMinor: count }))),
+  keepsOrdersCreated: v.optional(v.boolean()),
   /** Every step dearer than the one before. */
   pricingRevision: v.optional(count),
   /** Lets so much time pass for everything that was ordered. */

@@ -70,6 +70,8 @@ export interface Finance {
   /** Wallets that can't be used at the moment. */
   closedChannels: readonly Channel[]
   packages: readonly PointPackage[]
+  /** An order of points stays "created" until its payment has ended. Otherwise it is "pending" while it is being paid. */
+  keepsOrdersCreated: boolean
   orders: KeptPointOrder[]
   payments: KeptPayment[]
   sponsorships: KeptSponsorship[]

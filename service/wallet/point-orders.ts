@@ -104,7 +104,7 @@ export function checkOut(world: World, order: KeptPointOrder, method: Channel | 
   const { ownerId, orderId: payableId, fundsScope, offer } = order
   const wanted = { channel, fundsScope, amountMinor: offer.priceCnyMinor }
   order.payment = openPayment({ ownerId, payableType: 'point_order', payableId, ...wanted })
-  order.state = 'pending'
+  if (!finance.keepsOrdersCreated || order.state !== 'created') order.state = 'pending'
   finance.payments.push(order.payment)
   return order.payment
 }
@@ -117,7 +117,7 @@ function checkWish({ finance }: World, order: KeptPointOrder, wish: CheckoutWish
     throw new Refusal(409, 'payment_environment_mismatch', '支付环境已切换')
   }
   const offered = finance.packages.find(({ packageId }) => packageId === offer.packageId)
-  const isNew = state === 'created' || state === 'failed'
+  const isNew = !payment || state === 'failed'
   if (expectedAmountMinor !== offer.priceCnyMinor) throw priceChanged()
   if (isNew && offered?.priceCnyMinor !== offer.priceCnyMinor) throw priceChanged()
   if (state === 'failed') {
@@ -133,7 +133,7 @@ export function cancelOrder(world: World, order: KeptPointOrder, paymentId: stri
   settleOrder(world, order, true)
   if (order.payment?.paymentId !== paymentId) throw new Refusal(409, 'payment_channel_mismatch', '支付记录已变化')
   if (order.fundsScope !== fundsScope) throw new Refusal(409, 'payment_environment_mismatch', '支付环境已切换')
-  if (order.state !== 'pending') return
+  if (order.state !== 'created' && order.state !== 'pending') return
   closePayment(order.payment)
   order.state = 'cancelled'
 }

@@ -47,6 +47,7 @@ export function createFinance(): Finance {
     funding: 'multi',
     closedChannels: [],
     packages: PACKAGES,
+    keepsOrdersCreated: false,
     orders,
     payments,
     sponsorships,

@@ -30,6 +30,7 @@ const refund = { refund_id: 'r', state: 'succeeded', amount_minor: 600, points: 
 
 it.each<[string, object, object]>([
   ['an order to be paid', {}, { phase: 'awaiting_payment', label: '待付款', polling: true }],
+  ['an order that stays new until it is paid', { state: 'created' }, { phase: 'awaiting_payment', polling: true }],
   ['another payment', { paymentId: 'other' }, { phase: 'pending', heading: '支付中', wallet: null }],
   ['points that have come', ended, { phase: 'succeeded', heading: '积分已到账', polling: false }],
   ['points of unknown number', { ...ended, priceSnapshot: {} }, { phase: 'needs_review', heading: '交易结果待确认' }],

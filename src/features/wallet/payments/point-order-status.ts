@@ -36,11 +36,16 @@ export interface PointOrderStatusView {
   refreshable: boolean
 }
 
+const OPEN = ['created', 'pending']
 const hasNoCredit = (order: PointOrder): boolean => order.pointsGranted === null && !order.creditRecorded
 const isUntouched = (order: PointOrder): boolean => hasNoCredit(order) && !order.refund && !order.appleRefundState
 
+/** No payment was made for it yet. Only the payment's own state says so: an order may stay "created" until it is paid. */
+export const isNeverCheckedOut = ({ paymentState }: PointOrder): boolean =>
+  paymentState === 'created' || paymentState === 'provider_unavailable'
+
 export const isPointOrderAwaitingPayment = (order: PointOrder): boolean =>
-  order.state === 'pending' &&
+  OPEN.includes(order.state) &&
   order.paymentState === 'pending' &&
   order.paymentId !== null &&
   order.amountMinor !== null &&
@@ -112,8 +117,6 @@ function findRefund({ appleRefundState, paymentState, refund }: PointOrder): Fin
         : null
   }
 }
-
-const OPEN = ['created', 'pending']
 
 function findEnd(order: PointOrder, wallet: PointOrderWalletPayment | null, usual: string): Finding | null {
   const { state, paymentState, replacementOrderId, orderId, payment } = order

@@ -4,7 +4,7 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { decodePointOrder, type PointOrder } from '../../payments/point-order'
-import type { PointOrderWalletPayment } from '../../payments/point-order-status'
+import { describePointOrder, type PointOrderWalletPayment } from '../../payments/point-order-status'
 import { createStoredNote } from '../../payments/stored-note'
 
 type Cancelled = Pick<PointOrderWalletPayment, 'paymentId' | 'expectedFundsScope'>
@@ -34,7 +34,7 @@ const isRefusal = (error: unknown): boolean => {
   return status >= 400 && status < 500 && status !== 408
 }
 
-export async function cancelPointOrder(payment: PointOrderWalletPayment): Promise<CancelAnswer> {
+async function sendCancel(payment: PointOrderWalletPayment): Promise<CancelAnswer> {
   const { orderId, paymentId: expectedPaymentId, expectedFundsScope } = payment
   try {
     const path = `/api/v1/point-orders/${encodeURIComponent(orderId)}/cancel`
@@ -46,4 +46,15 @@ export async function cancelPointOrder(payment: PointOrderWalletPayment): Promis
   } catch (error) {
     return { kind: isRefusal(error) ? 'rejected' : 'unknown' }
   }
+}
+
+/** Written down until the server has said how it ended. Fails when the phone refuses the note: nothing is sent then. */
+export async function cancelPointOrder(payment: PointOrderWalletPayment): Promise<CancelAnswer> {
+  const note = cancelNoteOf(payment.orderId)
+  note.write(payment)
+  const answer = await sendCancel(payment)
+  const isOver = answer.kind === 'received' && !describePointOrder(answer.order).polling
+  // Also when somebody else has taken the phone: the note is its owner's.
+  if (answer.kind === 'rejected' || isOver) note.clear(payment)
+  return answer
 }

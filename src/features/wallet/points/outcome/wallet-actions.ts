@@ -90,21 +90,13 @@ export function createWalletActions({ order, capability, doubt, isShown, capture
     const started = isMeant ? begin('cancel') : null
     if (!started) return
     const { payment, isRelevant } = started
-    const note = cancelNoteOf(payment.orderId)
-    try {
-      note.write(payment)
-    } catch {
-      showToast({ text: NOT_CANCELLED })
-      return finish(isRelevant, '')
-    }
     doubt.value = 'cancelling'
-    const answer = await cancelPointOrder(payment)
-    const isOver = answer.kind === 'received' && !describePointOrder(answer.order).polling
-    // Also when somebody else has taken the phone: the note is its owner's.
-    if (answer.kind === 'rejected' || isOver) note.clear(payment)
+    // A phone that refuses the note has sent nothing, as if the server had refused.
+    const answer = await cancelPointOrder(payment).catch(() => ({ kind: 'rejected' }) as const)
     if (!isRelevant()) return
     if (answer.kind === 'received') order.value = answer.order
-    doubt.value = answer.kind === 'rejected' || isOver ? null : 'cancel'
+    const isOpen = answer.kind === 'received' ? describePointOrder(answer.order).polling : answer.kind === 'unknown'
+    doubt.value = isOpen ? 'cancel' : null
     await finish(isRelevant, answer.kind === 'rejected' ? NOT_CANCELLED : '')
   }
 

@@ -2,6 +2,7 @@ import { ApiClientError } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isObjectRecord } from '@/lib/object-record'
 import { decodePointOrder, type PointOrder } from '../../payments/point-order'
+import { isNeverCheckedOut } from '../../payments/point-order-status'
 
 export interface CreateOrderRequest {
   packageId: string
@@ -30,8 +31,7 @@ export async function createPointOrder(request: CreateOrderRequest): Promise<Cre
     const { data } = await getConsumerApiClient().request('/api/v1/point-orders', { method: 'POST', body })
     const order = decodePointOrder(data)
     if (!order.ok) return UNCONFIRMED
-    const { state, paymentState } = order.data
-    const isNew = state === 'created' && ['created', 'provider_unavailable'].includes(paymentState ?? '')
+    const isNew = order.data.state === 'created' && isNeverCheckedOut(order.data)
     const isUnpaid = isNew && isObjectRecord(data) && data.pointsGranted === false
     return { ok: true, order: order.data, isUnpaid }
   } catch (error) {

@@ -9,8 +9,9 @@ import {
   checkoutPointOrderWechat,
   fetchPointOrder,
 } from '../../payments/point-order-checkout'
-import { describePointOrder } from '../../payments/point-order-status'
-import { clearOrderNote, readOrderNote, writeOrderNote } from '../order-note'
+import { describePointOrder, isNeverCheckedOut } from '../../payments/point-order-status'
+import { clearOrderNote, NOT_ORDERED, readOrderNote, writeOrderNote } from '../order-note'
+import { cancelNoteOf, cancelPointOrder } from '../outcome/cancel-order'
 import type { PointPackage } from '../point-packages'
 import { createPointOrder } from './create-order'
 import { recoverOrderNote } from './recover-note'
@@ -34,11 +35,17 @@ export type PurchaseEnd =
   | { kind: 'unknown'; message: string }
   | { kind: 'left' }
 
-interface PayableOrder {
+/** The server has named no order for this key yet. */
+interface OpenWish {
+  kind: 'unordered'
   key: string
-  /** '' until it was made. */
+  /** Sent before, without an answer: an order may be there. */
+  wasSent: boolean
+}
+interface PayableOrder {
+  kind: 'payable'
+  key: string
   orderId: string
-  isKnownKey: boolean
 }
 
 export const UNCHECKED = '暂时无法核对购买信息，请稍后重试。'
@@ -50,7 +57,7 @@ const CHECKOUTS = {
   sandbox: checkoutPointOrderSandbox,
 }
 
-const newOrder = (): PayableOrder => ({ key: `points-app-${createUuid()}`, orderId: '', isKnownKey: false })
+const newWish = (): OpenWish => ({ kind: 'unordered', key: `points-app-${createUuid()}`, wasSent: false })
 
 function isPayable(order: PointOrder, { pack, fundsScope }: PurchaseWish): boolean {
   const isSameFunds = order.fundsScope === undefined || order.fundsScope === fundsScope
@@ -68,23 +75,43 @@ async function readOrRecoverNote({ isActive }: PurchaseWish): Promise<OrderNote 
 }
 
 /** The earlier wish comes first, if it may still be paid or nobody has told its buyer how it ended. */
-async function findEarlierOrder(wish: PurchaseWish): Promise<PayableOrder | PurchaseEnd> {
-  const [key = '', packageId = '', orderId = ''] = (await readOrRecoverNote(wish)) ?? []
+async function findEarlierOrder(wish: PurchaseWish): Promise<OpenWish | PayableOrder | PurchaseEnd> {
+  const note = await readOrRecoverNote(wish)
+  if (!note) return newWish()
+  const [key, packageId, orderId] = note
   const isSame = packageId === wish.pack.id
-  if (!orderId) return key && isSame ? { key, orderId, isKnownKey: true } : newOrder()
+  if (orderId === NOT_ORDERED) return key && isSame ? { kind: 'unordered', key, wasSent: true } : newWish()
   const answer = await fetchPointOrder(orderId)
   if (!answer.ok && !answer.isGone) return { kind: 'refused', message: UNCHECKED }
-  if (!answer.ok || OVER.includes(describePointOrder(answer.data).phase)) return newOrder()
-  if (answer.data.state !== 'created') return { kind: 'watch', orderId, message: HAS_STATE }
-  return isSame && isPayable(answer.data, wish) ? { key, orderId, isKnownKey: true } : newOrder()
+  if (!answer.ok || OVER.includes(describePointOrder(answer.data).phase)) return newWish()
+  const order = answer.data
+  if (isNeverCheckedOut(order)) return isSame && isPayable(order, wish) ? { kind: 'payable', key, orderId } : newWish()
+  if (!wish.isActive()) return { kind: 'left' }
+  const isGivenUp = !isSame && (await giveUp(order))
+  return isGivenUp ? newWish() : { kind: 'watch', orderId, message: HAS_STATE }
+}
+
+/** Its buyer has chosen something else. True once nobody can pay it any more, and nobody has. */
+async function giveUp(order: PointOrder): Promise<boolean> {
+  const { wallet } = describePointOrder(order)
+  try {
+    // An earlier cancel may still work: the order's own page waits for that.
+    if (!wallet || cancelNoteOf(order.orderId).has(wallet)) return false
+    const answer = await cancelPointOrder(wallet)
+    if (answer.kind !== 'received') return false
+    return answer.order.paymentState === 'cancelled' && describePointOrder(answer.order).phase === 'cancelled'
+  } catch {
+    // The phone can't write down that it cancels.
+    return false
+  }
 }
 
 /** Gives the order that can be paid now. */
-async function makeOrder(wish: PurchaseWish, { key, isKnownKey }: PayableOrder): Promise<PayableOrder | PurchaseEnd> {
+async function makeOrder(wish: PurchaseWish, { key, wasSent }: OpenWish): Promise<PayableOrder | PurchaseEnd> {
   const { pack, failed } = wish
   const { orderId: failedId = '', paymentId = '' } = failed?.order ?? {}
   // A failed order is replaced once.
-  const isReplacing = failed && (isKnownKey || failed.order.replacementOrderId === null)
+  const isReplacing = failed && (wasSent || failed.order.replacementOrderId === null)
   const replacement = isReplacing && {
     replacesFailedOrderId: failedId,
     expectedFailedPaymentId: paymentId ?? undefined,
@@ -92,7 +119,7 @@ async function makeOrder(wish: PurchaseWish, { key, isKnownKey }: PayableOrder):
     expectedPoints: pack.points,
   }
   // Written before it is sent: whatever becomes of the answer, the same wish stays one order.
-  writeOrderNote([key, pack.id, ''])
+  writeOrderNote([key, pack.id, NOT_ORDERED])
   const made = await createPointOrder({ packageId: pack.id, idempotencyKey: key, ...replacement })
   // Somebody else may hold the phone by now, and has a note of their own. A buyer who has only turned away goes on with what
   // stands in place of a failed order: that one can't be bought again.
@@ -100,16 +127,16 @@ async function makeOrder(wish: PurchaseWish, { key, isKnownKey }: PayableOrder):
   if (!made.ok) {
     const { kind, message } = made
     // This key may be refused for good. Its order, if there is one, never got to a wallet.
-    if (kind === 'refused') clearOrderNote('')
+    if (kind === 'refused') clearOrderNote(NOT_ORDERED)
     return kind === 'observe-original' ? { kind: 'watch', orderId: failedId, message } : { kind, message }
   }
   const { orderId } = made.order
-  if (made.isUnpaid && isPayable(made.order, wish)) return { key, orderId, isKnownKey }
+  if (made.isUnpaid && isPayable(made.order, wish)) return { kind: 'payable', key, orderId }
   // Nobody can have paid an order that never got to a wallet. It ends by itself.
-  if (made.isUnpaid) clearOrderNote('')
+  if (made.isUnpaid) clearOrderNote(NOT_ORDERED)
   else writeOrderNote([key, pack.id, orderId])
   // Made before a restart, it may be long over, or of an earlier price.
-  if (isKnownKey) return findOrder(wish)
+  if (wasSent) return findOrder(wish)
   if (!made.isUnpaid) return { kind: 'watch', orderId, message: HAS_STATE }
   if (failed) return { kind: 'watch', orderId, message: '暂时无法确认订单套餐，请查看订单详情。' }
   return { kind: 'offer-changed', message: '套餐已更新，请重新选择并核对价格和积分。' }
@@ -117,16 +144,17 @@ async function makeOrder(wish: PurchaseWish, { key, isKnownKey }: PayableOrder):
 
 async function findOrder(wish: PurchaseWish): Promise<PayableOrder | PurchaseEnd> {
   const found = await findEarlierOrder(wish)
-  if ('kind' in found || found.orderId) return found
+  if (found.kind !== 'unordered') return found
   if (!wish.isActive()) return { kind: 'left' }
   const { failed } = wish
-  return failed?.isSameOffer ? { ...found, orderId: failed.order.orderId } : makeOrder(wish, found)
+  const { key } = found
+  return failed?.isSameOffer ? { kind: 'payable', key, orderId: failed.order.orderId } : makeOrder(wish, found)
 }
 
 /** One wish, one order, one payment: also after lost answers, and after the app was closed in between. */
 export async function orderAndPay(wish: PurchaseWish): Promise<PurchaseEnd> {
   const found = await findOrder(wish)
-  if ('kind' in found) return found
+  if (found.kind !== 'payable') return found
   if (!wish.isActive()) return { kind: 'left' }
   const { pack, route, fundsScope, failed, isActive } = wish
   const { key, orderId } = found

@@ -37,6 +37,7 @@ const ledTo = (): string => phone.opened.at(-1) ?? ''
 
 const lost = (path: string, does: 'drop-answer' | 'drop-request'): FaultOrder => ({ path, does, times: 1 })
 const CREATE = '/api/v1/point-orders'
+const CANCEL = '/api/v1/point-orders/*/cancel'
 const CHECKOUT = '/api/v1/point-orders/*/checkout'
 
 it('leads to the order once its wallet has answered', async () => {
@@ -96,6 +97,41 @@ it('sells again once the earlier order is over', async () => {
   await (await openPurchase()).buy()
   expect([await states(), await phone.readPoints()]).toEqual([['cancelled', 'succeeded'], 5060])
 })
+
+it.each<[string, { fault?: FaultOrder; isPaid?: boolean; keepsOrdersCreated?: boolean }, string[], number]>([
+  ['cancels the old order first', {}, ['cancelled', 'succeeded'], 5300],
+  ['also where orders stay new until they are paid', { keepsOrdersCreated: true }, ['cancelled', 'succeeded'], 5300],
+  ['opens the old order when it was paid after all', { isPaid: true }, ['succeeded'], 5060],
+  [
+    'opens the old order when it can’t be cancelled',
+    { fault: { path: CANCEL, does: 'refuse', status: 429 } },
+    ['pending'],
+    5000,
+  ],
+  [
+    'opens the old order when nobody knows whether it was cancelled',
+    { fault: lost(CANCEL, 'drop-answer') },
+    ['cancelled'],
+    5000,
+  ],
+])(
+  'sells another package after a wallet was left: %s',
+  async (_name, { fault, isPaid, ...books }, expected, points) => {
+    await phone.call('/dev/finance', books)
+    phone.pose.wallet = 'cancels'
+    await (await openPurchase()).buy()
+    closePageSetups()
+    phone.pose.wallet = 'pays'
+    const [payment] = (await phone.readBooks()).payments
+    if (isPaid) await phone.call('/dev/payments', { paymentId: payment?.paymentId, isPaid })
+    if (fault) await phone.fail(fault)
+    const page = await openPurchase()
+    page.select('points-300')
+    await page.buy()
+    expect([await states(), await phone.readPoints()]).toEqual([expected, points])
+    expect(ledTo()).toContain(`points-success?orderId=${readOrderNote()?.[2]}`)
+  },
+)
 
 it('pays nothing at a price that its buyer has not seen', async () => {
   const page = await openPurchase()

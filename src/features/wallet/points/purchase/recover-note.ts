@@ -3,7 +3,7 @@ import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import type { OrderNote } from '../../payments/order-note'
 import { decodePointOrder } from '../../payments/point-order'
-import { describePointOrder } from '../../payments/point-order-status'
+import { describePointOrder, isNeverCheckedOut } from '../../payments/point-order-status'
 
 const listSchema = v.object({ items: v.array(v.unknown()) })
 
@@ -19,7 +19,7 @@ export async function recoverOrderNote(): Promise<OrderNote> {
     if (!order.ok) throw new Error(order.message)
     return order.data
   })
-  const open = orders.find((order) => order.state !== 'created' && describePointOrder(order).polling)
+  const open = orders.find((order) => !isNeverCheckedOut(order) && describePointOrder(order).polling)
   const { packageId, orderId = '' } = open ?? orders[0] ?? {}
   return ['', packageId ?? '', orderId]
 }

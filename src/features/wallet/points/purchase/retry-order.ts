@@ -4,7 +4,7 @@ import { viewPaymentRecord, type FundsScope, type PaymentChannel } from '../../p
 import type { PointOrder } from '../../payments/point-order'
 import type { fetchPointOrder } from '../../payments/point-order-checkout'
 import { describePointOrder, isRetryableFailedPointOrder } from '../../payments/point-order-status'
-import { readOrderNote } from '../order-note'
+import { NOT_ORDERED, readOrderNote } from '../order-note'
 import { priceOf, type PointPackage } from '../point-packages'
 
 /** The failed order that somebody wants to buy again. */
@@ -31,7 +31,7 @@ function isReplacedHere({ replacementOrderId }: PointOrder): boolean {
   if (replacementOrderId === null) return false
   try {
     const notedId = readOrderNote()?.[2]
-    return notedId === '' || notedId === replacementOrderId
+    return notedId === NOT_ORDERED || notedId === replacementOrderId
   } catch {
     // The page of the failed order leads to the one in its place.
     return false
