@@ -107,24 +107,34 @@ it('asks the server 1.2 s after an Android user is back without an answer, and h
   expect(isPaymentOpen()).toBe(false)
 })
 
-it('answers after 90 s elsewhere, and opens no second wallet until the first has answered', async () => {
+it('opens the same payment again after 90 s without an answer, once the server has said how it stands', async () => {
   system = 'HarmonyOS'
   const handed: unknown[] = []
-  let answer: (value: unknown) => void = () => undefined
+  const answerWallet: ((value: unknown) => void)[] = []
   wallet = ({ orderInfo: given }) => {
     handed.push(given)
-    return new Promise((resolve) => (answer = resolve))
+    return new Promise((resolve) => answerWallet.push(resolve))
   }
-  answers.reconcile = open
-  const paying = checkoutPointOrderWechat({ orderId: 'o' })
+  const lost = new Error('lost')
+  answers.reconcile = lost
+  const first = checkoutPointOrderWechat({ orderId: 'o' })
   await visitWallet(80_000)
-  await vi.advanceTimersByTimeAsync(10_000)
-  expect(await paying).toMatchObject({ recoveryAction: 'observe-order' })
+  answers.reconcile = open
   expect(await checkoutPointOrderWechat({ orderId: 'o' })).toMatchObject({ recoveryAction: 'check-order' })
+  answers.reconcile = lost
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([await first, isPaymentOpen()]).toMatchObject([{ recoveryAction: 'observe-order' }, true])
+  answers.reconcile = open
+  await checkoutPointOrderWechat({ orderId: 'o' })
   expect(handed).toEqual([JSON.stringify(orderInfo)])
-  answer(0)
-  await vi.advanceTimersByTimeAsync(0)
-  expect(isPaymentOpen()).toBe(false)
+
+  const again = checkoutPointOrderWechat({ orderId: 'o' })
+  await visitWallet()
+  expect(handed).toHaveLength(2)
+  // What the first visit says now only has the server asked.
+  answers.reconcile = paid
+  answerWallet[0]?.({ errCode: -2 })
+  expect([await again, isPaymentOpen()]).toMatchObject([{ ok: true }, false])
 })
 
 it.each<[string, Record<string, unknown>, object, object]>([

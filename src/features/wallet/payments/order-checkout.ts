@@ -13,6 +13,7 @@ import {
 import type { PaymentProviderCapability, WalletProvider } from './payment-capability'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
+import { dropUnansweredPayment } from './payment-wait'
 
 /** "sandbox": test funds of the server's own. "none": there is nothing to pay. */
 export type CheckoutRoute = WalletProvider | 'sandbox' | 'none'
@@ -48,7 +49,9 @@ const post = async (kind: PayableKind, orderId: string, step: string, body?: obj
 /** Has the server ask the provider what became of the payment. Never fails. */
 export async function reconcileOrder(kind: PayableKind, orderId: string): Promise<OrderPayment> {
   try {
-    return kind.read(await post(kind, orderId, 'reconcile'), orderId)
+    const answer = await post(kind, orderId, 'reconcile')
+    dropUnansweredPayment()
+    return kind.read(answer, orderId)
   } catch (error) {
     return kind.explainReconcile(error, orderId)
   }

@@ -21,6 +21,14 @@ export const isPaymentOpen = (): boolean => active !== undefined
 /** Whoever began the payment still waits, and will ask the server what became of it. */
 export const isPaymentAwaited = (): boolean => active?.isGivenUp === false
 
+/**
+ * To be called when the server has said how an order stands. A wallet that has owed its answer for too long then holds up no
+ * payment any more: the same one can be opened again.
+ */
+export function dropUnansweredPayment(): void {
+  if (active?.isGivenUp) active = undefined
+}
+
 /** To be called whenever the app comes to the front or leaves it. */
 export function notifyPaymentForeground(isForeground: boolean): void {
   const wait = active
@@ -35,7 +43,7 @@ paymentForeground.changed = notifyPaymentForeground
 
 /**
  * Opens the other app and gives what it says; `fallback` when it says nothing. Whoever waits is answered after 90 s, but the
- * payment stays open until the other app answers, or the user is back on Android.
+ * payment stays open until the other app answers, the server has told how the order stands, or the user is back on Android.
  */
 export function awaitPaymentCallback<Answer>(
   fallback: Answer,
@@ -50,6 +58,8 @@ export function awaitPaymentCallback<Answer>(
     }
     const cap = setTimeout(giveUp, LONGEST_MS)
     const settle = (answer: Answer): void => {
+      // Which of two visits to the wallet it speaks of, nobody knows: the one who waits now asks the server.
+      if (wait.isGivenUp && active !== wait) active?.settle()
       if (active !== wait) return
       active = undefined
       clearTimeout(cap)

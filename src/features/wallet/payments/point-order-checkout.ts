@@ -15,6 +15,7 @@ import {
 } from './payment-outcome'
 import type { FundsScope } from './payment-record'
 import { fetchPaymentCapability } from './payment-route'
+import { dropUnansweredPayment } from './payment-wait'
 import { decodePointOrder, type PointOrder } from './point-order'
 import {
   isFutureInstant,
@@ -195,13 +196,19 @@ export interface Reconciliation {
   isAnswered: boolean
 }
 
+async function askProvider(orderId: string): Promise<unknown> {
+  const { data } = await getConsumerApiClient().request(orderPath(orderId, '/reconcile'), { method: 'POST' })
+  dropUnansweredPayment()
+  return data
+}
+
 /** Has the server ask the provider what became of a payment. */
 export async function reconcilePointOrder(
   orderId: string,
   recoveryAction: RecoveryAction = 'check-order',
 ): Promise<Reconciliation> {
   try {
-    const { data } = await getConsumerApiClient().request(orderPath(orderId, '/reconcile'), { method: 'POST' })
+    const data = await askProvider(orderId)
     const order = decodePointOrder(data)
     const serverTerminal =
       order.ok && [order.data.state, order.data.paymentState ?? ''].some((state) => ENDED.includes(state))
@@ -221,9 +228,7 @@ export async function fetchPointOrder(
   const id = orderId.trim()
   if (!id) return { ok: false, unavailable: true }
   try {
-    const { data } = isReconciling
-      ? await getConsumerApiClient().request(orderPath(id, '/reconcile'), { method: 'POST' })
-      : await getConsumerApiClient().request(orderPath(id))
+    const data = isReconciling ? await askProvider(id) : (await getConsumerApiClient().request(orderPath(id))).data
     const order = decodePointOrder(data)
     return order.ok && order.data.orderId === id ? order : { ok: false, unavailable: false }
   } catch (error) {

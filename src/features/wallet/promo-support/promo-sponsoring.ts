@@ -169,9 +169,10 @@ export function createPromoSponsoring(support: SupportPanel, marks: SponsoredMar
         return
       }
     }
+    const asked = await reconcileSponsorshipOrder(id, resume)
     // A wallet that still owes an answer lets no other one open.
     const isHeldUp = resume && isPaymentOpen()
-    await applyOrder(one, await reconcileSponsorshipOrder(id, resume), resume)
+    await applyOrder(one, asked, resume)
     if (isHeldUp && isCurrent(one) && sponsorOrder.value?.state === 'pending') error.value = NOT_RESUMABLE
   }
 

@@ -3,6 +3,7 @@ import { serverCodeOf } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decode } from '@/lib/decode'
 import { createUuid } from '@/platform/random'
+import { dropUnansweredPayment } from '../payments/payment-wait'
 import { sponsorshipOrderSchema, type SponsorshipOrder } from './sponsorship-order'
 
 /** How often people have wished for the story behind a promo video. */
@@ -76,6 +77,7 @@ export async function reconcileSponsorshipOrder(orderId: string, resume = false)
   const path = `/api/v1/promo-sponsorships/${encodeURIComponent(orderId)}/reconcile${resume ? '?resume=true' : ''}`
   const order = decode(sponsorshipOrderSchema, await promoSupportRequest(path, 'POST'))
   if (order.orderId !== orderId) throw new Error(MISMATCH)
+  dropUnansweredPayment()
   return order
 }
 
