@@ -1,5 +1,7 @@
 import { openPage } from '@/platform/page-host'
 import { encodeQuery } from '@/lib/query'
+import { readUntil } from '@/lib/read-until'
+import type { Failure } from '@/lib/result'
 import type { AnswerReceipt } from '../invitation/answer-receipt'
 import { answerRecoveryStore, type AnswerRecoveryRecord } from '../invitation/answer-recovery'
 import { applyInviteDecision, beginAnswerSubmit, decisionOf } from '../invitation/answer-session'
@@ -7,6 +9,11 @@ import { capabilityDecisionKind, type InterviewResult } from '../invitation/inte
 import { exchangeInterviewInvite, fetchAnswerReceipt, submitInviteAnswer } from '../invitation/invitation-api'
 import type { AnswerCore } from './answer-core'
 import { createAnswerRequestId } from './answer-request-id'
+
+const REFUSED = '原回答未提交，请核对回答内容后重试'
+const WORDLESS = '上次的回答没有提交，请重新填写'
+const CLOSED = '原回答未提交，采访授权已失效，请重新打开邀请'
+const USED_BY_ANOTHER = '邀请已使用，你的回答没有提交。可以复制下来，直接发给邀请你的人'
 
 type SentAnswer = AnswerRecoveryRecord & { text: string }
 
@@ -58,6 +65,7 @@ export function createAnswerDelivery(core: AnswerCore, page: AnswerPage) {
         await answerRecoveryStore.write(answer, core.scope())
         if (!isCurrent()) return
         state.sent = answer
+        page.keepDraft('')
         core.show(beginAnswerSubmit(session, text))
         const outcome = await submitInviteAnswer(answer, capabilityToken)
         const receipt = outcome.ok || !isCurrent() ? outcome : await askAfterRefusal(answer, outcome)
@@ -76,8 +84,8 @@ export function createAnswerDelivery(core: AnswerCore, page: AnswerPage) {
     if (!sent || !canWork()) return
     await work(
       async (isCurrent) => {
-        const known = await fetchAnswerReceipt(sent)
         const { text } = sent
+        const known = await (text === undefined ? askWithoutWords(sent) : fetchAnswerReceipt(sent))
         const mustSend = !known.ok && mayResend && text !== undefined && isCurrent()
         const receipt = mustSend ? await resend({ ...sent, text }, known, isCurrent) : known
         const pending = '原回答结果仍待核验，可继续查询；重试只会处理同一条回答'
@@ -99,19 +107,17 @@ export function createAnswerDelivery(core: AnswerCore, page: AnswerPage) {
     }
   }
 
-  async function askAfterRefusal(answer: AnswerRecoveryRecord, refusal: InterviewResult<AnswerReceipt>) {
-    return judge(answer, refusal, await fetchAnswerReceipt(answer))
-  }
-
   /** The right to answer is gone after a reload, and the server takes nothing without one. */
   async function resend(answer: SentAnswer, known: InterviewResult<AnswerReceipt>, isCurrent: () => boolean) {
     let { capabilityToken } = state.session
     if (!capabilityToken) {
       const exchange = await exchangeInterviewInvite(answer.inviteId)
       if (!isCurrent()) return known
-      if (exchange.ok && exchange.data.invitationId === answer.invitationId) capabilityToken = exchange.data.token
+      if (!exchange.ok) return askAfterRefusal(answer, exchange)
+      if (exchange.data.invitationId === answer.invitationId) capabilityToken = exchange.data.token
     }
-    return judge(answer, await submitInviteAnswer(answer, capabilityToken), known)
+    const sending = await submitInviteAnswer(answer, capabilityToken)
+    return sending.ok ? sending : askAfterRefusal(answer, sending)
   }
 
   async function settle(
@@ -120,12 +126,14 @@ export function createAnswerDelivery(core: AnswerCore, page: AnswerPage) {
     pending: string,
     isCurrent: () => boolean,
   ): Promise<void> {
-    if (!receipt.ok) return core.tell('unknown', pending)
+    if (!receipt.ok) {
+      if (!answer.receipt) return core.tell('unknown', pending)
+      return core.show({ ...state.session, message: unseenResultText(receipt) })
+    }
     if (receipt.data.status === 'rejected') return takeBack(answer, receipt.data.errorCode, isCurrent)
     const { interviewId, answerId } = receipt.data
-    const confirmed = await answerRecoveryStore.confirm(answer, receipt.data, core.scope())
+    const confirmed = answer.receipt ? answer : await answerRecoveryStore.confirm(answer, receipt.data, core.scope())
     if (!isCurrent()) return
-    page.keepDraft('')
     state.sent = confirmed
     core.show(applyInviteDecision(state.session, { kind: 'complete', interviewId, answerId }))
     if (!core.isVisible) return page.forgetVisit()
@@ -139,30 +147,57 @@ export function createAnswerDelivery(core: AnswerCore, page: AnswerPage) {
     await answerRecoveryStore.clear(answer.inviteId, answer.requestId, core.scope())
     if (!isCurrent()) return
     state.sent = null
+    const draftText = answer.text ?? ''
     const closed = capabilityDecisionKind(errorCode)
     if (closed) {
-      const decision = decisionOf(closed, '原回答未提交，采访授权已失效，请重新打开邀请')
-      return core.show(applyInviteDecision(state.session, decision))
+      const messages = state.session.messages.filter(({ role }) => role === 'agent')
+      const decision = decisionOf(closed, closed === 'exhausted' ? USED_BY_ANOTHER : CLOSED)
+      return core.show(applyInviteDecision({ ...state.session, messages, draftText }, decision))
     }
-    await page.reopen(answer.text ?? '')
-    if (isCurrent() && core.target) core.tell('failed', '原回答未提交，请核对回答内容后重试')
+    await page.reopen(draftText)
+    if (isCurrent() && core.target) core.tell('failed', draftText ? REFUSED : WORDLESS)
   }
 
   return { submit, verify }
 }
 
+const isUnheardOf = (asking: InterviewResult<AnswerReceipt>): boolean => !asking.ok && asking.status === 404
+
+/** The server may need a moment until it knows its own receipt. */
+const findReceipt = (answer: AnswerRecoveryRecord): Promise<InterviewResult<AnswerReceipt>> =>
+  readUntil(
+    () => fetchAnswerReceipt(answer),
+    (asking) => !isUnheardOf(asking),
+  )
+
 /**
- * Of an answer that was refused and asked after. When the invitation was closed meanwhile and the server has no receipt, there
- * never will be one. A used invitation tells nothing: this very answer may have used it.
+ * When the invitation is closed and the server has no receipt, there never will be one. A used invitation may have been used by
+ * this very answer, since phones send a request again by themselves.
  */
-function judge(
-  { requestId: clientRequestId, invitationId, interviewId, questionId }: AnswerRecoveryRecord,
-  sending: InterviewResult<AnswerReceipt>,
-  asking: InterviewResult<AnswerReceipt>,
-): InterviewResult<AnswerReceipt> {
-  if (sending.ok) return sending
-  const closed = capabilityDecisionKind(sending.kind)
-  if (asking.ok || asking.status !== 404 || !closed || closed === 'exhausted') return asking
-  const target = { clientRequestId, invitationId, interviewId, questionId }
-  return { ok: true, data: { ...target, status: 'rejected', errorCode: sending.kind } }
+async function askAfterRefusal(
+  answer: AnswerRecoveryRecord,
+  refusal: Failure<string>,
+): Promise<InterviewResult<AnswerReceipt>> {
+  const closed = capabilityDecisionKind(refusal.kind)
+  const asking = await (closed === 'exhausted' ? findReceipt(answer) : fetchAnswerReceipt(answer))
+  return closed && isUnheardOf(asking) ? neverFiled(answer, refusal.kind) : asking
 }
+
+/** An answer whose words are gone can't be sent again. So one that the server doesn't know has never arrived, and never will. */
+async function askWithoutWords(answer: AnswerRecoveryRecord): Promise<InterviewResult<AnswerReceipt>> {
+  if (answer.receipt) return fetchAnswerReceipt(answer)
+  const asking = await findReceipt(answer)
+  return isUnheardOf(asking) ? neverFiled(answer, 'answer_not_received') : asking
+}
+
+function neverFiled(answer: AnswerRecoveryRecord, errorCode: string): InterviewResult<AnswerReceipt> {
+  const { requestId: clientRequestId, invitationId, interviewId, questionId } = answer
+  const target = { clientRequestId, invitationId, interviewId, questionId }
+  return { ok: true, data: { ...target, status: 'rejected', errorCode } }
+}
+
+/** Why the result of a filed answer can't be shown just now. */
+const unseenResultText = ({ kind }: Failure<string>): string =>
+  kind === 'network_error' || kind === 'timeout'
+    ? '网络不可用，请检查网络后再查看提交结果'
+    : '暂时无法查看提交结果，请稍后重试'

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getConsumerSession } from '@/api/consumer-auth'
+import { storage } from '@/platform/storage'
 import { answer } from '../../../../../service/index'
 import type { FaultOrder } from '../../../../../service/fault-orders'
 import { accessTokenOf, openAccountApp, type AccountApp } from '../../../../../tests/support/account-app'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
+import { useAcceptPage } from './use-accept-page'
 import { useAnswerPage } from './use-answer-page'
 import { useCompletePage } from './use-complete-page'
 
@@ -14,7 +16,6 @@ const TOLD = '是你外公从供销社换来的。'
 
 let app: AccountApp
 let world: string
-let authorToken: string
 
 async function carry(address: string, { signal: _signal, ...init }: RequestInit = {}): Promise<Response> {
   const headers = new Headers(init.headers)
@@ -34,7 +35,10 @@ const order = (fault: FaultOrder) => call('/dev/faults', fault)
 
 /** What the author reads below the question that the guest is asked. */
 async function readAnswers(): Promise<string[]> {
-  const headers = { Authorization: `Bearer ${authorToken}` }
+  const { refreshToken } = await call<{ refreshToken: string }>('/dev/sign-in?as=linwan')
+  const order = { refreshToken, clientChannel: 'native' }
+  const { accessToken } = await call<{ accessToken: string }>('/api/v1/auth/refresh', order)
+  const headers = { Authorization: `Bearer ${accessToken}` }
   const { answers } = await call<{ answers: { questionId: string; text: string }[] }>(
     '/api/v1/interviews/interview-umbrella',
     undefined,
@@ -48,7 +52,11 @@ async function visit(inviteId = 'invite-open') {
   closePageSetups()
   const page = openPageSetup(useAnswerPage, { inviteId })
   const { state } = page.result
-  const settle = () => vi.waitFor(() => expect([state.isLoading, state.isBusy]).toEqual([false, false]))
+  const settle = () =>
+    vi.waitFor(async () => {
+      if (vi.isFakeTimers()) await vi.advanceTimersByTimeAsync(400)
+      expect([state.isLoading, state.isBusy]).toEqual([false, false])
+    })
   await settle()
   return {
     ...page.result,
@@ -64,15 +72,13 @@ async function visit(inviteId = 'invite-open') {
 
 const openedResults = (): string[] => app.opened.filter((url) => url.includes('/pages/h5/h5-complete?'))
 
-beforeEach(async () => {
+beforeEach(() => {
   app = openAccountApp()
   world = randomUUID()
   vi.stubGlobal('fetch', carry)
-  const { refreshToken } = await call<{ refreshToken: string }>('/dev/sign-in?as=linwan')
-  const order = { refreshToken, clientChannel: 'native' }
-  authorToken = (await call<{ accessToken: string }>('/api/v1/auth/refresh', order)).accessToken
 })
 afterEach(() => {
+  vi.useRealTimers()
   closePageSetups()
   app.close()
 })
@@ -130,6 +136,102 @@ it('sends an answer that never arrived again only when it is told to, also after
   expect(await readAnswers()).toEqual([])
   await page.resend()
   expect([page.state.session.phase, await readAnswers()]).toEqual(['complete', [TOLD]])
+})
+
+const HOUR_MS = 3_600_000
+const poseClock = () => vi.useFakeTimers({ now: Date.now(), toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+const keptOnPhone = (): string => JSON.stringify(storage.keys().map((key) => storage.get(key)))
+
+it('takes a new answer when one has never arrived and its words are gone', async () => {
+  poseClock()
+  await order({ path: ANSWERS, does: 'drop-request', times: 1 })
+  const lost = await visit()
+  void lost.tell(TOLD)
+  await lost.settle()
+  vi.setSystemTime(Date.now() + 25 * HOUR_MS)
+
+  await order({ path: RECEIPT, does: 'drop-request', times: 1 })
+  const offline = await visit()
+  expect(offline.state).toMatchObject({ sent: { inviteId: 'invite-open' }, session: { phase: 'unknown' } })
+  void offline.verify()
+  await offline.settle()
+  expect(offline.state).toMatchObject({ sent: null, session: { phase: 'failed', messages: [{ role: 'agent' }] } })
+  expect(offline.state.session.message).toBe('上次的回答没有提交，请重新填写')
+
+  void offline.tell('那把伞是红的。')
+  await offline.settle()
+  expect([offline.state.session.phase, await readAnswers()]).toEqual(['complete', ['那把伞是红的。']])
+})
+
+it.each([
+  ['at once', false],
+  ['after a reload', true],
+])(
+  'tells the second one who answers a link that it was used, and leaves them their words (%s)',
+  async (_name, isLate) => {
+    poseClock()
+    const second = await visit()
+    const { capabilityToken } = second.state.session
+    const ids = { invitationId: 'filed-invite-open', interviewId: 'interview-umbrella', questionId: 'question-1' }
+    const first = { ...ids, clientRequestId: 'iv-0123456789abcdef', text: '我先答。', authorizationConfirmed: true }
+    await call(ANSWERS, { ...first, capability: capabilityToken })
+
+    if (isLate) await order({ path: ANSWERS, does: 'drop-request', times: 1 })
+    void second.tell(TOLD)
+    await second.settle()
+    const page = isLate ? await visit() : second
+    if (isLate) void page.resend()
+    await page.settle()
+    const { session, sent } = page.state
+    expect([sent, session.phase, session.draftText]).toEqual([null, 'exhausted', TOLD])
+    expect(session.message).toContain('邀请已使用')
+    expect((await visit()).state.session).toMatchObject({ phase: 'exhausted', draftText: TOLD })
+    expect(await readAnswers()).toEqual(['我先答。'])
+  },
+)
+
+it('finds its own answer when the invitation was used by it, though the server knows of it late', async () => {
+  poseClock()
+  const page = await visit()
+  await order({ path: ANSWERS, does: 'drop-answer', times: 1 })
+  await order({ path: RECEIPT, does: 'drop-request', times: 1 })
+  void page.tell(TOLD)
+  await page.settle()
+  await order({ path: RECEIPT, does: 'refuse', status: 404, code: 'not_found', times: 3 })
+  void page.resend()
+  await page.settle()
+  expect(page.state.session.phase).toBe('complete')
+})
+
+it("keeps a guest's words once, and no longer than a day", async () => {
+  vi.useFakeTimers({ now: Date.now(), toFake: ['Date'] })
+  await order({ path: ANSWERS, does: 'drop-request', times: 1 })
+  await (await visit()).tell(TOLD)
+  expect(keptOnPhone().split(TOLD)).toHaveLength(2)
+  ;(await visit('invite-expired')).edit('没写完')
+  storage.set('lumo.interview.draft.v1.another', { text: '没写完', writtenAt: Date.now() })
+
+  vi.setSystemTime(Date.now() + 25 * HOUR_MS)
+  openPageSetup(useAcceptPage, { inviteId: 'invite-used' })
+  await vi.waitFor(() => expect(keptOnPhone()).not.toContain(TOLD))
+  expect(keptOnPhone()).not.toContain('没写完')
+  expect(keptOnPhone()).toContain('filed-invite-open')
+})
+
+it('never doubts a filed answer again, and says that the network is missing', async () => {
+  const page = await visit()
+  await page.tell(TOLD)
+  await order({ path: RECEIPT, does: 'drop-request', times: 2 })
+  await page.verify()
+  const unseen = { phase: 'complete', message: '网络不可用，请检查网络后再查看提交结果' }
+  expect(page.state.session).toMatchObject(unseen)
+  const next = await visit()
+  expect(next.state.session).toMatchObject(unseen)
+  await order({ path: RECEIPT, does: 'refuse', status: 404, times: 1 })
+  await next.verify()
+  expect(next.state.session.phase).toBe('complete')
+  await next.verify()
+  expect(openedResults()).toHaveLength(2)
 })
 
 it('takes two quick taps for one', async () => {

@@ -8,6 +8,7 @@ import {
   isSessionComplete,
   type InterviewAnswerSession,
 } from '../invitation/answer-session'
+import { forgetOldWords } from '../invitation/old-words'
 import { resolveInterviewInvite } from '../invitation/resolve-invite'
 
 /** Links travel through many hands: none may carry what opens an account or an answer. */
@@ -85,6 +86,7 @@ export function useAcceptPage() {
   }
 
   onLoad((query) => {
+    void forgetOldWords()
     isSample = query.visualSeed === '1'
     const link = readInviteId(query)
     if ('inviteId' in link) return load(link.inviteId, query.simulate)

@@ -1,4 +1,6 @@
 import { computed, onScopeDispose } from 'vue'
+import { writeClipboard } from '@/platform/clipboard'
+import { showToast } from '@/platform/messages'
 import { goBackOr, onHide, onLoad, onShow, onUnload, redirectPage } from '@/platform/page-host'
 import { keepAnswerDraft, readAnswerDraft } from '../invitation/answer-draft'
 import { answerRecoveryStore } from '../invitation/answer-recovery'
@@ -9,6 +11,7 @@ import {
   decisionOf,
 } from '../invitation/answer-session'
 import { subscribeInterviewScope } from '../invitation/interview-scope'
+import { forgetOldWords } from '../invitation/old-words'
 import { createAnswerCore } from './answer-core'
 import { createAnswerDelivery } from './answer-delivery'
 import { openInvitation } from './open-invitation'
@@ -46,9 +49,11 @@ export function useAnswerPage() {
     const sent = await answerRecoveryStore.read(inviteId, core.scope())
     if (!isCurrent()) return
     if (!sent) return reopen(readAnswerDraft(inviteId, core.scope()))
+    keepDraft('')
     state.sent = sent
-    core.show({ ...state.session, interviewId: sent.interviewId, draftText: sent.text ?? '' })
-    core.tell('unknown', '正在核验原回答')
+    const phase = sent.receipt ? 'complete' : 'unknown'
+    const { interviewId, text: draftText = '' } = sent
+    core.show({ ...state.session, phase, interviewId, draftText, message: '正在核验原回答' })
   }
 
   async function reopen(draftText: string): Promise<void> {
@@ -61,6 +66,7 @@ export function useAnswerPage() {
 
   onLoad((query) => {
     inviteId = query.inviteId || query.id || ''
+    void forgetOldWords()
     void load()
   })
   onShow(async () => {
@@ -93,6 +99,11 @@ export function useAnswerPage() {
       if (['complete', 'expired', 'revoked'].includes(session.phase)) return
       core.show({ ...session, draftText, phase: session.phase === 'ready' ? 'chatting' : session.phase })
       keepDraft(draftText)
+    },
+    /** For an answer that this invitation takes no more. */
+    async copy(): Promise<void> {
+      const isCopied = await writeClipboard(state.session.draftText)
+      showToast({ text: isCopied ? '回答已复制' : '复制失败，请长按文字复制' })
     },
     async leave(): Promise<void> {
       await goBackOr(() => redirectPage('/pages/h5/h5-accept', { inviteId }))

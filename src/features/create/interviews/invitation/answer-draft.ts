@@ -2,14 +2,14 @@ import * as v from 'valibot'
 import { decodeOrNull } from '@/lib/decode'
 import { storage } from '@/platform/storage'
 import type { InterviewScope } from './interview-scope'
+import { areWordsOver } from './words-life'
 
-/** As long as an invitation can be answered. */
-const LIFE_MS = 7 * 24 * 3_600_000
+const KEY_PREFIX = 'lumo.interview.draft.v1.'
 
 const draftSchema = v.object({ text: v.string(), writtenAt: v.number() })
 
 const keyOf = (inviteId: string, { serviceScope, ownerScope }: InterviewScope): string =>
-  `lumo.interview.draft.v1.${encodeURIComponent(JSON.stringify([serviceScope, ownerScope, inviteId]))}`
+  KEY_PREFIX + encodeURIComponent(JSON.stringify([serviceScope, ownerScope, inviteId]))
 
 /** What an invited person has written so far stays with them on this phone until it has arrived. */
 export function keepAnswerDraft(inviteId: string, text: string, scope: InterviewScope): void {
@@ -24,9 +24,20 @@ export function keepAnswerDraft(inviteId: string, text: string, scope: Interview
 
 export function readAnswerDraft(inviteId: string, scope: InterviewScope): string {
   try {
-    const draft = decodeOrNull(draftSchema, storage.get(keyOf(inviteId, scope)))
-    return draft && Date.now() - draft.writtenAt < LIFE_MS ? draft.text : ''
+    return readDraft(keyOf(inviteId, scope))
   } catch {
     return ''
+  }
+}
+
+function readDraft(key: string): string {
+  const draft = decodeOrNull(draftSchema, storage.get(key))
+  return draft && !areWordsOver(draft.writtenAt) ? draft.text : ''
+}
+
+/** Of all invitations that were opened on this phone. */
+export function removeOldDrafts(): void {
+  for (const key of storage.keys()) {
+    if (key.startsWith(KEY_PREFIX) && !readDraft(key)) storage.remove(key)
   }
 }

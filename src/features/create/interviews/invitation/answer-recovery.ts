@@ -1,12 +1,12 @@
 import * as v from 'valibot'
 import { nonEmpty } from '@/lib/decode'
 import { createSerialJournalStore, type JournalDecision } from '@/platform/serial-journal-store'
+import { storage } from '@/platform/storage'
 import type { AnswerReceipt } from './answer-receipt'
 import type { InterviewScope } from './interview-scope'
+import { areWordsOver } from './words-life'
 
 const KEY_PREFIX = 'lumo.interview.pending.v1.'
-/** What somebody told stays on the phone no longer than this. */
-const TEXT_LIFE_MS = 24 * 3_600_000
 /** Whoever holds one of these may answer: they belong into no storage. */
 const SECRETS = ['capability', 'token', 'capabilityToken']
 
@@ -48,9 +48,11 @@ export function isAnswerRecoveryRecord(
 function normalize(stored: unknown, inviteId: string, scope: InterviewScope): AnswerRecoveryRecord | null {
   if (stored === null || stored === undefined || stored === '') return null
   if (!isAnswerRecoveryRecord(stored, inviteId, scope)) throw new Error('interview recovery record unavailable')
-  const ageMs = Date.now() - stored.createdAt
-  return stored.text === undefined || (ageMs >= 0 && ageMs <= TEXT_LIFE_MS) ? stored : withoutText(stored)
+  return withoutOldText(stored)
 }
+
+const withoutOldText = (record: AnswerRecoveryRecord): AnswerRecoveryRecord =>
+  record.text !== undefined && areWordsOver(record.createdAt) ? withoutText(record) : record
 
 const withoutText = ({ text: _text, ...record }: AnswerRecoveryRecord): AnswerRecoveryRecord => record
 
@@ -96,6 +98,15 @@ function createAnswerRecoveryStore() {
     },
     clear: (inviteId: string, requestId: string, scope: InterviewScope): Promise<void> =>
       update(inviteId, scope, (stored) => ({ remove: stored?.requestId === requestId, result: undefined })),
+    /** Of all answers that were sent from this phone, by whom it may be. Their records stay. */
+    async removeOldTexts(): Promise<void> {
+      for (const key of storage.keys().filter((name) => name.startsWith(KEY_PREFIX))) {
+        await journal.update(key, (raw) => {
+          const record = v.is(recordSchema, raw) ? withoutOldText(raw) : raw
+          return record === raw ? { result: undefined } : { value: record, result: undefined }
+        })
+      }
+    },
   }
 }
 
