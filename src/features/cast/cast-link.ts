@@ -1,3 +1,7 @@
+import { parseAbsoluteUrl } from '@/lib/absolute-url'
+import { parseQuery } from '@/lib/query'
+import { publicShareOrigin } from '@/lib/share-url'
+
 /** What the link of an invitation says. It opens the invitation to whoever holds it: never keep, log or show the capability. */
 export interface CastLink {
   invitationId: string
@@ -13,6 +17,16 @@ export const readCastLink = (query: Readonly<Record<string, string>>): CastLink 
   role: query.role || '',
   isSample: query.visualSeed === '1',
 })
+
+export const CAST_ACCEPT_PAGE = '/pages/cast/cast-accept'
+
+/** The invitation that a shared link opens, or null for any other link. */
+export function readSharedCastLink(address: string, origin: string = publicShareOrigin): CastLink | null {
+  const url = parseAbsoluteUrl(address)
+  if (!url || `${url.scheme}://${url.host}` !== origin || url.path !== CAST_ACCEPT_PAGE) return null
+  const link = readCastLink({ ...parseQuery(url.query), visualSeed: '' })
+  return link.invitationId && link.capability ? link : null
+}
 
 /** Opens another page of the same invitation. */
 export const castLinkQuery = ({ isSample, ...link }: CastLink) => ({ ...link, visualSeed: isSample && '1' })

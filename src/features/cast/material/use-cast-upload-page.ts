@@ -5,7 +5,15 @@ import { chineseTextOr } from '@/lib/chinese-text'
 import { anyFileChooser } from '@/platform/choose-file'
 import { readNetworkType } from '@/platform/network'
 import { goBackOr, onLoad, onUnload, openPage, redirectPage, usePage } from '@/platform/page-host'
-import { castLinkQuery, readCastLink, UNREAD_WORK, workOf, type CastLink, type CastStatus } from '../cast-link'
+import {
+  CAST_ACCEPT_PAGE,
+  castLinkQuery,
+  readCastLink,
+  UNREAD_WORK,
+  workOf,
+  type CastLink,
+  type CastStatus,
+} from '../cast-link'
 import type { CastInvitationDetail } from '../invitation-detail'
 import { fetchCastInvitation } from '../invitations'
 import { findLostMaterial } from './lost-upload'
@@ -187,7 +195,7 @@ export function useCastUploadPage() {
       await goBackOr(() =>
         readSessionOwner()
           ? redirectPage('/pages/me/my-cast-roles')
-          : redirectPage('/pages/cast/cast-accept', castLinkQuery(link)),
+          : redirectPage(CAST_ACCEPT_PAGE, castLinkQuery(link)),
       )
     },
   }

@@ -103,9 +103,12 @@ export function roleVersionsOf(
   }
 }
 
+export const MESSAGES_TAB = '/pages/social/messages'
+
 const PAGES: Readonly<Record<string, string>> = {
   'cast-confirmed-detail': '/pages/cast/cast-confirmed-detail',
-  'cast-accept': '/pages/cast/cast-accept',
+  // Only the link of an invitation opens it, and that stands in a message of the inviter.
+  'cast-accept': MESSAGES_TAB,
   'cast-review': '/pages/cast/cast-review',
 }
 

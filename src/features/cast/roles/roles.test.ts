@@ -155,17 +155,16 @@ it.each([
   expect([result.context.value.roles, result.error.value]).toEqual([[], error])
 })
 
-it('leads invitees from their roles to the invitation and to what they have accepted', async () => {
+it('leads invitees from their roles to the message with the invitation, and to what they have accepted', async () => {
   answers[MINE] = () => list(sent, { ...sent, invitationId: 'i2', state: 'pending', mediaId: null })
   const { result } = await openRoles({})
   const { caption, stats, roles } = result.context.value
   expect([caption, ...stats.map(({ value }) => value)]).toEqual(['服务端共返回 2 条参演邀请', '1', '1', '2'])
   for (const { actionTarget } of roles) result.follow(actionTarget ?? '')
-  const ids = (id: string) => `invitationId=${id}&assetId=film`
   await vi.waitFor(() =>
     expect(app.opened).toEqual([
-      `navigate /pages/cast/cast-confirmed-detail?${ids('i1')}`,
-      `navigate /pages/cast/cast-accept?${ids('i2')}`,
+      'navigate /pages/cast/cast-confirmed-detail?invitationId=i1&assetId=film',
+      'switchTab /pages/social/messages',
     ]),
   )
 })

@@ -2,9 +2,16 @@ import { ref, shallowRef } from 'vue'
 import { usePageVisit } from '@/features/account/page-visit'
 import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
-import { onShow, openPage, usePage } from '@/platform/page-host'
+import { onShow, openPage, switchTab, usePage } from '@/platform/page-host'
 import { listMyCastInvitations, listSentCastInvitations, type CastFailure } from '../invitations'
-import { readActionTarget, roleVersionsOf, SAMPLE_ROLES, UNREAD_ROLES, type RoleVersionsContext } from './role-versions'
+import {
+  MESSAGES_TAB,
+  readActionTarget,
+  roleVersionsOf,
+  SAMPLE_ROLES,
+  UNREAD_ROLES,
+  type RoleVersionsContext,
+} from './role-versions'
 
 const hasNoVideo = ({ kind }: CastFailure): boolean => kind === 'forbidden' || kind === 'not_found'
 
@@ -71,7 +78,8 @@ export function useRoleVersionsPage() {
     load,
     follow(target: string): void {
       const { path, query } = readActionTarget(target)
-      void openPage(path, { visualSeed, ...query })
+      if (path === MESSAGES_TAB) void switchTab(path)
+      else void openPage(path, { visualSeed, ...query })
     },
     invite: () => void openPage('/pages/cast/role-invite', { visualSeed }),
   }

@@ -280,7 +280,7 @@ it('writes the time above what was said after five minutes of silence', async ()
 it('says that an invitation is over for as long as it takes to read it', async () => {
   await friendInvites()
   const thread = await open()
-  await thread.get('.thread-row__invite button').trigger('click')
+  await thread.get('.invite-card button').trigger('click')
   await pass(20_000)
   expect(thread.text()).toContain('共看房间或邀请已失效')
 })

@@ -1,6 +1,7 @@
 import { recentTimeLabel } from '@/lib/date-time'
 import type { ThreadMessage } from '../inbox/inbox-records'
 import type { PendingThreadMessage } from '../inbox/outbox'
+import { readCastInvite, type CastInvite } from './cast-invite'
 import { readSharedLink, type SharedLink } from './shared-link'
 
 export interface ThreadRow {
@@ -11,18 +12,20 @@ export interface ThreadRow {
   /** The same person has just said something else. */
   isGoingOn: boolean
   share: SharedLink | null
+  castInvite: CastInvite | null
 }
 
 const SILENCE_MS = 300_000
 
 /** Messages never change, so each is looked through once. */
-const shares = new WeakMap<ThreadMessage, SharedLink | null>()
-function shareOf(message: ThreadMessage): SharedLink | null {
-  const known = shares.get(message)
-  if (known !== undefined) return known
-  const share = message.kind === 'text' ? readSharedLink(message.text) : null
-  shares.set(message, share)
-  return share
+const links = new WeakMap<ThreadMessage, Pick<ThreadRow, 'share' | 'castInvite'>>()
+function linksOf(message: ThreadMessage): Pick<ThreadRow, 'share' | 'castInvite'> {
+  const known = links.get(message)
+  if (known) return known
+  const text = message.kind === 'text' ? message.text : ''
+  const found = { share: readSharedLink(text), castInvite: readCastInvite(text) }
+  links.set(message, found)
+  return found
 }
 
 function timeLabelOf({ createdAt }: ThreadMessage, previous: ThreadMessage | undefined, now: number): string {
@@ -39,7 +42,7 @@ export function buildThreadRows(messages: readonly ThreadMessage[], userId: stri
     return {
       message,
       timeLabel,
-      share: shareOf(message),
+      ...linksOf(message),
       isMine: userId !== '' && message.senderId === userId,
       isGoingOn: !timeLabel && previous?.senderId === message.senderId,
     }

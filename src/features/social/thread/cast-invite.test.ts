@@ -1,0 +1,47 @@
+import { mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { buildCastAcceptShareUrl } from '@/features/cast/share-invitation'
+import { openAccountApp, type AccountApp } from '../../../../tests/support/account-app'
+import type { ThreadMessage } from '../inbox/inbox-records'
+import ThreadMessageRow from './ThreadMessageRow.vue'
+import { buildThreadRows } from './thread-rows'
+
+const WORDS = '邀请你出演《外婆的红雨伞》的「孙女」'
+const link = buildCastAcceptShareUrl('invite-1', 'secret+/=', '孙女 一') ?? ''
+
+let app: AccountApp
+beforeEach(() => (app = openAccountApp()))
+afterEach(() => app.close())
+
+function show(text: string, userId = 'friend') {
+  const message = { messageId: 'm', senderId: 'author', createdAt: '', kind: 'text', text } as ThreadMessage
+  const [row] = buildThreadRows([message], userId)
+  if (!row) throw new Error('there is no row')
+  return mount(ThreadMessageRow, { props: { ...row, senderName: '林晚', isRedeeming: false } })
+}
+
+it.each([
+  [`${WORDS}\n${link}`, WORDS],
+  [link, '对方邀请你参演'],
+])('leads a friend from the message into the invitation, and shows nothing of its link: %#', async (text, words) => {
+  const row = show(text)
+  expect(row.text()).toContain(words)
+  expect(row.html()).not.toMatch(/https|secret/)
+  await row.get('.invite-card button').trigger('click')
+  const query = 'invitationId=invite-1&capability=secret%2B%2F%3D&role=%E5%AD%99%E5%A5%B3%20%E4%B8%80'
+  await vi.waitFor(() => expect(app.opened).toEqual([`navigate /pages/cast/cast-accept?${query}`]))
+})
+
+it('offers authors no way into what they have sent', () => {
+  expect(show(`${WORDS}\n${link}`, 'author').find('.invite-card button').exists()).toBe(false)
+})
+
+it.each([
+  link.replace('https://', 'https://elsewhere.'),
+  link.replace('https:', 'http:'),
+  link.replace('capability', 'something'),
+  link.replace('cast-accept', 'cast-upload'),
+  `${link} 看看`,
+])('takes nothing else for an invitation: %s', (text) => {
+  expect(show(text).find('.invite-card').exists()).toBe(false)
+})
