@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { readBuildSetting } from '@/lib/build-settings'
 import { writeLog } from '@/platform/log'
 import type { StagePlayerSnapshot } from './live/live-controller-types'
-import { PLAYABLE_ITEM_TYPES } from './live/program-decode'
+import { isPlayableItem } from './live/program-items'
 
 const MAX_IDENTITY_LENGTH = 1024
 
@@ -41,7 +41,7 @@ const itemSchema = v.object({
   deliveryId: telemetryId,
   itemType: v.pipe(
     v.string(),
-    v.check((type) => PLAYABLE_ITEM_TYPES.has(type) && type !== 'credits'),
+    v.check((type) => isPlayableItem(type) && type !== 'credits'),
   ),
 })
 /** What the server says is on now. */

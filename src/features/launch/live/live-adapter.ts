@@ -16,7 +16,8 @@ import { decodeLiveSnapshot, decodeStageAudio, type PremiereLiveSnapshot, type S
 import { premierePath } from '../wire-rules'
 import type { EventCursor } from './live-session'
 import { decodeMediaSource, type ProgramMediaIdentity, type ProgramMediaSource } from './media-source-decode'
-import { decodeProgram, PLAYABLE_ITEM_TYPES, type ProgramItem } from './program-decode'
+import { decodeProgram, type ProgramItem } from './program-decode'
+import { isPlayableItem } from './program-items'
 import { createPremiereServerClock } from './server-clock'
 
 /** The road of a live premiere to the server. Its reads throw what the client or a decoder throws. */
@@ -123,7 +124,7 @@ export function createPremiereLiveHttpAdapter(options: LiveAdapterOptions = {}):
     async resolvePlaybackDescriptor(wanted) {
       const { premiereId, programItemId } = wanted
       const item = programs.get(premiereId)?.find((one) => one.programItemId === programItemId)
-      if (!item || !PLAYABLE_ITEM_TYPES.has(item.type) || !isSameFilm(item, wanted)) return null
+      if (!item || !isPlayableItem(item.type) || !isSameFilm(item, wanted)) return null
       const path = premierePath(premiereId, `program-items/${encodeURIComponent(programItemId)}/playback-descriptor`)
       try {
         return decodeMediaSource(await request(path), wanted, item.type, clock.read())

@@ -3,7 +3,8 @@ import { premiereStreamId } from './event-decode'
 import type { CreatorAggregate, LivePermissions, LiveStage, PremiereLiveSnapshot } from './live-decode'
 import type { PremiereState } from '../wire-rules'
 import type { ProgramMediaIdentity } from './media-source-decode'
-import { hasMediaIdentity, PLAYABLE_ITEM_TYPES, type CurrentProgramItem, type ProgramItem } from './program-decode'
+import { hasMediaIdentity, type CurrentProgramItem, type ProgramItem } from './program-decode'
+import { isPlayableItem, isStitchedItem } from './program-items'
 
 /** A premiere only moves on in this order. */
 export const PREMIERE_STATE_ORDER: Readonly<Record<PremiereState, number>> = {
@@ -13,10 +14,6 @@ export const PREMIERE_STATE_ORDER: Readonly<Record<PremiereState, number>> = {
   ended: 3,
   cancelled: 4,
 }
-
-const CEREMONY_ITEM_TYPES = ['opening_ceremony', 'credits', 'curtain_call']
-const STITCHED_MEDIA_ITEM_TYPES = ['opening_voice', 'episode_clip', 'curtain_voice']
-const STITCHED_TYPES = new Set([...STITCHED_MEDIA_ITEM_TYPES, ...CEREMONY_ITEM_TYPES])
 
 export type LiveRole = 'viewer' | 'creator'
 
@@ -166,18 +163,21 @@ function lastingPartOf(snapshot: PremiereLiveSnapshot) {
   }
 }
 
+/** How long the clips of a drama take in a row, and when in it `item` begins: null unless it is one of them. */
+export function clipsAround(item: CurrentProgramItem | null, program: readonly ProgramItem[]) {
+  const clips = program.filter(({ type }) => type === 'episode_clip')
+  const index = clips.findIndex(({ programItemId }) => programItemId === item?.programItemId)
+  return { totalSeconds: secondsOf(clips), startSeconds: index < 0 ? null : secondsOf(clips.slice(0, index)) }
+}
+
 /** How far the clips of a drama have come, all in a row. */
 export function episodeClipProgress(
   item: CurrentProgramItem | null,
   program: readonly ProgramItem[],
 ): { elapsedSeconds: number; totalSeconds: number } | undefined {
-  if (item?.type !== 'episode_clip') return undefined
-  const clips = program.filter(({ type }) => type === 'episode_clip')
-  const index = clips.findIndex(({ programItemId }) => programItemId === item.programItemId)
-  const totalSeconds = secondsOf(clips)
-  if (index < 0 || totalSeconds <= 0) return undefined
-  const inClip = Math.min(clips[index]?.durationSeconds ?? 0, item.offsetSeconds)
-  return { elapsedSeconds: secondsOf(clips.slice(0, index)) + inClip, totalSeconds }
+  const { totalSeconds, startSeconds } = clipsAround(item, program)
+  if (!item || startSeconds === null || totalSeconds <= 0) return undefined
+  return { elapsedSeconds: startSeconds + Math.min(item.durationSeconds, item.offsetSeconds), totalSeconds }
 }
 
 export const secondsOf = (items: readonly ProgramItem[]): number =>
@@ -185,14 +185,14 @@ export const secondsOf = (items: readonly ProgramItem[]): number =>
 
 /** Whether the whole program comes as one stream, not each item by itself. */
 export const isStitchedProgram = (program: readonly ProgramItem[]): boolean =>
-  program.length > 0 && program.every(({ type }) => STITCHED_TYPES.has(type))
+  program.length > 0 && program.every(({ type }) => isStitchedItem(type))
 
 /** Names one film in one version; what is bound under another key is another film. */
 export const playbackKeyOf = (film: ProgramMediaIdentity): string =>
   [film.premiereId, film.programItemId, film.mediaId, film.mediaGeneration, film.deliveryId].join('|')
 
 export function filmOfItem(premiereId: string, item: ProgramItem): ProgramMediaIdentity | null {
-  if (!hasMediaIdentity(item) || !PLAYABLE_ITEM_TYPES.has(item.type)) return null
+  if (!hasMediaIdentity(item) || !isPlayableItem(item.type)) return null
   const { programItemId, mediaId, mediaGeneration, deliveryId } = item
   return { premiereId, programItemId, mediaId, mediaGeneration, deliveryId }
 }

@@ -1,5 +1,5 @@
 import type { ScreeningProgress, StagePlayerSnapshot } from './live-controller-types'
-import { filmOfItem, filmOfStream, isStitchedProgram, secondsOf, type LiveSessionState } from './live-session'
+import { clipsAround, filmOfItem, filmOfStream, isStitchedProgram, type LiveSessionState } from './live-session'
 import { STITCHED_DELAY_SECONDS } from './playback-plan'
 
 export function mediaKindOf({ premiereId, currentItem: item }: LiveSessionState, isTailOn: boolean) {
@@ -21,15 +21,13 @@ export function screeningProgressOf(
   serverNowMs: number,
   tail: StagePlayerSnapshot | null,
 ): ScreeningProgress | null {
-  const clips = program.filter(({ type }) => type === 'episode_clip')
-  const totalSeconds = secondsOf(clips)
+  const { totalSeconds, startSeconds } = clipsAround(currentItem, program)
   if (totalSeconds <= 0) return null
   if (tail) return { totalSeconds, elapsedSeconds: Math.min(totalSeconds, Math.floor(tail.positionSeconds)) }
-  if (currentItem?.type !== 'episode_clip' || Number.isNaN(serverNowMs)) return null
-  const before = secondsOf(clips.filter(({ sequence }) => sequence < currentItem.sequence))
+  if (!currentItem || startSeconds === null || Number.isNaN(serverNowMs)) return null
   const delay = isStitchedProgram(program) ? STITCHED_DELAY_SECONDS : 0
   const inClip = (serverNowMs - Date.parse(currentItem.itemStartAt)) / 1000 - delay
-  return { totalSeconds, elapsedSeconds: Math.min(totalSeconds, Math.max(0, Math.floor(before + inClip))) }
+  return { totalSeconds, elapsedSeconds: Math.min(totalSeconds, Math.max(0, Math.floor(startSeconds + inClip))) }
 }
 
 export function creditsOffsetOf({ currentItem: item }: LiveSessionState, serverNowMs: number): number {

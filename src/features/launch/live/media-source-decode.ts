@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { decodeAt, filled, openRecord, strictInstant, wholeNumber } from '@/lib/decode-at'
 import { isCredentialFreeHttpsUrl } from '@/lib/media-source-url'
 import { isObjectRecord } from '@/lib/object-record'
-import { PLAYABLE_ITEM_TYPES } from './program-decode'
+import { isPlayableItem } from './program-items'
 
 /** The film of one item, in the version that the program names. */
 export interface ProgramMediaIdentity {
@@ -63,7 +63,7 @@ export function decodeMediaSource(
   if (!isSameItem || found.mediaId !== mediaId || found.mediaGeneration !== mediaGeneration) {
     refuse('identity does not match current program item')
   }
-  if (found.programItemType !== itemType || !PLAYABLE_ITEM_TYPES.has(itemType)) {
+  if (found.programItemType !== itemType || !isPlayableItem(itemType)) {
     refuse('program item type is unavailable')
   }
   if (found.deliveryId !== deliveryId) refuse('delivery does not match current program item')

@@ -2,18 +2,6 @@ import * as v from 'valibot'
 import { decodeAt, filled, openRecord, strictInstant, textOrNull, wholeNumber } from '@/lib/decode-at'
 import { isObjectRecord } from '@/lib/object-record'
 
-/** What has a film or a sound of its own. */
-export const PLAYABLE_ITEM_TYPES: ReadonlySet<string> = new Set([
-  'opening_ad',
-  'opening_voice',
-  'virtual_host',
-  'promo',
-  'episode_clip',
-  'interview_audio',
-  'curtain_voice',
-  'credits',
-])
-
 const commonFields = {
   programItemId: filled,
   type: filled,

@@ -2,17 +2,9 @@ import { withQuery } from '@/lib/query'
 import type { PremiereState } from '../wire-rules'
 import type { LiveSessionState } from './live-session'
 import type { CurrentProgramItem } from './program-decode'
+import { itemSceneOf, type ItemScene } from './program-items'
 
-export type LiveScene =
-  | 'theater'
-  | 'creator-ready'
-  | 'opening-ceremony'
-  | 'pre-ad'
-  | 'live-viewer'
-  | 'live-creator'
-  | 'credits'
-  | 'curtain'
-  | 'unavailable'
+export type LiveScene = 'theater' | 'creator-ready' | ItemScene | 'live-creator' | 'unavailable'
 
 /** The opening ceremony has no page of its own: it is held in the room. */
 export const PREMIERE_SCENE_PAGES = {
@@ -25,18 +17,6 @@ export const PREMIERE_SCENE_PAGES = {
   curtain: '/pages/launch/conference-curtain-call',
 } as const satisfies Partial<Record<LiveScene, string>>
 
-const ITEM_SCENES: Readonly<Record<string, LiveScene>> = {
-  opening_ad: 'pre-ad',
-  opening_voice: 'live-viewer',
-  virtual_host: 'live-viewer',
-  promo: 'live-viewer',
-  episode_clip: 'live-viewer',
-  interview_audio: 'live-viewer',
-  curtain_voice: 'live-viewer',
-  credits: 'credits',
-  curtain_call: 'curtain',
-}
-
 export function sceneForServerState(
   serverState: PremiereState,
   currentItem: Pick<CurrentProgramItem, 'type'> | null,
@@ -45,8 +25,7 @@ export function sceneForServerState(
   if (serverState === 'scheduled') return 'theater'
   if (serverState === 'ended') return 'curtain'
   if (serverState !== 'live' || !currentItem) return 'unavailable'
-  if (hasStage && currentItem.type === 'opening_ceremony') return 'opening-ceremony'
-  return ITEM_SCENES[currentItem.type] ?? 'unavailable'
+  return itemSceneOf(currentItem.type, hasStage) ?? 'unavailable'
 }
 
 export const sceneForLiveState = (state: LiveSessionState): LiveScene =>
