@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { filled, filledTrimmed, nonEmpty } from '@/lib/decode'
 import { isObjectRecord } from '@/lib/object-record'
+import { NOTIFICATION_KINDS, NOTIFICATION_TARGET_NAMES } from './notification-targets'
 
 /*
  * What the server tells of conversations, messages and notifications. Nothing is repaired: one record that breaks a rule makes
@@ -61,26 +62,12 @@ export function withoutLatestMessage({
   return conversation
 }
 
-const NOTIFICATION_KINDS = ['earnings', 'interaction', 'support', 'system', 'creation'] as const
-const NOTIFICATION_TARGETS = [
-  'none',
-  'release',
-  'conversation',
-  'earnings',
-  'support',
-  'profile',
-  'premiere',
-  'cast',
-  'promo',
-  'novel',
-] as const
-
 export const notificationSchema = v.object({
   notificationId: filledTrimmed,
   kind: v.picklist(NOTIFICATION_KINDS),
   /** Its place among all notifications of the account. */
   cursor: countFrom(1),
-  deepLinkKind: v.picklist(NOTIFICATION_TARGETS),
+  deepLinkKind: v.picklist(NOTIFICATION_TARGET_NAMES),
   resourceRef: textOrNone,
   payload: v.custom<Readonly<Record<string, unknown>>>(isObjectRecord),
   /** Null: it is unread. Without it, it counts as read. */

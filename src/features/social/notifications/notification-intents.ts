@@ -1,5 +1,5 @@
 import { isNovelReadyNotification, type NotificationItem } from '../inbox/inbox-records'
-import { NOTIFICATION_ROUTES, type NotificationRoute } from '../inbox/notification-routes'
+import { MANUSCRIPT_PAGE, targetRowOf } from '../inbox/notification-targets'
 import { notificationAccountKey } from '../inbox/read-confirmations'
 
 /** The target of each notification opens once, for as long as the same person stays signed in. */
@@ -19,7 +19,6 @@ const REFUSALS = {
   account_mismatch: '通知不属于当前登录账号',
   intent_replay: '该通知入口已经处理',
   kind_mismatch: '通知类型与跳转目标不匹配',
-  unknown_intent: '未知通知入口',
   resource_required: '通知缺少服务端资源引用',
   resource_forbidden: '通知资源引用不安全',
   not_listed: '通知不属于当前会话或已失效',
@@ -42,24 +41,6 @@ const refuse = (reasonCode: keyof typeof REFUSALS): NotificationOpening => ({
   message: REFUSALS[reasonCode],
 })
 
-/** What each kind of notification may lead to. */
-const NOTIFICATION_KIND_LINKS: Readonly<Record<NotificationItem['kind'], readonly NotificationItem['deepLinkKind'][]>> =
-  {
-    earnings: ['earnings'],
-    interaction: ['conversation', 'profile', 'release', 'cast'],
-    support: ['support'],
-    system: ['none', 'release', 'premiere', 'promo'],
-    creation: ['novel'],
-  }
-
-const OWN_DETAIL: NotificationRoute = { routePath: 'pages/social/message-system-detail' }
-const MANUSCRIPT: NotificationRoute = { routePath: 'pages/consume/novel-read-content', idParam: 'novelId' }
-
-function routeOf(item: NotificationItem): NotificationRoute | undefined {
-  if (isNovelReadyNotification(item)) return MANUSCRIPT
-  return item.deepLinkKind === 'none' ? OWN_DETAIL : NOTIFICATION_ROUTES.get(item.deepLinkKind)
-}
-
 const isSafeNotificationResourceRef = (text: string): boolean =>
   text.length <= 128 && /^[A-Z0-9][\w.:-]*$/i.test(text) && !/javascript|http|token/i.test(text)
 
@@ -70,10 +51,9 @@ export function validateNotificationIntent(item: NotificationItem, context: Inte
   const isManuscript = isNovelReadyNotification(item)
   if (isForeign(context)) return refuse('account_mismatch')
   if (!isManuscript && context.ledger.consumed.has(item.notificationId)) return refuse('intent_replay')
-  if (!NOTIFICATION_KIND_LINKS[item.kind].includes(item.deepLinkKind)) return refuse('kind_mismatch')
-  const route = routeOf(item)
-  if (!route) return refuse('unknown_intent')
-  const { routePath, idParam } = route
+  const target = targetRowOf(item.deepLinkKind)
+  if (!target.from.includes(item.kind)) return refuse('kind_mismatch')
+  const { routePath, idParam } = isManuscript ? MANUSCRIPT_PAGE : target
   const { resourceRef } = item
   if (idParam && !resourceRef) return refuse('resource_required')
   if (resourceRef && !isSafeNotificationResourceRef(resourceRef)) return refuse('resource_forbidden')
