@@ -64,15 +64,48 @@ export class ApiClientError extends Error {
   }
 }
 
+/** What is known of a failed call; a member is absent when nobody told it. */
+export interface FailureFacts extends Partial<Pick<ApiClientError, 'details' | 'fieldErrors' | 'responseHeaders'>> {
+  /** Absent: there was no answer, or the answer could not be read. */
+  status?: number
+  /** The server's own code. */
+  serverCode?: string
+  /** The app's code for it; failures of other makers have codes of their own. */
+  code?: string
+  message?: string
+}
+
+const textOrNothing = (value: unknown): string | undefined =>
+  typeof value === 'string' && value !== '' ? value : undefined
+
+/** Reads any failure, whoever threw it. */
+export function failureFacts(failure: unknown): FailureFacts {
+  const { status, serverCode, code, message } = isObjectRecord(failure) ? failure : {}
+  const { details, fieldErrors, responseHeaders } = failure instanceof ApiClientError ? failure : {}
+  return {
+    details,
+    fieldErrors,
+    responseHeaders,
+    status: typeof status === 'number' ? status : undefined,
+    serverCode: textOrNothing(serverCode),
+    code: textOrNothing(code),
+    message: textOrNothing(message),
+  }
+}
+
+/** The app's own code for a failed call; nothing for failures of other makers. */
+export const apiErrorCodeOf = (failure: unknown): ApiErrorCode | undefined =>
+  failure instanceof ApiClientError ? failure.code : undefined
+
 /** The server's own code for a failure, or nothing. */
-export const serverCodeOf = (error: unknown): string => (error instanceof ApiClientError && error.serverCode) || ''
+export const serverCodeOf = (error: unknown): string => failureFacts(error).serverCode ?? ''
 
 const NO_ANSWER_CODES: readonly ApiErrorCode[] = ['timeout', 'aborted', 'network_error']
 
 /** True when the server may have done what it was asked, although the request has failed. */
 export function isOutcomeUnknown(error: unknown): boolean {
-  const status = isObjectRecord(error) ? error.status : undefined
-  if (typeof status === 'number') return status === 408 || status >= 500
+  const { status } = failureFacts(error)
+  if (status !== undefined) return status === 408 || status >= 500
   return !(error instanceof ApiClientError) || NO_ANSWER_CODES.includes(error.code)
 }
 

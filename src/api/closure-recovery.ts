@@ -1,5 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
-import { ApiClientError } from './api-client-error'
+import { failureFacts } from './api-client-error'
 import type { ConsumerLaneClients } from './consumer-lane-clients'
 import type { ApiResponse, RequestClient } from './request-client'
 
@@ -14,7 +14,7 @@ export async function hasPendingClosure(client: RequestClient, refreshToken: str
     const { data } = await client.request(CLOSURE_PATH, { auth: 'anonymous', headers })
     return isObjectRecord(data) && typeof data.closureId === 'string' && PENDING_STATES.includes(data.state)
   } catch (error) {
-    const status = error instanceof ApiClientError ? error.status : undefined
+    const status = failureFacts(error).status
     if (status === 401 || status === 404) return false
     throw error
   }

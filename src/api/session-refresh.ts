@@ -1,5 +1,5 @@
 import { isObjectRecord } from '@/lib/object-record'
-import { ApiClientError, isRefreshRejected } from './api-client-error'
+import { ApiClientError, failureFacts, isRefreshRejected } from './api-client-error'
 import { mapFailedResponse } from './map-failed-response'
 import { raceWithTimeout } from './race-with-timeout'
 import type { SessionCoordination } from './request-types'
@@ -127,7 +127,7 @@ async function refuse(
 
 /** In a browser this code only says that nobody was signed in. */
 export function isGuestRefusal({ channel }: Pick<RefreshSettings, 'channel'>, error: unknown): boolean {
-  return channel === 'web' && error instanceof ApiClientError && error.serverCode === 'refresh_token_required'
+  return channel === 'web' && failureFacts(error).serverCode === 'refresh_token_required'
 }
 
 function readSession({ body }: ServerReply, heldRefreshToken?: string): SessionRecord | undefined {

@@ -1,5 +1,5 @@
 import { findBrowserTabs, type BrowserTabs } from '@/platform/browser-tabs'
-import { ApiClientError } from '../api-client-error'
+import { ApiClientError, failureFacts } from '../api-client-error'
 import type { CookieSessionCoordinator } from '../lane-instances'
 import type { SessionHolder, SessionLease } from '../session-holder'
 import { readAccessTokenClaims } from './access-token-claims'
@@ -213,7 +213,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
           return await perform()
         } catch (error) {
           // The next start needn't ask.
-          const isGuest = !marker && error instanceof ApiClientError && error.serverCode === NOBODY
+          const isGuest = !marker && failureFacts(error).serverCode === NOBODY
           if (isGuest) publish(clearedMarker(''))
           throw error
         } finally {

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { getConsumerSession } from '../consumer-auth'
 import { loadConsumerApiClient } from '../load-consumer-api-client'
@@ -114,7 +115,7 @@ export async function readMediaState(client: UploadClient, mediaId: string, sign
 
 /** The server answers 410 when a session or a grant has run out; some failures only say so in their code. */
 export function isGrantExpiredError(error: unknown): boolean {
-  const { status, code } = isObjectRecord(error) ? error : {}
+  const { status, code } = failureFacts(error)
   const text = typeof code === 'string' ? code : error instanceof Error ? error.message : ''
   return status === 410 || text.toLowerCase().includes('expired')
 }

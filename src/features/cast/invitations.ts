@@ -1,4 +1,4 @@
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-client'
 import { isObjectRecord } from '@/lib/object-record'
@@ -36,12 +36,11 @@ const send = async (path: string, options?: ApiRequestOptions): Promise<unknown>
   (await getConsumerApiClient().request(path, options)).data
 const post = (body: object): ApiRequestOptions => ({ method: 'POST', body: JSON.stringify(body) })
 
-const isUnanswered = (error: unknown): boolean =>
-  !(error instanceof ApiClientError && error.status !== undefined) || isOutcomeUnknown(error)
+const isUnanswered = (error: unknown): boolean => failureFacts(error).status === undefined || isOutcomeUnknown(error)
 
 const failed = (error: unknown, fallback: string): CastFailure => ({
   ok: false,
-  kind: error instanceof ApiClientError ? error.code : 'network',
+  kind: failureFacts(error).code ?? 'network',
   message: (error instanceof Error && error.message) || fallback,
 })
 const undecodable = (code: string): CastFailure => ({ ok: false, kind: 'decode', message: code })
@@ -53,9 +52,9 @@ const MISSING_CAPABILITY: CastFailure = {
 
 /** A refusal that tells how the invitation stands is an answer, no failure. */
 function refusalOf(error: unknown): { kind: CastRefusal; message: string } | undefined {
-  if (!(error instanceof ApiClientError)) return undefined
-  const kind = mapCastInvitationErrorCode(error.serverCode ?? error.code)
-  return kind && { kind, message: error.message || kind }
+  const { serverCode, code = '', message } = failureFacts(error)
+  const kind = mapCastInvitationErrorCode(serverCode ?? code)
+  return kind && { kind, message: message ?? kind }
 }
 
 /** The invitations that the signed-in user has received. */

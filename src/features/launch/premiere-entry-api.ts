@@ -1,8 +1,8 @@
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { RequestClient } from '@/api/request-client'
 import type { ApiRequestOptions } from '@/api/request-types'
 import { decodeOrNull } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { writeLog } from '@/platform/log'
 import {
@@ -128,7 +128,7 @@ async function answer<T>(unreadable: string, ask: () => Promise<T | null>): Prom
 const NO_TICKET_CODES = ['ticket_access_unavailable', 'ticket_not_found', 'premiere_not_found']
 
 function failureOf(error: unknown) {
-  const { status, serverCode } = isObjectRecord(error) ? error : {}
+  const { status, serverCode } = failureFacts(error)
   const tell = (kind: LaunchFailureKind, message: string) => ({
     ...launchFailure(kind, message),
     ...(typeof status === 'number' && { status }),

@@ -1,7 +1,7 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 
 /** What the guardian reads when the PIN was not accepted. */
 export function minorModeCredentialMessage(error: unknown): string {
-  const isWrongPin = error instanceof ApiClientError && error.serverCode === 'minor_mode_credential_incorrect'
+  const isWrongPin = failureFacts(error).serverCode === 'minor_mode_credential_incorrect'
   return isWrongPin ? '监护密码不正确，请重新输入' : '无法保存或验证监护密码，请重试'
 }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope } from '@/api/service-runtime'
 import { decode } from '@/lib/decode'
@@ -76,8 +76,8 @@ async function send(change: MinorModeChange): Promise<MinorModeReply> {
 
 /** The server has said no. Anything else may have taken effect. */
 function isRefusal(error: unknown): boolean {
-  if (!(error instanceof ApiClientError) || error.status === undefined) return false
-  return error.status < 500 && error.status !== 408 && error.status !== 409
+  const { status = 500 } = failureFacts(error)
+  return status < 500 && status !== 408 && status !== 409
 }
 
 async function readFresh(isCurrent: () => boolean): Promise<MinorModeReply> {

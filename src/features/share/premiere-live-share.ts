@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import { decode, filledText } from '@/lib/decode'
 
@@ -52,6 +52,6 @@ export async function fetchPremiereLiveShare(
     )
     return status.premiereId === premiereId ? { ok: true, data: status } : { ok: false, status: 0 }
   } catch (error) {
-    return { ok: false, status: (error instanceof ApiClientError && error.status) || 0 }
+    return { ok: false, status: failureFacts(error).status ?? 0 }
   }
 }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import type { Failure, Result } from '@/lib/result'
 
 export type SupportFailureKind = 'invalid' | 'not-found' | 'conflict' | 'forbidden' | 'unknown'
@@ -10,7 +10,8 @@ export function supportFailure(kind: SupportFailureKind, message: string): Failu
 }
 
 export function mapSupportError(error: unknown, unknownMessage: string): Failure<SupportFailureKind> {
-  const code = error instanceof ApiClientError ? (error.serverCode || error.code).toLowerCase() : ''
+  const facts = failureFacts(error)
+  const code = (facts.serverCode ?? facts.code ?? '').toLowerCase()
   if (code === 'ticket_not_found') return supportFailure('not-found', '工单不存在或已失效')
   if (code === 'ticket_idempotency_conflict') {
     return supportFailure('conflict', '提交标识已被其他工单使用，请回查我的工单')

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { uploadLocalMedia } from '@/api/uploads/upload-local-media'
 import { imageErrorMessage } from '@/features/images/image-purposes'
@@ -34,7 +34,7 @@ async function canUpload(): Promise<boolean> {
 }
 
 function explain(error: unknown): ScreenshotUpload {
-  const code = error instanceof ApiClientError ? error.serverCode : undefined
+  const code = failureFacts(error).serverCode
   if (code === 'payload_too_large') {
     return { ok: false, message: imageErrorMessage('ticket-screenshot', code, ''), blocked: false }
   }

@@ -1,4 +1,4 @@
-import { ApiClientError, type ApiErrorCode } from '@/api/api-client-error'
+import { apiErrorCodeOf, failureFacts, type ApiErrorCode } from '@/api/api-client-error'
 import type { Failure, Result } from '@/lib/result'
 
 /** `invalid`: refused before anything was sent. `decode`: the answer can't be read. */
@@ -13,10 +13,8 @@ export const applicationFailure = (kind: ApplicationFailureKind, message: string
 
 /** Keeps the call's own code, so that "no network" can be told from "not there". */
 export function callFailure(error: unknown, fallback: string): Failure<ApplicationFailureKind> {
-  const message = error instanceof Error && error.message ? error.message : fallback
-  if (!(error instanceof ApiClientError)) return applicationFailure('network', message)
-  const { code, status } = error
-  return { ...applicationFailure(code, message), ...(status !== undefined && { status }) }
+  const { status, message = fallback } = failureFacts(error)
+  return { ...applicationFailure(apiErrorCodeOf(error) ?? 'network', message), ...(status !== undefined && { status }) }
 }
 
 const PASSING: readonly ApplicationFailureKind[] = ['network', 'network_error', 'timeout']

@@ -1,6 +1,5 @@
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { isObjectRecord } from '@/lib/object-record'
 
 export interface AcceptedApplication {
   readonly kind: 'success'
@@ -58,9 +57,8 @@ const REFUSALS: readonly (RefusedApplication & { codes: readonly string[] })[] =
 
 /** The server's own code says most. */
 export function failureCodeOf(error: unknown): string {
-  if (error instanceof ApiClientError && error.serverCode) return error.serverCode
-  if (isObjectRecord(error) && typeof error.code === 'string') return error.code
-  return error instanceof Error ? error.message : ''
+  const { serverCode, code, message } = failureFacts(error)
+  return serverCode ?? code ?? message ?? ''
 }
 
 /** Why nothing came of an application that surely didn't arrive, or was refused. */
@@ -79,7 +77,7 @@ const REFUSING_STATUSES = [400, 402, 404, 409, 422]
  * tells that it hasn't arrived: that nobody is signed in now, for example, says nothing about it.
  */
 export function resultOfFailedSending(error: unknown, isRepeated: boolean): UnconfirmedApplication {
-  const status = error instanceof ApiClientError ? error.status : undefined
+  const status = failureFacts(error).status
   const isOpen = isRepeated ? !REFUSING_STATUSES.includes(status ?? 0) : isOutcomeUnknown(error)
   const isAboutItsKey = /idempoten/i.test(failureCodeOf(error))
   return isOpen || isAboutItsKey ? UNANSWERED : refusalOf(error)

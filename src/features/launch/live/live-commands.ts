@@ -1,9 +1,9 @@
 import * as v from 'valibot'
+import { failureFacts } from '@/api/api-client-error'
 import { loadConsumerApiClient } from '@/api/load-consumer-api-client'
 import type { RequestClient } from '@/api/request-client'
 import { codePointLength } from '@/lib/code-points'
 import { decodeOrNull } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
 import type { Result } from '@/lib/result'
 import { premierePath } from '../wire-rules'
 import { exactStringOrNull, safeIdOrNull } from '@/lib/safe-id'
@@ -90,7 +90,7 @@ export function createLiveCommandClient(client: Pick<RequestClient, 'request'>) 
 }
 
 function failureOf(error: unknown): LiveCommandResult {
-  const { status, serverCode } = isObjectRecord(error) ? error : {}
+  const { status, serverCode } = failureFacts(error)
   if (status === 403 && serverCode === 'premiere_admission_required') {
     return { ok: false, kind: 'admission-required', message: '检票后可参与互动', status }
   }

@@ -1,4 +1,4 @@
-import { ApiClientError, type ApiErrorCode } from '@/api/api-client-error'
+import { apiErrorCodeOf, failureFacts, type ApiErrorCode } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { RequestClient } from '@/api/request-client'
 import { decodeOrNull } from '@/lib/decode'
@@ -36,7 +36,8 @@ const failure = (kind: PostEventFailureKind, message: string): Failure<PostEvent
 })
 
 function toPostEventFailure(error: unknown, fallback: string): Failure<PostEventFailureKind> {
-  const { status, code } = error instanceof ApiClientError ? error : {}
+  const { status } = failureFacts(error)
+  const code = apiErrorCodeOf(error)
   const message = (error instanceof Error && error.message) || fallback
   const access = status === undefined ? undefined : ACCESS_KINDS[status]
   const kind = access ?? (code && !NO_ANSWER.includes(code) ? code : 'network')

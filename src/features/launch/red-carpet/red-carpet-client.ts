@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { apiBaseUrl, captureConsumerScope } from '@/api/service-runtime'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
@@ -79,7 +79,8 @@ async function ask<T>(path: string, read: (data: unknown) => T, method = 'GET'):
     const { data } = await getConsumerApiClient().request(RED_CARPET_API_PATH + path, { method })
     return isCurrent() ? { ok: true, data: read(data) } : failureOf()
   } catch (error) {
-    return error instanceof ApiClientError ? failureOf(error.status, error.serverCode) : failureOf()
+    const { status, serverCode } = failureFacts(error)
+    return failureOf(status, serverCode)
   }
 }
 

@@ -1,5 +1,5 @@
 import type * as v from 'valibot'
-import { ApiClientError, type HeaderLookup } from '@/api/api-client-error'
+import { failureFacts, type HeaderLookup } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { RequestClient } from '@/api/request-client'
 import type { ApiRequestOptions } from '@/api/request-types'
@@ -159,10 +159,13 @@ const storable = (status: number): ParticipantFailure => ({
 })
 
 function failureOf(error: unknown): ParticipantFailure {
-  if (!(error instanceof ApiClientError)) {
-    return participantFailure('network', (error instanceof Error && error.message) || 'participant_request_failed')
-  }
-  const { status, serverCode, code, message, responseHeaders } = error
+  const {
+    status,
+    serverCode,
+    code = 'network',
+    message = 'participant_request_failed',
+    responseHeaders,
+  } = failureFacts(error)
   if (status === undefined) return participantFailure(code, message)
   if (!mayNotBeStored(responseHeaders)) return storable(status)
   return { ...participantFailure(serverCode ?? code, message), status }

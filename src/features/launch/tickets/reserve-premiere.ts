@@ -1,7 +1,7 @@
 import * as v from 'valibot'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
 import {
   isAbortedRequest,
   launchFailure,
@@ -42,7 +42,7 @@ export async function reservePremiere(
 }
 
 function failureOf(error: unknown) {
-  const { status, code, serverCode } = isObjectRecord(error) ? error : {}
+  const { status, code, serverCode } = failureFacts(error)
   if (serverCode === 'slot_started') return launchFailure('invalid', '首映已开始，不能再预约')
   if (status === 401 || status === 403 || code === 'unauthorized' || code === 'forbidden') {
     return launchFailure('invalid', '登录状态已失效，请重新登录')

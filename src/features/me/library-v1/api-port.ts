@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { withQuery } from '@/lib/query'
 import { AssetLibraryPortError, unavailableAssetLibraryPort, type AssetLibraryPort } from './asset-library-port'
@@ -47,7 +47,7 @@ export function createApiAssetLibraryPort(): AssetLibraryPort {
   }
 
   function explain(error: unknown): AssetLibraryPortError {
-    const { status, code, serverCode } = error instanceof ApiClientError ? error : {}
+    const { status, code, serverCode } = failureFacts(error)
     const reason = serverCode ?? code ?? ''
     if (status === 401 || status === 403 || LOST_ACCESS.includes(reason)) {
       forget(null)

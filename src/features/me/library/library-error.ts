@@ -1,4 +1,4 @@
-import { isObjectRecord } from '@/lib/object-record'
+import { failureFacts } from '@/api/api-client-error'
 
 /** Its message is shown to people as it is. */
 export class PersonalLibraryError extends Error {
@@ -39,7 +39,7 @@ const READ_MESSAGES: Readonly<Record<string, string>> = {
 /** A write may have been applied although its request has failed, so it is never told to be a mere failure of the network. */
 export function toPersonalLibraryError(error: unknown, isRead: boolean): PersonalLibraryError {
   if (error instanceof PersonalLibraryError) return error
-  const { status, code, serverCode } = isObjectRecord(error) ? error : {}
+  const { status, code, serverCode } = failureFacts(error)
   const known = typeof status === 'number' ? status : undefined
   if (isRead && [serverCode, code].includes('invalid_cursor')) return libraryCursorError()
   const reason = isRead && typeof code === 'string' ? READ_MESSAGES[code] : undefined

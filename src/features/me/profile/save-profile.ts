@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { apiBaseUrl } from '@/api/service-runtime'
 import { guardedUploadFile } from '@/api/uploads/guarded-transfer'
@@ -46,8 +46,7 @@ export async function updateConsumerProfile(
     notifyWorkListsChanged('profile')
     return { ok: true, data: decodeConsumerProfile(data, { defaultNickname: displayName }) }
   } catch (error) {
-    const message = error instanceof ApiClientError ? error.message : ''
-    return failed(chineseTextOr(message, '资料保存失败，请稍后重试'))
+    return failed(chineseTextOr(failureFacts(error).message, '资料保存失败，请稍后重试'))
   }
 }
 

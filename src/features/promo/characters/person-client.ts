@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import { withQuery } from '@/lib/query'
 import { createUuid } from '@/platform/random'
@@ -35,7 +36,7 @@ const LONG_WRITES = /\/(person-use-views|person-uses)$/
 const TOKEN_MUST_LAST_MS = 120_000
 
 const isRefusal = (failure: unknown): boolean => {
-  const { status } = (failure ?? {}) as { status?: unknown }
+  const { status } = failureFacts(failure)
   return status === 401 || status === 403
 }
 

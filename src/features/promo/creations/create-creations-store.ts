@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import type { PromoVideoListItem } from '@/features/create/works/work-lists'
 import { emptyPromoCreations, type PromoCreationsState, type PromoList } from './creations-state'
 import type { PromoListResult } from './fetch-productions'
@@ -50,9 +50,10 @@ export interface PromoLoadOptions {
 export type PromoCreationsStore = ReturnType<typeof createPromoCreationsStore>
 
 /** It is gone, or not theirs any more. */
-const isDenial = (error: unknown): boolean =>
-  error instanceof ApiClientError &&
-  (error.status === 401 || error.status === 403 || (error.status === 404 && error.serverCode === 'not_found'))
+function isDenial(error: unknown): boolean {
+  const { status, serverCode } = failureFacts(error)
+  return status === 401 || status === 403 || (status === 404 && serverCode === 'not_found')
+}
 
 const failure = (message: string) => ({ ok: false, message }) as const
 

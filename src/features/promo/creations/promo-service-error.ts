@@ -1,3 +1,5 @@
+import { failureFacts } from '@/api/api-client-error'
+
 export type PromoServiceErrorKind = 'unavailable' | 'invalid' | 'forbidden' | 'conflict' | 'pending'
 
 /**
@@ -51,7 +53,7 @@ const ROWS: readonly Row[] = [
 
 export function toPromoServiceError(failure: unknown): PromoServiceError {
   if (failure instanceof PromoServiceError) return failure
-  const cause = (failure ?? {}) as { status?: unknown; serverCode?: unknown }
+  const cause = failureFacts(failure)
   const { message, kind } = ROWS.find(
     ({ statuses, codes }) => (statuses?.includes(cause.status) ?? true) && (codes?.includes(cause.serverCode) ?? true),
   ) ?? { message: '请求结果暂未确认，请重试核对原操作' }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeContentCardState, type ContentCardState } from '@/features/consume/content/public-content-card'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
@@ -89,7 +89,7 @@ const videoPath = (assetId: string): string => `/api/v1/promo-videos/${encodeURI
 
 /** For whoever looks into it: screens have words of their own. */
 function failed(error: unknown, fallback: string): { ok: false; kind: string; message: string } {
-  const kind = error instanceof ApiClientError ? error.code : 'network'
+  const kind = failureFacts(error).code ?? 'network'
   return { ok: false, kind, message: error instanceof Error ? error.message : fallback }
 }
 

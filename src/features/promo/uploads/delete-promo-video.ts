@@ -1,4 +1,4 @@
-import { ApiClientError, isOutcomeUnknown } from '@/api/api-client-error'
+import { ApiClientError, failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { isGone } from './upload-errors'
@@ -28,8 +28,8 @@ export async function deletePromoVideo(
       return { ok: true }
     }
     if (isThere === undefined) return { ok: false, kind: 'unheard', message: 'promo_delete_unheard' }
-    const kind = error instanceof ApiClientError ? (error.serverCode ?? error.code) : 'network'
-    return { ok: false, kind, message: (error instanceof Error && error.message) || 'promo_delete_failed' }
+    const { serverCode, code = 'network', message = 'promo_delete_failed' } = failureFacts(error)
+    return { ok: false, kind: serverCode ?? code, message }
   }
 }
 

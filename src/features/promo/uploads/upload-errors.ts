@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import { trimmedOr } from '@/lib/text-values'
 
@@ -11,7 +12,7 @@ export class PromoUploadFenceError extends Error {
 
 /** One word for whatever went wrong: the server's own before all others. */
 export function promoUploadErrorCode(error: unknown, otherwise = 'promo_upload_failed'): string {
-  const { serverCode, code, status } = isObjectRecord(error) ? error : {}
+  const { serverCode, code, status } = failureFacts(error)
   const told = trimmedOr(serverCode) || trimmedOr(code)
   if (told) return told
   if (typeof status === 'number') return `http_${status}`

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { isPointsInsufficientError } from '@/features/create/billing/points-shortfall'
 
 /**
@@ -35,7 +36,7 @@ const BY_STATUS: readonly [statuses: readonly number[], message: string, kind: P
 export function toPromoWorkbenchError(failure: unknown): PromoWorkbenchError {
   if (failure instanceof PromoWorkbenchError) return failure
   if (isPointsInsufficientError(failure)) return new PromoWorkbenchError('积分不足，请充值后重试')
-  const { status, serverCode } = (failure ?? {}) as { status?: unknown; serverCode?: unknown }
+  const { status, serverCode } = failureFacts(failure)
   if (serverCode === NOT_ADMITTED && (status === 409 || status === 422)) {
     return new PromoWorkbenchError('本次操作尚未提交，请检查当前候选、输入或依赖资产后重试')
   }

@@ -1,4 +1,4 @@
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import type { Failure } from '@/lib/result'
 import type { AccountClosure } from './account-closure'
 
@@ -45,7 +45,7 @@ export const closureErrorMessage = (code: string, message: string, fallback: str
   MESSAGES.get(code) ?? (message.trim() || fallback)
 
 export function mapClosureFailure(error: unknown, fallback: string): ClosureFailure {
-  const serverCode = (error instanceof ApiClientError && error.serverCode) || ''
+  const serverCode = failureFacts(error).serverCode ?? ''
   const code = serverCode.toLowerCase()
   if (code === 'recent_auth_failed') return closureFailure('reauth', '请重新登录后再提交注销申请', false)
   if (/permission|forbidden|unauthorized/.test(code)) return closureFailure('forbidden', '请先登录后操作', false)

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import {
   clearAccountClosureRecovery,
   enterAccountClosureRecovery,
@@ -69,7 +69,7 @@ export async function fetchAccountClosure(): Promise<ClosureResult<AccountClosur
     if (isLeaving && result.ok && result.data.state === 'cancelled') await leaveRecovery()
     return result
   } catch (error) {
-    const isOver = isAbsence(error) || (isLeaving && error instanceof ApiClientError && error.status === 401)
+    const isOver = isAbsence(error) || (isLeaving && failureFacts(error).status === 401)
     if (!isOver) return mapClosureFailure(error, CLOSURE_FALLBACKS.read)
     if (isLeaving) await leaveRecovery()
     return { ok: true, data: null }
@@ -77,7 +77,7 @@ export async function fetchAccountClosure(): Promise<ClosureResult<AccountClosur
 }
 
 function isAbsence(error: unknown): boolean {
-  const { status, serverCode = '' } = error instanceof ApiClientError ? error : {}
+  const { status, serverCode = '' } = failureFacts(error)
   return status === undefined ? ['closure_not_found', 'not_found'].includes(serverCode.toLowerCase()) : status === 404
 }
 
@@ -144,7 +144,7 @@ export async function requestClosureChallenge(): Promise<ClosureResult<ClosureCh
 }
 
 function mapChallengeFailure(error: unknown): ClosureFailure {
-  const status = error instanceof ApiClientError ? error.status : undefined
+  const status = failureFacts(error).status
   if (status === 404 || status === 405 || status === 503) {
     return closureFailure('rejected', '注销验证服务暂未开放，请稍后再试')
   }

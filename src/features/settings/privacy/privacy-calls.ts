@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { invalidateFeedAfterBlacklistChange } from '@/features/consume/home/feed/feed-invalidation'
 import { chineseTextOr } from '@/lib/chinese-text'
@@ -69,7 +69,7 @@ async function request<Schema extends v.GenericSchema>(
     const { data } = await getConsumerApiClient().request(`/api/v1/privacy/${path}`, options)
     return { ok: true, data: decode(schema, data) }
   } catch (error) {
-    const { message, status, serverCode } = error instanceof ApiClientError ? error : {}
+    const { message, status, serverCode } = failureFacts(error)
     const isConflict = status === 409 || serverCode === 'privacy_preferences_revision_conflict'
     return { ok: false, kind: 'failed', message: chineseTextOr(message, UNREADABLE), isConflict }
   }

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeOrNull, filledTrimmed, nonEmpty } from '@/lib/decode'
-import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import {
   decodeConversationPage,
@@ -30,7 +30,7 @@ export async function fetchConversations(signal?: AbortSignal): Promise<InboxRes
     const page = decodeConversationPage(data)
     return page.ok ? page : inboxFailure('unknown', page.reason, true)
   } catch (error) {
-    const { status, code } = isObjectRecord(error) ? error : {}
+    const { status, code } = failureFacts(error)
     const isRefused = status === 401 || status === 403 || code === 'unauthorized' || code === 'forbidden'
     return isRefused
       ? inboxFailure('forbidden', '登录状态已失效或无权读取会话')

@@ -1,4 +1,4 @@
-import { isObjectRecord } from '@/lib/object-record'
+import { failureFacts } from '@/api/api-client-error'
 
 export interface InboxFailure {
   ok: false
@@ -23,7 +23,7 @@ type Meaning = readonly [InboxFailure['kind'], string]
 export const createErrorMap =
   (meanings: ReadonlyMap<string, Meaning>, invalidText: string) =>
   (error: unknown, fallback: string): InboxFailure => {
-    const { serverCode, code } = isObjectRecord(error) ? error : {}
+    const { serverCode, code } = failureFacts(error)
     const names = [serverCode, code].filter((name) => typeof name === 'string')
     const known = names.find(Boolean)?.toLowerCase() ?? ''
     const meaning = meanings.get(known)

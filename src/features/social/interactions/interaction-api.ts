@@ -1,5 +1,5 @@
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
-import { isObjectRecord } from '@/lib/object-record'
 import { withQuery } from '@/lib/query'
 import { trimmedOr } from '@/lib/text-values'
 import type { NotificationItem } from '../inbox/inbox-records'
@@ -39,7 +39,7 @@ export async function fetchInteractionNotifications({
     const page = decodeInteractionPage(data, tab, beforeCursor)
     return page ? { ok: true, data: page } : inboxFailure('invalid', '互动消息数据暂不可用，请重试', true)
   } catch (error) {
-    const { status, serverCode, code } = isObjectRecord(error) ? error : {}
+    const { status, serverCode, code } = failureFacts(error)
     const known = String(serverCode || code).toLowerCase()
     if (tab === 'feed' && (status === 404 || known.includes('not_found'))) return readFromAll(beforeCursor, limit)
     if (status === 401 || status === 403 || SESSION_CODES.test(known)) {

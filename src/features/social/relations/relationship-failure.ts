@@ -1,4 +1,4 @@
-import { isObjectRecord } from '@/lib/object-record'
+import { failureFacts } from '@/api/api-client-error'
 
 export type RelationshipFailureKind =
   | 'invalid'
@@ -47,7 +47,7 @@ const MEANINGS = new Map<string, readonly [RelationshipFailureKind, string]>([
 
 /** What the server, or else the client, calls an error. */
 export function socialErrorCode(error: unknown): string {
-  const { serverCode, code } = isObjectRecord(error) ? error : {}
+  const { serverCode, code } = failureFacts(error)
   const known = serverCode || code
   return typeof known === 'string' ? known.toLowerCase() : ''
 }

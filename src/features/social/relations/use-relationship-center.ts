@@ -1,9 +1,9 @@
 import { computed, ref, watch } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
 import { createPagedList } from '@/components/list/paged-list'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency, readSessionOwner } from '@/features/account/session-currency'
 import { requireConsumerSession } from '@/features/account/session-guard'
-import { isObjectRecord } from '@/lib/object-record'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { onHide, onLoad, onShow, openPage, usePage } from '@/platform/page-host'
 import { useDirectConversation } from '../inbox/use-direct-conversation'
@@ -34,7 +34,7 @@ function describePrivacy(error: unknown, tab: RelationshipTab): string {
 }
 
 function isRefused(error: unknown): boolean {
-  const { status, code } = isObjectRecord(error) ? error : {}
+  const { status, code } = failureFacts(error)
   return status === 401 || status === 403 || code === 'unauthorized' || code === 'forbidden'
 }
 

@@ -1,4 +1,4 @@
-import { serverCodeOf } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiResponse } from '@/api/request-types'
 import { premierePath } from '../../wire-rules'
@@ -90,7 +90,7 @@ function previewSupport({ premiereId, simulate }: SupportAssist): SupportAssistO
 }
 
 function supportFailure(error: unknown): SupportAssistOutcome {
-  const code = serverCodeOf(error)
+  const code = failureFacts(error).serverCode ?? ''
   if (['cutoff_passed', 'link_expired', 'capability_expired'].includes(code)) return SUPPORT_EXPIRED
   const isUsed = code === 'capability_exhausted' || code === 'capability_invalid'
   return failed(isUsed ? '该签名链接已被使用或无效' : messageOf(error, 'assist_failed'))
@@ -146,7 +146,9 @@ export async function requestWatchReservation(reservation: WatchReservation): Pr
     }
     return { kind: 'confirmed', record }
   } catch (error) {
-    return RESERVATION_FAILURES[serverCodeOf(error)] ?? failed(messageOf(error, '预约结果未知，可回查'))
+    return (
+      RESERVATION_FAILURES[failureFacts(error).serverCode ?? ''] ?? failed(messageOf(error, '预约结果未知，可回查'))
+    )
   }
 }
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { ApiClientError } from '@/api/api-client-error'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeNovelReleaseDetail } from '@/features/consume/content/novel-release-detail'
 import { fetchReleaseConsumption } from '@/features/consume/content/release-consumption'
@@ -30,7 +30,7 @@ export async function findOriginalStory(video: Video): Promise<PromoOriginalStor
   try {
     return await findPublicStory(novelVersionId, ownerUserId)
   } catch (error) {
-    const isForbidden = error instanceof ApiClientError && FORBIDDEN.includes(error.status ?? 0)
+    const isForbidden = FORBIDDEN.includes(failureFacts(error).status ?? 0)
     return { state: isForbidden ? 'unavailable' : 'error' }
   }
 }

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { isObjectRecord } from '@/lib/object-record'
 import type { MediaUploadModule } from '@/platform/media-upload'
 import { digest, mediaType, stagedFileId as fileId } from '../upload-record'
@@ -37,14 +38,14 @@ const isMeasure = (value: unknown): value is number => Number.isFinite(value) &&
 
 /** A phone's system that has no such module says so in its own spelling. */
 export function isUnsupportedPlatformError(error: unknown): boolean {
-  const { code, message } = isObjectRecord(error) ? error : {}
+  const { code, message } = failureFacts(error)
   const told = [error instanceof Error ? error.message : '', trimmedOr(code), trimmedOr(message)].join(' ')
   return /\bunsupport(ed)? platform\b/.test(told.toLowerCase().replace(/[_-]+/g, ' '))
 }
 
 /** Whatever the module throws becomes one of the known codes. */
 function mapFailure(error: unknown, otherwise: string, taskId?: string): MediaPortError {
-  const { code, status } = isObjectRecord(error) ? error : {}
+  const { code, status } = failureFacts(error)
   const told = trimmedOr(code) || (error instanceof Error ? error.message.trim() : '')
   const known = NATIVE_MEDIA_ERROR_CODES.has(told) ? told : otherwise
   const isStatus = isCount(status, 100) && status <= 599

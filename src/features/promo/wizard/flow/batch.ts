@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { PromoAssetSnapshotReply } from '../../workbench/controller/batch'
@@ -153,7 +154,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
   async function fail(sending: Sending, error: unknown): Promise<void> {
     const { kind, message } = toPromoWorkbenchError(error)
     if (kind === 'forbidden') return parts.noteFailure(error)
-    const wasAnswered = error instanceof PromoWorkbenchError || (error as { status?: number }).status !== undefined
+    const wasAnswered = error instanceof PromoWorkbenchError || failureFacts(error).status !== undefined
     const workspace = wasAnswered ? await readWorkspace(sending).catch(() => null) : null
     if (!sending.isCurrent()) return
     const isOver = workspace && !workspace.asset_confirmation_pending && !sending.workbench.pendingAssetSnapshot()

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { showToast } from '@/platform/messages'
 import type { PromoCreationRecord } from '../../creations/creation-record'
 import { promoPreparationStatus } from '../../creations/preparation'
@@ -200,7 +201,7 @@ export function createFlowEntry({ core, flow, uses, people, ...parts }: EntryPar
     }
     flow.workbenchError = message
     flow.loadError = message
-    const { status = 500 } = error as { status?: number }
+    const { status = 500 } = failureFacts(error)
     const delayMs = AGAIN_AFTER_MS[attempts]
     if (kind === 'invalid' || delayMs === undefined || (status !== 408 && status < 500)) return
     attempts += 1

@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
 import { isPointsInsufficientError } from '@/features/create/billing/points-shortfall'
 import { showToast } from '@/platform/messages'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
@@ -106,7 +107,7 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
       if (start && hasHandoff(videoFactsOf(flow), sent.handoff)) return follow(start)
     } catch (error) {
       if (!isCurrent()) return
-      status = (error as { status?: number }).status ?? 0
+      status = failureFacts(error).status ?? 0
       isShortOfPoints = isPointsInsufficientError(error)
     }
     if (await lookUp(workbench, sent, isCurrent)) return

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions } from '@/api/request-types'
 import { assertConsumerScope } from '@/api/service-runtime'
@@ -35,7 +36,7 @@ const imageSchema = v.object({
 const decodeList = workbenchDecoder(v.object({ items: listOf(characterRequestSchema, 100) }))
 
 const encode = encodeURIComponent
-const statusOf = (error: unknown): unknown => (error as { status?: unknown } | null)?.status
+const statusOf = (error: unknown): unknown => failureFacts(error).status
 const checkFirst = (): Error => new Error('请先核对原操作')
 
 /**

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-types'
 import { withQuery } from '@/lib/query'
 import type { PromoAssetSnapshotCommand } from '../commands/local-confirmation'
@@ -81,7 +82,7 @@ export function createPromoAssetWorkbenchEndpoints(gate: PromoWorkbenchRequestGa
       try {
         return await get(withQuery(path, { requirement_id: requirementId }))
       } catch (error) {
-        const { status, serverCode = 'route_not_found' } = error as { status?: number; serverCode?: string }
+        const { status, serverCode = 'route_not_found' } = failureFacts(error)
         if (status !== 404 || serverCode !== 'route_not_found') throw error
         return resultImage({ requirement_id: requirementId, source_result: result, rendition: 'thumbnail' })
       }

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import type { ApiRequestOptions, ApiResponse } from '@/api/request-types'
 import { forgetProduction } from '../../promo-cache'
@@ -84,7 +85,7 @@ export function createWorkbenchGate({ creationId, origin, cache, check }: GateOp
       return response
     } catch (error) {
       check()
-      const { status } = error as { status?: number }
+      const { status } = failureFacts(error)
       if (!isCacheable && isNewest() && (status === 401 || status === 403)) cache.clear()
       requireBindings()
       throw error

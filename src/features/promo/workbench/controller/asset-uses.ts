@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { failureFacts } from '@/api/api-client-error'
 import { cloneJsonValue } from '@/lib/clone-json-value'
 import { validatePromoWorkbenchIntent } from '../commands/intent'
 import { assetUseSchema, decodePromoAssetUse, type PromoAssetUse, type PromoUseView } from '../records/asset-use'
@@ -84,7 +85,7 @@ export function createAssetUses(core: WorkbenchCore) {
     try {
       use = await readUse(canonicalKey ?? command.operation_key)
     } catch (error) {
-      const isLost = (error as { status?: number }).status === 404 && !canonicalKey && command.view_digest
+      const isLost = failureFacts(error).status === 404 && !canonicalKey && command.view_digest
       if (mode !== 'retry' || !isLost) throw error
       noteResend()
       return apply(entry, await submit(entry))

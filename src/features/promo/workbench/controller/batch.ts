@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { failureFacts } from '@/api/api-client-error'
 import {
   validatePromoAssetSnapshot,
   type PromoAssetSnapshotCommand,
@@ -121,7 +122,7 @@ export function createBatchConfirmation(core: WorkbenchCore) {
   /** The batch that was refused won't ever be taken. The server knows which one counts, if any. */
   async function settleRefusal(error: unknown): Promise<never> {
     journal.assertCurrent()
-    const { status = 0, serverCode } = error as { status?: number; serverCode?: string }
+    const { status = 0, serverCode } = failureFacts(error)
     const isFromElsewhere = serverCode === 'promo_review_asset_snapshot_original'
     if ((isFromElsewhere || [400, 409, 412].includes(status)) && api.currentAssetSnapshot) {
       inputs.keepBatch(await readServerBatch())

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { validatePromoWorkbenchIntent, type PromoWorkbenchIntent } from '../commands/intent'
 import { decodePromoAssetUse, decodePromoSelection, decodePromoUseView } from '../records/asset-use'
 import type { PromoAssetUse, PromoSelection, PromoUseView } from '../records/asset-use'
@@ -40,19 +41,18 @@ export interface Sending {
 /** Refused for good: sending it again would only be refused again. */
 const REFUSED_FOR_GOOD = [400, 409, 412, 413, 422]
 
-const isAboutContent = (error: unknown): boolean => [400, 413, 422].includes((error as { status?: number }).status ?? 0)
+const isAboutContent = (error: unknown): boolean => [400, 413, 422].includes(failureFacts(error).status ?? 0)
 
 export const isNotAdmitted = (error: unknown): boolean => {
-  const { status, serverCode } = error as { status?: number; serverCode?: string }
+  const { status, serverCode } = failureFacts(error)
   return (status === 409 || status === 422) && serverCode === NOT_ADMITTED
 }
 /** The server has never heard of the operation. */
 export const isUnknownOperation = (error: unknown): boolean => {
-  const { status, serverCode } = error as { status?: number; serverCode?: string }
+  const { status, serverCode } = failureFacts(error)
   return status === 404 && serverCode === 'promo_workbench_not_found'
 }
-export const isRefusedForGood = (error: unknown): boolean =>
-  REFUSED_FOR_GOOD.includes((error as { status?: number }).status ?? 0)
+export const isRefusedForGood = (error: unknown): boolean => REFUSED_FOR_GOOD.includes(failureFacts(error).status ?? 0)
 
 export type WorkbenchOperations = ReturnType<typeof createWorkbenchOperations>
 

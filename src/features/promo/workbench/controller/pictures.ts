@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import type { PromoRenditionOrder } from '../api/endpoints'
 import type { PromoUseView } from '../records/asset-use'
 import type { PromoMediaRef, PromoVersionRef } from '../records/fields'
@@ -42,7 +43,7 @@ export function createPictureReads(core: WorkbenchCore) {
       return size ? decodePromoThumbnail(reply, medium, mustBeSmall).url : decodePromoImagePayload(reply, medium).url
     } catch (error) {
       journal.assertCurrent()
-      const { status, serverCode } = error as { status?: number; serverCode?: string }
+      const { status, serverCode } = failureFacts(error)
       if (size === 'preview' && status === 422 && serverCode === 'promo_preview_unsupported') {
         return decodePromoThumbnail(await ask(core, request('thumbnail')), medium).url
       }

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { failureFacts } from '@/api/api-client-error'
 import type { PromoEntryDisplay, PromoPhotoOrder, PromoTileQuery } from '../api/endpoints'
 import { validatePromoWorkbenchIntent } from '../commands/intent'
 import type { DubLanguage } from '../dub-languages'
@@ -31,7 +32,7 @@ const completedPhoto = v.object({ state: v.literal('completed') })
 const unclearPhoto = (): Error => new PromoWorkbenchError('照片上传结果暂未确认，请保留所选照片重试')
 
 function photoFailure(error: unknown): unknown {
-  const { status } = error as { status?: number }
+  const { status } = failureFacts(error)
   if (status === 400 || status === 422) {
     return new PromoWorkbenchError('照片未通过检查，请重新选择清晰的 JPG、PNG 或 WebP 照片后重试', 'invalid')
   }
@@ -122,7 +123,7 @@ export function createWorkbenchReads(
         reply = await api.entry(true, display, mode)
       } catch (error) {
         journal.assertCurrent()
-        if ((error as { status?: number }).status === 404) return null
+        if (failureFacts(error).status === 404) return null
         throw error
       }
       journal.assertCurrent()

@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import { validatePromoWorkbenchIntent, type PromoWorkbenchIntent } from '../commands/intent'
 import {
   decodePromoAssetUse,
@@ -18,7 +19,7 @@ type Intent<Action extends PromoWorkbenchIntent['action']> = Extract<PromoWorkbe
 type GenerationRef = Pick<PromoOperation, 'operation_key' | 'requirement_id'>
 const AGAIN: Sending = { isFresh: false, wasMissing: true }
 
-const isNotFound = (error: unknown): boolean => (error as { status?: number }).status === 404
+const isNotFound = (error: unknown): boolean => failureFacts(error).status === 404
 
 export interface PromoHandoffRecovery {
   operation_key: string
