@@ -43,7 +43,7 @@ function openBrowser() {
     openChannel(_name, listener) {
       listeners.add(listener)
       return {
-        post: (message) => listeners.forEach((other) => other !== listener && setTimeout(() => other(message))),
+        post: (message) => listeners.forEach((other) => other !== listener && queueMicrotask(() => other(message))),
         close: () => void listeners.delete(listener),
       }
     },
