@@ -7,7 +7,7 @@ import { handoffOf, hasVideoBegun, isVideoRequested, videoFactsOf, type VideoFac
 
 interface AdvanceParts {
   core: FlowCore
-  flow: FlowOf<'stage' | 'isPreparingAssets' | 'language' | 'handoffPhase' | 'workbenchError'>
+  flow: FlowOf<'language' | 'workbenchError'>
   staging: FlowStaging
   applyWorkspace(workspace: PromoWorkspace): void
   /** Sheets, forms and taps that are still on their way belong to the assets. */
@@ -28,15 +28,14 @@ export function createFlowAdvance({ core, flow, staging, ...parts }: AdvancePart
   let lastHandoffRef = ''
 
   function goToVideo(facts: VideoFacts, isPreparing = false): void {
-    flow.handoffPhase = 'idle'
+    core.noteHandoff('idle')
     if (flow.hasBackedToIntro) return
-    flow.isPreparingAssets = isPreparing
     const { video_start_request: request, capabilities } = facts
     if (request && isVideoRequested(facts)) flow.language = request.language
     if (capabilities.automatic_asset_handoff) lastHandoffRef = handoffOf(facts)?.ref ?? lastHandoffRef
     parts.forgetBindings()
     parts.closeAll()
-    flow.stage = hasVideoBegun(facts) ? 'generation' : 'language'
+    core.goTo(hasVideoBegun(facts) ? 'generation' : 'language', { isPreparingAssets: isPreparing })
     parts.settled()
   }
 
@@ -70,7 +69,7 @@ export function createFlowAdvance({ core, flow, staging, ...parts }: AdvancePart
       if (!workbench || !flow.production) return
       const isCurrent = core.capture('workbench', 'productionId')
       const wasChecking = flow.handoffPhase !== 'idle'
-      if (wasChecking) flow.handoffPhase = 'checking'
+      if (wasChecking) core.noteHandoff('checking')
       try {
         const workspace = await workbench.workspace(true)
         if (!isCurrent()) return
@@ -81,7 +80,7 @@ export function createFlowAdvance({ core, flow, staging, ...parts }: AdvancePart
           staging.clear()
           goToVideo(workspace)
         } else if (wasChecking && !isOpen) {
-          flow.handoffPhase = 'idle'
+          core.noteHandoff('idle')
           showToast({ text: '资产状态已变化，请核对后重新确认' })
         }
       } catch (error) {

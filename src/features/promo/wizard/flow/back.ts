@@ -26,7 +26,7 @@ export function createFlowBack(parts: FlowParts): () => void {
   })
 
   async function returnToAssets(): Promise<void> {
-    flow.stage = 'assets'
+    core.goTo('assets')
     if (!flow.resume) return
     const isCurrent = core.capture('productionId')
     await parts.entry.read({ isSilent: true, isFresh: true })

@@ -10,7 +10,7 @@ import { handoffOf, hasHandoff, hasVideoBegun, type VideoFacts } from './video-f
 
 interface BatchParts {
   core: FlowCore
-  flow: FlowOf<'handoffPhase' | 'workbenchError' | 'stage' | 'isPreparingAssets'>
+  flow: FlowOf<'workbenchError'>
   staging: FlowStaging
   /** The creator may go on from the last asset. */
   mayConfirm(): boolean
@@ -85,7 +85,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
         if (!isBackground) parts.goToVideo(flow.workspace ?? first, true)
         return null
       }
-      flow.handoffPhase = 'checking'
+      core.noteHandoff('checking')
       if (reply.handoff_pending) {
         if (!(await awaitHandoff(sending, reply.operation_key, rounds))) return null
       } else {
@@ -106,8 +106,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
   function askForReview({ isBackground }: Sending, named: string[]): void {
     const names = new Set([...named, ...staging.dropOutdated()])
     if (isBackground) {
-      flow.stage = 'assets'
-      flow.isPreparingAssets = false
+      core.goTo('assets')
       void parts.readEntry()
     }
     parts.noteReview(true)
@@ -162,8 +161,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     if (isOver && hasVideoBegun(workspace)) return parts.goToVideo(workspace)
     const outdated = isOver ? staging.dropOutdated() : []
     if (isOver && flow.stage === 'language') {
-      flow.stage = 'assets'
-      flow.isPreparingAssets = false
+      core.goTo('assets')
     }
     if (isOver || !sending.isBackground) showScopedToast(outdated.length > 0 ? reviewText(outdated) : message)
   }
@@ -180,7 +178,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     }
     const sending: Sending = { workbench, isBackground, isCurrent, say }
     const end = confirming.begin()
-    if (!isBackground) flow.handoffPhase = 'confirming'
+    if (!isBackground) core.noteHandoff('confirming')
     try {
       const hasBatch = workspace.asset_confirmation_pending ?? workbench.pendingAssetSnapshot()
       const isBatched = workspace.capabilities.asset_confirmation_snapshot || hasBatch
@@ -190,7 +188,7 @@ export function createFlowBatch({ core, flow, staging, ...parts }: BatchParts) {
     } finally {
       end()
       if (isSame()) {
-        flow.handoffPhase = 'idle'
+        core.noteHandoff('idle')
         parts.settled()
       }
     }

@@ -38,7 +38,7 @@ it('leaves no old failure over the assets when it leads past them at the second 
     wantedDisplay: () => undefined,
     bind: () => (flow.workbench = workbench as never),
     applyWorkspace: (next: PromoWorkspace) => void (flow.workspace = next),
-    goToVideo: () => void (flow.stage = 'language'),
+    goToVideo: () => core.goTo('language'),
   } as unknown as Parameters<typeof createFlowEntry>[0])
   const assembly = { state: 'workbench_ready', issue_code: null, can_retry: false }
   flow.production = decodePromoCreation(creation({ assembly, requirements: { bindings: [] } }))

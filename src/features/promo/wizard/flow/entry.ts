@@ -26,7 +26,7 @@ export interface PeopleAtEntry {
 
 interface EntryParts {
   core: FlowCore
-  flow: FlowOf<'resume' | 'stage' | 'workbenchError' | 'loadError' | 'handoffPhase'>
+  flow: FlowOf<'resume' | 'workbenchError' | 'loadError'>
   uses: FlowUses
   people(): PeopleAtEntry
   /** Something is being changed right now. */
@@ -152,7 +152,7 @@ export function createFlowEntry({ core, flow, uses, people, ...parts }: EntryPar
       parts.enterRecovery()
       return true
     }
-    flow.handoffPhase = 'checking'
+    core.noteHandoff('checking')
     return false
   }
 
@@ -171,7 +171,7 @@ export function createFlowEntry({ core, flow, uses, people, ...parts }: EntryPar
       !hasVideoBegun(workspace)
     if (wasPastAssets || (mightResume && startsByItself)) parts.showLastAsset()
     if (mustRecover(now)) return
-    if (flow.stage === 'unplaced' && flow.handoffPhase !== 'checking') flow.stage = stageOf(workspace)
+    if (flow.stage === 'unplaced' && flow.handoffPhase !== 'checking') core.goTo(stageOf(workspace))
     forgetFailures()
     if (!workspace.character_requests) parts.refreshCharacterReview()
   }

@@ -28,7 +28,6 @@ export function createFlowExit(parts: ExitParts) {
   }
 
   async function leave({ isToPromos = false } = {}): Promise<void> {
-    flow.handoffPhase = 'idle'
     core.leave()
     flow.workbench?.invalidateBindingReads()
     parts.entry.stop()

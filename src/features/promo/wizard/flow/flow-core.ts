@@ -12,7 +12,10 @@ export type FlowStage = 'unplaced' | 'assets' | 'language' | 'generation'
 /** The handing over of all chosen assets. "checking": the server has it, and nobody knows how it ended. */
 export type HandoffPhase = 'idle' | 'checking' | 'confirming'
 
-/** What all parts of the wizard read. Each field is written by one of them, and whose it is stands in its `FlowOf`. */
+/**
+ * What all parts of the wizard read. Each field is written by one of them, and whose it is stands in its `FlowOf`; what is
+ * readonly here changes only through the core.
+ */
 export interface FlowRecord {
   source: PromoPreparationSource
   /** A production that the page was opened for. */
@@ -38,15 +41,15 @@ export interface FlowRecord {
   /** Stands for the workspace when the production is past its assets. */
   resume: PromoResumeEntry | null
 
-  stage: FlowStage
+  readonly stage: FlowStage
   /** On the language screen: the assets are still being confirmed. */
-  isPreparingAssets: boolean
+  readonly isPreparingAssets: boolean
   /** In which the video will speak. */
   language: DubLanguage
   /** The first assets were shown. From then on the stage stays in sight whatever is read anew. */
   isPresented: boolean
   hasBackedToIntro: boolean
-  handoffPhase: HandoffPhase
+  readonly handoffPhase: HandoffPhase
 
   /** A choice from before must be checked before anything else can happen. */
   isRecovering: boolean
@@ -113,7 +116,7 @@ export interface BusyFlag {
 export type FlowCore = ReturnType<typeof createFlowCore>
 
 export function createFlowCore() {
-  const flow = shallowReactive<FlowRecord>({
+  const flow = shallowReactive<{ -readonly [Field in keyof FlowRecord]: FlowRecord[Field] }>({
     ...EMPTY,
     source: { workId: '', versionId: '', origin: 'mine' },
     creationId: '',
@@ -132,7 +135,13 @@ export function createFlowCore() {
   }
 
   return {
-    flow,
+    flow: flow as FlowRecord,
+    /** Only on the language screen can assets still be in preparation. */
+    goTo(stage: FlowStage, { isPreparingAssets = false } = {}): void {
+      flow.stage = stage
+      flow.isPreparingAssets = isPreparingAssets
+    },
+    noteHandoff: (phase: HandoffPhase): void => void (flow.handoffPhase = phase),
     /** Call it before waiting. The result tells whether the answer still belongs to what the page shows. */
     capture(...names: (keyof Sames)[]): () => boolean {
       const began = visit.value
@@ -163,6 +172,7 @@ export function createFlowCore() {
     /** The page is hidden, or on its way out. */
     leave(): void {
       flow.isActive = false
+      flow.handoffPhase = 'idle'
       visit.value += 1
     },
     /** Keeps only what the page was opened for. */

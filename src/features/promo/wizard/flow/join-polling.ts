@@ -84,14 +84,14 @@ export function joinPolling(parts: FlowParts): void {
     const hasBatch = flow.workspace?.asset_confirmation_pending ?? flow.workbench?.pendingAssetSnapshot()
     if (hasBatch) return parts.batch.confirmAll({ isBackground: true })
     await parts.workspace.reload()
-    if (handoffOf(flow.workspace)) flow.isPreparingAssets = false
+    if (flow.isPreparingAssets && handoffOf(flow.workspace)) core.goTo('language')
   }
 
   async function finishHandoff(): Promise<void> {
     const isOpen = flow.handoffPhase !== 'idle' && !parts.facts.hasOpenOperation && flow.stage !== 'language'
     if (!isOpen) return
     if (flow.workbench?.confirmationSnapshot()?.state !== 'unbound') return parts.advance.finishHandoff()
-    flow.handoffPhase = 'idle'
+    core.noteHandoff('idle')
     showToast({ text: '原交接已结清，请核对资产后重试' })
   }
 

@@ -67,7 +67,7 @@ export function joinReading(parts: FlowParts): void {
       if (requests && flow.production) parts.review.observe(requests)
     },
     checkHandoff: () => {
-      if (parts.assets.isAutomaticHandoff()) flow.handoffPhase = 'checking'
+      if (parts.assets.isAutomaticHandoff()) core.noteHandoff('checking')
       else parts.recovery.enter()
     },
     hasStagedChoices: () => parts.staging.staged.choices.length > 0,

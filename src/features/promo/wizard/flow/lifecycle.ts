@@ -96,7 +96,6 @@ export function createFlowLifecycle(
     hide(): void {
       parts.points.hide()
       parts.regeneration.hide()
-      flow.handoffPhase = 'idle'
       core.leave()
       flow.workbench?.invalidateBindingReads()
       parts.entry.stop()

@@ -31,7 +31,7 @@ it('tells no sum from before the video was begun', async () => {
     workspace: { reload: async () => true },
     production: { run: () => new Promise<void>((resolve) => (answer = resolve)) },
   } as unknown as Parameters<typeof createProductionSteps>[0])
-  flow.stage = 'generation'
+  core.goTo('generation')
   flow.production = record(40)
   const read = steps.noteVideoStart()
   expect(steps.isCostKnown()).toBe(false)

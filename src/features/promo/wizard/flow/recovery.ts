@@ -14,7 +14,7 @@ import type { FlowProduction } from './production'
 import type { FlowUses } from './uses-check'
 import { stageOf } from './video-facts'
 
-type Own = 'client' | 'production' | 'workspace' | 'isRecovering' | 'stage' | 'itemRef' | 'comment' | 'pageError'
+type Own = 'client' | 'production' | 'workspace' | 'isRecovering' | 'itemRef' | 'comment' | 'pageError'
 
 interface RecoveryParts {
   core: FlowCore
@@ -61,7 +61,7 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
     flow.client = null
     flow.production = null
     flow.workspace = null
-    flow.stage = 'unplaced'
+    core.goTo('unplaced')
     flow.itemRef = null
     flow.comment = ''
     flow.pageError = ''
@@ -111,7 +111,7 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
     uses.noteRestored()
     parts.forgetFailures()
     if (!workspace) return
-    flow.stage = stageOf(workspace)
+    core.goTo(stageOf(workspace))
     if (!workspace.character_requests) parts.refreshCharacterReview()
   }
 

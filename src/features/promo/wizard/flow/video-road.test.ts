@@ -94,7 +94,7 @@ function openRoad(answers: object, phone = createPhone()) {
   flow.workbench = workbench as unknown as PromoAssetWorkbenchApi
   flow.workspace = decodePromoWorkspace(open())
   flow.production = decodePromoCreation(creation({ requirements: { bindings: [] } }))
-  flow.stage = 'assets'
+  core.goTo('assets')
   core.show()
   staging.readAgain()
   return { core, flow, staging, advance, batch, video, noteShortage, sentTo, phone }
@@ -208,7 +208,7 @@ it('keeps a batch whose answer was lost on the way', async () => {
 function atLanguage(answers: object) {
   const road = openRoad({ workspace: ready(), ...answers })
   road.flow.workspace = decodePromoWorkspace(ready())
-  road.flow.stage = 'language'
+  road.core.goTo('language')
   road.flow.language = 'cantonese'
   return road
 }
@@ -284,7 +284,7 @@ it('begins a video that waits for the last assets', async () => {
     startVideoAfterAssets: { operation_key: 'start', language: 'cantonese', state: 'pending' },
   })
   road.flow.workspace = decodePromoWorkspace({ ...open(), capabilities })
-  road.flow.isPreparingAssets = true
+  road.core.goTo('language', { isPreparingAssets: true })
   await road.video.start()
   expect(road.sentTo('startVideoAfterAssets')).toEqual([{ language: 'cantonese', scope_digest: digest('e') }])
   expect(road.flow.workspace.video_start_request?.state).toBe('pending')

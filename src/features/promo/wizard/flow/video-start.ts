@@ -19,7 +19,7 @@ interface VideoOrder {
 
 interface StartParts {
   core: FlowCore
-  flow: FlowOf<'language' | 'resume' | 'stage'>
+  flow: FlowOf<'language' | 'resume'>
   /** Something else is being done that must end first. */
   isBlocked(): boolean
   canStartNow(): boolean
@@ -83,7 +83,7 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
       }
       if (hasHandoff(workspace, sent.handoff)) return false
       order.value = undefined
-      flow.stage = 'assets'
+      core.goTo('assets')
       showToast({ text: '资产状态已变化，请重新确认资产' })
       return true
     } catch (error) {

@@ -12,7 +12,7 @@ import { handoffOf, hasHandoff, hasVideoBegun, isVideoRunning, videoFactsOf } fr
 
 interface WorkspaceParts {
   core: FlowCore
-  flow: FlowOf<'workbench' | 'workspace' | 'resume' | 'stage'>
+  flow: FlowOf<'workbench' | 'workspace' | 'resume'>
   invalidate(): void
   noteFailure(error: unknown): void
   /** Another workbench is there, or none. */
@@ -82,14 +82,14 @@ export function createFlowWorkspace({ core, flow, ...parts }: WorkspaceParts) {
     flow.workspace = workspace
     flow.resume = null
     if (isLost) {
-      flow.stage = 'assets'
+      core.goTo('assets')
       if (flow.isActive) showToast({ text: '资产状态已变化，请重新确认资产' })
     }
     if (mustCheckHandoff(workspace)) {
       if (flow.isActive && !flow.isRecovering && flow.handoffPhase !== 'checking') parts.checkHandoff()
       return
     }
-    if (flow.stage === 'language' && !flow.isPreparingAssets && !handoffOf(workspace)) flow.stage = 'assets'
+    if (flow.stage === 'language' && !flow.isPreparingAssets && !handoffOf(workspace)) core.goTo('assets')
     parts.applied(workspace)
   }
 
