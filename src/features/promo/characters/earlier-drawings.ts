@@ -36,7 +36,7 @@ export function createEarlierDrawings({ activity, journal, uses, apply, schedule
     /** What was paused goes on. For anything else the creator has to wait. */
     async goOnWith(client: PersonWorkbenchClient, key: string): Promise<boolean> {
       if (uses.find(key)?.state !== 'blocked') {
-        activity.error.value = STILL_BUSY
+        activity.say(STILL_BUSY)
         return false
       }
       const end = activity.begin()
@@ -54,9 +54,9 @@ export function createEarlierDrawings({ activity, journal, uses, apply, schedule
     async isStillMissing(client: PersonWorkbenchClient, personId: string, { follows }: OrderMark): Promise<boolean> {
       const { items, sequence } = await client.api.uses()
       uses.set(items, sequence)
-      if (uses.drawingOf(personId)) activity.error.value = STILL_BUSY
+      if (uses.drawingOf(personId)) activity.say(STILL_BUSY)
       else if (uses.generationOf(personId)?.operation_key === follows) return true
-      else activity.error.value = PERSON_CHANGED
+      else activity.say(PERSON_CHANGED)
       return false
     },
   }

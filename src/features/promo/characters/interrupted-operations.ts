@@ -92,7 +92,7 @@ export function createInterruptedOperations(options: InterruptedOptions) {
     if (next.period_id && !(await options.drawn.mayDrawAgain(preparation, role, next.period_id))) {
       if (!round.isCurrent()) return false
       journal.write(null)
-      activity.error.value = PERSON_CHANGED
+      activity.say(PERSON_CHANGED)
       return false
     }
     const { preparation_ref, person_id: person } = preparation
@@ -184,7 +184,7 @@ export function createInterruptedOperations(options: InterruptedOptions) {
       return true
     }
     if (!isForced || (isDrawing && (options.isAccepted(key) || wasListed))) {
-      activity.recoverable.value = true
+      activity.markRecoverable(true)
       return !isRetry
     }
     if (isDrawing && !(await isStillWanted(client, pending, pending.body, pending.person))) return false
@@ -205,7 +205,7 @@ export function createInterruptedOperations(options: InterruptedOptions) {
     if (round.isForced) {
       return pending.kind === 'prepare' ? resumePreparation(client, pending, round) : resumeView(client, pending, round)
     }
-    activity.recoverable.value = true
+    activity.markRecoverable(true)
     return true
   }
 }

@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef, type Ref } from 'vue'
 import { toPromoWorkbenchError } from '../workbench/workbench-error'
 import { isForbidden } from './person-failures'
 import type { PersonSheetAction } from './person-library-types'
@@ -30,9 +30,15 @@ export function createPersonActivity(invalidate: (failure: unknown) => void) {
     busy: computed(() => attempt.value !== 0),
     resuming,
     restarting,
-    recoverable,
-    error,
-    action,
+    /** The creator may have the last step tried again. */
+    recoverable: recoverable as Readonly<Ref<boolean>>,
+    markRecoverable: (isRecoverable: boolean): void => void (recoverable.value = isRecoverable),
+    error: error as Readonly<Ref<string>>,
+    say: (message: string): void => void (error.value = message),
+    clearError: (): void => void (error.value = ''),
+    /** The step that is asked about or under way. */
+    action: action as Readonly<Ref<PersonSheetAction | null>>,
+    takeAction: (own: PersonSheetAction): void => void (action.value = own),
     /** Gives the way to end it, which does nothing once something else has begun. */
     begin(): () => void {
       const own = (attempts += 1)
@@ -46,7 +52,8 @@ export function createPersonActivity(invalidate: (failure: unknown) => void) {
     report(failure: unknown): void {
       if (!revoke(failure)) error.value = toPromoWorkbenchError(failure).message
     },
-    dropAction(own: PersonSheetAction | null): void {
+    /** With `own`, only if nothing else has taken its place. */
+    dropAction(own = action.value): void {
       if (action.value === own) action.value = null
     },
     stop(): void {

@@ -180,9 +180,9 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
       (pending?.kind === 'confirm' && 'source_view_ref' in pending.body)
     if (!isAffected || !isRoleChanged(failure)) return false
     journal.write(null)
-    activity.recoverable.value = false
-    activity.action.value = null
-    activity.error.value = ROLE_CHANGED
+    activity.markRecoverable(false)
+    activity.dropAction()
+    activity.say(ROLE_CHANGED)
     if (pending.kind !== 'prepare') previews.update({ view: undefined })
     if (pending.kind !== 'prepare') previews.markReadFailed(ROLE_CHANGED)
     return true
@@ -193,8 +193,8 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
     if (isRefused(failure)) journal.write(null)
     activity.report(failure)
     if (!journal.pending.value) return
-    activity.error.value = '确认未完成，请重试'
-    activity.recoverable.value = true
+    activity.say('确认未完成，请重试')
+    activity.markRecoverable(true)
   }
 
   async function confirmDirectly(shown: PersonPreview, client: PersonWorkbenchClient): Promise<void> {
@@ -202,7 +202,7 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
     const end = activity.begin()
     const { roleId: role, personId: person } = shown
     const action: PersonSheetAction = { kind: 'confirm', token: currency.previewToken(), role, person, operation: '' }
-    activity.action.value = action
+    activity.takeAction(action)
     try {
       await confirmAtOnce(shown, client, action)
     } catch (failure) {
@@ -236,7 +236,7 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
         return
       }
       if (isRoleTaken(shown.roleId)) {
-        activity.error.value = '该角色仍在处理上次选择，请稍后重试'
+        activity.say('该角色仍在处理上次选择，请稍后重试')
         return
       }
       const isCurrent = currency.capture('active', 'preview')

@@ -158,7 +158,7 @@ export function createPersonGeneration(options: GenerationOptions) {
     if (!isCurrent()) return false
     if (isUnchanged) return true
     journal.write(null)
-    activity.error.value = PERSON_CHANGED
+    activity.say(PERSON_CHANGED)
     return false
   }
 
@@ -184,7 +184,7 @@ export function createPersonGeneration(options: GenerationOptions) {
     }
     if (mayLook && isOutcomeUnknown(failure) && (await lookFor(key, isCurrent))) return true
     if (!isCurrent() || activity.revoke(failure)) return false
-    activity.error.value = '人物生成状态暂未确认，请稍后重试'
+    activity.say('人物生成状态暂未确认，请稍后重试')
     form.report(key, 'unknown')
     return false
   }
@@ -227,7 +227,7 @@ export function createPersonGeneration(options: GenerationOptions) {
       person: shown.personId,
       operation: key,
     }
-    if (action) activity.action.value = action
+    if (action) activity.takeAction(action)
     form.begin(key, isWanted?.() ?? false)
     return (isCurrent: IsCurrent): void => {
       end()
@@ -235,7 +235,7 @@ export function createPersonGeneration(options: GenerationOptions) {
       if (action && !journal.pending.value) activity.dropAction(action)
       if (isWanted && isCurrent() && !uses.isAccepted(key)) {
         form.stop()
-        activity.error.value ||= '人物生成未完成，请重试'
+        if (!activity.error.value) activity.say('人物生成未完成，请重试')
       }
       options.schedulePoll()
     }
@@ -266,14 +266,14 @@ export function createPersonGeneration(options: GenerationOptions) {
     const isAgain = options.isPending()
     const known = input()
     if (isAgain && !(isWanted && isSameWish(wish, known))) {
-      activity.error.value = STILL_BUSY
+      activity.say(STILL_BUSY)
       return false
     }
     if (!isAgain && isComplete(shown, wish.periodId)) return false
     const earlier = isAgain || !shown ? undefined : earlierDrawings.find(shown)
     if (earlier) return earlierDrawings.goOnWith(client, earlier)
     if (!isAgain && shown && !wish.periodId && earlierDrawings.isOutdated(shown)) {
-      activity.error.value = PERSON_CHANGED
+      activity.say(PERSON_CHANGED)
       return false
     }
     if (!isAgain && !makeRoom()) return false

@@ -110,7 +110,7 @@ export function createPersonLifecycle(parts: PersonParts) {
     activity.stop()
     covers.stop()
     // The sheet stays open: whoever comes back goes on where they were, perhaps in the middle of a sentence.
-    if (!journal.pending.value) activity.action.value = null
+    if (!journal.pending.value) activity.dropAction()
   }
 
   function followDrawn(): void {
@@ -121,7 +121,7 @@ export function createPersonLifecycle(parts: PersonParts) {
   function takeUpOrder(): void {
     try {
       if (!isWorking() || !journal.takeUp()) return
-      activity.recoverable.value = true
+      activity.markRecoverable(true)
       rounds.schedulePoll()
     } catch (failure) {
       activity.report(failure)
@@ -151,7 +151,7 @@ export function createPersonLifecycle(parts: PersonParts) {
   })
   watch(context.entryPresented, (isPresented) => void (isPresented && roleThumbnails.loadAll()))
   // That something could go on was said of what was under way before.
-  watch(journal.pending, () => void (activity.recoverable.value = false), now)
+  watch(journal.pending, () => void activity.markRecoverable(false), now)
   watch(
     [context.productionId, context.owner],
     () => {
@@ -182,7 +182,7 @@ export function createPersonLifecycle(parts: PersonParts) {
   watch(
     [context.formOpen, context.previewHidden],
     ([isFormOpen, isHidden], [wasFormOpen, wasHidden]) => {
-      if ((isFormOpen && !wasFormOpen) || (isHidden && !wasHidden)) activity.action.value = null
+      if ((isFormOpen && !wasFormOpen) || (isHidden && !wasHidden)) activity.dropAction()
     },
     now,
   )

@@ -46,8 +46,8 @@ export function createPersonOpenings(options: OpeningOptions) {
   function close(): void {
     currency.end('preview')
     isOpen = false
-    activity.action.value = null
-    activity.error.value = ''
+    activity.dropAction()
+    activity.clearError()
     previews.set(null)
   }
 
@@ -124,7 +124,7 @@ export function createPersonOpenings(options: OpeningOptions) {
     const pending = journal.pending.value
     if (!pending) return 'free'
     if (pending.kind === 'confirm' && !options.isLeftElsewhere()) {
-      activity.error.value = '上次人物选择仍在处理中，请稍后重试'
+      activity.say('上次人物选择仍在处理中，请稍后重试')
       return 'taken'
     }
     const isOfPerson =
@@ -257,7 +257,7 @@ export function createPersonOpenings(options: OpeningOptions) {
 
   /** The same view once more, with whatever couldn't be read. */
   async function reloadView(shown: PersonPreview, viewRef: string): Promise<void> {
-    activity.error.value = ''
+    activity.clearError()
     previews.update({ loading: true, message: shown.readOnly ? '' : '请查看完整人物内容后确认使用' })
     const isCurrent = currency.capture('active', 'preview', 'role')
     await readInto(isCurrent, async () => {

@@ -137,7 +137,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
     const pending = journal.pending.value
     if (round.isForced && isReuseRefused(failure) && pending) {
       journal.write(null)
-      activity.error.value = '人物资料已变化，请重新确认'
+      activity.say('人物资料已变化，请重新确认')
       return
     }
     if (options.handleRoleChange(failure)) return previews.update({ loading: false })
@@ -147,11 +147,11 @@ export function createPersonRecovery(options: RecoveryOptions) {
       activity.report(failure)
       return
     }
-    if (pending) activity.recoverable.value = true
+    if (pending) activity.markRecoverable(true)
     if (!round.isForced) return
     const isDrawnPerson = shown?.sourceGeneration !== undefined && shown.personId === previews.preview.value?.personId
     if (isDrawnPerson) previews.markReadFailed()
-    activity.error.value = isDrawnPerson ? '人物图片未能完整读取，请重试' : '操作未完成，请重试'
+    activity.say(isDrawnPerson ? '人物图片未能完整读取，请重试' : '操作未完成，请重试')
   }
 
   return {
@@ -181,7 +181,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
           const isNews = wasRestored && roleReceiptOf(use) !== undefined && !before.has(use.operation_key)
           await applyOther(client, use, round, isNews)
         }
-        if (isActive() && !options.isPending()) activity.error.value = ''
+        if (isActive() && !options.isPending()) activity.clearError()
         return true
       } catch (failure) {
         if (isActive()) tellFailure(failure, round, shown)

@@ -75,13 +75,13 @@ export function createRecoveryRounds(options: RoundOptions) {
       person: shown.personId,
       operation: key,
     }
-    activity.action.value = action
+    activity.takeAction(action)
   }
 
   async function runForced(isRetry: boolean): Promise<boolean> {
     const pending = journal.pending.value
     if (pending && roleOf(pending) !== context.role()?.entityRef) {
-      activity.error.value = STILL_BUSY
+      activity.say(STILL_BUSY)
       return false
     }
     const isCurrent = currency.capture('active', 'preview', 'role')
@@ -94,7 +94,7 @@ export function createRecoveryRounds(options: RoundOptions) {
       const waitsForView = pending !== null && isPreparatory(pending)
       if (waitsForView && previews.preview.value?.sourceGeneration) {
         previews.update({ loading: true, readFailed: false })
-        activity.error.value = ''
+        activity.clearError()
       }
       return await options.run({ isForced: true, isCurrent, isRetry })
     } finally {

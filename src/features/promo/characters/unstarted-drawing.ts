@@ -62,19 +62,19 @@ export function createUnstartedDrawing(options: RestartOptions) {
     const isShown = currency.capture('active', 'preview', 'role')
     const isCurrent = (): boolean => isShown() && journal.pending.value === pending && isWanted()
     activity.restarting.value = true
-    activity.error.value = ''
+    activity.clearError()
     try {
       const { next, body } = pending
       const obstacle = await findObstacle(client, body.operation_key, next.operation_key, isCurrent)
       if (!isCurrent()) return false
-      activity.error.value = obstacle
+      activity.say(obstacle)
       if (obstacle) return false
       client.check()
       currency.end('operation')
       journal.write(null)
       return true
     } catch (failure) {
-      if (isCurrent() && !activity.revoke(failure)) activity.error.value = '人物资料暂时无法读取，请重试'
+      if (isCurrent() && !activity.revoke(failure)) activity.say('人物资料暂时无法读取，请重试')
       return false
     } finally {
       if (isActive()) {

@@ -102,8 +102,8 @@ export function createUseAnswers(options: AnswerOptions) {
     if (isUseSettled(use)) {
       if (pending.kind === 'generate' || pending.kind === 'confirm') journal.settle(pending)
     } else if (use.state !== 'blocked') {
-      activity.error.value = ''
-      activity.recoverable.value = false
+      activity.clearError()
+      activity.markRecoverable(false)
     }
   }
 

@@ -45,7 +45,7 @@ export function createPersonLibraryController(context: PersonLibraryContext) {
     try {
       return await previews.readOriginal(key)
     } catch (failure) {
-      if (isCurrent() && !activity.revoke(failure)) activity.error.value = '原图暂未读取，请再试一次'
+      if (isCurrent() && !activity.revoke(failure)) activity.say('原图暂未读取，请再试一次')
       return []
     }
   }
