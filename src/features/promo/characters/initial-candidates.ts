@@ -1,9 +1,9 @@
 import { ref } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
 import { isPromoRunInFlight, isPromoRunStopped } from '../workbench/run-states'
 import { firstGeneratedPortrait, jobsOf } from './generated-persons'
 import type { PersonCovers } from './person-covers'
 import type { IsCurrent, PersonCurrency } from './person-currency'
-import { statusOf } from './person-failures'
 import type { PersonImages } from './person-images'
 import type { PersonReads } from './person-reads'
 import type { PersonUse } from './person-records'
@@ -55,7 +55,7 @@ export function createInitialCandidates(options: CandidateOptions) {
       covers.loadDrawn(() => strip.shown.value)
     } catch (failure) {
       if (!isCurrent() || options.revoke(failure)) return
-      if (statusOf(failure) === 404) waiting.value = ''
+      if (failureFacts(failure).status === 404) waiting.value = ''
     }
   }
 

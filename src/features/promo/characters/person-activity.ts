@@ -1,6 +1,5 @@
 import { computed, ref, shallowRef, type Ref } from 'vue'
-import { toPromoWorkbenchError } from '../workbench/workbench-error'
-import { isForbidden } from './person-failures'
+import { isAccessDenied, toPromoWorkbenchError } from '../workbench/workbench-error'
 import type { PersonSheetAction } from './person-library-types'
 
 export const STILL_BUSY = '当前人物仍在处理中，请稍后再试'
@@ -21,7 +20,7 @@ export function createPersonActivity(invalidate: (failure: unknown) => void) {
 
   /** True when there is nothing left to tell, because all persons are gone. */
   function revoke(failure: unknown): boolean {
-    if (!isForbidden(failure)) return false
+    if (!isAccessDenied(failure)) return false
     invalidate(failure)
     return true
   }

@@ -1,24 +1,14 @@
-import { NOT_ADMITTED, toPromoWorkbenchError } from '../workbench/workbench-error'
+import { failureFacts } from '@/api/api-client-error'
+import { NOT_ADMITTED } from '../workbench/workbench-error'
 
-interface ServerFailure {
-  status?: unknown
-  serverCode?: unknown
+function isConflict(failure: unknown, ...codes: string[]): boolean {
+  const { status, serverCode = '' } = failureFacts(failure)
+  return status === 409 && codes.includes(serverCode)
 }
-const read = (failure: unknown): ServerFailure => (failure ?? {}) as ServerFailure
-
-export const statusOf = (failure: unknown): number | undefined => {
-  const { status } = read(failure)
-  return typeof status === 'number' ? status : undefined
-}
-
-export const isForbidden = (failure: unknown): boolean => toPromoWorkbenchError(failure).kind === 'forbidden'
-
-const isConflict = (failure: unknown, ...codes: string[]): boolean =>
-  statusOf(failure) === 409 && codes.some((code) => read(failure).serverCode === code)
 
 /** The server has looked at it and won't do it. Sending it again would change nothing. */
 export const isRefused = (failure: unknown): boolean =>
-  [400, 422].includes(statusOf(failure) ?? 0) || isConflict(failure, NOT_ADMITTED)
+  [400, 422].includes(failureFacts(failure).status ?? 0) || isConflict(failure, NOT_ADMITTED)
 
 /** The story has changed since the person was looked at. */
 export const isRoleChanged = (failure: unknown): boolean =>
@@ -29,11 +19,11 @@ export const isReuseRefused = (failure: unknown): boolean =>
   isConflict(failure, 'promo_review_person_preview_reuse_unavailable')
 
 export const isUseMissing = (failure: unknown): boolean =>
-  statusOf(failure) === 404 && read(failure).serverCode === 'promo_q4_use_missing'
+  failureFacts(failure).status === 404 && failureFacts(failure).serverCode === 'promo_q4_use_missing'
 
 /** The server may have it, or may not. */
 export function isOutcomeUnknown(failure: unknown): boolean {
-  const status = statusOf(failure)
+  const status = failureFacts(failure).status
   return status === undefined || status === 0 || status === 401 || status === 408 || status >= 500
 }
 
@@ -46,4 +36,4 @@ export async function unlessMissing<T>(reading: Promise<T>, isMissing = isNotFou
     throw failure
   }
 }
-const isNotFound = (failure: unknown): boolean => statusOf(failure) === 404
+const isNotFound = (failure: unknown): boolean => failureFacts(failure).status === 404

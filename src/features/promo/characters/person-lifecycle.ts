@@ -1,5 +1,5 @@
 import { onScopeDispose, ref, watch } from 'vue'
-import { isForbidden } from './person-failures'
+import { isAccessDenied } from '../workbench/workbench-error'
 import type { PersonParts } from './person-parts'
 import { requirementsText } from './role-selections'
 
@@ -211,7 +211,7 @@ export function createPersonLifecycle(parts: PersonParts) {
         parts.applySummary(summary)
         return true
       } catch (failure) {
-        if (isCurrent() && isForbidden(failure)) invalidate(failure)
+        if (isCurrent() && isAccessDenied(failure)) invalidate(failure)
         return false
       }
     },

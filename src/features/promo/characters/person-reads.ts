@@ -1,3 +1,5 @@
+import { failureFacts } from '@/api/api-client-error'
+import { isAccessDenied } from '../workbench/workbench-error'
 import type { PromoRenditionOrder } from '../workbench/api/endpoints'
 import type { PromoPictureSize } from '../workbench/controller/pictures'
 import type { PromoMediaRef } from '../workbench/records/fields'
@@ -6,7 +8,6 @@ import { canonicalize } from '@/lib/canonical'
 import type { GeneratedPortrait } from './generated-persons'
 import type { PersonWorkbenchClient } from './person-client'
 import type { IsCurrent, PersonScope } from './person-currency'
-import { isForbidden, statusOf } from './person-failures'
 import type { PersonLibraryContext } from './person-library-types'
 import { decodePersonImage, mediaVersionIdentity } from './person-media'
 import type { ReadKey } from './person-operations'
@@ -47,7 +48,7 @@ export function createPersonReads({ queue, client, capture, invalidate, generati
     try {
       return await reading
     } catch (failure) {
-      if (isCurrent() && isForbidden(failure)) invalidate(failure)
+      if (isCurrent() && isAccessDenied(failure)) invalidate(failure)
       throw failure
     }
   }
@@ -64,7 +65,7 @@ export function createPersonReads({ queue, client, capture, invalidate, generati
     try {
       return decodePromoPreview(await request('preview'), medium).url
     } catch (failure) {
-      if (!NO_PREVIEW.includes(statusOf(failure) ?? 0)) throw failure
+      if (!NO_PREVIEW.includes(failureFacts(failure).status ?? 0)) throw failure
       return decodePromoImagePayload(await request(), medium).url
     }
   }

@@ -1,9 +1,10 @@
+import { isAccessDenied } from '../workbench/workbench-error'
 import { isPaused } from './generated-persons'
 import type { PersonActivity } from './person-activity'
 import type { PersonWorkbenchClient } from './person-client'
 import type { IsCurrent, PersonCurrency } from './person-currency'
 import type { PersonEntry } from './person-entry'
-import { isForbidden, isRefused, isReuseRefused, isUseMissing, unlessMissing } from './person-failures'
+import { isRefused, isReuseRefused, isUseMissing, unlessMissing } from './person-failures'
 import type { PersonJournal } from './person-journal'
 import type { PersonLibraryContext, PersonPreview, RecoveryRound } from './person-library-types'
 import { drawnKeyOf, isPreparatory, isSent, operationKeyOf, type PendingPersonOperation } from './person-operations'
@@ -89,7 +90,7 @@ export function createPersonRecovery(options: RecoveryOptions) {
           if (!use) journal.markLost(key)
           return use ? [use] : []
         } catch (failure) {
-          if (isForbidden(failure)) throw failure
+          if (isAccessDenied(failure)) throw failure
           return []
         }
       }),

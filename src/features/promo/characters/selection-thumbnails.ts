@@ -1,10 +1,10 @@
 import { shallowRef } from 'vue'
+import { isAccessDenied } from '../workbench/workbench-error'
 import type { PromoSelectedAsset } from '../workbench/records/workspace'
 import type { IsCurrent } from './person-currency'
 import type { PersonReads } from './person-reads'
 import type { PersonRoleReceipt, PersonUseView, PersonViewPeriod } from './person-records'
 import { viewAssetKey, viewPeriodMatchesAsset } from './role-binding'
-import { isForbidden } from './person-failures'
 import type { ReadPriority } from './read-queue'
 
 export interface ThumbnailOrder {
@@ -57,7 +57,7 @@ export async function orNothing(reading: Promise<string>): Promise<string> {
   try {
     return await reading
   } catch (failure) {
-    if (isForbidden(failure)) throw failure
+    if (isAccessDenied(failure)) throw failure
     return ''
   }
 }

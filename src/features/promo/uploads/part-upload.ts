@@ -1,3 +1,4 @@
+import { failureFacts } from '@/api/api-client-error'
 import type { UploadedRange } from './media-port/media-port'
 import { sessionIdOf } from './session-steps'
 import {
@@ -7,7 +8,7 @@ import {
   type UploadRun,
   type UploadTasks,
 } from './upload-tasks'
-import { isRetryableRangeError, PromoUploadFenceError, statusOf } from './upload-errors'
+import { isRetryableRangeError, PromoUploadFenceError } from './upload-errors'
 import { percentOf, type PlannedPart } from './upload-record'
 import type { UploadPartGrant } from './upload-session'
 
@@ -75,7 +76,7 @@ export function createPartUpload({ native, controlPlane, sleep }: PromoUploadDep
         if (error instanceof PromoUploadFenceError) throw error
         if (isBeingCancelled(run.task)) throw new PromoUploadFenceError('promo_upload_cancelled')
         stopWhenPaused(run.task)
-        if (statusOf(error) === 403 && !hasRenewed) {
+        if (failureFacts(error).status === 403 && !hasRenewed) {
           hasRenewed = true
           await renew(run, grants, [part.partNumber])
           continue

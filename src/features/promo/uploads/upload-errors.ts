@@ -1,5 +1,4 @@
 import { failureFacts } from '@/api/api-client-error'
-import { isObjectRecord } from '@/lib/object-record'
 import { trimmedOr } from '@/lib/text-values'
 
 /** Stops work that nobody wants any more. It is no failure. */
@@ -19,26 +18,21 @@ export function promoUploadErrorCode(error: unknown, otherwise = 'promo_upload_f
   return (error instanceof Error && error.message.trim()) || otherwise
 }
 
-export const statusOf = (error: unknown): number | undefined => {
-  const status = isObjectRecord(error) ? error.status : undefined
-  return typeof status === 'number' ? status : undefined
-}
-
 const names = (error: unknown, words: RegExp): boolean => words.test(promoUploadErrorCode(error))
 
 /** The bytes of a part may get through at another try. */
 export function isRetryableRangeError(error: unknown): boolean {
-  const status = statusOf(error)
+  const { status } = failureFacts(error)
   if (status !== undefined) return status >= 500
   return names(error, /network|timeout|tempor|offline|^native_media_upload_failed$|^native_http_unavailable$/i)
 }
 
 /** The server may have done it although there was no answer, or may do it at another try. */
 export function isRetryableControlPlaneError(error: unknown): boolean {
-  const status = statusOf(error)
+  const { status } = failureFacts(error)
   if (status !== undefined) return status === 408 || status === 429 || status >= 500
   return names(error, /network|timeout|offline|response_lost|connection|aborted/i)
 }
 
 /** What is gone already needn't be taken away. */
-export const isGone = (error: unknown): boolean => [404, 410].includes(statusOf(error) ?? 0)
+export const isGone = (error: unknown): boolean => [404, 410].includes(failureFacts(error).status ?? 0)

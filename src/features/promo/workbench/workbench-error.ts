@@ -1,5 +1,6 @@
 import { failureFacts } from '@/api/api-client-error'
 import { isPointsInsufficientError } from '@/features/create/billing/points-shortfall'
+import { isObjectRecord } from '@/lib/object-record'
 
 /**
  * "unavailable": the same action may be tried again. "invalid": something must be read or entered anew. "forbidden": the
@@ -31,6 +32,10 @@ const BY_STATUS: readonly [statuses: readonly number[], message: string, kind: P
   [[409, 412], '资产状态已变化，请刷新后核对当前选择', 'unavailable'],
   [[503], '资产制作功能升级中，请稍后重试', 'unavailable'],
 ]
+
+/** The signed-in person may not see the production any more, whether its own service or the workbench says so. */
+export const isAccessDenied = (failure: unknown): boolean =>
+  (isObjectRecord(failure) && failure.kind === 'forbidden') || toPromoWorkbenchError(failure).kind === 'forbidden'
 
 /** What a failure says itself is never shown. */
 export function toPromoWorkbenchError(failure: unknown): PromoWorkbenchError {

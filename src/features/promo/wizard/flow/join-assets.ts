@@ -1,4 +1,5 @@
 import { showToast } from '@/platform/messages'
+import { isAccessDenied } from '../../workbench/workbench-error'
 import type { PromoItem } from '../../creations/creation-record'
 import {
   canAcceptPromoItem,
@@ -15,7 +16,6 @@ import { createPromoAssetPreparation } from '../preparation/create-asset-prepara
 import { createFlowBindings } from './bindings'
 import { createCharacterReview } from './character-review'
 import { createFlowDisplays } from './entry-display'
-import { isForbidden } from './failures'
 import type { FlowParts } from './flow-parts'
 
 const isReady = ({ core: { flow } }: FlowParts): boolean =>
@@ -42,7 +42,7 @@ export function joinDisplays(parts: FlowParts): void {
     try {
       return await client.image(item, medium, size)
     } catch (error) {
-      if (isForbidden(error) && flow.client === client) invalidate()
+      if (isAccessDenied(error) && flow.client === client) invalidate()
       throw error
     }
   }

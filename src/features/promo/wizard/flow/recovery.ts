@@ -1,5 +1,7 @@
 import { shallowReactive, shallowRef } from 'vue'
+import { failureFacts } from '@/api/api-client-error'
 import { getConsumerLoginIdentity } from '@/features/account/login-identity'
+import { isAccessDenied } from '../../workbench/workbench-error'
 import type { PromoCreationRecord } from '../../creations/creation-record'
 import { promoPreparationStatus } from '../../creations/preparation'
 import {
@@ -8,7 +10,6 @@ import {
 } from '../../creations/preparation-client/create-preparation-client'
 import type { PromoAssetWorkbenchApi } from '../../workbench/api/create-asset-workbench-api'
 import type { PromoWorkspace } from '../../workbench/records/workspace'
-import { codeOf, isForbidden } from './failures'
 import type { FlowCore, FlowOf } from './flow-core'
 import type { FlowProduction } from './production'
 import type { FlowUses } from './uses-check'
@@ -75,7 +76,7 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
   /** True when a choice is on its way, whose outcome the server still tells. */
   async function canCheckFirst(error: unknown): Promise<boolean> {
     const { workbench } = flow
-    const code = codeOf(error)
+    const code = failureFacts(error).serverCode ?? ''
     const isKnown = SOURCE_CHANGED.includes(code) || code === ACCESS_CHANGED
     if (!workbench || !isKnown || getConsumerLoginIdentity()?.userId !== flow.ownerId) return false
     try {
@@ -171,8 +172,10 @@ export function createFlowRecovery({ core, flow, uses, production, ...parts }: R
         await goOn(workbench, isCurrent)
       } catch (error) {
         if (!isCurrent()) return
-        const isKnown = SOURCE_CHANGED.includes(codeOf(error)) || codeOf(error) === ACCESS_CHANGED
-        if (isForbidden(error) && !isKnown) return parts.invalidate()
+        const isKnown =
+          SOURCE_CHANGED.includes(failureFacts(error).serverCode ?? '') ||
+          (failureFacts(error).serverCode ?? '') === ACCESS_CHANGED
+        if (isAccessDenied(error) && !isKnown) return parts.invalidate()
         recovery.error = '暂未读取到最新制作状态，请稍后重试'
       } finally {
         if (flow.workbench === workbench) recovery.isContinuing = false

@@ -1,14 +1,13 @@
 import { onScopeDispose, shallowRef } from 'vue'
 import { useImagePicker } from '@/features/images/use-image-picker'
 import { onBackRequest, onHide, onLoad, onShow, onUnload } from '@/platform/page-host'
-import { toPromoWorkbenchError } from '../../workbench/workbench-error'
+import { isAccessDenied, toPromoWorkbenchError } from '../../workbench/workbench-error'
 import { readPromoPhotoForUpload } from '../photos/read-promo-photo'
 import { createAssetFacts } from './asset-facts'
 import { createFlowForm, type PreparePhoto } from './asset-form'
 import { createAssetSide } from './asset-side'
 import { createFlowBack } from './back'
 import { createFlowExit } from './exit'
-import { isForbidden } from './failures'
 import { createFlowCore } from './flow-core'
 import type { FlowParts } from './flow-parts'
 import { createFormSubmission } from './form-submission'
@@ -39,7 +38,7 @@ function joinFlow(preparePhoto: PreparePhoto): FlowParts {
   const { flow } = parts.core
   parts.lifecycle = createFlowLifecycle(parts)
   parts.noteFailure = (error) => {
-    if (isForbidden(error)) void parts.recovery.noteDenied(error)
+    if (isAccessDenied(error)) void parts.recovery.noteDenied(error)
     else if (!flow.isPresented) flow.loadError = toPromoWorkbenchError(error).message
   }
   joinProduction(parts)

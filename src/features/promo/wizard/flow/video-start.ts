@@ -7,7 +7,7 @@ import type { DubLanguage } from '../../workbench/dub-languages'
 import type { PromoVersionRef } from '../../workbench/records/fields'
 import type { PromoVideoStart, PromoVideoStartRequest } from '../../workbench/records/generation-progress'
 import type { PromoWorkspace } from '../../workbench/records/workspace'
-import { toPromoWorkbenchError } from '../../workbench/workbench-error'
+import { isAccessDenied } from '../../workbench/workbench-error'
 import type { FlowCore, FlowOf } from './flow-core'
 import { handoffOf, hasHandoff, hasVideoBegun, isVideoRequested, videoFactsOf, type VideoFacts } from './video-facts'
 
@@ -38,8 +38,6 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
   const starting = core.createBusyFlag()
   const order = shallowRef<VideoOrder>()
 
-  const isForbidden = (error: unknown): boolean => toPromoWorkbenchError(error).kind === 'forbidden'
-
   /** The server begins as soon as it has all assets. */
   async function startAfterAssets(workbench: PromoAssetWorkbenchApi, isCurrent: () => boolean): Promise<void> {
     const { workspace, language } = flow
@@ -52,7 +50,7 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
       request = await workbench.startVideoAfterAssets(wanted)
     } catch (error) {
       if (!isCurrent()) return
-      if (isForbidden(error)) return parts.noteFailure(error)
+      if (isAccessDenied(error)) return parts.noteFailure(error)
       await parts.reloadWorkspace()
       if (isCurrent() && !isVideoRequested(videoFactsOf(flow))) showToast({ text: '暂未确认制作请求，请重试' })
       return
@@ -88,7 +86,7 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
       return true
     } catch (error) {
       if (!isCurrent()) return true
-      if (!isForbidden(error)) return false
+      if (!isAccessDenied(error)) return false
       parts.noteFailure(error)
       return true
     }

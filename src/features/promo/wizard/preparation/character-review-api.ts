@@ -36,7 +36,6 @@ const imageSchema = v.object({
 const decodeList = workbenchDecoder(v.object({ items: listOf(characterRequestSchema, 100) }))
 
 const encode = encodeURIComponent
-const statusOf = (error: unknown): unknown => failureFacts(error).status
 const checkFirst = (): Error => new Error('请先核对原操作')
 
 /**
@@ -72,7 +71,7 @@ export function createPromoCharacterReviewApi(productionId: string, ownerId: str
       return data
     } catch (error) {
       check()
-      if (LOST.includes(statusOf(error))) end()
+      if (LOST.includes(failureFacts(error).status)) end()
       throw error
     }
   }
@@ -104,7 +103,7 @@ export function createPromoCharacterReviewApi(productionId: string, ownerId: str
       remember(null)
       return receipt
     } catch (error) {
-      if (REFUSED.includes(statusOf(error))) remember({ ...record, rejected: true })
+      if (REFUSED.includes(failureFacts(error).status)) remember({ ...record, rejected: true })
       throw error
     }
   }

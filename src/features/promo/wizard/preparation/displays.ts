@@ -3,10 +3,10 @@ import { isSameVersion } from '../../workbench/records/fields'
 import { tileLibraryVersion, type PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import { selectedAssetTile } from '../../workbench/tiles/build-tiles'
 import { promoTileIdentity } from '../../workbench/tiles/tile-query'
-import { PromoWorkbenchError } from '../../workbench/workbench-error'
+import { isAccessDenied, PromoWorkbenchError } from '../../workbench/workbench-error'
 import { listCandidates, withoutShown } from './candidate-list'
 import { refreshPanelState } from './panel-state'
-import { isForbidden, type PreparationCore } from './preparation-core'
+import type { PreparationCore } from './preparation-core'
 import type { PromoCandidateDisplay, PromoPreparationContext, PromoPreparationState } from './preparation-types'
 import { loadRowImages, loadTileImages } from './tile-images'
 
@@ -106,7 +106,7 @@ export function createDisplays(core: PreparationCore) {
       return 'filled'
     } catch (failure) {
       if (!core.isCurrent(context)) return 'dropped'
-      if (isForbidden(failure)) invalidated(failure)
+      if (isAccessDenied(failure)) invalidated(failure)
       context.displayState = afterFailure(shown, mode, failure)
       return 'failed'
     }
@@ -150,7 +150,7 @@ export function createDisplays(core: PreparationCore) {
       context.displayState = { ...displayState, tiles }
       changed()
     } catch (failure) {
-      if (core.isCurrent(context) && isForbidden(failure)) invalidated(failure)
+      if (core.isCurrent(context) && isAccessDenied(failure)) invalidated(failure)
     }
   }
 

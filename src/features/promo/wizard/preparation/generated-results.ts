@@ -1,3 +1,4 @@
+import { isAccessDenied } from '../../workbench/workbench-error'
 import type { PromoOperation } from '../../workbench/records/operation'
 import type { PromoPreparationSnapshot } from '../../workbench/records/preparation-snapshot'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
@@ -8,7 +9,7 @@ import { isConfirmedInBatch, promoTileQuery } from '../../workbench/tiles/tile-q
 import { buildPanel } from './build-panel'
 import { choiceRevisionOf, listCandidates, withoutShown } from './candidate-list'
 import { refreshPanelState } from './panel-state'
-import { isForbidden, type PreparationCore } from './preparation-core'
+import type { PreparationCore } from './preparation-core'
 import { createStamps } from './preparation-stamp'
 import type { PromoConfirmationPanel, PromoPreparationContext, PromoPreparationState } from './preparation-types'
 import { loadTileImages } from './tile-images'
@@ -51,7 +52,7 @@ export function createGeneratedResults(core: PreparationCore) {
         () => 1,
       )
     } catch (failure) {
-      if (isForbidden(failure)) throw failure
+      if (isAccessDenied(failure)) throw failure
       return []
     }
   }
@@ -95,7 +96,7 @@ export function createGeneratedResults(core: PreparationCore) {
         bindingRevision: revision,
       })
     } catch (failure) {
-      if (isForbidden(failure)) throw failure
+      if (isAccessDenied(failure)) throw failure
     }
   }
 

@@ -3,10 +3,10 @@ import type { PromoPreparationSnapshot } from '../../workbench/records/preparati
 import type { PromoUseView } from '../../workbench/records/asset-use'
 import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import { isConfirmedInBatch, promoTileIdentity, promoTileQuery } from '../../workbench/tiles/tile-query'
-import { PromoWorkbenchError } from '../../workbench/workbench-error'
+import { isAccessDenied, PromoWorkbenchError } from '../../workbench/workbench-error'
 import { buildPanel, definitionOf } from './build-panel'
 import { ORIGINAL_PENDING, refreshPanelState } from './panel-state'
-import { isForbidden, type PreparationCore } from './preparation-core'
+import type { PreparationCore } from './preparation-core'
 import type { PanelJob, PromoConfirmationPanel, PromoPreparationContext } from './preparation-types'
 
 export const imageMissing = (): PromoWorkbenchError => new PromoWorkbenchError('图片暂未读取，请稍后重试')
@@ -92,7 +92,7 @@ export function createPanelJobs(core: PreparationCore, onEnd: () => void) {
       const view = await lookUp('confirmation')
       return { view, issue: issueOf(view) }
     } catch (failure) {
-      if (requirement.kind === 'character' || !displayState.selected || isForbidden(failure)) throw failure
+      if (requirement.kind === 'character' || !displayState.selected || isAccessDenied(failure)) throw failure
       // There is a choice already, so that it is enough to see this one.
       const view = await lookUp('browse')
       return { view, issue: view?.issue_code ?? failure }
@@ -123,7 +123,7 @@ export function createPanelJobs(core: PreparationCore, onEnd: () => void) {
       return isWanted() ? store(context, panel) : null
     } catch (failure) {
       if (!isWanted()) return null
-      if (isForbidden(failure)) invalidated(failure)
+      if (isAccessDenied(failure)) invalidated(failure)
       const { view } = found
       const { description: definition } = requirement
       return store(context, { tile, view, images: [], definition, mode: 'blocked', issue: failure, fingerprint: stamp })

@@ -1,5 +1,4 @@
 import type { PromoGeneratedChoice } from '../../workbench/commands/local-confirmation'
-import { toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
 import { choiceRevisionOf } from './candidate-list'
 import { createImageLoads } from './image-loads'
@@ -9,7 +8,6 @@ import type { PromoPreparationContext, PromoPreparationDependencies, PromoPrepar
 export type PreparationCore = ReturnType<typeof createPreparationCore>
 
 /** Access to the production is lost. Whatever else fails can be tried again. */
-export const isForbidden = (failure: unknown): boolean => toPromoWorkbenchError(failure).kind === 'forbidden'
 
 /** What all that prepares the assets of one production shares. */
 export function createPreparationCore(dependencies: PromoPreparationDependencies) {

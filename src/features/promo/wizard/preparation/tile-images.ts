@@ -1,3 +1,4 @@
+import { isAccessDenied } from '../../workbench/workbench-error'
 import type { PromoMediaRef } from '../../workbench/records/fields'
 import {
   carryTileImages,
@@ -6,7 +7,7 @@ import {
   type PromoAssetTile,
 } from '../../workbench/tiles/asset-tile'
 import { promoMediaKey } from './image-loads'
-import { isForbidden, type PreparationCore } from './preparation-core'
+import type { PreparationCore } from './preparation-core'
 import type { PromoCandidateDisplay, PromoPreparationContext, PromoRenditionSize } from './preparation-types'
 import type { Priority } from './priority-pool'
 
@@ -56,7 +57,7 @@ export async function loadTileImages(
     hasPreview ? tile.displayImage || load('preview') : undefined,
   ])
   const failures = [thumbnail, displayImage].filter(isFailed).map(({ reason }) => reason as unknown)
-  if (isFailed(thumbnail) || isFailed(displayImage)) throw failures.find(isForbidden) ?? failures[0]
+  if (isFailed(thumbnail) || isFailed(displayImage)) throw failures.find(isAccessDenied) ?? failures[0]
   return { ...tile, thumbnail: thumbnail.value, displayImage: displayImage.value }
 }
 
@@ -82,7 +83,7 @@ export async function loadRowImages(
       try {
         return { tile: await loadTileImages(core, context, known, { priority, hasPreview }) }
       } catch (failure) {
-        if (isForbidden(failure)) throw failure
+        if (isAccessDenied(failure)) throw failure
         return { tile: { ...tile, thumbnail: '', thumbnailFailed: true }, lost: isSelection(tile), failure }
       }
     }),
