@@ -5,7 +5,7 @@ import type { LiveSessionState } from '../live/live-session'
 import { CLOSED_REASONS, sceneForLiveState, type LiveScene } from '../live/scenes'
 import type { PremiereTicket, TicketLocator } from '../tickets/entry-records'
 
-interface TicketVisit extends TicketLocator {
+export interface TicketVisit extends TicketLocator {
   readonly ticket: PremiereTicket
   /** Whether the person who came with the ticket is still signed in. */
   isCurrent(): boolean

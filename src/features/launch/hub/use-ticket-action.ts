@@ -1,21 +1,15 @@
 import { shallowRef } from 'vue'
 import { captureProfileViewer } from '@/features/social/relations/profile-values'
-import { expectPage, openPage, topPage } from '@/platform/page-host'
+import { expectPage, topPage } from '@/platform/page-host'
 import { openLaunchTarget } from '../launch-targets'
-import { conferenceRoomUrl } from '../live/scenes'
-import {
-  fetchPremiereTicketRecord,
-  premiereEntryKey,
-  preparePremiereEntry,
-  submitPremiereCheckIn,
-  submitPremiereSeat,
-} from '../premiere-entry-api'
-import type { PremiereEntry, PremiereTicket, TicketCommandResult } from '../tickets/entry-records'
+import { fetchPremiereTicketRecord, premiereEntryKey, preparePremiereEntry } from '../premiere-entry-api'
+import type { PremiereEntry, PremiereTicket } from '../tickets/entry-records'
 import { createPremiereIdCache } from '../tickets/participant-ids'
 import type { LaunchResult } from '../wire-rules'
-import { dropPreloadedTheaterEntry, leaveLobbyHandoff, preloadPremiereTheater } from './entry-handoffs'
+import { leaveLobbyHandoff } from './entry-handoffs'
 import type { HubTicket } from './premiere-hub-records'
 import { NO_TICKET, NOT_PREPARED } from './ticket-claim'
+import { openTicketRoom, takeTicketStep, type TicketStep } from './ticket-road'
 
 const LOBBY = '/pages/launch/conference-lobby'
 const ROOM = '/pages/launch/conference-room'
@@ -74,20 +68,11 @@ export function useTicketAction(onTicketChanged: () => void) {
       throw new RoadEnd(result.kind === 'access' ? withoutAccess : otherwise)
     }
 
-    async function command(
-      flow: 'check-in' | 'seat',
-      before: PremiereTicket,
-      otherwise: string,
-    ): Promise<PremiereTicket> {
-      const submit: (order: typeof visit & { idempotencyKey: string }) => Promise<LaunchResult<TicketCommandResult>> =
-        flow === 'seat' ? submitPremiereSeat : submitPremiereCheckIn
-      const idempotencyKey = ids.get(flow, premiereId, ticketId)
-      const { ticket } = await expectAnswer(submit({ ...visit, idempotencyKey }), otherwise)
-      const hasWorked = flow === 'seat' ? ticket.state === 'seated' : ticket.state !== 'issued'
-      if (!hasWorked) throw new RoadEnd(otherwise)
-      ids.clear(flow, premiereId, ticketId)
+    async function goOn(step: TicketStep, before: PremiereTicket, otherwise: string): Promise<PremiereTicket> {
+      const stepped = await expectAnswer(takeTicketStep(step, { ...visit, ids }), otherwise)
+      if (!stepped) throw new RoadEnd(otherwise)
       onTicketChanged()
-      return { ...before, ...ticket }
+      return { ...before, ...stepped }
     }
 
     const idempotencyKey = premiereEntryKey(premiereId, ticketId)
@@ -95,24 +80,16 @@ export function useTicketAction(onTicketChanged: () => void) {
     if (entry.entryAction !== 'check_in' && entry.entryAction !== 'enter') return tellChange(entry)
     let ticket = await expectAnswer(fetchPremiereTicketRecord(visit), NOT_PREPARED)
     const isCheckIn = entry.entryAction === 'check_in'
-    if (isCheckIn && ticket.state === 'issued') ticket = await command('check-in', ticket, '检票失败，请稍后重试')
+    if (isCheckIn && ticket.state === 'issued') ticket = await goOn('check-in', ticket, '检票失败，请稍后重试')
     if (isCheckIn || entry.premiereState === 'scheduled') {
       leaveLobbyHandoff({ ...visit, ticket, phase: 'lobby', isCurrent: isViewer })
       const { ok } = await openLaunchTarget({ kind: 'conference-lobby', ...visit })
       if (ok) return
       throw new RoadEnd(NOT_PREPARED)
     }
-    if (ticket.state !== 'seated') ticket = await command('seat', ticket, '落座失败，请稍后重试')
-    const preload = await preloadPremiereTheater({ ...visit, ticket, isCurrent: isViewer })
-    if (!isHere()) {
-      dropPreloadedTheaterEntry()
-      throw new RoadEnd()
-    }
-    if (!preload.ok) throw new RoadEnd(preload.message)
-    const url = conferenceRoomUrl(preload.scene, visit)
-    if (url && (await openPage(url, {}, 'slide-in-right')).ok) return
-    dropPreloadedTheaterEntry()
-    throw new RoadEnd(url ? '放映厅尚未准备好，请稍后重试' : '放映厅地址无效，请稍后重试')
+    if (ticket.state !== 'seated') ticket = await goOn('seat', ticket, '落座失败，请稍后重试')
+    const opening = await openTicketRoom({ ...visit, ticket, isCurrent: isViewer }, isHere)
+    if (!opening.ok) throw new RoadEnd(opening.message ?? '')
   }
 
   /** The card was older than the premiere: it has ended, or was cancelled. */

@@ -1,14 +1,8 @@
 import type { ShallowRef } from 'vue'
 import { monotonicNowMs } from '@/platform/clock'
-import { openPage } from '@/platform/page-host'
-import { dropPreloadedTheaterEntry, preloadPremiereTheater } from '../hub/entry-handoffs'
-import { conferenceRoomUrl } from '../live/scenes'
-import {
-  fetchPremiereTicketRecord,
-  isRetryableNetworkFailure,
-  submitPremiereCheckIn,
-  submitPremiereSeat,
-} from '../premiere-entry-api'
+import { dropPreloadedTheaterEntry } from '../hub/entry-handoffs'
+import { openTicketRoom, takeTicketStep } from '../hub/ticket-road'
+import { fetchPremiereTicketRecord, isRetryableNetworkFailure } from '../premiere-entry-api'
 import type { TicketLocator } from '../tickets/entry-records'
 import type { ParticipantIdCache } from '../tickets/participant-ids'
 import { NO_NETWORK, type launchFailure } from '../wire-rules'
@@ -93,14 +87,12 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
   async function checkIn(signal: AbortSignal): Promise<Outcome> {
     const sentAtMs = monotonicNowMs()
     const opensAtMs = Date.parse(facts.value.ticket?.opensAt ?? '')
-    const idempotencyKey = ids.get('check-in', premiereId, ticketId)
-    const result = await submitPremiereCheckIn({ premiereId, ticketId, idempotencyKey, signal })
-    if (result.ok && result.data.ticket.state !== 'issued') {
-      ids.clear('check-in', premiereId, ticketId)
-      const { ticket } = result.data
+    const result = await takeTicketStep('check-in', { premiereId, ticketId, ids, signal })
+    if (result.ok) {
+      const { data: ticket } = result
+      if (!ticket) return askLater('检票失败，请稍后重试')
       return (now) => (now.ticket ? takeTicket(now, { ...now.ticket, ...ticket }, true) : now)
     }
-    if (result.ok) return askLater('检票失败，请稍后重试')
     if (isUnanswered(result)) return askLater(waitingFor(result, '检票失败，请稍后重试'))
     const sentAtServerMs = opening.serverMsAt(sentAtMs)
     // Without the server's time nobody knows whether it came too early.
@@ -110,14 +102,12 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
   }
 
   async function seat(signal: AbortSignal): Promise<Outcome> {
-    const idempotencyKey = ids.get('seat', premiereId, ticketId)
-    const result = await submitPremiereSeat({ premiereId, ticketId, idempotencyKey, signal })
-    if (result.ok && result.data.ticket.state === 'seated') {
-      ids.clear('seat', premiereId, ticketId)
-      const { ticket } = result.data
+    const result = await takeTicketStep('seat', { premiereId, ticketId, ids, signal })
+    if (result.ok) {
+      const { data: ticket } = result
+      if (!ticket) return (now) => ({ ...now, wantsIn: false, message: '落座结果不匹配' })
       return (now) => (now.ticket ? takeTicket(now, { ...now.ticket, ...ticket }) : now)
     }
-    if (result.ok) return (now) => ({ ...now, wantsIn: false, message: '落座结果不匹配' })
     if (isUnanswered(result)) return askLater(waitingFor(result, '落座失败，请稍后重试'))
     return refusedWith(readable(result, '落座失败，请稍后重试'))
   }
@@ -133,15 +123,12 @@ export function createLobbyEntry({ visit, facts, ids, opening }: LobbyEntryOptio
       (now) => ({ ...now, wantsIn: false, message })
     const { ticket } = facts.value
     if (!ticket) return stayWith(null)
-    const preload = await preloadPremiereTheater({ premiereId, ticketId, ticket, isCurrent: isViewer })
-    if (isOver) return stayWith(null)
-    if (!preload.ok) return preload.isLost ? askLater(NO_NETWORK) : stayWith(preload.message)
     const { fromProfile } = visit
-    const room = { premiereId, ticketId, fromProfile, ...(fromProfile && { requestedRole: 'viewer' as const }) }
-    const url = conferenceRoomUrl(preload.scene, room)
-    if (url && (await openPage(url, {}, 'slide-in-right')).ok) return stayWith(null)
-    dropPreloadedTheaterEntry()
-    return stayWith(url ? '放映厅尚未准备好，请稍后重试' : '放映厅地址无效，请稍后重试')
+    const requestedRole = fromProfile ? 'viewer' : undefined
+    const seated = { premiereId, ticketId, ticket, fromProfile, requestedRole, isCurrent: isViewer }
+    const opening = await openTicketRoom(seated, () => !isOver)
+    if (opening.ok) return stayWith(null)
+    return opening.isLost ? askLater(NO_NETWORK) : stayWith(opening.message)
   }
 
   const questions: Record<LobbyAsk, (signal: AbortSignal) => Promise<Outcome>> = {
