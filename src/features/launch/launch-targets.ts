@@ -73,7 +73,7 @@ export async function openLaunchTarget(target: LaunchTarget): Promise<Navigation
   return openPage(page, {}, target.kind === 'conference-lobby' ? 'slide-in-right' : undefined)
 }
 
-/** A page that a link has opened makes way for the other one: else whoever goes back goes round between them. */
+/** A page that a link has opened makes way for the other one: else the way back would go round between them. */
 export const backOrOpenLaunchTarget = (target: { kind: 'conference' | 'my-launches' }): Promise<NavigationOutcome> =>
   goBackOr(() => (target.kind === 'conference' ? openLaunchTarget(target) : redirectPage(PAGES[target.kind])))
 

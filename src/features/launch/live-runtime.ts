@@ -68,7 +68,7 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
     const never = { lookedAtMs: -Infinity, listeningSinceMs: -Infinity }
     const own: Visit = { wish: 'nothing', reading: null, listening: null, ...never }
     visit = own
-    // Whatever fails, also the first read, is tried again by the next look.
+    // A read that fails, also the first, is tried again by the next look.
     own.timer = setInterval(() => {
       if (!own.reading) void look(own, 'snapshot')
     }, LOOK_MS)
@@ -137,7 +137,7 @@ export function createPremiereLiveRuntime(adapter: PremiereLiveAdapter, commentA
       onEvents(events) {
         if (own !== visit) return
         acceptEvents(events)
-        // Whoever comes late hears page after page of what is long over.
+        // After a late start, page after page of events comes that are long over.
         if (events.length < EVENTS_PER_PAGE) lookAfterEvents(own)
       },
       onDisconnect: () => onSilence(own),

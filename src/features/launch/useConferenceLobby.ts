@@ -83,7 +83,7 @@ export function useConferenceLobby() {
     if (!value) visit.value?.entry.sleep()
   }
 
-  /** Whoever comes back waits for their ticket for a moment; it counts whenever it comes. */
+  /** After a look at another page the lobby waits for the ticket, but only for a moment; a later answer counts, too. */
   async function refresh(premiereId: string, ticketId: string, fromProfile = false): Promise<void> {
     const own = visit.value
     const isSame = own?.premiereId === premiereId && own.ticketId === ticketId

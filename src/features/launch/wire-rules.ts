@@ -28,7 +28,7 @@ export const launchFailure = (kind: LaunchFailureKind, message: string) => ({ ok
 export const premierePath = (premiereId: string, rest: string): string =>
   `/api/v1/premieres/${encodeURIComponent(premiereId)}/${rest}`
 
-/** Whoever asked has given it up, or somebody else is signed in by now. */
+/** The page that asked has given it up, or somebody else is signed in by now. */
 export function isAbortedRequest(error: unknown): boolean {
   const { code, name } = isObjectRecord(error) ? error : {}
   return code === 'aborted' || name === 'AbortError'

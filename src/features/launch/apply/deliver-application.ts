@@ -20,17 +20,17 @@ export const isOwnerSignedIn = ({ accountId }: Pick<DraftLine, 'accountId'>): bo
   getAccountState().getAccountId() === accountId
 
 /**
- * "first": nothing was sent under this key before. "changed": it was, and refused. "repeated": the very same was sent, and may have
- * arrived.
+ * "first": nothing was sent under this key before. "changed": it was, and refused. "repeated": the very same was sent, and
+ * may have arrived.
  */
 type Attempt = 'first' | 'changed' | 'repeated'
 
 const deliveries = new WeakMap<DraftLine, Promise<PremiereApplicationResult | null>>()
 
 /**
- * Sends what was written down to be sent, and finds out what became of it. Whoever asks meanwhile gets the same answer. The server
- * makes one premiere for a key, however often it is asked. Null: there is nothing to send any more, or not for whoever is signed in
- * now.
+ * Sends what was written down to be sent, and finds out what became of it. Two calls at the same time share one answer. The
+ * server makes one premiere for a key, however often it is asked. Null: there is nothing to send any more, or it belongs to
+ * somebody else than the person who is signed in now.
  */
 export function deliverApplication(line: DraftLine, attempt: Attempt): Promise<PremiereApplicationResult | null> {
   const running = deliveries.get(line)

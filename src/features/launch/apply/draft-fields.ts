@@ -5,8 +5,8 @@ import type { ApplicationFields } from './draft-rules'
 type Changes = Partial<ApplicationFields>
 
 /**
- * What an author fills in, as the page shows it: the draft, and over it whatever was typed since it was last written down. So
- * no reading of the draft can take a letter back.
+ * What an author fills in, as the page shows it: the draft, and over it what was typed since it was last written down. So no
+ * reading of the draft can take a letter back.
  */
 export function createDraftFields(line: DraftLine, onFailure: () => void) {
   const unwritten = shallowRef<Changes>({})

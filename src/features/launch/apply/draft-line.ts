@@ -6,7 +6,7 @@ import { changeDraft, isOutcomeOpen, type CeremonyDraft, type DraftEvent } from 
 import { createCeremonyDraftStore, type CeremonyDraftStore } from './draft-store'
 
 /**
- * All that happens to one person's application for one drama, one after the other, whatever page it comes from. Nothing in the
+ * All that happens to one person's application for one drama, one after the other, on any page. Nothing in the
  * line waits for the network, a recorder or a person.
  */
 export interface DraftLine {
@@ -15,8 +15,8 @@ export interface DraftLine {
   readonly draft: Readonly<ShallowRef<CeremonyDraft | null>>
   load(): Promise<CeremonyDraft | null>
   /**
-   * Writes down what somebody has learned, and gives the draft as it is then; null when it changes nothing. `counts` is asked when
-   * its turn has come. A take's file belongs to the line from now on: it deletes one that can't be kept.
+   * Writes down what somebody has learned, and gives the draft as it is then; null when it changes nothing. `counts` is
+   * asked when its turn has come. A take's file belongs to the line from now on: it deletes one that can't be kept.
    */
   tell(event: DraftEvent, counts?: () => boolean): Promise<CeremonyDraft | null>
   /** The server has it. */

@@ -59,7 +59,7 @@ const signatureSchema = v.object({
   purpose: v.literal('participate'),
   expiresAt: v.string(),
 })
-/** Lets whoever opens an invitation take part. */
+/** Lets the person who opens an invitation take part. */
 export type PremiereSignature = Readonly<v.InferOutput<typeof signatureSchema>>
 
 export async function issuePremiereSignature(

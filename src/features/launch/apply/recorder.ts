@@ -32,8 +32,8 @@ const DENIALS: Partial<Record<PermissionAnswer, string>> = {
 const failure = (kind: RecorderFailure['kind'], message: string): RecorderFailure => ({ ok: false, kind, message })
 
 /**
- * Records samples of an author's voice, one at a time, and hands each over. What was spoken to its end is kept, whatever happens
- * afterwards; what is cut off is lost, and takes nothing else with it.
+ * Records samples of an author's voice, one at a time, and hands each over. What was spoken to its end is kept, also if the
+ * page is left; what is cut off is lost, and takes nothing else with it.
  */
 export function createCeremonyRecorder({ accountId, native, ...options }: CeremonyRecorderOptions) {
   const isRecording = shallowRef(false)
@@ -60,7 +60,7 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
 
   async function begin(): Promise<{ ok: true } | RecorderFailure> {
     if (isDisposed) return failure('invalid_state', CANNOT_RECORD)
-    // Whoever speaks now would be heard in the sample.
+    // A voice message that is being played would be heard in the sample.
     takeVoice(() => undefined)()
     const format = isHarmonyOsApp(readSystemInfo()) ? 'm4a' : 'mp3'
     const started = await startPhoneTake({ format, sampleRate: 16_000, duration: LONGEST_TAKE_MS })
@@ -104,7 +104,7 @@ export function createCeremonyRecorder({ accountId, native, ...options }: Ceremo
       speaking?.stop()
       speaking = undefined
     },
-    /** Cuts off whoever is still speaking. */
+    /** Ends a sample that is being spoken. */
     dispose(): void {
       isDisposed = true
       speaking?.cancel()

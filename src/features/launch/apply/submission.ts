@@ -21,8 +21,8 @@ export const recoverPremiereApplication = (line: DraftLine): Promise<PremiereApp
   deliverApplication(line, 'repeated')
 
 /**
- * One press of the button: whatever fails before the application is written down as sent leaves it to its author, and nothing goes
- * out later. It never rejects.
+ * One press of the button. If something fails before the application is written down as sent, its author still has it, and
+ * nothing goes out later. It never rejects.
  */
 export async function submitPremiereApplication(input: PremiereApplicationInput): Promise<PremiereApplicationResult> {
   const { line, fields, isWanted, onPhase } = input
@@ -59,7 +59,7 @@ async function saved<T>(writing: Promise<T>): Promise<T> {
   }
 }
 
-/** An application belongs to whoever has written it, not to whoever has signed in since. */
+/** An application belongs to its author, not to another person who has signed in since. */
 function requireOwner(line: DraftLine): void {
   if (!isOwnerSignedIn(line)) throw new Error('账号已切换，请重新进入申请页')
 }

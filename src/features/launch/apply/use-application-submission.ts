@@ -13,7 +13,7 @@ import type { CeremonyVoiceQuote } from './voice-quote'
 
 export type ApplyStatusKind = 'info' | 'warning' | 'danger'
 
-/** What the page of an application lends to whatever sends it. */
+/** What the page of an application gives to its sending. */
 export interface ApplicationPage {
   /** Null until it is known who applies for which drama. */
   line(): DraftLine | null
@@ -79,9 +79,9 @@ export function useApplicationSubmission(page: ApplicationPage) {
       if (result.kind !== 'unknown' && result.kind !== 'failed') page.readAnew()
       return false
     }
-    // Whoever isn't looking gets there the next time they do: the draft still says that it was sent.
+    // A hidden page leads there when it is shown again: the draft still says that it was sent.
     if (!page.isShown()) return false
-    // In its place: whoever goes back from there has nothing left to do here.
+    // It takes this page's place: there is nothing left to do here.
     const { ok } = await redirectPage(SUPPORT_PAGE, { premiereId: result.premiereId })
     if (!ok) return false
     page.finish()

@@ -7,7 +7,10 @@ interface OwnDraft extends DraftFields {
   line: DraftLine
 }
 
-/** What whoever is signed in has filled in for one drama. What they typed last gets into their draft, whoever comes next. */
+/**
+ * What the signed-in person has filled in for one drama. What they typed last gets into their draft, also if somebody else
+ * signs in.
+ */
 export function useOwnDraft(dramaId: string, onUnwritten: () => void) {
   const own = shallowRef<OwnDraft | null>(null)
 

@@ -70,7 +70,7 @@ export function usePremiereApplication() {
   }
   const voice = useCeremonyVoice({ ...core, change, isBusy })
 
-  /** Whoever is signed in now finds their own application here. */
+  /** After another sign-in the page shows the application of the person who is signed in now. */
   function takeOwner(): void {
     if (!follow()) return
     submission.leave()

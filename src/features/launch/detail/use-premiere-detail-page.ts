@@ -19,7 +19,7 @@ const PAGE = '/pages/launch/premiere-drama-detail'
 
 /** One premiere as anybody sees it, and what the viewer can do there now. */
 export function usePremiereDetailPage() {
-  // Whoever shared the page is told by `inv`, which others read.
+  // `inv` names the person who shared the page. It is read elsewhere.
   const { inv: _, ...query } = usePage().options
   const premiereId = parsePremiereQuery(query)?.premiereId
   const detail = shallowRef<PremierePublicDetail | null>(null)

@@ -28,7 +28,7 @@ export interface HubSnapshot {
 }
 export type PremiereHubSnapshot = ReturnType<typeof createPremiereHubSnapshot>
 
-/** Keeps the first tickets of an account over a restart. Whoever changes tickets drops it. */
+/** Keeps the first tickets of an account over a restart. Each change of a ticket drops them. */
 export function createPremiereHubSnapshot(cache: AccountSnapshotCache = hubCache()) {
   return {
     async read(): Promise<HubSnapshot | null> {

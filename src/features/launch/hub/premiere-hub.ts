@@ -19,7 +19,7 @@ interface PremiereHubRequest extends Partial<HubCursor> {
 
 const MOST_TICKETS = 50
 
-/** All that the premiere tab lists for whoever is signed in. */
+/** All that the premiere tab lists for the signed-in person. */
 export async function fetchPremiereHub(request: PremiereHubRequest = {}): Promise<LaunchResult<PremiereHub>> {
   const { limit = 20, afterStartsAt, afterPremiereId, ticketTab, signal } = request
   if (!Number.isInteger(limit) || limit < 1 || limit > MOST_TICKETS)

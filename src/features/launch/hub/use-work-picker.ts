@@ -25,7 +25,7 @@ function factsOf({ coverUrl, coverMediaId, publishedReleaseId, visibility, relea
   return { coverUrl, coverMediaId, published, statusLabel }
 }
 
-/** Whoever wants a premiere of their own chooses one of their dramas first. */
+/** An author who wants a premiere chooses one of their dramas first. */
 export function useWorkPicker(eligible: () => readonly EligibleDrama[]) {
   const isOpen = shallowRef(false)
   const metadata = shallowRef<Readonly<Record<string, PickerFacts>>>({})

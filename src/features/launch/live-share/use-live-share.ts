@@ -101,7 +101,7 @@ export function useLiveShare(onSwitch: () => void) {
 
   function takeFailure({ status: code }: Extract<PremiereLiveShareResult, { ok: false }>): void {
     const leftMs = changeAtMs === null ? 0 : changeAtMs - monotonicNowMs()
-    // Whoever watches doesn't notice; the stream may well go on.
+    // Viewers don't notice a failed look: the stream may well go on.
     if (mayPass(code) && isLive.value && leftMs > 0) return pollIn(Math.min(RETRY_MS, leftMs))
     status.value = null
     stop(code === 404 ? 'unavailable' : 'error')

@@ -6,7 +6,7 @@ import type { LiveSessionState } from './live-session'
 import type { CurrentProgramItem } from './program-decode'
 
 const SHOWN_MS = 3200
-/** Whoever hears of a message later than this has missed it. */
+/** A message that arrives later than this is no longer shown. */
 const FRESH_MS = 6200
 
 type Facts = Pick<LiveSessionState, 'serverState' | 'currentItem'>

@@ -79,7 +79,7 @@ export function createDominateMessageSender(submit: (command: LiveCommand) => Pr
   }
 
   return {
-    /** Whoever reads it in a component hears of every change. */
+    /** Reactive: a component that reads it follows every change. */
     read(scope: DominateScope): PendingDominateMessage | undefined {
       const message = pending.get(dominateScopeKey(scope))
       return message?.isSessionCurrent() ? message : undefined

@@ -61,13 +61,13 @@ export interface EventPage {
 
 export interface LiveEventListener {
   onEvents(events: readonly PremiereRealtimeEvent[]): void
-  /** Told once. Whoever wants to hear more subscribes again. */
+  /** Told once. To hear more, subscribe again. */
   onDisconnect(): void
 }
 
 export const EVENTS_PER_PAGE = 100
 
-/** One event that breaks a rule fails them all: whoever went on behind it would never hear of it. */
+/** One event that breaks a rule fails the whole page: a reader that went on behind it would never hear of it. */
 export function decodeEventPage(value: unknown, reader: EventReader): EventPage {
   const items = decodeAt('', responseSchema, value).items.map((item) => decodeAt('', realtimeEventSchema, item))
   return {

@@ -10,7 +10,7 @@ const FROM_START_SECONDS = 1.5
 const USUAL_START_SECONDS = 1
 const USUAL_SEEK_SECONDS = 1.5
 
-/** Whatever takes longer was held up by the line, and will be quicker the next time. */
+/** A start that takes longer was held up by the network, and will be quicker the next time. */
 const LONGEST_DELAY_SECONDS = 4
 
 /** Keeps a film at the second that everybody sees. Phones need their time for a start and for a seek, and learn it here. */

@@ -7,8 +7,8 @@ import { createPremiereLiveHttpAdapter, type PremiereLiveAdapter } from './live-
 let installed: PremiereLiveAdapter | null = null
 
 /**
- * The one road to live premieres for whoever is signed in; null for nobody. It is made when first asked for, and ends with
- * the session, together with all that is heard through it.
+ * The signed-in person's one road to live premieres; null while nobody is signed in. It is made when first asked for, and
+ * ends with the session, together with all that is heard through it.
  */
 export function getPremiereLiveAdapter(): PremiereLiveAdapter | null {
   if (!getConsumerSession().getAccessToken()) return null

@@ -27,7 +27,7 @@ export interface PremiereLiveAdapter {
   fetchProgram(premiereId: string): Promise<readonly ProgramItem[]>
   pollEvents(cursor: EventCursor): Promise<EventPage>
   subscribeEvents(cursor: EventCursor, listener: LiveEventListener): () => void
-  /** Null when there is none, for whatever reason. */
+  /** Null when the film has no address, or the server doesn't give it. */
   resolvePlaybackDescriptor(wanted: ProgramMediaIdentity): Promise<ProgramMediaSource | null>
   resolveStitchedManifestUrl(premiereId: string, fromStart?: boolean): string | null
   /** Asked for ahead, the stream starts at once. */

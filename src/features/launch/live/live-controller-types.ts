@@ -92,7 +92,7 @@ export interface PremiereLiveControllerOptions {
   /** False while a speech has the room. */
   canPlayMedia?: () => boolean
   composition?: LiveComposition
-  /** The road to the server; by default that of whoever is signed in. */
+  /** The road to the server; by default that of the signed-in person. */
   getAdapter?: () => PremiereLiveAdapter | null
 }
 

@@ -110,7 +110,7 @@ it('shows at once what another page has read, and keeps it until the server is h
   expect(room.primeAuthoritativeState(known)).toBe(true)
   await room.bootstrap({ premiereId: known.premiereId })
   expect([room.scene.value, room.connected.value]).toEqual(['theater', true])
-  // Whoever comes back signed out sees nothing of it any more.
+  // After signing out, nothing of it is shown any more.
   room.suspend()
   await room.bootstrap()
   expect([room.connected.value, room.state.value.message]).toEqual([false, '等待认证身份与服务端首映礼确认'])

@@ -99,7 +99,7 @@ export function isScreeningOver({ state }: Pick<EveningFacts, 'state'>, serverNo
   return endMs !== null && serverNowMs >= endMs
 }
 
-/** Whoever watches sees the film to its end, which comes a little later than on the clock. */
+/** Viewers see the film to its end, which comes a little later than on the clock. */
 export function isTailOn({ state, canPlayMedia, film }: EveningFacts, serverNowMs: number): boolean {
   const endMs = screeningEndMs(state)
   if (endMs === null || serverNowMs < endMs || serverNowMs >= endMs + TAIL_MS) return false

@@ -30,7 +30,9 @@ export interface PremiereDanmakuOptions {
 
 type EventSource = Parameters<ReturnType<typeof createPremiereDanmakuSession>['attach']>[0]
 
-/** The danmaku of a premiere, and what somebody writes. Their words stay until they are sent, whatever closes the field. */
+/**
+ * The danmaku of a premiere, and what somebody writes. Their words stay until they are sent, also when the field was closed.
+ */
 export function createPremiereDanmaku({ role, readServerNowMs }: PremiereDanmakuOptions) {
   const preference = getDanmakuPreferenceStore()
   const isVisible = (): boolean => preference.getSnapshot().enabled && preference.getSnapshot().hydrated

@@ -11,7 +11,7 @@ export interface PremiereServerClock {
   reset(): void
 }
 
-/** Tells the server's time between two answers, whatever the phone's own date says. */
+/** Tells the server's time between two answers. The phone's own date plays no part. */
 export function createPremiereServerClock(now: () => number = monotonicNowMs): PremiereServerClock {
   let observedKey = ''
   /** The server's time when the monotonic clock read 0. */

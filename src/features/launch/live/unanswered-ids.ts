@@ -1,6 +1,6 @@
 /**
- * The ids of what was sent without an answer. The same thing goes out again under its first id, and so happens once. Whoever
- * does it twice at the same time means two of them.
+ * The ids of what was sent without an answer. The same thing goes out again under its first id, and so happens once. Two
+ * of the same that are sent before the first answer are meant as two.
  */
 export function createUnansweredIds() {
   const ids = new Map<string, string>()

@@ -37,7 +37,7 @@ it('tears a checked invitation once it was read, and waits while nobody looks', 
   await screen.setProps({ active: false })
   vi.advanceTimersByTime(60_000)
   expect(screen.emitted('tear')).toBeUndefined()
-  // Whoever comes back has their ticket read anew.
+  // After a look at another page the ticket is read anew.
   await screen.setProps({ active: true, ticket: { ...ticket } })
   vi.advanceTimersByTime(1500)
   expect(screen.emitted('tear')).toHaveLength(1)

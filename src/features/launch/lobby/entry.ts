@@ -23,7 +23,7 @@ interface LobbyEntryOptions {
 }
 
 type LaunchFailure = ReturnType<typeof launchFailure> & { status?: number }
-/** What an answer makes of the facts, whatever they have become meanwhile. */
+/** What an answer makes of the facts, which may have changed since it was asked for. */
 type Outcome = (facts: LobbyFacts) => LobbyFacts
 
 const ASK_AGAIN_MS = 3000

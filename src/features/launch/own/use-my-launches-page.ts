@@ -9,14 +9,14 @@ import { isPassingFailure } from '../apply/application-result'
 
 export type MyLaunchesTab = 'all' | 'booking' | 'scheduled'
 
-/** The premieres of whoever is signed in. Each tab keeps its rows, so that it is there at once the next time. */
+/** The premieres of the signed-in person. Each tab keeps its rows, so that it is there at once the next time. */
 export function useMyLaunchesPage() {
   const page = usePage()
   const isAllowed = shallowRef(false)
   const tab = shallowRef<MyLaunchesTab>('all')
   const pages = reactive(new Map<MyLaunchesTab, MyPremieresPage>())
   const hasFailed = shallowRef(false)
-  /** Those of the last answer, whichever tab it was for. */
+  /** The counts of the last answer. Each answer tells them for all tabs. */
   const counts = shallowRef<{ all: number; booking: number; scheduled: number } | null>(null)
   const visit = usePageVisit(startAnew)
   let isShown = false

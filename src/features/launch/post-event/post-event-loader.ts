@@ -55,7 +55,7 @@ export function createPostEventLoader<Data extends { revision: number }>(fetchRe
       return state
     },
     snapshot: () => state,
-    /** Whatever is under way changes nothing any more. */
+    /** An answer that is still under way changes nothing any more. */
     reset(): void {
       loads += 1
       currentId = ''

@@ -67,7 +67,7 @@ export function usePremierePosterPage() {
       void event.load()
     },
     openReport: () => void openPage('/pages/launch/conference-report', postEventQuery(event), 'slide-in-right'),
-    /** Whoever came by a link has no page below, and without an account no room to go to. */
+    /** A page that a link has opened has none below it; without an account there is no room to go to, either. */
     back: () =>
       void goBackOr(() =>
         hasConsumerSession() && premiereId

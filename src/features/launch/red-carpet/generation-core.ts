@@ -50,7 +50,7 @@ export function createGenerationCore({
       const [startOwner, startAction] = [heldOwner, action]
       return () => isCurrent() && heldOwner === startOwner && action === startAction
     },
-    /** Whatever is under way counts no more. */
+    /** Answers to an earlier action count no more. */
     beginAction: (): void => void (action += 1),
     takeOwner: (): void => void (heldOwner = owner()),
     dispose: (): void => void (isDisposed = true),

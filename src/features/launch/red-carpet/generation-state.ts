@@ -91,7 +91,10 @@ const PHASES: Record<RedCarpetJob['status'], RedCarpetGenerationState['phase']> 
   unknown: 'unknown',
 }
 
-/** The state with what was heard of its job. An end that is known stays, whatever comes late; only its pictures may move. */
+/**
+ * The state with what was heard of its job. An end that is known stays when older answers come late; only its pictures may
+ * move.
+ */
 export function withJob(state: RedCarpetGenerationState, job: RedCarpetJob): RedCarpetGenerationState {
   if (state.job && isFinalJob(state.job) && job.status !== state.job.status) return state
   const phase = PHASES[job.status]

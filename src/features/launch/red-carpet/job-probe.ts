@@ -51,7 +51,7 @@ export function createJobProbe(
   }
 
   return {
-    /** Whoever asks while it is under way gets the same answer. */
+    /** Two that ask at the same time share one answer. */
     run(): Promise<void> {
       if (!core.hasOwner() || !holdsNothing()) return Promise.resolve()
       if (pending) return pending

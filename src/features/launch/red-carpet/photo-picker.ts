@@ -116,7 +116,7 @@ function formatByName(path: string): RedCarpetPhoto['format'] | undefined {
   return extension === 'jpg' ? 'jpeg' : (['jpeg', 'png', 'webp'] as const).find((format) => format === extension)
 }
 
-/** One pick at a time: a new one, or leaving, ends the last, whatever the phone's own picker still answers. */
+/** One pick at a time: a new one, or leaving, ends the last. A late answer of the phone's own picker is dropped. */
 export function createRedCarpetPhotoPicker(pickPhoto = pickRedCarpetPhoto): RedCarpetPhotoPicker & { reset(): void } {
   let end: ((pick: RedCarpetPhotoPick) => void) | undefined
   let isDisposed = false

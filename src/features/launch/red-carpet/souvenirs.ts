@@ -99,7 +99,7 @@ export function createRedCarpetMediaRunner({ api, port, owner }: RunnerOptions) 
 
   return {
     run,
-    /** Whatever is under way ends at its next step. */
+    /** A run that is under way ends at its next step. */
     cancel: (): void => void (latest += 1),
     dispose: (): void => void (isDisposed = true),
   }

@@ -37,7 +37,7 @@ function createOwnerKey(): () => string {
   }
 }
 
-/** The photo job of whoever is on the carpet, as long as they are there. */
+/** The photo job of the person on the carpet, as long as they are there. */
 export function usePhotoGeneration({
   context,
   isActive,

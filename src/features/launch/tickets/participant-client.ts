@@ -55,7 +55,7 @@ type ProvenCommand = ProvenTicket & { idempotencyKey: string }
 
 const areTexts = (...values: unknown[]): boolean => values.every((value) => parseStrictText(value) !== null)
 
-/** The road of somebody without an account. It never sends a session, not even that of whoever is signed in. */
+/** The road of somebody without an account. It never sends a session, even if somebody is signed in. */
 export function createParticipantClient(client: Pick<RequestClient, 'request'>) {
   /** `isExpected` compares the answer with what was asked. */
   async function ask<Schema extends v.GenericSchema>(

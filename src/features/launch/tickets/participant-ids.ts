@@ -23,7 +23,7 @@ export function createParticipantIdCache(createId: () => string = () => uniqueId
   }
 }
 
-/** For whoever is signed in. */
+/** For the signed-in person. */
 export const createPremiereIdCache = (): ParticipantIdCache => createParticipantIdCache(() => uniqueId('premiere'))
 
 /** Pages keep only the handle of an invitation; its token stays here. */

@@ -15,7 +15,7 @@ export const parseParticipationReceiptKey = (query: unknown): ParticipationRecei
 
 /**
  * Carries what the server has confirmed from an invitation to the page that tells about it, once. A participation that
- * counted is told whatever the phone's clock thinks of its proof.
+ * counted is told also if the phone's clock thinks that its proof has run out.
  */
 export function createParticipationReceipts() {
   let generation = 0
@@ -29,7 +29,7 @@ export function createParticipationReceipts() {
   }
 
   return {
-    /** Whatever was begun before counts no more. */
+    /** A participation that was begun before counts no more. */
     begin(): number {
       held = null
       return (generation += 1)

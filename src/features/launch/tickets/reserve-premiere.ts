@@ -22,7 +22,7 @@ export const reservationSchema = v.object({
 })
 export type PremiereReservation = Readonly<v.InferOutput<typeof reservationSchema>>
 
-/** For whoever is signed in. */
+/** For the signed-in person. */
 export async function reservePremiere(
   premiereId: string,
   { reminderChannel = 'push', signal }: { reminderChannel?: string; signal?: AbortSignal } = {},

@@ -48,7 +48,7 @@ interface SupportAssist extends Preview {
   nowIso?: string
 }
 
-/** Supports a premiere as whoever is signed in. */
+/** Supports a premiere as the signed-in person. */
 export async function requestSupportAssist(assist: SupportAssist): Promise<SupportAssistOutcome> {
   const { premiereId, userId, signatureToken, expiresAt, nowIso } = assist
   if (!premiereId.trim() || !(userId.trim() || signatureToken)) return failed('助力参数不完整')
@@ -121,7 +121,7 @@ interface WatchReservation extends Preview {
   reminderChannel?: string
 }
 
-/** Reserves a seat as whoever is signed in. */
+/** Reserves a seat as the signed-in person. */
 export async function requestWatchReservation(reservation: WatchReservation): Promise<WatchReservationOutcome> {
   const { premiereId, viewerId, tier, signatureToken, reminderChannel = 'push' } = reservation
   if (!premiereId.trim() || !(viewerId.trim() || signatureToken)) return failed('预约参数不完整')

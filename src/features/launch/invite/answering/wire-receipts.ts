@@ -2,10 +2,12 @@ import * as v from 'valibot'
 import { decodeOrNull, filled } from '@/lib/decode'
 import { PREMIERE_STATES } from '../../wire-rules'
 
-/** What the server says of an answer to an invitation. It counts only for the premiere and the person that were asked for. */
+/**
+ * What the server says of an answer to an invitation. It counts only for the premiere and the person that were asked for.
+ */
 interface Expected {
   premiereId: string
-  /** Empty for whoever isn't known yet. */
+  /** Empty for a guest who isn't known yet. */
   participantId: string
 }
 

@@ -22,7 +22,7 @@ const CLOSED: Partial<Record<PremierePublicDetail['state'], string>> = {
 
 /** What a friend sees of the premiere that they are invited to. `successPath` tells about their participation. */
 export function useInvitation(successPath: string) {
-  // Whoever shared the page is told by `inv`, which others read.
+  // `inv` names the person who shared the page. It is read elsewhere.
   const { inv: _, ...query } = usePage().options
   const signed = parseSignedInviteQuery(query)
   const invitation = shallowRef<OpenedInvitation | null>(signed && participantCapabilities.accept(signed))
@@ -91,7 +91,7 @@ export function useInvitation(successPath: string) {
       isAnswering.value = false
       forget()
     },
-    /** The sheet goes, or whoever comes back would be asked for a code again. */
+    /** The sheet goes: else the way back would lead to its question for a code. */
     async confirm(ticketId: string): Promise<void> {
       isConfirmed.value = true
       isAnswering.value = false

@@ -45,7 +45,7 @@ export function useLetterPages(isAtOnce: boolean) {
 
   if (isAtOnce || prefersReducedMotion()) open()
   else waitFor(FILM_STARTS_MS, arrive)
-  // Whoever comes back finds the letter open.
+  // After a look at another page the letter is open.
   onHide(open)
   onBeforeUnmount(() => clearTimeout(timer))
 

@@ -19,7 +19,7 @@ export function useParticipationResult(successMessage: string) {
   const key = parseParticipationReceiptKey(usePage().options)
   const confirmed = key && participationReceipts.consume(key)
   const { ticketId = '', phoneE164 = '' } = confirmed ?? {}
-  /** Whether the ticket is that of whoever is signed in; null while nobody knows. Browsers ask guests for their number. */
+  /** Whether the ticket belongs to the signed-in person; null while it isn't known. Browsers ask guests for their number. */
   const isOwn = shallowRef<boolean | null>(confirmed && hasConsumerSession() ? null : true)
   const detail = shallowRef<PremierePublicDetail | null>(null)
   const runner = createLatestRequestRunner()

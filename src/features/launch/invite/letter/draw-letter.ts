@@ -9,7 +9,7 @@ const PICTURE_SCALE = 3
 const inTime = <T>(step: Promise<T>): Promise<T> =>
   settleWithin(step, STEP_TIMEOUT_MS, () => new Error('The invitation took too long'))
 
-/** One page as a picture of 861 × 1740. Gives its path, to be released by whoever asked. */
+/** One page as a picture of 861 × 1740. Gives its path; the caller releases it. */
 export async function renderInvitationPage(page: LetterPage, content: LetterContent): Promise<string> {
   const art = await inTime(loadDrawablePicture(INVITATION_ART_PATHS[page]))
   const lines = layOutLetter(page, content, createTextMeasure())

@@ -28,7 +28,7 @@ interface Wanted {
   outputKind: CeremonyOutput
 }
 
-/** Null when there is none, for whatever reason. */
+/** Null when the ceremony has no sound, or the server doesn't give it. */
 export async function fetchCeremonyAudioUrl({ premiereId, outputKind }: Wanted): Promise<string | null> {
   if (!premiereId.trim()) return null
   const name = outputKind === 'credits' ? 'credits-music' : outputKind

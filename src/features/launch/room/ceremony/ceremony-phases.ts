@@ -1,4 +1,4 @@
-/** The author speaks before the film and after it. Whichever comes first is held first. */
+/** The author speaks before the film and after it, in this order. */
 export const CEREMONY_KINDS = ['opening', 'curtain'] as const
 export type CeremonyKind = (typeof CEREMONY_KINDS)[number]
 

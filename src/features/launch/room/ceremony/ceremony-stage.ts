@@ -25,7 +25,7 @@ export interface CeremonyStageOptions {
 
 export type CeremonyStageController = ReturnType<typeof createCeremonyStageController>
 
-/** Holds the author's speeches. Whoever leaves and comes back goes on where they were, and hears nothing twice. */
+/** Holds the author's speeches. After a look at another page they go on where they were, and nothing is heard twice. */
 export function createCeremonyStageController({ readAccount, resume, refresh, createContext }: CeremonyStageOptions) {
   const record = createCeremonyRecord()
   const player = createCeremonyAudioPlayer({ createContext })

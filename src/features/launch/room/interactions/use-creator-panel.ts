@@ -78,7 +78,7 @@ export function useCreatorPanel(core: RoomCore) {
     close,
     reload,
     submit,
-    /** Whoever comes back, or is somebody else, opens it anew. */
+    /** After the page was hidden, or for another person, the panel opens anew. */
     reset(): void {
       close()
       isLoading.value = false

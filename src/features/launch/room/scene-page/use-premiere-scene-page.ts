@@ -15,7 +15,7 @@ interface ScenePageOptions extends Pick<PremiereLiveControllerOptions, 'requeste
 
 type PageQuery = Readonly<Record<string, unknown>>
 
-/** A page for one scene. A real premiere is followed in its room: whoever opens a scene of it is led there. */
+/** A page for one scene. A real premiere is followed in its room, and this page leads there. */
 export function usePremiereScenePage(options: ScenePageOptions) {
   const { currentScene, requestedRole, surfaceIdPrefix } = options
   const { replacePage = redirectPage, createController = createPremiereLiveController } = options
@@ -62,7 +62,7 @@ export function usePremiereScenePage(options: ScenePageOptions) {
       const room = conferenceRoomUrl(currentScene, {
         premiereId: exactStringField(query, 'premiereId'),
         releaseId: exactStringField(query, 'releaseId'),
-        // A viewer's page hands on whatever it was asked for: the room then leaves the choice to who comes.
+        // A viewer's page hands on the role that its address names, or none: the room then asks the server who comes.
         requestedRole: asked && (isKnown || requestedRole === 'viewer') ? asked : requestedRole,
         ticketId: exactStringField(query, 'ticketId'),
       })
