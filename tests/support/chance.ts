@@ -11,8 +11,8 @@ export function createChance(seed: number) {
   }
 }
 
-/** The seeds that once found something. `SEEDS=1-300` tries others. */
+/** The seeds that once found something. `SEEDS=1-300` tries others, `SEEDS=7` only one. */
 export function seedsOr(usual: readonly number[]): readonly number[] {
-  const [first = 0, last = 0] = (process.env.SEEDS ?? '').split('-').map(Number)
+  const [first = 0, last = first] = (process.env.SEEDS ?? '').split('-').map(Number)
   return last ? Array.from({ length: last - first + 1 }, (_, index) => first + index) : usual
 }
