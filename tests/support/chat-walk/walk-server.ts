@@ -317,6 +317,9 @@ export function createWalkServer({ isUnlucky, isEnough }: ServerChances) {
     /** The talks as the list of chats shows them: by their first chats. */
     listTalks: (): string[] => [...new Set([...chats.values()].map(({ record }) => rootOf(record)))],
     messages,
+    /** What somebody tried to send under this id. */
+    textOf: (id?: string): string | undefined =>
+      [...chats.values()].flatMap(({ attempts }) => attempts).find(({ attemptId }) => attemptId === id)?.draftText,
     /** Answers what the voice messages ask for by its path. */
     answerVoice(method: string, path: string, body: object): object {
       if (path.endsWith('/voice-stream-commands')) {

@@ -1,4 +1,3 @@
-import { findPendingTurn } from '@/features/create/chat/records/pending-turns'
 import type { Walk, WalkWindow } from './walk'
 import { listOffers, type Offer } from './walk-offers'
 
@@ -41,10 +40,10 @@ const steps: Record<string, Step> = {
   },
   buy({ server }, { id, page, wishes }) {
     server.state.points += 5
-    const { requestId = '' } = page.conversation.pointsRequirement.value ?? {}
-    const waiting = page.inLife(() => findPendingTurn(page.life.owner, requestId))
+    // The text that the question was about leaves next, also if it was sent again since and has another attempt by now.
+    const refused = server.textOf(page.conversation.pointsRequirement.value?.requestId)
     if (page.shortage.shortfall.value) {
-      if (waiting) wishes.push({ text: waiting.text, window: id })
+      if (refused) wishes.push({ text: refused, window: id })
       page.inLife(page.shortage.purchase)
     }
     page.hide()
