@@ -11,6 +11,7 @@ export async function stayWithPages(walk: Walk): Promise<void> {
   await clock.pass(500_000)
   for (const { page } of windows) {
     if (!page.visit.activity.active) continue
+    checkPlace(walk, page)
     void page.inLife(() => page.conversation.refreshLatest())
     await clock.pass(20_000)
     const chatId = page.conversation.currentChatId.value
@@ -27,6 +28,14 @@ export async function stayWithPages(walk: Walk): Promise<void> {
     )
     if (missed.length > 0) faults.push(`story not read after ${missed.map(({ words }) => words).join()}`)
   }
+}
+
+/** A page that stays open gets to the last chat of its talk by itself, also when another phone has moved the talk on. */
+function checkPlace({ server, faults }: Walk, { conversation }: WalkPage): void {
+  const { value: rootChatId } = conversation.publicChatId
+  const last = server.talkOf(rootChatId ?? '').at(-1)?.record.chatId ?? null
+  if (conversation.currentChatId.value !== last)
+    faults.push(`stays in ${conversation.currentChatId.value} instead of ${last}`)
 }
 
 /** Looks through all chats and taps every button, until nothing is left to tap. */

@@ -8,14 +8,17 @@ import { createChatRestoreController } from '@/features/create/chat/support/chat
 import { useCreateChatConversation } from '@/features/create/chat/use-create-chat-conversation'
 import type { ConversationRoom } from '@/features/create/tab/conversation/conversation-room'
 import { useDisplayedRows } from '@/features/create/tab/conversation/displayed-rows'
+import { usePolling } from '@/features/create/tab/story/use-polling'
 import { createTextTurns } from '@/features/create/tab/turns/text-turns'
 import { createVisit } from '@/features/create/tab/visit/visit'
 import { createSpokenTurns } from '@/features/create/tab/voice/spoken-turns'
 import { createVoiceRoom } from '@/features/create/tab/voice/voice-room'
+import { hearOfBegunStories } from '@/features/create/tab/writing/generation/begun-elsewhere'
 import { createPointsResume } from '@/features/create/tab/writing/points/points-resume'
 import { createPointsShortage } from '@/features/create/tab/writing/points/points-shortage'
 import { findRefusedVoices } from '@/features/create/tab/writing/points/refused-voices'
 import { createWritingScope } from '@/features/create/tab/writing/writing-scope'
+import type { InboxGeneration } from '@/features/create/stories/inbox/inbox-records'
 import type { KeyValueStorage } from '@/platform/storage'
 import { lives, type Life } from './quick-clock'
 
@@ -28,6 +31,8 @@ interface PageParts {
   delivery: ConversationApi
   /** How far the story is. */
   readStory(): number
+  /** Asks the inbox for the stories that are being written. */
+  readTasks(): Promise<InboxGeneration[]>
 }
 
 /** The create tab as far as somebody talks through it. */
@@ -73,7 +78,7 @@ export function openWalkPage(parts: PageParts) {
 }
 
 /** The rooms of the create tab, joined as the tab joins them. */
-function openRooms({ life, windowStorage, delivery, readStory }: PageParts) {
+function openRooms({ life, windowStorage, delivery, readStory, readTasks }: PageParts) {
   const visit = createVisit()
   visit.userId.value = life.owner
   visit.isSignedIn.value = true
@@ -160,6 +165,18 @@ function openRooms({ life, windowStorage, delivery, readStory }: PageParts) {
     },
     { flush: 'sync' },
   )
+
+  const tasks = shallowRef<InboxGeneration[]>([])
+  usePolling({
+    pauseMs: 5000,
+    isNeeded: () => visit.activity.active,
+    read: () =>
+      readTasks().then(
+        (listed) => void (tasks.value = listed),
+        () => undefined,
+      ),
+  })
+  hearOfBegunStories(conversation, tasks)
 
   async function read(): Promise<void> {
     await restoring.start()

@@ -10,6 +10,7 @@ import type { MessageQuery } from '@/features/create/chat/api/creation-chat-api'
 import type { ConversationApi } from '@/features/create/chat/conversation/conversation-types'
 import type { StreamVoiceSending } from '@/features/create/chat/voice/delivery/voice-message-api'
 import type { VoiceMessageInput } from '@/features/create/chat/voice/delivery/voice-message-records'
+import type { InboxGeneration } from '@/features/create/stories/inbox/inbox-records'
 import { createListeners } from '@/lib/listeners'
 
 interface Attempt {
@@ -317,6 +318,8 @@ export function createWalkServer({ isUnlucky, isEnough }: ServerChances) {
     /** The talks as the list of chats shows them: by their first chats. */
     listTalks: (): string[] => [...new Set([...chats.values()].map(({ record }) => rootOf(record)))],
     messages,
+    /** The stories that are being written, as the inbox tells of them. */
+    listTasks: () => [...chats.values()].flatMap(({ record }) => record.creationTask ?? []) as InboxGeneration[],
     /** What somebody tried to send under this id. */
     textOf: (id?: string): string | undefined =>
       [...chats.values()].flatMap(({ attempts }) => attempts).find(({ attemptId }) => attemptId === id)?.draftText,

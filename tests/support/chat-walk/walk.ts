@@ -38,7 +38,9 @@ export function beginWalk(seed: number, storyShare = createChance(-seed).pick([0
   const chance = createChance(seed)
   const clock = startQuickClock()
   const luck = { isOver: false }
+  // They have a luck of their own, so that a walk goes the same way with them and without.
   const stories = createChance(-seed)
+  const inboxLuck = createChance(-seed - 1)
   const server = createWalkServer({
     isUnlucky: () => !luck.isOver && chance.isIn(0.05),
     isEnough: () => !luck.isOver && stories.isIn(storyShare),
@@ -70,8 +72,15 @@ export function beginWalk(seed: number, storyShare = createChance(-seed).pick([0
       return startStream(request)
     }
     const windowStorage = createKeyValueStorage(() => createSharedStorage(() => window.kept))
+    const askInbox = createRoad(inboxLuck, window.network)
     const page = lives.run(life, () =>
-      openWalkPage({ life, windowStorage, delivery, readStory: () => server.state.story }),
+      openWalkPage({
+        life,
+        windowStorage,
+        delivery,
+        readStory: () => server.state.story,
+        readTasks: () => askInbox(server.listTasks),
+      }),
     )
     page.show()
     return page

@@ -9,6 +9,7 @@ import type { ButtonWords } from '../turns/button-words'
 import type { Visit } from '../visit/visit'
 import { createWritingContract, type WritingContract } from './contract/writing-contract'
 import { createApprovalMessages } from './generation/approval-messages'
+import { hearOfBegunStories } from './generation/begun-elsewhere'
 import { createInboxView } from './generation/inbox-view'
 import { createOpenOrders } from './generation/open-orders'
 import { createWritingStart } from './generation/start-writing'
@@ -117,6 +118,7 @@ export function createWritingRoom(visit: Visit, room: ConversationRoom, options:
     yes: contract.refusedYes,
   })
 
+  hearOfBegunStories(conversation, inbox.tasks)
   watch(story.project, pointer.noteRead)
 
   /** The writing of this chat's story was begun in an earlier visit or elsewhere, and not by its offer. */
