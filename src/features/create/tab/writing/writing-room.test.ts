@@ -5,6 +5,7 @@ import { messages } from '@/platform/messages/message-state'
 import { openCreationPhone, type CreationPhone } from '../../../../../tests/support/creation-phone'
 import { tellWholeStory } from '../../../../../tests/support/told-story'
 import { readStoryInboxConversation, saveStoryInboxConversation } from '../../stories/inbox/story-inbox-pointer'
+import { getStoryInboxStore } from '../../stories/inbox/story-inbox-store'
 import { giveStoryOrder } from '../../stories/story-order'
 import { createConversationRoom, type ConversationRoom } from '../conversation/conversation-room'
 import { createMaterialRoom, type MaterialRoom } from '../materials/material-room'
@@ -442,8 +443,8 @@ it('shows once that a story is complete', async () => {
   expect(readStoryInboxConversation()).toBeNull()
 })
 
-/** Ends an interview, and has the story written that came of it. */
-async function orderByInterview(order: object): Promise<void> {
+/** Ends an interview, and has the story written that came of it, while a page lies open on it. Gives that page. */
+async function orderByInterview(order: object): Promise<Phone> {
   await call('/dev/interviewer', { road: 'interview' })
   const phone = await openPage()
   await phone.room.switchChat()
@@ -455,7 +456,14 @@ async function orderByInterview(order: object): Promise<void> {
   const { m2 } = (await call(`${ROOT}/chats/${chatId}/m2`)) as { m2: { architectInvitationId: string } }
   await call('/dev/interviewer', order)
   await teller.say(chatId, '开始吧', { architectInvitationId: m2.architectInvitationId })
+  return phone
 }
+
+it('gets to the chat about the story by itself, though another phone has begun that', async () => {
+  const { room } = await orderByInterview({ writingFails: true })
+  await getStoryInboxStore().refresh({ preserveHistory: true })
+  await until(() => room.conversation.activePreset.value, 'novel-architect')
+})
 
 it('lets a story be ordered again from its outline whose writing has failed after an interview', async () => {
   await orderByInterview({ writingFails: true })
