@@ -61,7 +61,8 @@ const NO_POINTS = {
   comparison: 'gte',
   mode: 'turn',
 }
-/** The sound of a message comes later, and never in these tests. */
+/** The sound of a message comes later. */
+const SOUND_AFTER_MS = 10_000
 const NO_SOUND = {
   mediaId: null,
   archiveState: 'pending',
@@ -85,10 +86,12 @@ interface ServerChances {
   isUnlucky(): boolean
   /** Enough was told with this message: the story begins, and the talk goes on in another chat. */
   isEnough(): boolean
+  /** Otherwise no sound ever comes, and the page goes on asking for it. */
+  hasSounds: boolean
 }
 
 /** A server that lists every attempt to tell it something. It answers at once; the way to it takes the time. */
-export function createWalkServer({ isUnlucky, isEnough }: ServerChances) {
+export function createWalkServer({ isUnlucky, isEnough, hasSounds }: ServerChances) {
   const chats = new Map<string, Chat>()
   const messages: Message[] = []
   const voices = new Map<string, VoiceStatus>()
@@ -308,6 +311,16 @@ export function createWalkServer({ isUnlucky, isEnough }: ServerChances) {
     const { eventId } = accept(chatId, attemptId, String(durationMs), { kind: 'voice', clientRequestId, voice })
     const outcome = { state: 'delivered', deliveryOutcome: 'succeeded', userMessageEventId: eventId } as const
     Object.assign(status, outcome, { transcript: '好', deliveryRevision: 2 })
+    if (hasSounds) setTimeout(() => bringSound(status), SOUND_AFTER_MS)
+  }
+
+  function bringSound(status: VoiceStatus): void {
+    const sound = { mediaId: `sound-${status.voiceMessageId}`, archiveState: 'ready' } as const
+    Object.assign(status, sound)
+    const { items } = chatOf(status.chatId)
+    const index = items.findIndex(({ userMessageEventId }) => userMessageEventId === status.userMessageEventId)
+    const item = items[index]
+    if (item) items[index] = { ...item, voice: { ...(item.voice as object), ...sound } }
   }
 
   return {

@@ -30,11 +30,14 @@ export interface WalkWindow {
 
 export type Walk = ReturnType<typeof beginWalk>
 
-/**
- * Somebody signs in on one phone or two, each with an app or with two windows of a browser. `storyShare` of their messages
- * begin a story, so that the talk goes on in another chat.
- */
-export function beginWalk(seed: number, storyShare = createChance(-seed).pick([0, 0.3, 0.7]) ?? 0) {
+interface WalkOptions {
+  /** So many messages begin a story, so that the talk goes on in another chat. */
+  storyShare?: number
+  hasSounds?: boolean
+}
+
+/** Somebody signs in on one phone or two, each with an app or with two windows of a browser. */
+export function beginWalk(seed: number, { storyShare = shareOf(seed), hasSounds = true }: WalkOptions = {}) {
   const chance = createChance(seed)
   const clock = startQuickClock()
   const luck = { isOver: false }
@@ -44,6 +47,7 @@ export function beginWalk(seed: number, storyShare = createChance(-seed).pick([0
   const server = createWalkServer({
     isUnlucky: () => !luck.isOver && chance.isIn(0.05),
     isEnough: () => !luck.isOver && stories.isIn(storyShare),
+    hasSounds,
   })
   server.state.points = chance.pick([1, 3, 20]) ?? 0
   const windows: WalkWindow[] = []
@@ -117,3 +121,5 @@ export function beginWalk(seed: number, storyShare = createChance(-seed).pick([0
     },
   }
 }
+
+const shareOf = (seed: number): number => createChance(-seed).pick([0, 0.3, 0.7]) ?? 0

@@ -23,13 +23,13 @@ afterEach(() => getConsumerSession().clearSession({ notify: false }))
 const ONCE_STUCK = [104_749, 105_396, 111_216]
 /** In this one, the end of a message on an older page was never told. */
 const ONCE_UNTOLD = [112_373]
-/** None of these talks goes on in another chat. */
+/** They were found when no talk went on in another chat, and no sound ever came. */
 const ONCE_WRONG = [...ONCE_STUCK, ...ONCE_UNTOLD]
 /** In this one, a page that had read only a part of the second chat didn't show what the first one heard late. */
 const ONCE_UNSEEN = [70_120]
 
 async function walk(seed: number): Promise<string[]> {
-  const someWalk = beginWalk(seed, ONCE_WRONG.includes(seed) ? 0 : undefined)
+  const someWalk = beginWalk(seed, ONCE_WRONG.includes(seed) ? { storyShare: 0, hasSounds: false } : {})
   const { clock, chance, windows, server, faults, log } = someWalk
   await clock.pass(1000)
   for (const { network } of windows) network.badShare = chance.pick([0, 0.2, 0.5]) ?? 0
