@@ -9,6 +9,7 @@ if (typeof window !== 'undefined') {
   const { getAccountState } = await import('@/features/account/account-state')
   const { restoreLoginIdentity } = await import('@/features/account/session-guard')
   const { createMinorModeState, minorMode } = await import('@/features/minor-mode/minor-mode-state')
+  const { forgetRecordsInMemory } = await import('@/features/create/chat/record-store/namespaced-store')
   const { messages } = await import('@/platform/messages/message-state')
   const { emitAppVisibility, isAppVisible } = await import('@/platform/app-visibility')
   const { setPermissionForeground } = await import('@/platform/permissions')
@@ -31,6 +32,8 @@ if (typeof window !== 'undefined') {
     setPermissionForeground(true)
     if (!isAppVisible()) emitAppVisibility('visible')
     window.localStorage.clear()
+    // Else the chat of the file before is looked for, which this file's back end has never had.
+    forgetRecordsInMemory()
   })
 
   afterAll(() => {

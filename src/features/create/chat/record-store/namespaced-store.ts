@@ -7,6 +7,12 @@ export interface NamespacedStoreOptions<Item> extends Pick<OwnerRecordsOptions<I
   storage?: KeyValueStorage
 }
 
+/** What each store holds in memory. */
+const memories: Map<string, unknown>[] = []
+
+/** Leaves only what is written down, as a new start of the app does. Tests of one worker need it between their files. */
+export const forgetRecordsInMemory = (): void => memories.forEach((owners) => owners.clear())
+
 /**
  * Records that must not be lost, kept apart for each signed-in user. Every record has a key of its own, so a damaged one
  * costs only itself. What can't be written stays in memory and is written later. Nothing here throws.
@@ -14,6 +20,7 @@ export interface NamespacedStoreOptions<Item> extends Pick<OwnerRecordsOptions<I
 export function createNamespacedStore<Item>(options: NamespacedStoreOptions<Item>) {
   const { namespace, storage = phoneStorage, ...rules } = options
   const owners = new Map<string, OwnerRecords<Item>>()
+  memories.push(owners)
 
   function recordsOf(owner: string): OwnerRecords<Item> {
     const prefix = `${namespace}:${encodeURIComponent(owner)}:`
