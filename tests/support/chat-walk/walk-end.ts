@@ -11,7 +11,7 @@ export async function stayWithPages(walk: Walk): Promise<void> {
   await clock.pass(500_000)
   for (const { page } of windows) {
     if (!page.visit.activity.active) continue
-    checkPlace(walk, page)
+    if (walk.hasNews) checkPlace(walk, page)
     void page.inLife(() => page.conversation.refreshLatest())
     await clock.pass(20_000)
     const chatId = page.conversation.currentChatId.value

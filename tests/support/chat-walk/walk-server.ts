@@ -86,7 +86,7 @@ interface ServerChances {
   isUnlucky(): boolean
   /** Enough was told with this message: the story begins, and the talk goes on in another chat. */
   isEnough(): boolean
-  /** Otherwise no sound ever comes, and the page goes on asking for it. */
+  /** What was spoken can be heard later. Otherwise the page goes on asking for it. */
   hasSounds: boolean
 }
 

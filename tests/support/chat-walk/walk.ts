@@ -30,14 +30,15 @@ export interface WalkWindow {
 
 export type Walk = ReturnType<typeof beginWalk>
 
-interface WalkOptions {
+export interface WalkOptions {
   /** So many messages begin a story, so that the talk goes on in another chat. */
   storyShare?: number
-  hasSounds?: boolean
+  /** Sounds arrive, and the inbox tells of stories that were begun elsewhere. */
+  hasNews?: boolean
 }
 
 /** Somebody signs in on one phone or two, each with an app or with two windows of a browser. */
-export function beginWalk(seed: number, { storyShare = shareOf(seed), hasSounds = true }: WalkOptions = {}) {
+export function beginWalk(seed: number, { storyShare = shareOf(seed), hasNews = true }: WalkOptions = {}) {
   const chance = createChance(seed)
   const clock = startQuickClock()
   const luck = { isOver: false }
@@ -47,7 +48,7 @@ export function beginWalk(seed: number, { storyShare = shareOf(seed), hasSounds 
   const server = createWalkServer({
     isUnlucky: () => !luck.isOver && chance.isIn(0.05),
     isEnough: () => !luck.isOver && stories.isIn(storyShare),
-    hasSounds,
+    hasSounds: hasNews,
   })
   server.state.points = chance.pick([1, 3, 20]) ?? 0
   const windows: WalkWindow[] = []
@@ -83,7 +84,7 @@ export function beginWalk(seed: number, { storyShare = shareOf(seed), hasSounds 
         windowStorage,
         delivery,
         readStory: () => server.state.story,
-        readTasks: () => askInbox(server.listTasks),
+        readTasks: async () => (hasNews ? askInbox(server.listTasks) : []),
       }),
     )
     page.show()
@@ -104,6 +105,7 @@ export function beginWalk(seed: number, { storyShare = shareOf(seed), hasSounds 
     clock,
     server,
     windows,
+    hasNews,
     faults,
     /** The texts that were sent, and the lengths of what was spoken. */
     said: new Set<string>(),

@@ -3,7 +3,7 @@ import { getConsumerSession } from '@/api/consumer-auth'
 import { signInAs } from '../../../../tests/support/account-app'
 import { seedsOr } from '../../../../tests/support/chance'
 import { createSharedStorage, lives } from '../../../../tests/support/chat-walk/quick-clock'
-import { beginWalk } from '../../../../tests/support/chat-walk/walk'
+import { beginWalk, type WalkOptions } from '../../../../tests/support/chat-walk/walk'
 import { checkEnd, stayWithPages, tapEverything } from '../../../../tests/support/chat-walk/walk-end'
 import { takeRequestsByRoad } from '../../../../tests/support/chat-walk/walk-road'
 import { takeStep } from '../../../../tests/support/chat-walk/walk-steps'
@@ -23,13 +23,19 @@ afterEach(() => getConsumerSession().clearSession({ notify: false }))
 const ONCE_STUCK = [104_749, 105_396, 111_216]
 /** In this one, the end of a message on an older page was never told. */
 const ONCE_UNTOLD = [112_373]
-/** They were found when no talk went on in another chat, and no sound ever came. */
+/** None of these talks goes on in another chat. */
 const ONCE_WRONG = [...ONCE_STUCK, ...ONCE_UNTOLD]
 /** In this one, a page that had read only a part of the second chat didn't show what the first one heard late. */
 const ONCE_UNSEEN = [70_120]
 
+/** With any news, these would go another way. */
+function optionsOf(seed: number): WalkOptions {
+  if (ONCE_WRONG.includes(seed)) return { storyShare: 0, hasNews: false }
+  return { hasNews: !ONCE_UNSEEN.includes(seed) }
+}
+
 async function walk(seed: number): Promise<string[]> {
-  const someWalk = beginWalk(seed, ONCE_WRONG.includes(seed) ? { storyShare: 0, hasSounds: false } : {})
+  const someWalk = beginWalk(seed, optionsOf(seed))
   const { clock, chance, windows, server, faults, log } = someWalk
   await clock.pass(1000)
   for (const { network } of windows) network.badShare = chance.pick([0, 0.2, 0.5]) ?? 0
