@@ -462,7 +462,7 @@ async function orderByInterview(order: object): Promise<Phone> {
 it('gets to the chat about the story by itself, though another phone has begun that', async () => {
   const { room } = await orderByInterview({ writingFails: true })
   await getStoryInboxStore().refresh({ preserveHistory: true })
-  await until(() => room.conversation.activePreset.value, 'novel-architect')
+  await vi.waitFor(() => expect(room.conversation.activePreset.value).toBe('novel-architect'))
 })
 
 it('lets a story be ordered again from its outline whose writing has failed after an interview', async () => {
