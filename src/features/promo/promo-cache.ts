@@ -11,7 +11,7 @@ interface OwnedCache {
 
 let current: OwnedCache | undefined
 
-/** There is one, for whoever is signed in. No answer of one account reaches another. */
+/** There is one, for the signed-in person. No answer of one account reaches another. */
 export function getPromoCache(ownerId: string): PromoResponseCache {
   const isOwn = current?.ownerId === ownerId && current.lease.scope === captureConsumerScope()
   if (current && isOwn && current.lease.isLive()) return current.cache

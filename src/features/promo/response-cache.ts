@@ -100,7 +100,7 @@ export function createPromoResponseCache(isLive: () => boolean) {
   }
 
   async function load(key: string, entry: Entry, ask: () => Promise<unknown>): Promise<unknown> {
-    // After whatever the caller still does at once, such as signing out.
+    // The caller's own synchronous steps come first, such as signing out.
     await Promise.resolve()
     requireLive()
     const data = await ask()

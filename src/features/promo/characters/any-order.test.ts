@@ -57,7 +57,7 @@ const sheetOf = ({ library, page }: Opened) =>
       })
     : undefined
 
-/** Somebody who does whatever comes to their mind, on this phone and on another one. */
+/** Somebody who presses anything, on this phone and on another one. */
 async function openAnywhere(productionId: string, owner: string) {
   let opened = await app.openLibrary(productionId, owner)
   let wishes = 0

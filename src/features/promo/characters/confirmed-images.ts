@@ -36,7 +36,7 @@ interface RoleAge {
 
 export type ConfirmedImages = ReturnType<typeof createConfirmedImages>
 
-/** The pictures of whoever was confirmed, which must be the very ones that were seen then. */
+/** The pictures of a confirmed person, which must be the very ones that were seen then. */
 export function createConfirmedImages({ context, currency, activity, uses, selections, reads }: ImageOptions) {
   const requirements = () => context.workspace()?.requirements ?? []
 

@@ -42,7 +42,7 @@ export function createDrawnPersons(options: DrawnOptions) {
   const { context, currency, activity, journal, selections, strip, covers, reads, images, form } = options
   const labelsOf = (roleId: string): string[] => requiredLabels(context.workspace()?.requirements ?? [], roleId)
 
-  /** Gives the role to whoever was drawn for it, because the creator has asked for just that. */
+  /** Gives the role to the person who was drawn for it, as the creator has asked. */
   async function choose(use: PersonUse, order: PendingOf<'generate'>, isActive: IsCurrent): Promise<void> {
     const { role_id: roleId, person_id: personId, operation_key: sourceGeneration } = use
     if (roleId !== order.role || (order.person && personId !== order.person)) {

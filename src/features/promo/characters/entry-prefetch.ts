@@ -72,7 +72,7 @@ export function createEntryPrefetch(options: PrefetchOptions) {
         else if (!told.items.some(isCurrentChoice)) await warmFaces(page, told)
       }
       warm()
-        // Whatever is missing is read again when it is needed.
+        // A missing picture is read again when it is needed.
         .catch((failure: unknown) => void (own() && options.revoke(failure)))
         .finally(() => {
           if (isCurrent === own) isCurrent = undefined

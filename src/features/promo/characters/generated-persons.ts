@@ -16,7 +16,7 @@ export type GenerationOutcome = 'completed' | 'failed' | 'unknown'
 export const jobsOf = ({ receipt }: PersonUse): PersonGenerationJob[] =>
   receipt && 'jobs' in receipt ? receipt.jobs : []
 
-/** By person, their newest drawing. Whoever was ordered last comes first. */
+/** The newest drawing of each person. The person who was ordered last comes first. */
 export type LatestGenerations = ReadonlyMap<string, PersonUse>
 
 /** Decides who is the newest drawing of a person. Only the turns count, never the places of the uses. */

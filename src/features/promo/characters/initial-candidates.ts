@@ -74,7 +74,7 @@ export function createInitialCandidates(options: CandidateOptions) {
       })
       return own.task
     },
-    /** Reads all pictures of whoever will be seen first. Fails when one is missing. */
+    /** Reads all pictures of the persons who will be seen first. Fails when one is missing. */
     async preparePreviews(items: readonly { target_id: string; operation_key?: string | null }[]): Promise<void> {
       await Promise.all(
         items.map(async ({ target_id: roleId, operation_key: key }) => {

@@ -13,8 +13,8 @@ export function newestFirst<Use extends { operation_key: string }>(uses: Iterabl
 }
 
 /**
- * The server tells what was ordered in that very order, but not always all of it. Whatever an answer lacks keeps its place
- * before what followed it, and was ordered since when nothing did.
+ * The server tells what was ordered in that very order, but not always all of it. An operation that an answer lacks keeps
+ * its place before the one that followed it; without a follower it is the newest.
  */
 export function joinSequences(known: readonly string[], told: readonly string[]): string[] {
   const places = new Map(told.map((key, place) => [key, place]))

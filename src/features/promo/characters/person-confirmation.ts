@@ -59,7 +59,7 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
     await context.stageConfirmation(confirmation)
   }
 
-  /** Whoever was chosen last is still being given the role. */
+  /** The server is still giving the role to the person who was chosen last. */
   const isRoleTaken = (roleId: string): boolean =>
     uses.uses.value.some((use) => use.kind === 'person-role' && use.role_id === roleId && !isUseSettled(use)) ||
     journal.openArchives(uses.isSettled).some((one) => one.kind === 'confirm' && one.role === roleId)
@@ -214,7 +214,7 @@ export function createPersonConfirmation(options: ConfirmationOptions) {
     }
   }
 
-  /** Whoever is being drawn for this role is no longer waited for. One for another role still gets it. */
+  /** A drawing for this role is no longer waited for. One for another role still gets that role. */
   function leaveDrawing(roleId: string): void {
     const pending = journal.pending.value
     if (pending && (roleOf(pending) === roleId || !isStaged())) journal.archivePending()

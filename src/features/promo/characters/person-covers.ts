@@ -210,7 +210,7 @@ export function createPersonCovers(options: CoverOptions) {
       endRetry()
       failures.clear()
     },
-    /** Whoever was drawn anew gets a new face. */
+    /** A person who was drawn anew gets a new face. */
     dropOld(generations: LatestGenerations): void {
       const keys = new Set(
         [...generations.values()].flatMap((use) => firstGeneratedPortrait(use) ?? []).map(portraitKey),

@@ -6,7 +6,7 @@ export interface PersonDescriptionForm {
   era: string
 }
 
-/** What is told to whoever draws a person, and the part of it that holds for every age. */
+/** The words by which a person is drawn, and the part of them that holds for every age. */
 export function composePersonDescription(base: string, { description, city, year, era }: PersonDescriptionForm) {
   const line = (title: string, value: string): string[] => (value.trim() ? [`${title}：${value.trim()}`] : [])
   const time = year.trim() ? line('年份', year) : line('年代', era)

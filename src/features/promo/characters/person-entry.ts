@@ -50,7 +50,7 @@ export function createPersonEntry(scopeRevision: () => string | null) {
     seedDisplay(persons: OrPromise<unknown>, uses: OrPromise<unknown>): void {
       const catalogue = Promise.resolve(persons).then(decodePersonPage)
       display = { catalogue, summary: Promise.resolve(uses).then(decodePersonUses) }
-      // Whoever takes them hears of a failure. Nobody may.
+      // A failure is told to the screen that takes them. None may come.
       display.catalogue.catch(() => undefined)
       display.summary.catch(() => undefined)
     },

@@ -298,7 +298,7 @@ export function createPersonGeneration(options: GenerationOptions) {
   return {
     input,
     generate,
-    /** Leaves whatever is under way to the server. */
+    /** Leaves the drawing that is under way to the server. */
     beginIndependent(): boolean {
       if (!currency.client() || !makeRoom()) return false
       form.forget()

@@ -109,7 +109,7 @@ export function createPersonLifecycle(parts: PersonParts) {
     rounds.stop()
     activity.stop()
     covers.stop()
-    // The sheet stays open: whoever comes back goes on where they were, perhaps in the middle of a sentence.
+    // The sheet stays open: after a look at another page its creator goes on, perhaps in the middle of a sentence.
     if (!journal.pending.value) activity.dropAction()
   }
 

@@ -20,7 +20,7 @@ export const mediaVersionIdentity = (medium: PromoMediaRef): [string, string, st
 
 const byText = (one: unknown, other: unknown): number => (JSON.stringify(one) < JSON.stringify(other) ? -1 : 1)
 
-/** For comparing pictures in whatever order they come. */
+/** For comparing two lists of pictures. Their order makes no difference. */
 export const sortedMediaIdentities = (media: readonly PromoMediaRef[]): [string, string, string][] =>
   media.map(mediaIdentity).sort(byText)
 

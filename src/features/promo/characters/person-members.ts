@@ -61,7 +61,7 @@ export function createPersonMembers(parts: PersonParts) {
     pending: computed(parts.isPending),
     /** Other assets have to wait for it, too. */
     isHoldingUp: computed(() => parts.isPending() && !isOnlyDrawing()),
-    /** Whoever is looked at has to wait for something. */
+    /** The person on the screen has to wait for something. */
     previewPending: computed(() => parts.isPending() && !parts.isOtherDrawn()),
     recoverable: computed(
       () => activity.recoverable.value || isHeldUp() || previews.preview.value?.operation?.state === 'blocked',

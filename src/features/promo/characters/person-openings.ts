@@ -91,7 +91,7 @@ export function createPersonOpenings(options: OpeningOptions) {
     if (isCurrent() && previews.preview.value?.loading) previews.markReadFailed()
   }
 
-  /** Whoever is still being drawn waits for that in their sheet, and isn't ordered once more. */
+  /** The sheet of a person who is still being drawn shows that drawing, and orders no other. */
   function operationOf(personId: string): PersonUse | undefined {
     const drawing = uses.drawingOf(personId)
     return drawing?.state === 'pending' ? drawing : undefined
@@ -199,7 +199,7 @@ export function createPersonOpenings(options: OpeningOptions) {
   const hasFailed = (pending: PendingPersonOperation): boolean =>
     pending.kind === 'generate' && uses.hasFailed(operationKeyOf(pending))
 
-  /** What leads to nobody any more must not hold up whoever is looked at. */
+  /** An operation that leads to nobody any more must not hold up the person on the screen. */
   function leaveBehind(isOver: (pending: PendingPersonOperation) => boolean): boolean {
     const pending = journal.pending.value
     if (!pending || !isOver(pending)) return true
@@ -255,7 +255,7 @@ export function createPersonOpenings(options: OpeningOptions) {
     if (isOwn() && !stillPlays()) close()
   }
 
-  /** The same view once more, with whatever couldn't be read. */
+  /** Reads the same view once more, with the pictures that were missing. */
   async function reloadView(shown: PersonPreview, viewRef: string): Promise<void> {
     activity.clearError()
     previews.update({ loading: true, message: shown.readOnly ? '' : '请查看完整人物内容后确认使用' })

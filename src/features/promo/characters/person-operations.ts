@@ -55,17 +55,17 @@ export type PersonUseRequest =
 
 /** How things stood when somebody was ordered. */
 export interface OrderMark {
-  /** Whoever is drawn gets the role, unless it was given away since. */
+  /** The drawn person gets the role, unless it was given away since. */
   selectOnCompletion?: true
   /** Names the choice that the role had. */
   replaces?: string
-  /** The newest drawing of whoever lacked some ages. */
+  /** The newest drawing of the person who lacked some ages. */
   follows?: string
 }
 
 /**
- * What is about to be sent, or was sent without an answer yet. It is written down first, so that whatever happens, the same
- * thing is asked for again and never twice.
+ * What is about to be sent, or was sent without an answer yet. It is written down first, so that after any loss the
+ * same thing is asked for again, and never twice.
  */
 export type PendingPersonOperation =
   | ({ kind: 'prepare'; body: PersonPreparationRequest; next?: PersonGenerationRequest } & OrderMark)

@@ -112,7 +112,7 @@ function createDisplay(sources: Sources) {
     capture: currency.capture,
     findPerson: catalogue.find,
     findGeneration: uses.generationOf,
-    // Whoever is waited for in the form comes with their own face.
+    // The person that the form waits for comes with their own face.
     mayLoadDrawn: () => currency.client() !== null && role() !== null && !form.running.value,
   })
   const thumbnails = createSelectionThumbnails(reads, () => previews.preview.value?.view)
@@ -195,7 +195,7 @@ function createDisplay(sources: Sources) {
 
 /** Makes all parts of the library of persons, and gives each what it needs of the others. */
 export function createPersonParts(context: PersonLibraryContext) {
-  /** Filled by whoever clears all persons away. */
+  /** Filled below by the part that clears all persons away. */
   const guard = { invalidate: (_failure: unknown): void => undefined }
   const sources = createSources(context, (failure) => guard.invalidate(failure))
   const display = createDisplay(sources)
@@ -220,7 +220,7 @@ export function createPersonParts(context: PersonLibraryContext) {
       (action?.kind === 'confirm' && needsRefresh(uses.find(action.operation)))
     )
   }
-  /** Somebody else is being drawn, which needn't hold up the choice of whoever is looked at. */
+  /** Somebody else is being drawn, which needn't hold up the choice of the person on the screen. */
   function isOtherDrawn(): boolean {
     const pending = journal.pending.value
     const shown = previews.preview.value

@@ -22,7 +22,7 @@ export function findPeriodByLabel<Period extends { label: string }>(
   )
 }
 
-/** Stays the same for one label, whichever period serves it. */
+/** One id for each label, also when another period serves it. */
 export function previewPeriodId(label: string, period?: { period_id: string; label: string }): string {
   if (!period) return `missing-${label}`
   return period.label === label ? period.period_id : digestJson(['person-period', label])

@@ -40,7 +40,7 @@ export function createPersonStrip(options: StripOptions) {
   const { catalogue, covers, uses, selections, workspace, role, selectedPerson, stagedGeneration } = options
   /** How many are shown. */
   const size = ref(STRIP_STEP)
-  /** Whoever was drawn a moment ago comes first. */
+  /** The person who was drawn last comes first. */
   const newest = ref('')
 
   const selectedGenerations = computed((): string[] => {

@@ -32,7 +32,7 @@ const rank = (priority: ReadPriority): number => PRIORITIES.indexOf(priority)
 
 export type PersonReadQueue = ReturnType<typeof createPersonReadQueue>
 
-/** Lets few reads run at once, the most urgent first. Whoever wants the same thing shares one read. */
+/** Lets few reads run at once, the most urgent first. Calls for the same thing share one read. */
 export function createPersonReadQueue(isActive: () => boolean, maxRunning: number, maxBackground: number) {
   const entries = new Map<string, Entry>()
   let waiting: Job[] = []

@@ -72,7 +72,7 @@ export function createRoleThumbnails(options: RoleThumbnailOptions) {
         return false
       }
     },
-    /** By requirement, whoever was chosen, as the wizard shows it. */
+    /** The chosen person for each requirement, as the wizard shows them. */
     tiles(): Record<string, PromoAssetTile> {
       const tiles = Object.values(selections.selections.value).flatMap((selection) => {
         const { use, receipt } = selection

@@ -17,7 +17,7 @@ export interface ThumbnailOrder {
 
 export type SelectionThumbnails = ReturnType<typeof createSelectionThumbnails>
 
-/** The small pictures of whoever was chosen for a role. */
+/** The small pictures of the persons who were chosen for roles. */
 export function createSelectionThumbnails(reads: PersonReads, shownView: () => PersonUseView | undefined) {
   const thumbnails = shallowRef<Readonly<Record<string, string>>>({})
 

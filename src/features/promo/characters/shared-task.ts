@@ -1,4 +1,4 @@
-/** One run at a time. Whoever asks meanwhile gets the run that is under way. */
+/** One run at a time. Calls that come meanwhile share it. */
 export function createSharedTask<T>() {
   let running: Promise<T> | undefined
   return {

@@ -20,7 +20,7 @@ interface LoadingOptions {
   strip: PersonStrip
   revoke(failure: unknown): boolean
   applySummary(summary: PersonEntrySummary): void
-  /** The small pictures of whoever has the role on the screen. */
+  /** The small pictures of the person who has the role on the screen. */
   loadRoleThumbnails(isCurrent: IsCurrent): Promise<void>
   /** Reads ahead what the sheets of the persons show. */
   warmUp(): void

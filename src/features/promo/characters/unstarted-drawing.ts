@@ -17,7 +17,7 @@ interface RestartOptions {
   schedulePoll(): void
 }
 
-/** For whoever has changed their mind while the server may not even have heard of the first wish. */
+/** For a creator who changes their mind while the server may not have heard of the first wish. */
 export function createUnstartedDrawing(options: RestartOptions) {
   const { context, currency, activity, journal, uses } = options
 

@@ -34,7 +34,7 @@ export const DRAWING_FAILED = '人物生成失败，请稍后重试'
 const needsReview = ({ state, issue_code: issue }: PersonUse): boolean =>
   state === 'unbound' && issue === 'person_review_required'
 
-/** Draws the consequences of what the server says of an operation, whoever has asked. */
+/** Takes in what the server says of an operation, in answer to any request. */
 export function createUseAnswers(options: AnswerOptions) {
   const { context, currency, activity, journal, uses, selections, catalogue, previews } = options
   /** Choices that the wizard must hear of, and whether it has. */
@@ -58,7 +58,7 @@ export function createUseAnswers(options: AnswerOptions) {
     if (!shown) return false
     if (shown.operation?.operation_key === use.operation_key) return true
     if (use.kind === 'person-role') return shown.view?.view_ref === use.view_ref
-    // Whoever is looked at is being drawn once more, since an order that got lost went out after all.
+    // The person on the screen is being drawn once more: an order that seemed lost has arrived after all.
     if (use.state === 'pending' && use.person_id === shown.personId) return !shown.operation && !shown.readOnly
     const ref = shown.preparation?.preparation_ref
     return (

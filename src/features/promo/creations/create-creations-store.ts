@@ -284,7 +284,7 @@ function withProgress(row: PromoProductionRow, progress: PromoProgress): PromoPr
   }
 }
 
-/** Whoever asks only for open productions hears nothing of the others: these keep their places in the list. */
+/** An answer that lists only open productions says nothing of the others: these keep their places in the list. */
 function withEnded(open: PromoProductionRow[], known: readonly PromoProductionRow[]): PromoProductionRow[] {
   const byId = new Map(open.map((row) => [row.id, row]))
   const listed = known.flatMap((row) => byId.get(row.id) ?? (row.canContinue ? [] : [row]))

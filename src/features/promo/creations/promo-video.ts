@@ -87,7 +87,7 @@ export function isPromoFixtureQuery(query: PromoFixtureQuery): boolean {
 
 const videoPath = (assetId: string): string => `/api/v1/promo-videos/${encodeURIComponent(assetId)}`
 
-/** For whoever looks into it: screens have words of their own. */
+/** For logs: screens have words of their own. */
 function failed(error: unknown, fallback: string): { ok: false; kind: string; message: string } {
   const kind = failureFacts(error).code ?? 'network'
   return { ok: false, kind, message: error instanceof Error ? error.message : fallback }

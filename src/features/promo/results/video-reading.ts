@@ -6,7 +6,7 @@ export type VideoAnswer = PromoVideoResult<PromoVideoMeta>
 
 const ASK_AGAIN_AFTER_MS = 2000
 
-/** A promo video for whoever is signed in now. What comes after somebody else has signed in is no answer. */
+/** A promo video for the signed-in person. An answer that comes after another sign-in counts as none. */
 export async function readPromoVideo(assetId: string): Promise<VideoAnswer> {
   const isCurrent = captureSessionCurrency()
   const answer = await fetchPromoVideoMeta({ assetId })

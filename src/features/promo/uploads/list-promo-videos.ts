@@ -3,7 +3,7 @@ import { isObjectRecord } from '@/lib/object-record'
 
 const VOD_STATES = ['none', 'uploaded', 'registered', 'transcoding', 'ready', 'failed']
 
-/** The promo videos of whoever is signed in, as the server tells them. Lists on the screen come from `loadPromoVideoList`. */
+/** The signed-in person's promo videos, as the server tells them. Lists on the screen come from `loadPromoVideoList`. */
 export async function listPromoVideosMine(): Promise<Record<string, unknown>[]> {
   const { data } = await getConsumerApiClient().request('/api/v1/promo-videos')
   const items: unknown[] = isObjectRecord(data) && Array.isArray(data.items) ? data.items : []

@@ -14,7 +14,7 @@ export function sessionIdOf({ uploadSessionId }: PromoUploadTask): string {
   return uploadSessionId
 }
 
-/** The session is for this very file, and for whoever uploads it. */
+/** The session is for this very file, and for the person who uploads it. */
 export function checkSession(task: PromoUploadTask, { ownerUserId, declaration }: Session): void {
   if (ownerUserId && ownerUserId !== task.ownerUserId) throw new Error('promo_upload_owner_mismatch')
   const { prepared, input } = task

@@ -9,7 +9,7 @@ export class PromoUploadFenceError extends Error {
   }
 }
 
-/** One word for whatever went wrong: the server's own before all others. */
+/** One word for a failure: the server's own code before all others. */
 export function promoUploadErrorCode(error: unknown, otherwise = 'promo_upload_failed'): string {
   const { serverCode, code, status } = failureFacts(error)
   const told = trimmedOr(serverCode) || trimmedOr(code)

@@ -248,7 +248,7 @@ export function createUploadRuns(dependencies: PromoUploadDependencies, tasks: U
   /** One at a time for each task. */
   async function begin(task: PromoUploadTask, work: typeof start): Promise<PromoUploadSnapshot> {
     const run = tasks.beginRun(task)
-    // It is known before its first step, so that whoever hears of that can pause it.
+    // It is listed before its first step, so that it can be paused from then on.
     const running = settle(run, Promise.resolve(run).then(work))
     tasks.runs.set(task.taskId, running)
     try {

@@ -81,7 +81,7 @@ export function stopWhenPaused({ pauseRequested }: PromoUploadTask): void {
   if (pauseRequested) throw new Error('promo_upload_paused')
 }
 
-/** No separator can get into it, whatever the phone calls its file. */
+/** The phone may call its file anything; no separator gets into this name. */
 const cleanFileName = (name: string): string =>
   name
     .trim()
@@ -93,7 +93,7 @@ export const fileNameOf = ({ prepared, record, input }: PromoUploadTask): string
 
 export type UploadTasks = ReturnType<typeof createUploadTasks>
 
-/** All uploads of whoever is signed in, how each stands, and who listens. */
+/** All uploads of the signed-in person, how each stands, and who listens. */
 export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploadDependencies) {
   const tasks = new Map<string, PromoUploadTask>()
   const runs = new Map<string, Promise<unknown>>()
@@ -209,7 +209,7 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
     })
   }
 
-  /** Whatever is stored for a task is stored in the order in which it was asked for. */
+  /** Writes the records of a task one after the other, in the order of the calls. */
   function store<T>(task: PromoUploadTask, write: () => Promise<T>): Promise<T> {
     const written = task.durableTail.then(write)
     task.durableTail = written.catch(() => undefined)
@@ -268,7 +268,7 @@ export function createUploadTasks({ controlPlane, recordStore, now }: PromoUploa
       await save(task, recordOf(task, state), check)
       check()
     },
-    /** The same, whatever has become of the run. */
+    /** The same, also after the run has ended. */
     persistAnyway: (task: PromoUploadTask, state: PromoUploadRecordState): Promise<void> =>
       save(task, recordOf(task, state)),
 

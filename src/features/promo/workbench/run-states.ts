@@ -95,7 +95,7 @@ export async function pollWhilePending<Entry extends { state: string }>(
 /** The order of keys counts. */
 export const digestJson = (value: unknown): string => sha256Hex(encodeUtf8(JSON.stringify(value)))
 
-/** Names a set of pictures, in whatever order they are listed. */
+/** Names a set of pictures. Their order makes no difference. */
 export const mediaFingerprintKeys = (
   media: readonly Pick<PromoMediaRef, 'media_version_ref' | 'sha256' | 'byte_count'>[],
 ): string[] => media.map((one) => `${one.media_version_ref}:${one.sha256}:${one.byte_count}`).sort()

@@ -23,7 +23,7 @@ export const DATA_ERROR_MESSAGE = '资产制作数据暂不可用，请重新读
 
 export const workbenchDataError = (): PromoWorkbenchError => new PromoWorkbenchError(DATA_ERROR_MESSAGE, 'invalid')
 
-/** Whatever the server was asked for, it hasn't begun with it. */
+/** The server's code for an operation that it hasn't begun. */
 export const NOT_ADMITTED = 'promo_workbench_not_admitted'
 
 const BY_STATUS: readonly [statuses: readonly number[], message: string, kind: PromoWorkbenchErrorKind][] = [

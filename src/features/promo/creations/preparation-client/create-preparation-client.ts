@@ -25,7 +25,7 @@ interface ClientOptions {
 }
 
 /**
- * A creator's way with one production. Whatever may be lost on the way is written down first, so that after a restart it is
+ * A creator's way with one production. Each step is written down before it is sent, so that after a restart it is
  * checked and not done twice. One step is taken at a time.
  */
 export function createPromoPreparationClient(

@@ -6,7 +6,7 @@ import { invalidPromoData, PromoServiceError, toPromoServiceError } from '../pro
 import { isSameDraft, type PreparationCore } from './preparation-core'
 import type { PromoLocalDraft } from './recovery-record'
 
-/** Refused for good. Whoever typed it still has it in the field. */
+/** Refused for good. The text still stands in its field. */
 const REFUSED = [400, 404, 413, 422]
 
 /** What a creator says about the items of a production, saved first and then submitted. */

@@ -11,7 +11,7 @@ import { createRecoveryStorage } from './recovery-storage'
 
 export const PROMO_CREATIONS_PATH = '/api/v1/promo-creations'
 
-/** The request took no effect: whatever waited for its outcome can go. */
+/** The request took no effect: the notes that waited for its outcome can go. */
 export const isRefused = ({ status = 0 }: PromoServiceError): boolean => [401, 403, 404, 409, 422].includes(status)
 
 export type PreparationCore = ReturnType<typeof createPreparationCore>
@@ -165,7 +165,7 @@ interface DraftText {
   pending: object | null
 }
 
-/** Whatever else belongs to them. */
+/** Compares only what the creator has written. */
 export const isSameDraft = (one: DraftText, other: DraftText): boolean => {
   const textOf = ({ item_ref, comment, pending }: DraftText): string => JSON.stringify([item_ref, comment, pending])
   return textOf(one) === textOf(other)

@@ -14,8 +14,8 @@ function readStored(key: string): Stored | undefined {
 }
 
 /**
- * Each production has a record of its own. Whoever opens a story without naming one is led by the pointer of its version to the
- * last one.
+ * Each production has a record of its own. If a story is opened without naming one, the pointer of its version leads to
+ * the last one.
  */
 export function createRecoveryStorage(
   place: { lane: string; origin: string; ownerId: string },

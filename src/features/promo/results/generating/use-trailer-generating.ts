@@ -80,7 +80,7 @@ export function useTrailerGenerating() {
   const isAllowed = useResultAdmission((query) => {
     assetId.value = query.assetId?.trim() ?? ''
     starringMode.value = query.mode === 'ai' ? 'ai' : 'self'
-    // Whoever comes here has uploaded the film.
+    // This page opens only after the film was uploaded.
     vodState.value = 'uploaded'
     takePreview()
     follow()

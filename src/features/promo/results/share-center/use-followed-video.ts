@@ -8,7 +8,7 @@ import { createVideoPolling, type VideoAnswer } from '../video-reading'
 /** After so many answers without an address, asking again and again is no use. */
 const MOST_MISSES = 3
 
-/** Whoever is told one of these may not see the video any more, nor what belongs to it. */
+/** After one of these, the video and what belongs to it may not be shown any more. */
 const FORBIDDEN: readonly string[] = [
   'not_found',
   'unauthorized',
@@ -50,7 +50,7 @@ interface FollowedVideoListeners {
 /** One promo video, followed while the server reviews it or makes it ready to be played. */
 export function useFollowedVideo(assetId: Readonly<Ref<string>>, visit: PageVisit, listeners: FollowedVideoListeners) {
   const video = shallowRef<PromoVideoMeta>()
-  /** What was shown once stays, whatever a later answer says. */
+  /** A video that was shown once stays, also after a later failure. */
   const status = shallowRef<'loading' | 'ready' | 'failed'>('loading')
   const misses = shallowRef(0)
   const requests = createLatestRequestRunner()

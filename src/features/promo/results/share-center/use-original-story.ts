@@ -16,7 +16,7 @@ const isSignedIn = (userId: string | null): boolean => getConsumerLoginIdentity(
 const maySee = ({ story, ownerUserId, isSameSession }: HeldStory): boolean =>
   isSameSession() && (ownerUserId ? isSignedIn(ownerUserId) : story.state !== 'private')
 
-/** The story that a video was made from, for as long as whoever is signed in may see it. */
+/** The story that a video was made from, for as long as the signed-in person may see it. */
 export function useOriginalStory() {
   const held = shallowRef<HeldStory>()
   /** Moves whenever a lookup under way is no longer wanted. */

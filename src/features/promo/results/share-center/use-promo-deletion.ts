@@ -33,7 +33,7 @@ export function usePromoDeletion(video: DeletedVideo, visit: PageVisit) {
   const isDone = shallowRef(false)
   const failure = shallowRef('')
 
-  // Whoever has looked elsewhere meanwhile is led on when they come back.
+  // A hidden page leads on when it is shown again.
   watch(
     () => isDone.value && video.isOnShow(),
     (isToLeave) => isToLeave && void redirectPage('/pages/me/my-novels'),

@@ -43,7 +43,7 @@ export function isUnsupportedPlatformError(error: unknown): boolean {
   return /\bunsupport(ed)? platform\b/.test(told.toLowerCase().replace(/[_-]+/g, ' '))
 }
 
-/** Whatever the module throws becomes one of the known codes. */
+/** Gives every failure of the module one of the known codes. */
 function mapFailure(error: unknown, otherwise: string, taskId?: string): MediaPortError {
   const { code, status } = failureFacts(error)
   const told = trimmedOr(code) || (error instanceof Error ? error.message.trim() : '')

@@ -11,7 +11,7 @@ export interface PromoAssetDraft {
   /** Empty when an era is chosen. */
   year: string
   era: string
-  /** Whoever is on the photo has agreed. */
+  /** The person on the photo has agreed. */
   authorized: boolean
   /** Where the photos lie on the phone, by what they show. The form asks for a "face". */
   references: Readonly<Record<string, string>>

@@ -2,7 +2,7 @@ import { swipeDirection } from './stage-actions'
 
 const TAP_GUARD_MS = 300
 
-/** Leads from step to step by a stroke over the screen. Whatever lies under the finger then isn't tapped on. */
+/** Leads from step to step by a stroke over the screen. Buttons under the finger aren't pressed by it. */
 export function useStageSwipe(isLocked: () => boolean, swipe: (direction: -1 | 1) => void) {
   let start: { x: number; y: number } | null = null
   let guardedUntil = 0

@@ -82,7 +82,7 @@ export function createAssetFacts(parts: FlowBase) {
 
   const hasOpenOperation = (): boolean =>
     parts.objects.pending || parts.persons.pending || parts.review.review.isPending
-  /** Whoever is being drawn is waited for only when all assets are to be confirmed. */
+  /** A person who is being drawn is waited for only when all assets are to be confirmed. */
   const isHeldUp = (): boolean => parts.objects.pending || parts.persons.isHoldingUp || parts.review.review.isPending
   const isRestoring = (): boolean => parts.uses.isChecking() || !parts.uses.isRestored()
 

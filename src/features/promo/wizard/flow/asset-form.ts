@@ -98,7 +98,7 @@ export function createFlowForm(parts: FormParts) {
       if (isHeldUp()) return void showToast({ text: '当前资产仍在处理中，请稍后再试' })
       parts.persons.close()
       parts.objects.close()
-      // Whoever is still being drawn was ordered in an earlier form, and must not close this one.
+      // A person who is still being drawn was ordered in an earlier form, and must not close this one.
       parts.personRuns.forget()
       form.draft = { ...emptyAssetDraft(origin), ...remembered() }
       form.error = ''
@@ -108,7 +108,7 @@ export function createFlowForm(parts: FormParts) {
       form.draft = draft
       remember(draft)
     },
-    /** Whoever is on a photo agrees to that photo. */
+    /** The consent of the person on a photo holds for that photo only. */
     switchTo: (origin: PromoAssetOrigin): void => void (form.draft = { ...form.draft, origin, authorized: false }),
 
     pick(view: string): void {

@@ -124,7 +124,7 @@ export function createAssetSide(parts: FlowBase & { facts: AssetFacts }) {
     /** True when a person was what had to be settled. */
     async settlePersons(): Promise<boolean> {
       const { persons } = parts
-      // Whoever is only being drawn needs nothing.
+      // A person who is only being drawn needs nothing.
       if (!persons.isHoldingUp) return false
       if (persons.generationReadback) await persons.recoverGeneration()
       else {

@@ -36,7 +36,7 @@ export function createFlowBack(parts: FlowParts): () => void {
 
   function returnToPrevious(): void {
     if (parts.navigation.returnToVisited()) return
-    // Whoever goes on with a production has come from a list, and never saw the introduction.
+    // A production that is gone on with was opened from a list, and showed no introduction.
     if (flow.creationId) parts.exit.ask()
     else flow.hasBackedToIntro = true
   }

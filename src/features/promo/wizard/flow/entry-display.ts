@@ -109,7 +109,7 @@ export function createFlowDisplays({ core, flow, people, ...parts }: DisplayPart
     const outcome = await prepareFirst(preparation)
     end()
     if (!isCurrent() || state.preparation !== preparation || !flow.workspace) {
-      // Whoever asked meanwhile was told to wait for this.
+      // Calls that came meanwhile wait for this one.
       return isAskedAgain ? prepare() : undefined
     }
     observe()

@@ -160,7 +160,7 @@ export function createFlowEntry({ core, flow, uses, people, ...parts }: EntryPar
   function place(now: Reading, workspace: PromoWorkspace, wasPastAssets: boolean, mightResume: boolean): void {
     const isUnplaced = flow.stage === 'unplaced' && !flow.isRecovering
     if (isUnplaced && (workspace.asset_confirmation_background_pending || isVideoRequested(workspace))) {
-      // Whoever goes back to the assets would still read of them.
+      // On the way back to the assets, the old failures would still stand there.
       forgetFailures()
       return parts.goToVideo(workspace, !handoffOf(workspace))
     }

@@ -46,7 +46,7 @@ export interface FlowRecord {
   readonly isPreparingAssets: boolean
   /** In which the video will speak. */
   language: DubLanguage
-  /** The first assets were shown. From then on the stage stays in sight whatever is read anew. */
+  /** The first assets were shown. From then on the stage stays in sight, also while assets are read anew. */
   isPresented: boolean
   hasBackedToIntro: boolean
   readonly handoffPhase: HandoffPhase
@@ -107,9 +107,9 @@ interface Sames {
 /** Something under way, which only one can be at a time. */
 export interface BusyFlag {
   isOn(): boolean
-  /** Gives the way to end it, which does nothing to whatever has begun since. */
+  /** Gives the way to end it. It doesn't end a task that has begun since. */
   begin(): () => void
-  /** Whoever holds it has been given up. */
+  /** The task that holds it has been given up. */
   drop(): void
 }
 
@@ -123,7 +123,7 @@ export function createFlowCore() {
     newCreationKey: '',
     isActive: false,
   })
-  /** Grows when the page is hidden, left or emptied: whatever was under way then no longer counts. */
+  /** Grows when the page is hidden, left or emptied: answers to earlier requests no longer count. */
   const visit = shallowRef(0)
   let entry = 0
 

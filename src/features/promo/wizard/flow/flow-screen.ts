@@ -16,7 +16,7 @@ function describeForm({ facts, persons, objects, form: { form, sending }, produc
   const phase = objects.generationPhase(form.draft)
   const isHeld = persons.generationInput !== null && !persons.formGenerating
   const isSubmitting = persons.resuming || persons.restarting || persons.formGenerating
-  // Whoever is drawn by now is drawn after this form.
+  // The person who is being drawn now was ordered in this form.
   const isSending = sending.isOn() || persons.formGenerating
   const { itemRef: id, kind, name } = current
   return {

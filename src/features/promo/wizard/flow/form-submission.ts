@@ -67,7 +67,7 @@ export function createFormSubmission(parts: SubmissionParts, preparePhoto: Prepa
   /** What was on its way when the app was left, before anything was ordered. */
   let cutOff: PromoAssetDraft | undefined
 
-  /** Sends the form. Whoever leaves it waits for nothing, and a photo on a dead line must not hold up the next one. */
+  /** Sends the form. Leaving the page ends the waiting: a photo on a dead line must not hold up the next one. */
   async function send(
     act: (isCurrent: () => boolean, givenUp: AbortSignal) => Promise<void>,
     hasOrdered: () => boolean,

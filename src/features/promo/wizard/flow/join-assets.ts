@@ -103,7 +103,7 @@ export function joinNavigation(parts: FlowParts): void {
     },
     noteDenied: noteFailure,
     moved() {
-      // Whoever goes elsewhere isn't led back to what a link asked for.
+      // After a look at another asset, the one that a link asked for isn't opened again.
       parts.opening = { ...parts.opening, characterRequestRef: '', wantsCharacters: false }
       parts.displays.prefetch()
       parts.displays.readLostPictures()

@@ -27,7 +27,7 @@ export function readOpening(query: Readonly<Record<string, string | undefined>>)
   }
 }
 
-/** Leads back to the same page, for whoever must sign in first. */
+/** Leads back to the same page after a sign-in. */
 export function openingRoute({ source, wantsCharacters, ...opening }: PromoOpening): string {
   const { creationId, newCreationKey, characterRequestRef } = opening
   const assetMode = wantsCharacters && 'characters'

@@ -45,7 +45,7 @@ export function createProductionSteps(parts: FlowBase & { facts: AssetFacts; ass
     if (outcome === 'done') await entry.read({ isSilent: true })
   }
 
-  /** Finds out what became of the last step, whoever has taken it. */
+  /** Finds out what became of the last step, on this phone or another. */
   async function settle(): Promise<void> {
     if (await parts.assets.settlePersons()) return
     if (review.review.isPending) {

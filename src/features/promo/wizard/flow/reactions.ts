@@ -4,7 +4,7 @@ import { settlePlace } from '../asset-stage/steps'
 import { createAssetPageKeeper } from './asset-page'
 import type { FlowParts } from './flow-parts'
 
-/** Whatever follows by itself when something has changed. Each reaction asks for itself whether its moment has come. */
+/** What the wizard does by itself when something has changed. Each reaction asks whether its moment has come. */
 export function followFlow(parts: FlowParts): void {
   const { core, facts, displays, staging, polling } = parts
   const { flow } = core

@@ -12,7 +12,7 @@ interface StartParts {
   flow: FlowOf<'ownerId' | 'client' | 'pageError' | 'isEntering' | 'hasBackedToIntro'>
   points: FlowPointsPart
   production: Pick<FlowProduction, 'run' | 'isRunning'>
-  /** This page, for whoever must sign in first. */
+  /** This page's address, to come back to after a sign-in. */
   route(): string
   reset(): void
   invalidate(): void
@@ -72,7 +72,7 @@ export function createFlowStart({ core, flow, points: pointsPart, production, ..
     if (isPolicyMissing) await readPolicy()
   }
 
-  /** Somebody who has a production already goes on with it, whatever a new one costs. */
+  /** Somebody who has a production already goes on with it, even if they couldn't pay for a new one. */
   async function lookUpFirst(required: number): Promise<void> {
     flow.isEntering = false
     const isCurrent = core.capture('client')

@@ -4,7 +4,7 @@ import type { PromoResumeEntry, PromoWorkspace } from '../../workbench/records/w
 import { PromoWorkbenchError } from '../../workbench/workbench-error'
 import type { FlowRecord } from './flow-core'
 
-/** What is known of the way from the assets to the video, whichever record tells it. */
+/** What is known of the way from the assets to the video. Either record tells it. */
 export type VideoFacts = PromoWorkspace | PromoResumeEntry
 
 export const videoFactsOf = ({ resume, workspace }: Pick<FlowRecord, 'resume' | 'workspace'>): VideoFacts | null =>

@@ -117,7 +117,7 @@ export function createVideoStart({ core, flow, ...parts }: StartParts) {
 
   return {
     order,
-    /** The order for these assets is sent again as it was, whatever is chosen meanwhile. */
+    /** The order for these assets is sent again as it was, even if another language is chosen meanwhile. */
     isOrdered: (): boolean => order.value !== undefined && hasHandoff(videoFactsOf(flow), order.value.handoff),
     isStarting: starting.isOn,
     async start(): Promise<void> {

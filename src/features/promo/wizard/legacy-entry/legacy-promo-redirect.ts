@@ -21,7 +21,7 @@ export function createLegacyPromoRedirect() {
     if (!target) return
     failed.value = false
     const outcome = await redirectPage(target)
-    // Whoever refuses a page on purpose says why, and opens it later.
+    // A page that was held back on purpose opens later, and its guard has said why.
     failed.value = !outcome.ok && outcome.reason !== 'intercepted'
   }
 

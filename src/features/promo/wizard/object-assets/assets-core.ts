@@ -50,7 +50,7 @@ export interface AssetsRecord {
 export type AssetsOf<Own extends keyof AssetsRecord> = Readonly<AssetsRecord> & Pick<AssetsRecord, Own>
 
 interface BusyOptions {
-  /** What it is for is still there. Given up otherwise: whatever else somebody wants may begin at once. */
+  /** False gives the task up, and makes room for the next one. */
   isWanted?: () => boolean
   onFailure?: (failure: unknown) => void
 }
@@ -115,7 +115,7 @@ export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
       if (warning && warning !== lastWarning) say(warning)
       lastWarning = warning
     } catch {
-      // Whoever may not ask any more isn't warned.
+      // After access was lost there is no warning.
     }
   }
 
@@ -124,7 +124,7 @@ export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
     capture,
     say,
     report,
-    /** For what happens beside the screen: only whoever still waits for it is told. */
+    /** For tasks in the background: a failure is told only while the creator waits for the result. */
     reportQuietly(failure: unknown, isWanted: boolean): void {
       const { kind, message } = toPromoWorkbenchError(failure)
       if (kind === 'forbidden') options.invalidated(failure)
@@ -168,7 +168,7 @@ export function createAssetsCore(options: PromoAssetWorkbenchOptions) {
     /** Nothing new may begin before what is open has been settled. */
     isHeldUp: (): boolean => assets.isPending || options.characterPending() || options.restoring(),
 
-    /** Whatever was under way no longer counts. */
+    /** Answers to earlier requests no longer count. */
     renew(): void {
       scope += 1
       release()

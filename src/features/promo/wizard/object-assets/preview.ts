@@ -154,7 +154,7 @@ export function createAssetPreview(options: PromoAssetWorkbenchOptions, core: As
       else if (isCurrent()) change({ phase: 'failed' })
     } catch (failure) {
       if (!isCurrent()) return
-      // Whoever has asked for it is told that it didn't work, also when nobody knows why.
+      // The creator who asked for the preview is told that it failed, also when the reason isn't known.
       const isUnclear = toPromoWorkbenchError(failure).kind === 'pending'
       core.report(isUnclear ? new PromoWorkbenchError('确认内容暂未准备好，请稍后重试') : failure)
       change({ phase: 'failed' })

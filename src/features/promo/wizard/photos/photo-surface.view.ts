@@ -27,7 +27,7 @@ async function decodeElement(photo: Blob): Promise<DecodedPhoto> {
   return { source, width: source.naturalWidth, height: source.naturalHeight, release: () => (source.src = '') }
 }
 
-/** Upright, whatever the camera noted. A worker has no image element. */
+/** Upright, also if the camera was held sideways. A worker has no image element. */
 export const decodePromoPhoto = (photo: Blob): Promise<DecodedPhoto> =>
   settleWithin(
     (typeof Image === 'undefined' ? decodeBitmap : decodeElement)(photo).catch((cause: unknown) => {

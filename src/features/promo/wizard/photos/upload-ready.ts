@@ -82,7 +82,7 @@ function isPlainPng(bytes: Uint8Array): boolean {
   return false
 }
 
-/** Whoever gets the photo sees it as its author does. Its size is another question. */
+/** True if the server will see the photo as its author does. Its size isn't looked at here. */
 export async function isUploadReadyPhoto(photo: Blob): Promise<boolean> {
   const { type } = photo
   if (type !== 'image/png' && type !== 'image/jpeg' && type !== 'image/jpg') return false

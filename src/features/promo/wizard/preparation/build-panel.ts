@@ -16,7 +16,7 @@ export interface PanelParts {
   isWanted(): boolean
 }
 
-/** What it is, in the words of whoever knows it best. */
+/** What the asset is, in the words of the source that knows it best. */
 export function definitionOf(
   tile: PromoAssetTile,
   view: PromoUseView | null,

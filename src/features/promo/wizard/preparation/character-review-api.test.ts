@@ -19,7 +19,9 @@ const look = (more: object = {}) =>
     ...more,
   }) as NonNullable<PromoCharacterRequest['current']>
 
-/** What the server says to "METHOD path", or the status with which it refuses. Whatever has no answer is lost on the way. */
+/**
+ * What the server says to "METHOD path", or the status with which it refuses. A request without an answer here is lost on the way.
+ */
 let answers: Record<string, object | number>
 let sent: string[]
 

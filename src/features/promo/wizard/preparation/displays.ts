@@ -120,7 +120,7 @@ export function createDisplays(core: PreparationCore) {
     return outcome === 'filled'
   }
 
-  /** Gives whether there is something new to see. Whoever asks while one is loading waits for that one. */
+  /** Gives whether there is something new to see. A call while one is loading waits for that one. */
   function load(context: PromoPreparationContext, mode: DisplayMode = 'first', isBackground = false): Promise<boolean> {
     const { displayRequest: running, displayState: shown } = context
     if (running) {

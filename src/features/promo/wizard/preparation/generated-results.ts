@@ -127,7 +127,7 @@ export function createGeneratedResults(core: PreparationCore) {
         ...displayState,
         tiles,
         more: !page || page.next_cursor !== null || unshown.length > 0,
-        // Whatever was on its way ends with the old context.
+        // A page of results that was on its way ends with the old context.
         moreState: displayState.moreState === 'loading' ? null : displayState.moreState,
       },
       previews: new Map(

@@ -9,7 +9,7 @@ export interface ImageOrder {
   medium: PromoMediaRef
   size: PromoRenditionSize
   read(): Promise<string>
-  /** Whoever asked still wants it. */
+  /** The screen that asked still wants it. */
   isWanted(): boolean
   priority: Priority
 }
@@ -65,7 +65,7 @@ export function createImageLoads(guard: () => void) {
     } finally {
       image.priorities.delete(order.priority)
     }
-    // Whoever came first has left; this one is still here.
+    // The first to ask has left; this one still wants the picture.
     return load(order)
   }
 

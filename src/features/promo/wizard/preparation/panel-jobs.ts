@@ -133,7 +133,7 @@ export function createPanelJobs(core: PreparationCore, onEnd: () => void) {
   return {
     start,
     store,
-    /** Gives null when the candidate isn't wanted any more. Whoever asks while a job runs waits for that one. */
+    /** Gives null when the candidate isn't wanted any more. A call while a job runs waits for that one. */
     prepare(
       context: PromoPreparationContext,
       tile: PromoAssetTile,

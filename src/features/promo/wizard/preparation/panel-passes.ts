@@ -73,7 +73,7 @@ export function createPanelPasses(core: PreparationCore, jobs: () => PanelJobs) 
       const { id } = context.requirement
       const known = settled.get(id)
       if (known !== undefined) return known
-      // Whoever rests on itself, by whatever way, waits for nobody.
+      // An asset that depends on itself, directly or through others, waits for none.
       settled.set(id, true)
       const isDone = settle(context)
       settled.set(id, isDone)

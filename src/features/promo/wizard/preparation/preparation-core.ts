@@ -7,8 +7,6 @@ import type { PromoPreparationContext, PromoPreparationDependencies, PromoPrepar
 
 export type PreparationCore = ReturnType<typeof createPreparationCore>
 
-/** Access to the production is lost. Whatever else fails can be tried again. */
-
 /** What all that prepares the assets of one production shares. */
 export function createPreparationCore(dependencies: PromoPreparationDependencies) {
   const { api, current } = dependencies

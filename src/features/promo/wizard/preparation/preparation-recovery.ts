@@ -54,7 +54,7 @@ export const PromoPreparationRecovery = defineComponent({
         if (warning && warning !== lastWarning) showToast({ text: warning })
         lastWarning = warning
       } catch {
-        // Whoever types hears of it.
+        // The field that is typed in tells of it.
       }
     }
 

@@ -18,7 +18,7 @@ function groupOperations(
 }
 
 /**
- * Tells for each requirement all that its preparation depends on, as one text. Whatever many requirements need of the state is
+ * Tells for each requirement all that its preparation depends on, as one text. What many requirements need of the state is
  * sorted only once.
  */
 export function createStamps(state: PromoPreparationState, hasPendingOperation: boolean) {

@@ -1,8 +1,8 @@
 export type Priority = () => number
 
 /**
- * Does a few things at a time. When a place gets free, it goes to whatever matters most at that moment; among equals, to the
- * one that has waited longest.
+ * Does a few things at a time. When a place gets free, it goes to the task that matters most at that moment; among equals, to
+ * the one that has waited longest.
  */
 export function createPriorityPool(places: number) {
   const waiting: { priority: Priority; start(): void }[] = []

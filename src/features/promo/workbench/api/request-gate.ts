@@ -80,7 +80,7 @@ export function createWorkbenchGate({ creationId, origin, cache, check }: GateOp
       const response = await forgetAround(order, () => request(order, options))
       check()
       requireBindings()
-      // Whoever looks at the same candidates next needn't ask.
+      // The next look at the same candidates needs no request.
       if (path.endsWith(PREPARE)) cache.put(key.replace(PREPARE, '/preparation-snapshots/query'), response)
       return response
     } catch (error) {

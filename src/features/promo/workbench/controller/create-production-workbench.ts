@@ -18,8 +18,8 @@ export interface PromoWorkbenchDependencies extends JournalDependencies, InputsD
 }
 
 /**
- * The assets of one production: what is needed, what was made, chosen and confirmed. Whatever changes something is written
- * down before it is sent, and found out about when its answer was lost.
+ * The assets of one production: what is needed, what was made, chosen and confirmed. Each change is written down
+ * before it is sent, and looked up when its answer was lost.
  */
 export function createPromoProductionWorkbench(productionId: string, { api, ...kept }: PromoWorkbenchDependencies) {
   const journal = createWorkbenchJournal(productionId, kept)

@@ -102,7 +102,7 @@ export function createWorkbenchOperations(core: WorkbenchCore) {
     }
   }
 
-  /** Whoever is refused a picture for what they wrote learns it at once, and isn't made to wait for one. */
+  /** True when the server refuses a picture for its words: the creator learns it at once, and waits for no picture. */
   async function isUnwanted({ action, command }: PromoWorkbenchIntent, refusal: unknown): Promise<boolean> {
     if (action !== 'generate' || !isAboutContent(refusal)) return false
     try {

@@ -37,7 +37,7 @@ export const decodePreparedPackage = workbenchDecoder(packageSchema)
 const pendingSchema = v.object({ state: v.literal('pending') })
 export const isPendingReply = (reply: unknown): boolean => v.is(pendingSchema, reply)
 
-/** Whoever answers something else than was asked isn't trusted with the rest. */
+/** An answer to another question than the one that was asked counts for nothing. */
 export function requireSame(...pairs: readonly (readonly [unknown, unknown])[]): void {
   if (pairs.some(([one, other]) => one !== other)) throw workbenchDataError()
 }

@@ -53,7 +53,7 @@ function holdsTogether(progress: PromoGenerationProgress): boolean {
   ].every(Boolean)
 }
 
-/** Whatever was begun belongs to the assets that were handed over, and to no others. */
+/** A video that was begun belongs to the assets that were handed over, and to no others. */
 const ofHandoff = <Schema extends v.GenericSchema<unknown, { handoff: PromoVersionRef }>>(
   schema: Schema,
   handoff: PromoVersionRef | null | undefined,
