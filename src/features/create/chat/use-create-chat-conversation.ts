@@ -179,7 +179,7 @@ function conversationOperations(core: ConversationCore): ConversationOperations 
       }),
     onSentMessageIdentity: identities.listen,
     awaitSentMessageIdentity: identities.await,
-    ...createTurnResending(core, { errands, outcomes, recovery, observe, send: sending.send }),
+    ...createTurnResending(core, { errands, outcomes, recovery, observe, send: sending.send, refreshLatest }),
 
     clearPointsRequirement: () => void (state.pointsRequirement = null),
     rememberM1Export: (value) => rememberM1Export(state, value),

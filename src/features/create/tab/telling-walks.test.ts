@@ -27,6 +27,8 @@ const ONCE_UNTOLD = [112_373]
 const ONCE_WRONG = [...ONCE_STUCK, ...ONCE_UNTOLD]
 /** In this one, a page that had read only a part of the second chat didn't show what the first one heard late. */
 const ONCE_UNSEEN = [70_120]
+/** In this one, a text was to be sent again that another window had sent. The page wasn't told how that ended. */
+const ONCE_UNHEARD = [113_600]
 
 /** With any news, these would go another way. */
 function optionsOf(seed: number): WalkOptions {
@@ -56,7 +58,7 @@ it(
   { timeout: 3_600_000 },
   async () => {
     const wrong: string[][] = []
-    const kept = [...ONCE_WRONG, ...ONCE_UNSEEN]
+    const kept = [...ONCE_WRONG, ...ONCE_UNSEEN, ...ONCE_UNHEARD]
     for (const seed of seedsOr([...Array.from({ length: 100 }, (_, index) => index + 1), ...kept])) {
       const faults = await walk(seed)
       if (faults.length > 0) wrong.push(faults)

@@ -17,6 +17,7 @@ interface ResendParts {
   recovery: MessageRecovery
   observe: ObserveMessage
   send: ConversationOperations['send']
+  refreshLatest: ConversationOperations['refreshLatest']
 }
 
 type ResendOperations = Pick<ConversationOperations, 'retryPendingTurn' | 'resendPendingTurn' | 'checkOutgoingText'>
@@ -25,7 +26,7 @@ type ConfirmRendered = Parameters<ConversationOperations['resendPendingTurn']>[1
 /** What a tap on a text does that has no answer: ask again what became of it, or send it again. */
 export function createTurnResending(core: ConversationCore, parts: ResendParts): ResendOperations {
   const { state, requests } = core
-  const { errands, outcomes, recovery, observe, send } = parts
+  const { errands, outcomes, recovery, observe, send, refreshLatest } = parts
 
   const isOpenHere = (errand: Errand): boolean => errands.isOpen(errand) && core.isInTalk(errand.turn.chatId)
   /** The talk has gone on since it was written. */
@@ -70,9 +71,9 @@ export function createTurnResending(core: ConversationCore, parts: ResendParts):
     async resendPendingTurn(clientRequestId, confirmRendered, reference) {
       const errand = errands.find(clientRequestId)
       if (!errand || !mayResend(errand, reference)) return false
-      // Another window may have sent it meanwhile.
       if (!findMessage(state.owner, clientRequestId)) {
-        errands.drop(errand)
+        // Another window has sent it, or has found its end. The history shows that.
+        await refreshLatest()
         return false
       }
       const isUnchanged = core.capture('owner', 'chat', 'inputToken', 'interruptEpoch')
