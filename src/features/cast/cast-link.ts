@@ -2,7 +2,7 @@ import { parseAbsoluteUrl } from '@/lib/absolute-url'
 import { parseQuery } from '@/lib/query'
 import { publicShareOrigin } from '@/lib/share-url'
 
-/** What the link of an invitation says. It opens the invitation to whoever holds it: never keep, log or show the capability. */
+/** What the link of an invitation says. It opens the invitation to anybody who holds it: never keep, log or show the capability. */
 export interface CastLink {
   invitationId: string
   capability: string

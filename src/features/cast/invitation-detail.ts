@@ -14,7 +14,7 @@ const DETAIL_STATES = [
 ] as const satisfies readonly CastInvitationState[]
 type DetailState = (typeof DETAIL_STATES)[number]
 
-/** One invitation as whoever holds its link reads it. */
+/** One invitation as the holder of its link reads it. */
 export interface CastInvitationDetail extends Partial<CastWorkFields> {
   invitationId: string
   assetId: string

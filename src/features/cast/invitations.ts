@@ -17,7 +17,7 @@ import {
 import { decodeCastInvitationList, type CastInvitationList } from './records'
 import { sampleCastInvitation, sampleCastResponse } from './sample-invitations'
 
-/** The message is for whoever looks into it. Show it only when it is Chinese. */
+/** The message is for logs. Show it only when it is Chinese. */
 export interface CastFailure {
   ok: false
   kind: string
@@ -60,7 +60,7 @@ function refusalOf(error: unknown): { kind: CastRefusal; message: string } | und
 /** The invitations that the signed-in user has received. */
 export const listMyCastInvitations = () => listInvitations(`${INVITATIONS}/mine?state=all`)
 
-/** The invitations to act in a promo video, for whoever has made it. */
+/** The invitations to act in a promo video, for its author. */
 export const listSentCastInvitations = (assetId: string) => listInvitations(promoCastPath(assetId))
 
 async function listInvitations(path: string): Promise<CastResult<CastInvitationList>> {
@@ -72,7 +72,7 @@ async function listInvitations(path: string): Promise<CastResult<CastInvitationL
   }
 }
 
-/** Without a subject whoever holds the link may accept. After an unknown outcome never simply create again. */
+/** Without a subject anybody who holds the link may accept. After an unknown outcome never simply create again. */
 export async function createCastInvitation(invitation: {
   assetId: string
   roleId: string

@@ -132,7 +132,7 @@ export function decodeCastInvitationList(sent: unknown): CastDecodeResult<CastIn
   return { ok: true, data: { items, total: countOr(sent.total, items.length), facets } }
 }
 
-/** What comes back when an invitation was made. Whatever breaks it leaves open whether there is one. */
+/** What comes back when an invitation was made. After a broken answer there may be one or none. */
 export const castInvitationReceiptSchema = v.object({
   invitationId: filledTrimmed,
   assetId: filledTrimmed,
@@ -141,7 +141,7 @@ export const castInvitationReceiptSchema = v.object({
     v.string(),
     v.check((text) => Date.parse(text) > Date.now()),
   ),
-  /** Opens the invitation to whoever holds the link. Never keep or log it. */
+  /** Opens the invitation to anybody who holds the link. Never keep or log it. */
   token: filledTrimmed,
 })
 export type CastInvitationReceipt = v.InferOutput<typeof castInvitationReceiptSchema>

@@ -23,7 +23,7 @@ const isMaterialWanted = ({ state, creatorReviewState, mediaId }: CastInvitation
 
 const IN_REVIEW: CastStanding = { status: '待审核', text: '资料已提交，等待作者审核。', tone: 'warning' }
 
-/** Whoever has no account hears only from this link what the author has decided, and whether an answer has arrived. */
+/** Guests without an account hear only here what the author has decided, and whether their answer has arrived. */
 function standingOf({ state, creatorReviewState, mediaId, reviewReason }: CastInvitationDetail): CastStanding | null {
   if (state === 'rejected') return { status: '已婉拒', text: '你已婉拒参演该角色', tone: 'neutral' }
   if (state !== 'accepted') return null

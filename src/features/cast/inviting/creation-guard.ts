@@ -9,7 +9,7 @@ export const UNCONFIRMED_INVITATION = '邀请创建结果尚未确认，请先�
 export interface InvitationOrder {
   assetId: string
   roleId: string
-  /** Without one, whoever holds the link may accept. */
+  /** Without one, anybody who holds the link may accept. */
   friendId?: string
 }
 

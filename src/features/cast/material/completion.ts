@@ -8,7 +8,7 @@ export interface CastCompletion {
   contextRoleName: string
 }
 
-/** Success is what the upload page has handed over. An address alone never makes it, whatever it says. */
+/** Success is what the upload page has handed over. An address that claims it counts for nothing. */
 export function resolveCastCompletion({
   visualSeed,
   outcome,

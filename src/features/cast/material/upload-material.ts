@@ -69,7 +69,7 @@ export interface CastMaterialUpload {
   filePath: string
 }
 
-/** The capability is all that the server asks for: whoever holds the link may send, without an account. */
+/** The capability is all that the server asks for: the holder of the link may send, without an account. */
 export async function uploadCastMaterial({
   invitationId,
   capability,

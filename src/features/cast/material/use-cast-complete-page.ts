@@ -44,7 +44,7 @@ export function useCastCompletePage() {
     openPremiere: () => switchTab('/pages/launch/conference'),
     openApp: () => openPage('/pages/h5/app-download'),
     async leave(): Promise<void> {
-      // Whoever has no account has no list of roles either.
+      // A guest without an account has no list of roles either.
       await goBackOr(() => redirectPage(readSessionOwner() ? '/pages/me/my-cast-roles' : '/pages/h5/app-download'))
     },
   }

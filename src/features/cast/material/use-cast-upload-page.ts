@@ -65,7 +65,7 @@ export function useCastUploadPage() {
   async function load(): Promise<void> {
     link = readCastLink(page.options)
     const { invitationId, capability, role, isSample } = link
-    // Whoever asks again after a failed upload has picked their file already.
+    // After a failed upload the file is picked already.
     const hasSent = castSubmissionHandoff.read() !== null
     castSubmissionHandoff.clear()
     state.isLoading = true
@@ -91,7 +91,7 @@ export function useCastUploadPage() {
     state.work = workOf(read)
     const roleName = read.roleName || state.context.roleName
     state.context = { ...state.context, workTitle: state.work.title, roleName }
-    // Whoever lost the answer to an upload, or whose browser has loaded the page again, looks for it here.
+    // After a lost answer, or when a browser has loaded the page again, this tells that the upload arrived.
     if (read.creatorReviewState === 'pending' && read.mediaId) tell(MATERIAL_RECEIVED, 'info')
     if (read.creatorReviewState !== 'reupload_requested') return
     state.reuploadReason = read.reviewReason || '作者要求重新上传素材'

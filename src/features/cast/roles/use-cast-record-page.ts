@@ -44,7 +44,7 @@ export function useCastRecordPage<Context>(
     if (isSample) return 'ready'
     if (!id) return 'error'
     if (records.phase.value !== 'ready' || context.value) return records.phase.value
-    // Whoever asks for a record that was gone sees that it is looked for.
+    // After a tap on "retry" the page shows that the record is looked for.
     return records.isReading.value ? 'loading' : 'error'
   })
   const statusMessage = computed(() => {

@@ -3,7 +3,7 @@ import { useCastSession } from '../cast-session'
 import { listMyCastInvitations } from '../invitations'
 import type { CastInvitationSummary } from '../records'
 
-/** The invitations that the signed-in user has received. Whatever changes the sign-in clears them at once. */
+/** The invitations that the signed-in user has received. Each change of the sign-in clears them at once. */
 export function useMyCastInvitations() {
   const items = shallowRef<readonly CastInvitationSummary[]>([])
   const total = ref(0)

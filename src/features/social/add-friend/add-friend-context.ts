@@ -12,7 +12,7 @@ export interface AddFriendContext {
 
 export type LoadState = 'idle' | 'loading' | 'ready' | 'error'
 
-/** Of a list that comes in pages, whichever of them is read. */
+/** The state of a list that comes in pages, while any of them is read. */
 export function loadStateOf(list: Readonly<Record<'running' | 'failed' | 'page', unknown>>): LoadState {
   if (list.running) return 'loading'
   if (list.failed) return 'error'

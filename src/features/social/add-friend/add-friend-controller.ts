@@ -10,7 +10,7 @@ export interface AddFriendOperations extends IdentityOperations, SearchOperation
   actorId(): string
 }
 
-/** Finds people, asks them, and shows the friends that one has. All of it belongs to whoever has opened it. */
+/** Finds people, asks them, and shows the friends that one has. All of it belongs to the person who has opened the page. */
 export function createAddFriendController(operations: AddFriendOperations) {
   const actor = ref('')
   const mode = ref<AddFriendMode>('add')

@@ -72,7 +72,7 @@ export function useAddFriendPage() {
     scanner.dispose()
   })
 
-  /** An invitation brings the number of whoever has sent it. */
+  /** An invitation brings its sender's number. */
   async function begin(): Promise<void> {
     const { tab, targetPublicUserId } = page.options
     const number = targetPublicUserId?.trim()

@@ -18,7 +18,7 @@ const OUTCOMES: Partial<Record<ShareOutcome['kind'], string>> = {
   unavailable: '此版本暂无法分享到微信',
 }
 
-/** Whoever opens the link finds the user who has sent it. */
+/** The link leads to the user who has sent it. */
 function invitationOf(publicUserId: string): string | null {
   const origin = currentShareOrigin()
   const link =

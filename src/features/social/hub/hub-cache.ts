@@ -15,7 +15,7 @@ interface AccountQueue {
   revision: number
 }
 
-/** One for each account, whoever asks. */
+/** One for each account, shared by all pages. */
 const queues = new WeakMap<PageCache, Map<string, AccountQueue>>()
 
 function queueOf(cache: PageCache, accountId: string): AccountQueue {
@@ -94,7 +94,7 @@ export function createMessagesHubCache({
   }
 }
 
-/** Numbers from before something was read must not come back with the next start, whichever page it was read on. */
+/** Numbers from before something was read must not come back with the next start. It may have been read on any page. */
 export function forgetStoredHubWithReads(): void {
   const cache = createMessagesHubCache()
   for (const bus of [conversationReadBus, notificationReadBus]) bus.subscribe(() => void cache.drop())

@@ -89,7 +89,7 @@ export function createMessagesHubRefresher({ readScope, hub, friends, cache, bef
     void cache.write({ friends: friends.snapshot().items, conversations, strangerConversations, notifications })
   }
 
-  /** Whoever asks while a refresh is under way waits for that one. */
+  /** A call while a refresh is under way waits for that one. */
   function refresh(origin: 'auto' | 'manual' = 'auto', withCache = false): Promise<void> {
     if (isDisposed) return Promise.resolve()
     syncSession()

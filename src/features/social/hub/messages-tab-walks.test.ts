@@ -64,7 +64,7 @@ async function live(seed: number): Promise<string[]> {
       friends: tab.view.value.friends.items,
       now: Date.now(),
     })
-  /** The last words of each talk, whoever has said them. */
+  /** The last words of each talk, said by either side. */
   const last = new Map<string, string[]>()
   let talk: { conversationId: string; thread: ReturnType<typeof useChatThread>; leave(): void } | undefined
 

@@ -1,4 +1,4 @@
-/** Whoever opens a thread reads it: what is stored of the conversations is old from then on. */
+/** Opening a thread reads it: what is stored of the conversations is old from then on. */
 export function createThreadVisitTracker(dropConversations: () => Promise<unknown>) {
   let isOld = false
   return {

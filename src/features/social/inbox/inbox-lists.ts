@@ -7,7 +7,7 @@ import { fetchAllNotifications } from './notification-feed'
 import { outboxes } from './outbox'
 import { notificationAccountKey } from './read-confirmations'
 
-/** What the server lists for whoever is signed in. Badge, messages tab and chats all draw from it. */
+/** What the server lists for the signed-in person. Badge, messages tab and chats all draw from it. */
 export const inboxLists = createInboxSyncController({
   readAccountKey: notificationAccountKey,
   fetchConversations: () => fetchConversations(),

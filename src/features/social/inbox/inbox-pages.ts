@@ -48,7 +48,7 @@ export function decodeConversationPage(reply: unknown): Decoded<ConversationPage
   return { ok: true, data: { items, strangerCount, strangerItems } }
 }
 
-/** No conversation stands twice, whichever list it is in. */
+/** No conversation stands twice in all lists together. */
 function readConversations(values: unknown[], seen: Set<string>): ConversationSummary[] | null {
   const items: ConversationSummary[] = []
   for (const value of values) {
@@ -67,7 +67,7 @@ export const decodeNotificationPage = (reply: unknown, afterCursor: number): Dec
     return isNext ? { item, id: item.notificationId, place: item.cursor } : null
   })
 
-/** Messages have no gaps: whatever comes was said right after the last one. */
+/** Messages have no gaps: the first of a page was said right after the last known one. */
 export const decodeMessagePage = (
   reply: unknown,
   conversationId: string,

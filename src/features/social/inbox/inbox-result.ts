@@ -19,7 +19,7 @@ export const inboxFailure = (kind: InboxFailure['kind'], message: string, retrya
 
 type Meaning = readonly [InboxFailure['kind'], string]
 
-/** Tells errors as failures, by the server's codes. Whatever it didn't refuse plainly may have happened. */
+/** Tells errors as failures, by the server's codes. A write without a plain refusal may have happened. */
 export const createErrorMap =
   (meanings: ReadonlyMap<string, Meaning>, invalidText: string) =>
   (error: unknown, fallback: string): InboxFailure => {

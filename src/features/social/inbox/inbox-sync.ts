@@ -105,7 +105,7 @@ export function createInboxSyncController(options: InboxSyncOptions) {
       const conversations = withoutThem(hub.conversations)
       change({ hub: { ...hub, conversations, strangerConversations: withoutThem(hub.strangerConversations) } })
     },
-    /** Whoever asks while lists are read waits for those. */
+    /** A call while lists are read waits for those. */
     refresh(origin: 'auto' | 'manual' = 'auto'): Promise<void> {
       syncSession()
       if (!state.value.authed) return Promise.resolve()

@@ -4,7 +4,7 @@ import type { ConversationSummary, NotificationItem } from './inbox-records'
 import { conversationReadBus, inboxAccountKey, notificationReadBus } from './read-confirmations'
 
 /**
- * What was read on this phone, by whoever is signed in. Every list is drawn through it: numbers fall at once, and no answer
+ * What the signed-in person has read on this phone. Every list is drawn through it: numbers fall at once, and no answer
  * that was under way raises them again. Marks only rise.
  */
 export function createKnownReads(readAccountKey: () => string = inboxAccountKey) {
@@ -14,7 +14,7 @@ export function createKnownReads(readAccountKey: () => string = inboxAccountKey)
   const notifications = new Map<string, string>()
   /** Notifications of which the server may not have heard yet that they were read. */
   const untold = new Set<string>()
-  /** Grows with each change, so that whoever draws through it draws anew. */
+  /** Grows with each change, so that lists drawn through it are drawn anew. */
   const revision = shallowRef(0)
 
   /** Another person, or another session of the same one, begins with nothing. */

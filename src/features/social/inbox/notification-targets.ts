@@ -37,7 +37,7 @@ export const targetRowOf = (name: NotificationTargetName): NotificationTargetRow
 /** A finished story is read, not edited. */
 export const MANUSCRIPT_PAGE: TargetPage = { routePath: 'pages/consume/novel-read-content', idParam: 'novelId' }
 
-/** The only pages that a notification may open, whatever the server names. */
+/** The only pages that a notification may open, even if the server names others. */
 export const NOTIFICATION_PAGES: ReadonlySet<string> = new Set([
   ...NOTIFICATION_TARGET_NAMES.map(targetRowOf).flatMap(({ routePath, isClosed }) => (isClosed ? [] : routePath)),
   MANUSCRIPT_PAGE.routePath,

@@ -13,7 +13,7 @@ const findKnown = (userId: string): string | undefined =>
 
 /** For a page from which somebody can be written to. Call it in the page's setup. */
 export function useDirectConversation(tell = (text: string): void => void showToast({ text })) {
-  /** Whoever is about to be written to; nobody else can be meanwhile. */
+  /** The person whose conversation is being opened; only one can be at a time. */
   const openingUserId = shallowRef('')
   const giveUp = (): void => void (openingUserId.value = '')
   const visit = usePageVisit(giveUp)
@@ -21,7 +21,7 @@ export function useDirectConversation(tell = (text: string): void => void showTo
 
   return {
     openingUserId: readonly(openingUserId),
-    /** The conversation with them. Null when it can't be had, which is said, and for whoever no longer waits for it. */
+    /** The conversation with them. Null when it can't be opened, which a toast says, and when the page was left meanwhile. */
     async find(userId: string): Promise<string | null> {
       if (openingUserId.value) return null
       const isWanted = visit.capture()

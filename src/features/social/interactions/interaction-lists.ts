@@ -15,7 +15,7 @@ import type { InteractionPage, InteractionTab } from './interaction-records'
 
 const FRESH_MS = 60_000
 
-/** Both lists, as whoever is signed in may see them. `sessionChanged` hears when that is somebody else. */
+/** Both lists, as the signed-in person may see them. `sessionChanged` hears of another sign-in. */
 export function useInteractionLists(sessionChanged: () => void) {
   /** Those who build the page see it empty, and nobody is asked. */
   const isSample = isVisualSeedEnabled(usePage().options)

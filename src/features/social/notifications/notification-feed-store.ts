@@ -19,13 +19,13 @@ interface NotificationFeedState {
 
 const LOADING_FAILED = '通知加载失败，请重试'
 
-/** Whoever comes from the messages finds what was counted there, without waiting. */
+/** Begins with what the messages tab has counted, so that nobody waits. */
 function firstState(accountKey: string): NotificationFeedState {
   const known = readCountedLists()?.notifications
   return { accountKey, items: known ?? [], status: '', refreshing: false, loaded: known !== undefined }
 }
 
-/** All notifications of whoever is signed in, for the pages that show them. */
+/** The signed-in person's notifications, for the pages that show them. */
 export function createNotificationFeedStore({
   readAccountKey = notificationAccountKey,
   fetchSnapshot = fetchAllNotifications,
@@ -64,7 +64,7 @@ export function createNotificationFeedStore({
   return {
     snapshot,
     syncSession,
-    /** Whoever asks while they are read waits for those. */
+    /** A call while they are read waits for those. */
     refresh(): Promise<void> {
       syncSession()
       return state.value.accountKey ? (inFlight ??= read()) : Promise.resolve()

@@ -36,7 +36,7 @@ export function toNotificationInboxRow(notification: NotificationItem, now: numb
   }
 }
 
-/** Rows that follow each other with one label stand in one card. The order is the server's, whatever the dates say. */
+/** Rows that follow each other with one label stand in one card. The order is the server's, not that of the dates. */
 export function groupNotificationRows(
   rows: readonly NotificationInboxRow[],
 ): { id: string; label: string; rows: NotificationInboxRow[] }[] {

@@ -11,7 +11,7 @@ export interface NotificationIntentLedger {
 export interface IntentContext {
   /** Whose notifications they are. */
   accountKey: string
-  /** Of whoever is signed in now. */
+  /** Of the person who is signed in now. */
   ledger: NotificationIntentLedger
 }
 
@@ -86,7 +86,7 @@ export function resolveNotificationRowTarget(
 
 let ledger: NotificationIntentLedger = { accountKey: '', consumed: new Set() }
 
-/** Whoever signs in begins with an empty one. */
+/** Each sign-in begins with an empty one. */
 function currentNotificationLedger(): NotificationIntentLedger {
   const accountKey = notificationAccountKey()
   if (accountKey !== ledger.accountKey) ledger = { accountKey, consumed: new Set() }
@@ -97,7 +97,7 @@ function currentNotificationLedger(): NotificationIntentLedger {
 export const giveBackNotificationIntent = (notificationId: string): void =>
   void currentNotificationLedger().consumed.delete(notificationId)
 
-/** Asks `handler` where the notification with this id leads, if it is among those of whoever is signed in. */
+/** Asks `handler` where the notification with this id leads, if it is among those of the signed-in person. */
 export function resolveNotification(
   { accountKey, items }: { accountKey: string; items: readonly NotificationItem[] },
   notificationId: string,

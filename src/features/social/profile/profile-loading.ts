@@ -43,7 +43,7 @@ export function useProfileLoading(others: {
       () => isAlive,
     )
 
-  /** Answers to whatever was asked before count no more. */
+  /** Answers to earlier requests count no more. */
   function captureLoad(): () => boolean {
     loads += 1
     const [own, isCurrent] = [loads, captureScope()]

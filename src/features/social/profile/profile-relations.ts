@@ -34,7 +34,7 @@ const DONE = { follow: 'following', friend: 'pending' } as const
 
 const succeed = (text: string): void => void showToast({ text, icon: 'success' })
 
-/** Follows, asks, and takes both back. The buttons end at what the server holds, whatever answer was lost. */
+/** Follows, asks, and takes both back. The buttons end at what the server holds, also after a lost answer. */
 export function useProfileRelations(loading: ProfileLoading, isSelf: () => boolean) {
   const { userId } = loading
   const fresh = (kind: Kind): RelationAction =>

@@ -37,7 +37,7 @@ function decodeFriendQrIssue(data: unknown, nowMs: number): RelationshipResult<F
   return { ok: true, data: { qrCapabilityId, token, expiresAt } }
 }
 
-/** Uses up the code, and asks whoever made it to become friends. */
+/** Uses up the code, and asks its owner to become friends. */
 export async function consumeFriendQr(
   token: string,
 ): Promise<RelationshipResult<FriendRequestAck & { scannedUser?: unknown }>> {

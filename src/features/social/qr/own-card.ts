@@ -4,7 +4,7 @@ import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { ensureProfileQr } from './profile-qr-api'
 import type { QrCardAnswer } from './use-qr-card'
 
-/** The card of whoever is signed in, with the code that the server confirms just now. */
+/** The signed-in person's card, with the code that the server confirms just now. */
 export async function readOwnCard(): Promise<QrCardAnswer> {
   const identity = getConsumerLoginIdentity()
   const found = await fetchConsumerIdentity(getConsumerApiClient(), identity ?? undefined)

@@ -83,7 +83,7 @@ export async function ensureProfileQr(): Promise<QrAnswer<{ code: string }>> {
   }
 }
 
-/** Ends a code that got into the wrong hands. Whoever doesn't know the present one resets nothing. */
+/** Ends a code that got into the wrong hands. It takes the present code to reset it. */
 export async function resetProfileQr(expectedCode: string): Promise<QrAnswer<{ code: string }>> {
   if (!isProfileQrCode(expectedCode)) return refusal('invalid', '请先读取当前二维码')
   const doubt = refusal('unknown', '重置结果待确认，请重新读取二维码')

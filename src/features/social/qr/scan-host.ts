@@ -25,7 +25,7 @@ export type ScanHost =
       scan(): Promise<string>
       probePermission(): CameraPermissionStatus
       requestPermission(isCurrent: Scope): Promise<CameraPermissionStatus>
-      /** iOS: leads whoever has refused before to the settings. */
+      /** iOS: after an earlier refusal it leads to the settings. */
       guideBlockedPermission?(status: 'denied' | 'restricted', isCurrent: Scope): Promise<void>
       /** False: they could not be opened. iOS answers before the user is back. */
       openSettings(): Promise<'back' | 'recheck-on-scan' | false>

@@ -13,7 +13,7 @@ export function stashScannedUser(actorId: string, scannedUser: QrProfile): void 
   scanned = actorId && scannedUser.serverConfirmed ? { actorId, scannedUser } : null
 }
 
-/** Whoever takes it is the only one. */
+/** Gives it once. */
 export function takeScannedUser(): ScannedUser | null {
   const taken = scanned
   scanned = null

@@ -14,7 +14,7 @@ export type QrCardAnswer =
   | { ok: true; code: string; profile: QrCardProfile }
   | { ok: false; message: string; profile?: QrCardProfile }
 
-/** A page with somebody's card. It is read anew at each show, and belongs to whoever looks at it. */
+/** A page with somebody's card. It is read anew at each show, and goes when another person signs in. */
 export function useQrCard({
   placeholder,
   read,

@@ -7,7 +7,7 @@ import { mapRelationshipError, relationshipFailure, type RelationshipResult } fr
 
 const UNFOLLOW_UNKNOWN = '取关结果待确认'
 
-/** Whatever became of it. Its code comes late: whoever only looks at a shared profile has no feed. */
+/** After any outcome. Its code comes late: a guest who looks at a shared profile has no feed. */
 function renewFollowFeed(): void {
   import('@/features/consume/home/feed/feed-invalidation')
     .then(({ invalidateFollowFeed }) => invalidateFollowFeed())

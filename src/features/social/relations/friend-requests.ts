@@ -40,7 +40,7 @@ async function ask(whom: Record<string, string>): Promise<RequestResult> {
   }
 }
 
-/** Whoever was asked may have asked first: then both are friends already. */
+/** The other person may have asked first: then both are friends already. */
 export function readSentRequest(data: unknown, unknownState: string): RequestResult {
   const ack = decodeFriendRequestAck(data)
   if (!ack.ok || ack.data.state === 'pending') return ack

@@ -6,7 +6,10 @@ interface NumberedPage {
   readonly hasMore: boolean
 }
 
-/** People come in numbered pages, and whoever asks has the words for a failure. Both as `createPagedList` wants them. */
+/**
+ * Reads one of the numbered pages in which people come, in the form that `createPagedList` takes. The caller has the words for a
+ * failure.
+ */
 export async function readPeople<Page extends NumberedPage>(
   reading: Promise<Page>,
 ): Promise<{ ok: true; data: Page & { nextCursor: number | null } } | { ok: false; error: unknown }> {
@@ -24,8 +27,8 @@ interface PeopleList<Person extends { userId: string }> {
 }
 
 /**
- * Whoever is blocked leaves the list at once: it may lie below the page where that happens. `readAnew` is for numbered pages,
- * where everybody below has moved up.
+ * A person who gets blocked leaves the list at once: it may lie below the page where that happens. `readAnew` is for numbered
+ * pages, where everybody below has moved up.
  */
 export function leaveOutBlocked<Person extends { userId: string }>(
   list: PeopleList<Person>,

@@ -103,7 +103,7 @@ it.each(seedsOr([2, 4]))('ends at what the server holds, whatever was tapped and
     Object.fromEntries(['following', 'outgoingPending', 'friend'].map((flag) => [flag, (known as never)[flag]])),
   )
 
-  // Whoever was told that nobody knows what has become of it tries again.
+  // After an unknown outcome people try again.
   const { items: all } = await listRelationships({ tab: 'fans', page: 1, pageSize: 100 })
   const isAsTold = (row: RelationshipItem) => all.some((one) => one.userId === row.userId && one.action === row.action)
   const { items: open } = await listIncomingFriendRequests({ page: 1, pageSize: 100 })

@@ -30,7 +30,7 @@ const relationship = async (userId = stranger) =>
 const incoming = async () => (await listIncomingFriendRequests({ page: 1 })).items
 const firstRequest = async () => (await incoming())[0] ?? { requestId: '', userId: '' }
 
-/** Each write with its way there, what shows its effect, and what is said to whoever does it again. */
+/** Each write with its way there, what shows its effect, and the answer to a repetition. */
 const writes = {
   async follow() {
     return { act: () => followUser(stranger), isDone: async () => (await relationship()).following, again: 'ok' }

@@ -50,7 +50,7 @@ function decodeItem(sent: unknown): RelationshipItem[] {
   ]
 }
 
-/** Throws when the page can't be read; whoever asks has the words for it. */
+/** Throws when the page can't be read; the caller has the words for it. */
 export async function listRelationships(order: {
   tab: RelationshipTab
   query?: string

@@ -1,7 +1,7 @@
 import { computed, shallowReactive, shallowRef } from 'vue'
 import { beginRelationAction, initialRelationAction, type RelationAction, type RelationKind } from './relation-action'
 
-/** What is said to whoever taps once more. */
+/** What a second tap is answered with. */
 type Refusals = Record<'already_confirmed' | 'duplicate_click', string>
 
 /**

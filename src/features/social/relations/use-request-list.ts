@@ -16,7 +16,7 @@ interface RequestListOptions {
   forget?(): void
 }
 
-/** The friend requests of whoever is signed in, from the first page on. Call it in the page's setup. */
+/** The signed-in person's friend requests, from the first page on. Call it in the page's setup. */
 export function useRequestList({ read, failedText, begin, forget }: RequestListOptions) {
   const page = usePage()
   const isAdmitted = ref(false)

@@ -82,7 +82,7 @@ export function useStrangerMessages() {
     else error.value = chineseTextOr(result.message, FAILED)
   }
 
-  /** Whoever isn't signed in is on the way to do so. */
+  /** Guests are led to the sign-in. */
   function admit(): void {
     isSameSession = captureSessionCurrency()
     if (!requireConsumerSession(currentRouteForRedirect(page)) || !readSessionOwner()) return lockOut(NOT_SIGNED_IN)

@@ -7,7 +7,7 @@ export interface SharedLink {
   target: ShareLink
 }
 
-/** Nothing for whatever is more than a shared link of this app with its caption: people read that as text. */
+/** Nothing for a message that holds more than one of this app's links and its caption: it is shown as text. */
 export function readSharedLink(text: string): SharedLink | null {
   const lines = text.trim().split(/\r?\n/)
   const target = lines.length <= 2 ? buildShareLink(lines.at(-1) ?? '') : null

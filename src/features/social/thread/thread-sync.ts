@@ -29,7 +29,7 @@ interface ThreadSyncOptions {
   isCurrent: () => boolean
 }
 
-/** Nothing in it ever changes, so whoever comes back finds it as it was, and reads only what is new. */
+/** Messages never change, so a thread that is opened again shows what it had, and reads only what is new. */
 const threads = createConversationMemory((conversationId) => shallowRef(createChatThreadState(conversationId)))
 
 /** Keeps a thread in step with the server for as long as its page is open. `nextThreadStep` alone decides what it does. */

@@ -35,7 +35,7 @@ interface Said {
   isForgiven?: boolean
 }
 
-/** One phone, and what whoever holds it has done. */
+/** One phone, and what its owner has done. */
 interface Hand {
   phone: TalkingPhone
   owner: number
@@ -210,7 +210,7 @@ const countIn = (texts: readonly string[], text: string): number => texts.filter
 const said = (hands: readonly Hand[], text: string): number =>
   hands.flatMap((hand) => hand.said).filter((one) => one.text === text).length
 
-/** Each word stands there once for each tap, in order, and under the name of whoever has said it. */
+/** Each word stands there once for each tap, in order, and under the name of its speaker. */
 function checkSaid(all: readonly Said[], messages: readonly Message[], refused: Set<string>, faults: string[]): void {
   let last = 0
   for (const text of new Set(all.map((one) => one.text))) {

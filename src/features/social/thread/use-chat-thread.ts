@@ -12,7 +12,7 @@ import { inboxAccountKey } from '../inbox/read-confirmations'
 import { useThreadSync } from './thread-sync'
 import { useOlderMessages } from './use-older-messages'
 
-/** One conversation, for whoever is signed in now. `isShown` says whether its page is on the screen. */
+/** One conversation, for the person who is signed in now. `isShown` says whether its page is on the screen. */
 export function useChatThread(conversationId: string, isShown: () => boolean) {
   const accountKey = inboxAccountKey()
   const isCurrent = (): boolean => accountKey !== '' && inboxAccountKey() === accountKey
@@ -39,7 +39,7 @@ export function useChatThread(conversationId: string, isShown: () => boolean) {
     const { userId = '', displayName, avatarUrl = null } = partner.value ?? {}
     return displayName ? { userId, displayName, avatarUrl } : null
   })
-  /** Whoever has written to nobody yet sees whom they write to. */
+  /** A conversation without messages still names the partner. */
   async function namePartner(userId: string): Promise<void> {
     const result = await fetchPublicProfile(userId)
     if (!result.ok || !isCurrent() || peer.value) return

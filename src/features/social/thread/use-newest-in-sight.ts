@@ -7,7 +7,7 @@ const TOP_ZONE_SCREENS = 1
 
 /**
  * A talk is open at its newest message, and follows it for as long as nobody has scrolled away: when something is said, when a
- * picture finds its size, and when the keyboard takes half of the page. Whoever reads older ones stays where they are.
+ * picture finds its size, and when the keyboard takes half of the page. A reader of older messages stays where they are.
  */
 export function useNewestInSight(
   stream: Readonly<Ref<HTMLElement | null>>,

@@ -3,7 +3,7 @@ import { getConsumerLoginIdentity } from '@/features/account/login-identity'
 import { fetchPublicProfile, readLastProfilePage } from '@/features/consume/content/public-profile'
 import type { ConversationPeer } from '../inbox/inbox-records'
 
-/** Name and picture of whoever is signed in, as their profile has them now. Null until they are known. */
+/** Name and picture of the signed-in person, as their profile has them now. Null until they are known. */
 export function useOwnFace(isShown: () => boolean): Readonly<Ref<Omit<ConversationPeer, 'userId'> | null>> {
   const { userId = '', defaultNickname = '', defaultAvatarUrl = null } = getConsumerLoginIdentity() ?? {}
   const face = shallowRef<Omit<ConversationPeer, 'userId'> | null>(readLastProfilePage(userId))

@@ -6,13 +6,13 @@ import { resolveShareContent, type ShareCardContent } from '@/features/share/sha
 import type { ShareLink } from '@/features/share/share-link'
 import { openPage } from '@/platform/page-host'
 
-/** Whoever gets the link of an evening comes to watch it, and needs no page about it first. */
+/** The link of an evening leads straight into its room, without a page about it first. */
 const routeOf = ({ kind, id }: ShareLink, content: ShareCardContent): string =>
   (kind === 'premiere_live'
     ? conferenceRoomUrl('live-viewer', { premiereId: id, requestedRole: 'viewer' })
     : content.route) ?? ''
 
-/** What a link shows to whoever is signed in. A tap reads it anew, and opens it if it may be opened. */
+/** What a link shows to the signed-in person. A tap reads it anew, and opens it if it may be opened. */
 export function useSharedLink(readTarget: () => ShareLink) {
   const content = shallowRef<ShareCardContent>()
   const isLoading = shallowRef(false)

@@ -23,7 +23,10 @@ interface Batch {
 
 const RETRY_MS = 4000
 
-/** Invites friends to watch a work together. Whatever was begun is finished: never a second room, nor a second invitation. */
+/**
+ * Invites friends to watch a work together. A half-finished invitation is gone on with: there is never a second room, nor a second
+ * invitation.
+ */
 export function useWatchInvitations() {
   const page = usePage()
   const isSample = isVisualSeedEnabled(page.options)
@@ -107,7 +110,7 @@ export function useWatchInvitations() {
     await enterRoom()
   }
 
-  /** Whoever looked elsewhere meanwhile goes there once they are back. */
+  /** A hidden page leads there when it is shown again. */
   async function enterRoom(): Promise<void> {
     if (!batch || !mustEnter || !isShown) return
     mustEnter = false

@@ -22,7 +22,7 @@ const MOST_ROUNDS = 20
 type Wish = Pick<WatchPartyCommand, 'kind' | 'text'>
 interface Pending {
   command: WatchPartyCommand
-  /** Runs once the server has it, whichever attempt that was. */
+  /** Runs once the server has it, after any of the attempts. */
   confirmed(): void
 }
 const isSameWish = (one: Wish, other: Wish): boolean => one.kind === other.kind && one.text === other.text
@@ -48,7 +48,7 @@ export function useWatchRoom() {
   let isWantedAgain = false
   let timer: ReturnType<typeof setInterval> | undefined
 
-  /** The room belongs to whoever has opened it. */
+  /** The room belongs to the person who has opened it, and goes when another one signs in. */
   function leaveRoom(): void {
     log.value = null
     pending = null
