@@ -6,7 +6,7 @@ declare const __PHONE__: boolean
 /** True in builds that try out an ad in the home feed. Use the bare name, so that other builds hold nothing of it. */
 declare const __HOME_AD_PROBE__: boolean
 
-/** True in released builds. Use the bare name before whatever only developers see, so that a release holds nothing of it. */
+/** True in released builds. Use the bare name before parts that only developers see, so that a release holds nothing of it. */
 declare const __PRODUCTION__: boolean
 
 /** The build settings as they were when this build was made. Read them through `lib/build-settings`. */

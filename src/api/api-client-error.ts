@@ -78,7 +78,7 @@ export interface FailureFacts extends Partial<Pick<ApiClientError, 'details' | '
 const textOrNothing = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined
 
-/** Reads any failure, whoever threw it. */
+/** Reads any failure. */
 export function failureFacts(failure: unknown): FailureFacts {
   const { status, serverCode, code, message } = isObjectRecord(failure) ? failure : {}
   const { details, fieldErrors, responseHeaders } = failure instanceof ApiClientError ? failure : {}

@@ -41,7 +41,7 @@ export function connectConsumerAuth(connections: ConsumerAuthHooks): void {
   Object.assign(hooks, connections)
 }
 
-/** What the client asks before every request. Whoever sends one by another road asks, too: it throws when it refuses. */
+/** What the client asks before every request. Requests that are sent without the client ask, too. It throws when it refuses. */
 export const guardConsumerRequest: NonNullable<ConsumerAuthHooks['guardRequest']> = (url, method, body) =>
   hooks.guardRequest?.(url, method, body)
 

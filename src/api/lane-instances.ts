@@ -40,7 +40,7 @@ export interface LaneInstances {
   assertCurrent(instance: LaneInstance): void
   /** Signs out without a word and starts afresh. What is stored on the phone stays. */
   replace(lane?: ServiceLane): void
-  /** Signs out for good: whoever listens hears of it, and the stored token is cleared. */
+  /** Signs out for good: listeners hear of it, and the stored token is cleared. */
   end(options?: { reason?: string; lane?: ServiceLane }): void
   /** Clients for a service that the app isn't on yet. They end with the instance. */
   createGuestClients(origin: string, owner: LaneInstance): RealmClients

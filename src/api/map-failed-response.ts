@@ -10,7 +10,7 @@ import {
 export interface FailedResponse {
   status: number
   headers: HeaderLookup
-  /** The parsed body, whatever it is. */
+  /** The parsed body, of any shape. */
   body: unknown
 }
 

@@ -2,7 +2,7 @@ import { sendHttp } from '@/platform/http'
 import type { HeaderLookup } from './api-client-error'
 import type { RequestFetcher } from './request-types'
 
-/** Sends through the platform's HTTP call. An abort is answered at once, whatever the platform makes of it. */
+/** Sends through the platform's HTTP call. An abort is answered at once, without waiting for the platform. */
 export function createNativeFetcher(send = sendHttp): RequestFetcher {
   return (url, { signal, ...request }) =>
     new Promise((resolve, reject) => {

@@ -68,7 +68,7 @@ function parseOrigin(text: string): URL | null {
   }
 }
 
-/** Browsers also read "127.1" and "0x7f.0.0.1" as addresses; whatever they would rewrite is refused. */
+/** Browsers also read "127.1" and "0x7f.0.0.1" as addresses; a host that they would rewrite is refused. */
 function isPlainHostName(host: string, parsed: URL): boolean {
   const hasValidLabels = host.split('.').every((label) => LABEL_PATTERN.test(label))
   return hasValidLabels && host.length <= MAX_HOST_LENGTH && parsed.hostname === host
@@ -142,7 +142,7 @@ export function createServiceLaneSwitcher(origins: {
   }
 }
 
-/** A switch is never left half done: whatever a callback throws or rejects with is its own affair. */
+/** A callback that throws or rejects doesn't stop the switch half-way. */
 function runGuarded(callback: () => unknown): void {
   try {
     void Promise.resolve(callback()).catch(() => undefined)

@@ -85,7 +85,7 @@ export function createServiceRuntime(settings: Settings, hasLanes: boolean) {
   }
 }
 
-/** For whoever must know that the service is still the one that it was. */
+/** Says which service the app talks to. */
 export type ServiceRuntime = ReturnType<typeof createServiceRuntime>
 
 export const consumerService = createServiceRuntime(BUILD_SETTINGS, __PHONE__ && !isAlipaySandboxBuild())

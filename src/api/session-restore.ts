@@ -51,7 +51,7 @@ export function createSessionRestore(options: SessionRestoreOptions): () => Prom
     const { consumerSession, consumer } = owner
     try {
       await consumer.refreshSession()
-      // Whoever heard of the new session may have ended it already.
+      // A listener may have ended the new session already.
       return consumerSession.getAccessToken() ? { state: 'authenticated' } : retryable('unknown')
     } catch (error) {
       if (!instances.isCurrent(owner)) return retryable('unknown')

@@ -14,7 +14,7 @@ const FETCH_AHEAD_MS = 2000
 export function lazySheet<Part extends Component>(load: () => Promise<{ default: Part }>): Part {
   const sheet = defineComponent({
     inheritAttrs: false,
-    // Whatever stands in the page only while it is open has neither.
+    // A sheet that stands in the page only while it is open has neither.
     props: { visible: { type: Boolean, default: undefined }, open: { type: Boolean, default: undefined } },
     setup(props, { attrs, slots }) {
       const part = shallowRef<Part>()

@@ -10,6 +10,6 @@ export function canonicalize(value: unknown): unknown {
 
 export const canonicalText = (value: unknown): string => JSON.stringify(canonicalize(value)) ?? ''
 
-/** Whether both say the same, in whatever order their keys were written. */
+/** Whether both say the same. The order of their keys makes no difference. */
 export const sameCanonical = (one: unknown, other: unknown): boolean =>
   one === other || canonicalText(one) === canonicalText(other)

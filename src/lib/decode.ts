@@ -33,7 +33,7 @@ export function readableEntries<Schema extends v.GenericSchema>(schema: Schema) 
   return v.pipe(v.custom<v.InferInput<Schema>[]>(Array.isArray), v.transform(keepReadable))
 }
 
-/** A list of that kind. Whatever is no list is an empty one. */
+/** A list of that kind. Anything else is read as an empty one. */
 export const listOrEmpty = <Schema extends v.GenericSchema>(entry: Schema) =>
   v.fallback(v.optional(readableEntries(entry), []), [])
 
@@ -43,7 +43,7 @@ export const filled = v.pipe(v.string(), v.regex(/\S/))
 export const filledTrimmed = v.pipe(v.string(), v.trim(), v.nonEmpty())
 /** A blank is enough. */
 export const nonEmpty = v.pipe(v.string(), v.nonEmpty())
-/** Whatever is no text is an empty one. */
+/** Anything but a text is read as an empty one. */
 export const textOrEmpty = v.fallback(v.optional(v.string(), ''), '')
 export const trimmedOrEmpty = v.fallback(v.optional(v.pipe(v.string(), v.trim()), ''), '')
 export const textIfGiven = lenient(v.string())

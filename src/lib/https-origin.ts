@@ -11,7 +11,7 @@ const FORBIDDEN = /[\s\u0000-\u001f\u007f-\u009f\\?#]/
 const LABEL = /^[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?$/
 const USUAL_PORT = 443
 
-/** Null for whatever a browser would have to repair, or that says more than where something is. */
+/** Null for an address that a browser would have to repair, or with more in it than host, port and path. */
 export function parseHttpsOrigin(text: string): HttpsAddress | null {
   const [, authority, digits, path = ''] = (!FORBIDDEN.test(text) && ADDRESS.exec(text)) || []
   if (!authority) return null

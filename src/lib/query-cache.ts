@@ -14,7 +14,7 @@ export class QueryCancelled extends Error {
 
 export interface QueryCache<Data> {
   /**
-   * Gives the stored answer when it is at most that old, else asks. Whoever asks while somebody else does gets the same
+   * Gives the stored answer when it is at most that old, else asks. Calls that come meanwhile share the
    * answer. A failure is passed on and not stored; nothing is asked twice by itself.
    */
   fetch(key: string, ask: (signal: AbortSignal) => Promise<Data>, maxAgeMs: number): Promise<Data>
@@ -73,7 +73,7 @@ export function createQueryCache<Data>({ unusedMs }: { unusedMs: number }): Quer
       return data
     }
     function refuse(error: unknown): never {
-      // Whoever has given it up has tidied up, too.
+      // A request that was given up has been tidied up already.
       if (entry.running === running) {
         entry.hasFailed = true
         finish()

@@ -6,7 +6,7 @@ export interface SingleFlightRunner {
   isBusy(): boolean
 }
 
-/** For whoever asks again and again, but never twice at a time. */
+/** For requests that are repeated, but never run twice at a time. */
 export function createSingleFlightRunner<T>(work: { fetch(): Promise<T>; apply(result: T): void }): SingleFlightRunner {
   let running: object | undefined
 

@@ -1,8 +1,8 @@
 import { shellModule } from './shell'
 
 /**
- * Lets the user pick one file, of any kind or with one of the given endings, and gives its local path. Whoever picks nothing
- * fails with "… cancel". Undefined where there is no such picker.
+ * Lets the user pick one file, of any kind or with one of the given endings, and gives its local path. Closing it without a
+ * choice fails with "… cancel". Undefined where there is no such picker.
  */
 export function anyFileChooser(): ((extensions?: readonly string[]) => Promise<string>) | undefined {
   return __PHONE__ ? shellModule('documents')?.choose : chooseAnyFileInBrowser

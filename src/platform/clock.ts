@@ -1,6 +1,6 @@
 import { shellModule } from './shell'
 
-/** Milliseconds that only grow, whatever happens to the wall clock. Only the difference of two readings means anything. */
+/** Milliseconds that only grow, also when the wall clock is set back. Only the difference of two readings means anything. */
 export function monotonicNowMs(): number {
   const now = globalThis.performance?.now()
   return Number.isFinite(now) ? now : Date.now()

@@ -18,7 +18,7 @@ export async function* streamText({ url, headers, signal }: TextStreamRequest): 
       yield decoder.decode(piece.value, { stream: true })
     }
   } finally {
-    // Whoever stops reading half-way closes the connection, too.
+    // A reader that stops half-way closes the connection, too.
     reader.cancel().catch(() => undefined)
   }
 }

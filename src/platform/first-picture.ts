@@ -4,8 +4,8 @@ let hasCome = false
 const waiting = new Set<() => void>()
 
 /**
- * What the first picture of a start doesn't need is loaded after it, so that nothing takes the connection from it. Whoever is
- * asked for something earlier loads it at once.
+ * What the first picture of a start doesn't need is loaded after it, so that nothing takes the connection from it. Code that
+ * is needed earlier is loaded at once.
  */
 export function afterFirstPicture(task: () => void): void {
   if (hasCome) task()

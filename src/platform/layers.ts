@@ -8,7 +8,7 @@ import { pageEvents } from './page-host/host'
 const HIGHEST_ON_PAGE = 10
 
 export interface LayerOptions {
-  /** One step back, whoever asks: the phone's button, a swipe, the browser or Escape. */
+  /** One step back, by the phone's button, a swipe, the browser or Escape. */
   back(): void
   /** False for what can't be closed: the way back then leads on to the page, which may be left. */
   keepsPage?(): boolean
@@ -62,7 +62,7 @@ export function hasLayerAbove(zIndex: number): boolean {
   return own !== undefined && openLayers.some(({ page, number }) => page === own.page && number > zIndex)
 }
 
-/** What a way back does to the newest layer, for whoever has taken the way back already. */
+/** What a way back does to the newest layer, for code that has caught the way back itself. */
 export const stepBack = (): void => topLayer()?.back()
 
 function openLayer(layer: OpenLayer): () => void {
@@ -79,7 +79,7 @@ function openLayer(layer: OpenLayer): () => void {
   const stopListening =
     layer.page &&
     pageEvents.onBack(layer.page, (origin) => {
-      // The app's own code closes the page, whatever lies over it.
+      // The app's own code closes the page together with all layers over it.
       if (origin === 'code' || layer.keepsPage?.() === false) return false
       layer.back()
       return true

@@ -4,7 +4,7 @@ import { focusStopsIn } from './focus-trap'
 const LINE_PX = 12
 
 /**
- * Makes a long list one stop for Tab: inside it the arrow keys lead on, to whatever lies there. For `@keydown` of the element
+ * Makes a long list one stop for Tab: inside it the arrow keys lead from row to row. For `@keydown` of the element
  * that holds the list. Where other things stand in it too, `rows` tells what belongs to the list.
  */
 export function moveInList(event: KeyboardEvent, rows = '*'): void {

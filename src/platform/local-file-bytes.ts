@@ -24,7 +24,7 @@ export interface ReadLocalFileOptions {
 
 const TIMEOUT_MS = 75_000
 
-/** Reads a picked, recorded or downloaded file, whatever the phone offers for it. Fails with a Chinese text. */
+/** Reads a picked, recorded or downloaded file in any way that the phone offers. Fails with a Chinese text. */
 export async function readLocalFileBytes(
   path: string,
   adapters: ReadLocalFileAdapters = resolveReadLocalFileAdapters(),

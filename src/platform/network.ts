@@ -14,7 +14,7 @@ interface ConnectionInformation {
 
 const SLOW_CONNECTIONS = ['slow-2g', '2g', '3g']
 
-/** Browsers don't name the kind of a network; whoever is online there is taken to be on a good one. */
+/** Browsers don't name the kind of a network. Any connection there counts as a good one. */
 const browserNetworkType = (): NetworkType => (navigator.onLine ? 'wifi' : 'none')
 
 export async function readNetworkType(): Promise<NetworkType> {

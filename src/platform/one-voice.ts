@@ -1,4 +1,4 @@
-/** Whoever speaks now. */
+/** The sound that is heard now: only one is at a time. */
 let speaker: { silence(): void } | undefined
 let isListening = false
 

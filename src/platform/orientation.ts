@@ -13,7 +13,9 @@ export function isWindowLandscape(): boolean {
   return classifyAspect({ width: windowWidth, height: windowHeight }).orientation === 'landscape'
 }
 
-/** One request after another, whoever asks. Landscape fills the screen, and portrait gives back what was before. */
+/**
+ * One request after another, also those of different pages. Landscape fills the screen, and portrait gives back what was before.
+ */
 export function createOrientationLock(findScreen: () => OrientationModule | undefined) {
   let previous: Promise<unknown> = Promise.resolve()
   let wasFullScreen: boolean | undefined

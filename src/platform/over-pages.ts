@@ -1,4 +1,4 @@
 import { shallowRef, type FunctionalComponent } from 'vue'
 
-/** Stands above every page and whatever lies over it, and stays while pages change. Empty until somebody fills it. */
+/** Stands above every page and its layers, and stays while pages change. Empty until the developer tools fill it. */
 export const overPages = shallowRef<FunctionalComponent>()

@@ -68,7 +68,7 @@ function focusWhatIsLeft(): void {
   if (place) focusPlace(place)
 }
 
-/** Focuses something that isn't a control. Whoever goes on with Tab comes to the first one in it. */
+/** Focuses something that isn't a control. Tab then leads to the first one in it. */
 function focusPlace(place: HTMLElement): void {
   if (!place.hasAttribute('tabindex')) {
     place.tabIndex = -1

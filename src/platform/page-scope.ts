@@ -6,7 +6,7 @@ interface ConnectionInformation extends EventTarget {
   effectiveType?: string
 }
 
-/** What a view module may know of its page. There is one per page, whatever else is in the document. */
+/** What a view module may know of its page. There is one per page. */
 export interface PageScope {
   find(id: string): HTMLElement | null
   visible(): boolean

@@ -70,7 +70,7 @@ export async function checkPicture(path: string): Promise<void> {
   }
 }
 
-/** A browser's picker may hand over any file, whatever it is asked for. Phones turn their own formats into these. */
+/** A browser's picker may hand over any file, also of kinds that weren't asked for. Phones turn their own formats into these. */
 export async function choosePicturesInBrowser({ count, sources }: PictureChoice): Promise<ChosenPicture[]> {
   const isForCamera = sources.length === 1 && sources[0] === 'camera'
   const files = await openFileInput({

@@ -5,6 +5,6 @@ export function keepScreenAwake(isWanted: boolean): void {
   try {
     shellModule('screenAwake')?.keep(isWanted)
   } catch {
-    // Whoever is listening to a story, or telling one, can touch the screen now and then.
+    // It doesn't matter: people who listen to a story, or tell one, can touch the screen now and then.
   }
 }

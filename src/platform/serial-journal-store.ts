@@ -13,7 +13,7 @@ export interface JournalDecision<Result> {
   result: Result
 }
 
-/** The last update of each key. The next one waits for it, whatever became of it. */
+/** The last update of each key. The next one waits for its end, also for that of a failed one. */
 const lastUpdates = new Map<string, Promise<unknown>>()
 
 /**

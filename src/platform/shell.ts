@@ -331,7 +331,7 @@ export interface ChosenPicture {
   size?: number
 }
 
-/** The phone's pickers. They hide the app while they are open. Whoever chooses nothing fails with "… cancel". */
+/** The phone's pickers. They hide the app while they are open. Closing one without a choice fails with "… cancel". */
 export interface PictureModule {
   choose(choice: PictureChoice): Promise<ChosenPicture[]>
   chooseMedia(choice: PictureChoice): Promise<ChosenPicture[]>
@@ -347,13 +347,13 @@ export interface PictureDocuments {
 
 /** The phone's own picker for files. It hides the app while it is open. */
 export interface DocumentModule {
-  /** Gives a path that the app can read. Whoever chooses nothing fails with "… cancel". Without extensions: any file. */
+  /** Gives a path that the app can read. Closing it without a choice fails with "… cancel". Without extensions: any file. */
   choose(extensions?: readonly string[]): Promise<string>
 }
 
 /** Reads QR codes, with the camera or from the album. It hides the app while it is open. */
 export interface CodeScannerModule {
-  /** Gives the code's text. Whoever closes it fails with "… cancel". */
+  /** Gives the code's text. Closing it fails with "… cancel". */
   scan(): Promise<string>
 }
 

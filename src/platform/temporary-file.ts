@@ -45,7 +45,7 @@ async function download(url: string, signal: AbortSignal, headers: DownloadOptio
   if (!files) return downloadToMemory(url, { signal, headers })
   const { status, temporaryPath: path } = await files.download(url, signal, headers)
   const remove = (): void => {
-    // Whatever can't be removed now is removed by the system.
+    // A file that can't be removed now is removed by the system.
     if (path) files.remove(path).catch(() => undefined)
   }
   if (isSuccess(status) && path) return { path, remove }

@@ -15,7 +15,7 @@ export function createVideoContextAdapter(surfaceId: string): VideoContext {
     if (video) action(video)
   }
   return {
-    // The element itself reports a refusal to whoever shows it.
+    // The element itself reports a refusal to the player that shows it.
     play: () => withVideo((video) => void video.play().catch(() => undefined)),
     pause: () => withVideo((video) => video.pause()),
     stop: () =>

@@ -22,7 +22,7 @@ export interface SourceOptions {
 
 const HLS_TYPE = 'application/vnd.apple.mpegurl'
 const CAUSE_TIMEOUT_MS = 4000
-/** So near to its end is a growing stream seen whose start nobody has named. Whoever falls further behind is led back. */
+/** A growing stream without a known start is seen so near to its end. A player that falls further behind is led back. */
 const NEWEST_SECONDS = 3
 const LATEST_SECONDS = 6
 const NETWORK_FAILURE = 2

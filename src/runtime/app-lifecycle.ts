@@ -96,7 +96,7 @@ function resumeForUser(): void {
   void restorePromoUploads()
 }
 
-/** Their first page would have been this one. Whoever watches something by now is led there by the next page of their own. */
+/** The closure would have been the first page. If another one is open by now, the next page of one's own leads there. */
 function leadToClosure(): void {
   if (`/${topPage()?.route}` === APP_STARTUP_ROUTE) void relaunchPage('/pages/me/account-closure')
 }

@@ -11,7 +11,7 @@ const failed = ({ message, retryable }: InboxFailure) => ({
   definitive: !retryable,
 })
 
-/** For whoever sends a work to a friend, or blocks somebody they talk to. */
+/** For sending a work to a friend, and for blocking a person one talks to. */
 export function connectDirectMessages(): void {
   shareConnections.directMessages = {
     createMessageId: (conversationId) => createConversationClientMessageId({ conversationId }),

@@ -2,7 +2,7 @@ import { accountConnections } from '@/features/account/account-connections'
 import { flushNextDayOutbox, rememberNextDayOwner } from '@/features/create/stories/next-day-recommendation'
 import { neighbours } from './neighbours'
 
-/** Whoever signs in, or is signed in when the app starts, may get a suggestion on the next day. */
+/** People who sign in, or are signed in when the app starts, may get a suggestion on the next day. */
 export function connectNextDayRecommendation(): void {
   neighbours.nextDayRecommendation = {
     onSession: flushNextDayOutbox,

@@ -12,7 +12,7 @@ export function startMinorModeTracking(): void {
   readMinorModeMarker()
   getConsumerSession().subscribe(() => void refreshMinorModeStatus())
   void refreshMinorModeStatus()
-  // Whoever waits in front of a locked page for the connection isn't left to press a button.
+  // A page that was locked for lack of a connection opens by itself.
   onNetworkChange(({ isConnected }) => {
     if (isConnected && minorModeBlock.value === 'verify') void refreshMinorModeStatus()
   })

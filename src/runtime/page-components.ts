@@ -14,7 +14,7 @@ const loadPageTable = () => import('./all-pages')
 
 /** Has it ready for the next page. */
 export function expectPageTable(): void {
-  // Whoever opens a page tries again.
+  // A failure doesn't matter: opening a page loads the table again.
   loadPageTable().catch(() => undefined)
 }
 

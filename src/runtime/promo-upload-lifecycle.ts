@@ -1,6 +1,6 @@
 import { neighbours } from './neighbours'
 
-/** Uploads are paused and restored strictly one after another, whatever comes of each step. */
+/** Uploads are paused and restored strictly one after another, also after a failed step. */
 let lastStep: Promise<void> = Promise.resolve()
 
 function queue(action: () => Promise<void> | undefined, event: string, errorCode: string): Promise<void> {

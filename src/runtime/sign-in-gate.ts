@@ -7,7 +7,7 @@ import { addNavigationInterceptor, repeatNavigation, topPage, type NavigationCal
 import { sessionRecovery } from './session-recovery'
 
 const SIGN_IN_ROUTE = 'pages/auth/login'
-/** After this the form opens; whoever has waited so long may as well type. */
+/** After this the form opens: people who have waited so long may as well type. */
 const LIMIT_MS = 4000
 const QUICK_MS = 300
 

@@ -72,7 +72,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
     }
   }
 
-  /** For whoever can do without: guests, and somebody who signs out. */
+  /** For callers that can do without: guests, and somebody who signs out. */
   function peekMarker(): CookieSessionMarker | undefined {
     try {
       return readMarker()
@@ -125,7 +125,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
     return { lease, signal, ownerId, epoch: known?.epoch }
   }
 
-  /** A tab that holds no token is a guest's: it may read on, whoever else has signed in or out. */
+  /** A tab that holds no token is a guest's: it may read on after others have signed in or out. */
   function check({ lease, signal, ownerId, epoch }: Operation): void {
     if (isDisposed || signal?.aborted || !lease.isCurrent()) throw sessionChanged()
     const marker = ownerId ? readMarker() : undefined
@@ -227,7 +227,7 @@ function coordinate(tabs: BrowserTabs, key: string, session: SessionHolder): Coo
       if (!ownerId || (refreshing?.ownerId && ownerId !== refreshing.ownerId)) endSession()
       if (!refreshing) return
       check(refreshing)
-      // Whoever hears of the new session asks for something at once, and then its marker must be there.
+      // Listeners to the new session send requests at once, and then its marker must be there.
       const stored = readMarker()
       publish(activeMarker(accessToken, stored?.state === 'active' ? stored.epoch : undefined), accessToken)
     },

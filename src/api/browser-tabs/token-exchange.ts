@@ -27,7 +27,7 @@ export function createTokenExchange(tabs: BrowserTabs, name: string, onMessage: 
   return {
     post: (message: TabMessage) => channel.post(message),
 
-    /** Gives the token of whichever tab answers first, if any does. */
+    /** Gives the token of the tab that answers first, if any does. */
     ask(revision: string): Promise<string | undefined> {
       const requestId = createUuid()
       return new Promise((resolve) => {

@@ -5,7 +5,7 @@ import {
   type UploadSessionOptions,
 } from './upload-session'
 
-/** Uploads a picked or recorded file in the name of whoever is signed in. */
+/** Uploads a picked or recorded file for the signed-in person. */
 export function uploadLocalMedia(
   declaration: UploadDeclaration,
   readBytes?: UploadSessionOptions['readBytes'],

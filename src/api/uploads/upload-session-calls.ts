@@ -38,7 +38,7 @@ export async function resolveUploadClient(
   return typeof client === 'function' ? client() : client
 }
 
-/** An upload takes its time. Whoever signs in meanwhile must not get somebody else's file. */
+/** An upload takes its time. A person who signs in meanwhile must not get somebody else's file. */
 async function loadClientOfSession(): Promise<UploadClient> {
   const lease = getConsumerSession().captureSession()
   const client = await loadConsumerApiClient()

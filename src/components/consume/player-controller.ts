@@ -90,7 +90,7 @@ export class PlayerController {
     })
     this.#progress.cancel()
     this.#change({ ...UNBOUND, state: 'preparing', mediaId, mediaGeneration, generation: binding.generation })
-    // Whoever heard of it may have moved on already.
+    // A listener may have bound something else already.
     if (this.#snapshot.generation !== binding.generation || this.#snapshot.state !== 'preparing') return binding
     try {
       this.#adapter.bind(binding)

@@ -45,7 +45,7 @@ export function createFrameStager<Data, Region extends string = 'content'>({
   let isChanged = false
   let isDisposed = false
 
-  /** Whatever was about to be shown has to be looked at again. */
+  /** The frame that was about to be shown has to be looked at again. */
   function holdBack(): number {
     clearTimeout(timer)
     return ++attempt

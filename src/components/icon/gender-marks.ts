@@ -1,6 +1,6 @@
 import type { CandidateIconName } from './candidate-icon-paths'
 
-/** Whoever says nothing about it has no mark. */
+/** Without a statement there is no mark. */
 export const GENDER_MARKS: ReadonlyMap<string, { icon: CandidateIconName; label: string }> = new Map([
   ['female', { icon: 'genderFemale', label: '女' }],
   ['male', { icon: 'genderMale', label: '男' }],

@@ -35,7 +35,7 @@ export interface PagedListOptions<Page extends AnyPage, Why extends AnyFailure, 
 export interface PagedListState<Page extends AnyPage, Why extends AnyFailure = AnyFailure> {
   readonly items: readonly ItemOf<Page>[]
   readonly nextCursor: CursorOf<Page> | null
-  /** The newest answer, for whatever else it tells. */
+  /** The newest answer, for its other members. */
   readonly page: Page | null
   readonly running: Load | null
   readonly failed: { readonly load: Load; readonly why: Why } | null
@@ -43,7 +43,7 @@ export interface PagedListState<Page extends AnyPage, Why extends AnyFailure = A
 
 export interface PagedList<Page extends AnyPage, Why extends AnyFailure = AnyFailure> {
   readonly state: Readonly<ShallowRef<PagedListState<Page, Why>>>
-  /** Reads the first page, whatever else runs. Like the others it tells whether the newest load worked. */
+  /** Reads the first page, also while another one is read. Like the others it tells whether the newest load worked. */
   refresh(): Promise<boolean>
   /** For scrolling, too: after a failure it asks for nothing. */
   loadMore(): Promise<boolean>

@@ -47,7 +47,7 @@ export async function ensureMicrophonePermission(question: MicrophoneQuestion = 
   if (!isCurrent()) return false
   if (answer === 'granted') return true
   if (!answer || answer === 'unknown') throw new Error(MICROPHONE_PERMISSION_UNAVAILABLE_MESSAGE)
-  // Whoever has refused just now needs no second question.
+  // After a refusal just now there is no second question.
   const hasJustAsked = answer === 'denied-present' || (answer === 'denied' && isIosApp())
   if (!hasJustAsked) promptMicrophoneSettings(scope, isCurrent)
   return false

@@ -93,7 +93,7 @@ async function update(
   return { status: 'update_available', plan }
 }
 
-/** Without a token: whoever is signed out gets new versions, too. */
+/** Without a token: signed-out people get new versions, too. */
 async function ask(versionCode: number, nativeVersionCode: number): Promise<unknown> {
   const path = withQuery('/api/v1/app/check-update', { platform: 'android', versionCode, nativeVersionCode })
   const { status, bytes } = await sendHttp({ url: apiBaseUrl().replace(/\/$/, '') + path }).response
@@ -126,7 +126,7 @@ async function offerRestart(updates: UpdateModule): Promise<void> {
   }
 }
 
-/** Whoever is in the middle of something else closes the question, and the app stays as it is. */
+/** The question can be closed, and the app stays as it is. */
 const isAgreed = async (offer: ModalOptions): Promise<boolean> =>
   (await showModal({ ...offer, showCancel: false, isDeed: true })) === 'confirmed'
 

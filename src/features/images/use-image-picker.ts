@@ -138,7 +138,7 @@ export function createImagePicker(pick: typeof pickFrom = pickFrom) {
     if (!active || shown?.phase !== 'preview' || shown.paths.length === 0 || shown.error || !isStillOwned()) return
     const { request } = active
     active = undefined
-    // The picked files now belong to whoever asked for them.
+    // The picked files now belong to the form that asked for them.
     documents = undefined
     generation += 1
     state.value = undefined

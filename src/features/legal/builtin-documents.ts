@@ -5,7 +5,7 @@ import privacyPolicy from './documents/privacy_policy.json'
 import userAgreement from './documents/user_agreement.json'
 
 /**
- * The texts that the app carries, so that they can be read without a network. Whoever changes one gives it a new
+ * The texts that the app carries, so that they can be read without a network. A change of one needs a new
  * version and instant here; the test of this file tells its new digest.
  */
 export const BUILTIN_LEGAL_MANIFEST: LegalManifest = {

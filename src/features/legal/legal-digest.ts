@@ -2,7 +2,7 @@ import { encodeUtf8 } from '@/lib/encoding'
 import { isObjectRecord } from '@/lib/object-record'
 import { sha256Hex } from '@/lib/sha256'
 
-/** One text for one JSON value, whatever the blanks and the order of the keys in the file it came from. */
+/** One text for one JSON value: blanks and the order of keys in its file make no difference. */
 export function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map((item) => canonicalJson(item)).join(',')}]`
   if (!isObjectRecord(value)) return JSON.stringify(value)

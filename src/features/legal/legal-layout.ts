@@ -92,7 +92,7 @@ function datesOfApproval({ approvedAt, effectiveAt }: LegalDocument['approval'])
   return `更新日期：${formatLegalDate(approvedAt)}\u3000生效日期：${formatLegalDate(effectiveAt)}`
 }
 
-/** The date as it is written, whatever the time zone. */
+/** The date as it is written, in every time zone. */
 export function formatLegalDate(text: string): string {
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(text) ?? []
   return year ? `${year}年${Number(month)}月${Number(day)}日` : text.slice(0, 10)

@@ -5,7 +5,7 @@ import { captureLegalConsentOwner, isCurrentOwner, type LegalConsentOwner } from
 
 const CONSENT_PAGE = '/pages/me/legal-consent'
 
-/** Whoever is on one of these is confirming already, or reading what there is to confirm. */
+/** On these pages people are confirming already, or reading what there is to confirm. */
 const READING_ROUTES = ['pages/me/legal-consent', 'pages/me/privacy-policy', 'pages/me/user-agreement']
 
 const running = new Map<string, Promise<boolean>>()

@@ -62,7 +62,7 @@ interface StatusRead {
 
 let runningRead: StatusRead | undefined
 
-/** Reads the status of whoever is signed in. Calls for the same user share one request; a failure never passes on. */
+/** Reads the signed-in person's status. Calls for the same user share one request; a failure never passes on. */
 export function refreshMinorModeStatus(): Promise<void> {
   const subject = getConsumerLoginIdentity()?.userId ?? ''
   followSubject(subject)

@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import { storage, windowStorage } from '@/platform/storage'
 import type { MinorViewingSpan } from './minor-mode-decode'
 
-/** Two reports may lie 4.5 s apart; whatever is longer was not written by this app. */
+/** Two reports may lie 4.5 s apart; a longer span was not written by this app. */
 const MAX_SPAN_MS = 5000
 
 const serverTime = v.pipe(v.number(), v.safeInteger())

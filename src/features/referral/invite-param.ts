@@ -19,7 +19,7 @@ export const INVITE_SHARE_PATHS: ReadonlySet<string> = new Set([
   '/pages/h5/premiere-live-share',
 ])
 
-/** Puts the sharer's own invitation into a shared link, in place of whichever it carried. */
+/** Puts the sharer's own invitation into a shared link, in place of the one that it carried. */
 export function withInviteParam(url: string, code: string | null | undefined): string {
   const parsed = parseAbsoluteUrl(url)
   if (parsed?.scheme !== 'https' || !INVITE_SHARE_PATHS.has(parsed.path)) return url

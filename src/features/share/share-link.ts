@@ -40,7 +40,7 @@ const MAX_VALUE_LENGTH = 160
 const UNSAFE_VALUE = /[\s\u0000-\u001f\u007f/\\?#]/
 const INVITE_CODE = /^[1-9]\d{8}$/
 
-/** Gives null for whatever is not one of this app's own shared links; callers then treat it as text. */
+/** Gives null for everything but this app's own shared links; callers then treat it as text. */
 export function buildShareLink(candidate: string, origin: string = publicShareOrigin): ShareLink | null {
   const url = candidate.includes('#') ? null : parseAbsoluteUrl(candidate)
   const host = parseAbsoluteUrl(origin)?.host

@@ -19,7 +19,7 @@ export interface SharedRelease {
   fromUser?: string
   subtitle?: string
   tags?: readonly string[]
-  /** Opens a release that isn't public to whoever gets the link. */
+  /** Opens a release that isn't public to anybody who gets the link. */
   capabilityToken?: string
 }
 

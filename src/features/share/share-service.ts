@@ -20,7 +20,7 @@ export interface ShareHooks {
   onHandedOff?(): void
 }
 
-/** One share on one channel. Whatever happens becomes an outcome; it never rejects. */
+/** One share on one channel. Each failure becomes an outcome; it never rejects. */
 export async function dispatchNativeShare(
   request: ShareRequest,
   runtime: ShareRuntime = createShareRuntime(),

@@ -4,7 +4,7 @@ export interface SafetyConnections {
   fetchReleaseOwner?(releaseId: string, capabilityToken?: string): Promise<ReleaseOwner | undefined>
   /** Everybody who takes part in a private conversation of this user. */
   fetchParticipants?(conversationId: string): Promise<readonly string[]>
-  /** The feed and the lists of friends load anew, without whoever was blocked. Never fails. */
+  /** The feed and the lists of friends load anew, without the blocked person. Never fails. */
   refreshAfterBlock?(): Promise<void>
 }
 

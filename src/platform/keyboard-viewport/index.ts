@@ -17,7 +17,7 @@ const KEYBOARD_MS = 400
 
 const VIEWPORT_KEY: InjectionKey<KeyboardViewport> = Symbol('keyboard-viewport')
 
-/** The one viewport of a page, for everything in it. The page host calls it; whatever stands in a page only looks for it. */
+/** The one viewport of a page, for everything in it. The page host calls it; the parts of a page only look for it. */
 export function provideKeyboardViewport(page: PageRecord): KeyboardViewport {
   // Not by its box: that changes while a page moves in.
   const viewport = createKeyboardViewport(async () => pageElement(page)?.offsetHeight ?? 0)

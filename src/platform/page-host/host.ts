@@ -139,7 +139,7 @@ async function followUserBack(entry: AddressEntry, isDrawn: boolean): Promise<vo
 
 /**
  * Leads on from a page that the browser has loaded again: only the history knows the page below it. Nothing when there is
- * none. Whoever calls this has decided to leave, so the page isn't asked, as it is when the user moves in the history.
+ * none. The caller has decided to leave, so the page isn't asked, as it is when the user moves in the history.
  */
 export async function returnInHistory(): Promise<NavigationOutcome | undefined> {
   const [page, ...above] = pageNavigator.stack()

@@ -33,7 +33,7 @@ export function switchTab(path: string): Promise<NavigationOutcome> {
 
 /** Has a page's code ready when the viewer will probably open it next. */
 export function expectPage(path: string): void {
-  // Whoever opens it tries again.
+  // A failure doesn't matter: opening the page loads its code again.
   loadPageCode(path.slice(1)).catch(() => undefined)
 }
 
@@ -69,7 +69,7 @@ export function topPage(): PageRecord | undefined {
   return pageNavigator.stack().at(-1)
 }
 
-/** Whether the page has been told that it stands. Whoever begins to listen late has missed the event. */
+/** Whether the page has been told that it stands. A late listener has missed the event. */
 export function isPageReady(page: PageRecord): boolean {
   return pageEvents.isReady(page)
 }

@@ -7,7 +7,7 @@ export interface AddressEntry {
   readonly url: string
 }
 
-/** Below the first page lies one more entry. Whoever goes back to it wants to leave the app. */
+/** Below the first page lies one more entry. Going back to it means leaving the app. */
 export const WAY_OUT = -1
 
 /** Chromium goes nowhere, and says nothing, when an entry is no longer there. */

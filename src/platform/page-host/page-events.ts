@@ -38,7 +38,7 @@ export function createPageEvents() {
       for (const { listener } of own) attempt(() => listener(page))
     },
 
-    /** Whatever was opened last inside the page is asked first: an overlay before the page below it. */
+    /** The newest listener is asked first: an overlay before the page below it. */
     wantsToStay(page: PageRecord, origin: BackOrigin): boolean {
       return [...listenersOf(page).back].reverse().some(({ handler }) => attempt(() => handler(origin)) === true)
     },

@@ -17,7 +17,7 @@ const FROM_RIGHT: Keyframe[] = [{ transform: 'translateX(100%)' }, { transform: 
 const EASE_OUT = 'cubic-bezier(0.22, 0.8, 0.3, 1)'
 
 // Only what the compositor moves by itself: a page that is busy with its first data can't make it stutter. No scaling,
-// so that elements keep their size for whoever measures them.
+// so that elements can be measured while they move.
 const TRAVELS = {
   slide: {
     durationMs: 350,

@@ -39,7 +39,7 @@ async function openTake(recorder: Recorder, settings: RecorderSettings): Promise
     removeRecordedFile(recorded.tempFilePath)
     throw new Error('recording_cancelled')
   })
-  // Whoever has given it up doesn't listen.
+  // After `cancel` nobody listens for a failure.
   file.catch(() => undefined)
   recorder.start(settings)
   // Those that refuse do so at once.

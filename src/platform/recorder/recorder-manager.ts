@@ -69,7 +69,7 @@ export function createRecorderManager(create: () => NativeAudioRecorder = create
 
   function start({ format, sampleRate, duration }: RecorderSettings): void {
     if (current && !current.isStopping) return onError?.(new Error(RECORDING_BUSY_MESSAGE))
-    // The phone hasn't answered the last stop yet. Whatever it says of that one now comes too late.
+    // The phone hasn't answered the last stop yet. Its answer to that one comes too late.
     if (current) drop(current)
     let recording: Recording
     try {
@@ -93,7 +93,7 @@ export function createRecorderManager(create: () => NativeAudioRecorder = create
   }
 
   return {
-    /** Whatever is told belongs to the latest recording. */
+    /** All events belong to the latest recording. */
     scopedCallbacks: true,
     start,
     stop: () => current && requestStop(current),

@@ -10,7 +10,7 @@ export interface VoiceFile {
   file?: File
 }
 
-/** One recording, whatever records here. */
+/** One recording, by the phone's recorder or a browser's. */
 export interface VoiceTake {
   /** There once it was stopped. Fails when nothing was recorded, or the recorder breaks. Give it back with `removeVoiceFile`. */
   readonly file: Promise<VoiceFile>
@@ -68,7 +68,7 @@ async function openWebTake(microphone: WebMicrophone): Promise<VoiceTake> {
   return { file: heard(taken), stop, cancel }
 }
 
-/** Whoever gives a take up doesn't listen any more. */
+/** A take that was given up may fail without a listener. */
 function heard(file: Promise<VoiceFile>): Promise<VoiceFile> {
   file.catch(() => undefined)
   return file

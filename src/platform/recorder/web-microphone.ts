@@ -43,7 +43,7 @@ async function open(formats?: readonly string[]): Promise<WebRecording> {
     )
     recorder.addEventListener('error', () => reject(new Error('web_recorder_failed')))
   }).finally(close)
-  // Whoever closes early doesn't wait for it.
+  // After an early close nobody waits for the sound.
   audio.catch(() => undefined)
   recorder.start()
   const stop = (): void => {

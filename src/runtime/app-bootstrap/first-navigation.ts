@@ -6,7 +6,7 @@ import { STARTUP_HOME_ROUTE } from './home-target'
 
 const LIMIT_MS = 5000
 
-/** A start that takes longer than the splash shows home meanwhile. Whoever went on from there is not fetched back. */
+/** A start that takes longer than the splash shows home meanwhile. People who went on from there aren't fetched back. */
 export function hasLeftHome(): boolean {
   const route = topPage()?.route
   return route !== undefined && `/${route}` !== STARTUP_HOME_ROUTE

@@ -1,7 +1,7 @@
 import { setUnrefTimeout } from '@/platform/clock'
 import { closeNativeSplash } from '@/platform/splash'
 
-/** Nobody looks at a splash for longer than this, whatever else happens. */
+/** The splash closes after this time, also if the start hangs. */
 const WATCHDOG_MS = 5000
 const DELAY_AFTER_FIRST_PAGE_MS = 260
 

@@ -22,7 +22,7 @@ export interface ForegroundSurface {
 
 export type NeighborVideoPool = ReturnType<typeof createNeighborVideoPool>
 
-/** One pool and one queue for each page, whoever asks first. */
+/** One pool and one queue for each page. */
 export const neighborVideoPoolOf = (page: PageScope): NeighborVideoPool =>
   page.shared('lumo.home.nextVideoPreparation', () => createNeighborVideoPool(page, neighborDecodeQueueOf(page)))
 
@@ -31,7 +31,7 @@ export const neighborDecodeQueueOf = (page: PageScope): DecodeQueue =>
 
 /**
  * Keeps at most two videos that nobody watches: the one that will probably come next, and the one that was just left.
- * Whoever swipes to them gets the very element, which shows its picture already.
+ * A swipe to them brings the very element, which shows its picture already.
  */
 export function createNeighborVideoPool(
   page: Pick<PageScope, 'find' | 'visible'>,

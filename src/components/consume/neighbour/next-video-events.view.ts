@@ -8,7 +8,7 @@ export interface NextVideoEvent {
 }
 
 declare global {
-  // What the preparation of neighbours did, for whoever looks into a running page.
+  // What the preparation of neighbours did, for a look into a running page.
   var __lumoNextVideoEvents: Array<NextVideoEvent & { atUnixMs: number }> | undefined
 }
 

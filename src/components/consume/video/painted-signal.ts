@@ -51,7 +51,7 @@ export function createPaintedSignal({ video, root, identity, onFrame }: PaintedO
     schedule,
     give,
     stop,
-    /** No frame will tell; whoever sees the video move may say so. */
+    /** No frame will tell: the progress of the video may say so. */
     isWaitingForFrame: () => request !== undefined,
   }
 }

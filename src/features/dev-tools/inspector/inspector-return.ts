@@ -11,7 +11,7 @@ const PLAYER_ROUTE = 'pages/consume/player'
 const BUTTON_WIDTH_PX = 100
 
 interface ArmedReturn {
-  /** The way back belongs to whoever opened a page, and to nobody after them. */
+  /** The way back belongs to the tester who opened a page, and to nobody after them. */
   readonly testerId: string
   isReturning: boolean
   stop(): void
@@ -59,7 +59,7 @@ function refreshInspectorReturnButton(): void {
   else if (armed && !overPages.value) showButton(placeOn(route))
 }
 
-/** Once it is there it keeps its place, whatever page comes next. */
+/** Once the button is there it keeps its place on all pages. */
 function showButton(place: { topPx: number; leftPx: number }): void {
   overPages.value = () => h(InspectorReturnButton, { ...place, onReturn: returnToInspector })
 }
@@ -79,7 +79,7 @@ async function returnToInspector(): Promise<void> {
   if (!current || current.isReturning) return
   current.isReturning = true
   const outcome = await openInspectorAgain()
-  // Whoever signs out on the way isn't going there any more.
+  // After signing out on the way there is nowhere to return to.
   if (outcome.ok || current !== armed) return
   current.isReturning = false
   showToast({ text: '返回目录失败，请重试' })

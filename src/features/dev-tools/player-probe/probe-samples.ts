@@ -26,7 +26,7 @@ interface PendingSample extends Bind {
   resolve(sample: Stage0Sample): void
 }
 
-/** Measures binds. Each ends once, with one outcome; whatever is told about it later changes nothing. */
+/** Measures binds. Each ends once, with one outcome; later events of it change nothing. */
 export function createProbeSamples(timeoutMs: number, write: (sample: Stage0Sample) => void) {
   const samples = shallowRef<readonly Stage0Sample[]>(Object.freeze([]))
   const pending = new Map<number, PendingSample>()

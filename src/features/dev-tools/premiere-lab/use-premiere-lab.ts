@@ -30,7 +30,7 @@ export function usePremiereLab(query: Readonly<Record<string, string>>, isActive
   const scene = shallowRef<Scene>('lobby')
   const lobbyPhase = shallowRef<'lobby' | 'ticket' | 'torn'>('lobby')
   const hasStarted = shallowRef(false)
-  /** Whoever comes back to it goes on where they left it. */
+  /** Kept while other parts of the lab are looked at. */
   const carpet = shallowRef(createRedCarpetState())
   const scheduler = createPausableScheduler({ paused: !isActive() })
   onScopeDispose(scheduler.dispose)

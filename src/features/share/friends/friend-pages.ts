@@ -82,5 +82,5 @@ export function createFriendPages(now: () => number = Date.now) {
 
 export const friendPages = createFriendPages()
 
-/** Whoever becomes a friend or is blocked must show at once. */
+/** New friends and blocked people must show at once. */
 export const invalidateFriendListCache = friendPages.invalidate

@@ -23,7 +23,9 @@ const NO_SCREENSHOT = { path: '', mediaId: null as string | null, status: 'idle'
   message: string
 }
 
-/** What somebody tells the support. From the first try on one and the same ticket is sent, until the server has taken or refused it. */
+/**
+ * What somebody tells the support. From the first try on one and the same ticket is sent, until the server has taken or refused it.
+ */
 export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey: string }) => void) {
   const form = reactive({
     categoryIndex: 0,
@@ -92,7 +94,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
       return
     }
     form.ticketId = ticketId
-    // Whoever has gone on isn't called back: the form says it when they return.
+    // People who have left the page aren't called back: the form says it when they return.
     if (isSameOwner()) filed({ ticketId, receiptKey })
   }
 

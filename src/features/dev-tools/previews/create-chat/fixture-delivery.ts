@@ -1,7 +1,7 @@
 import type { CreationChatApi } from '@/features/create/chat/api/creation-chat-api'
 import { withQuery } from '@/lib/query'
 
-/** What the interviewer of the preview says, whatever it is told. */
+/** What the interviewer of the preview says, in this order and in answer to anything. */
 export const CHAT_PREVIEW_LINES = [
   '我是Yarvi。你可以直接输入，或者按住说话。我会一边采访，一边帮你整理成故事。',
   '那天电话响起前，你在做什么？',

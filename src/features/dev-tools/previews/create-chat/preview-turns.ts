@@ -12,7 +12,7 @@ export function countPreviewTurns(wish: string | undefined): number {
 
 type Talk = Pick<CreateChatConversation, 'send' | 'isAIThinking'>
 
-/** Says something that many times, each time after the answer. Whatever is left ends with the conversation. */
+/** Says something that many times, each time after the answer. It ends with the conversation. */
 export async function takePreviewTurns({ send, isAIThinking }: Talk, turns: number): Promise<void> {
   for (let turn = 1; turn <= turns; turn += 1) {
     await send(`预览第 ${turn} 轮`)
