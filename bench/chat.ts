@@ -61,7 +61,7 @@ async function measureTalk(context: BrowserContext, chat: string, rows: number, 
     [task, ROUNDS, IN_ONE_GO] as const,
   )
   await page.close()
-  // The fastest of many: whatever else the machine does only adds to it.
+  // The fastest of many: other work of the machine only adds to it.
   return Math.min(...times)
 }
 

@@ -2,7 +2,7 @@
 export const LIMITS = {
   /**
    * Script asked for up to the first page and to the first video, compressed; just above what it is. `npm test` checks both.
-   * Whoever passes one has put something into the start that can come after it: see "What is loaded when" in `docs/`.
+   * A higher value means that something was put into the start that can come after it: see "What is loaded when" in `docs/`.
    */
   firstPageKilobytes: 157,
   firstVideoKilobytes: 156,

@@ -9,7 +9,7 @@ const LONG = 1
 /** How long it takes until a chapter of 20,000 characters stands in pages, against its text in a bare element with columns. */
 export async function measureChapterLayout(context: BrowserContext, reader: string): Promise<number> {
   const page = await openReader(context, reader)
-  // The fastest of many: whatever else the machine does only adds to it.
+  // The fastest of many: other work of the machine only adds to it.
   let [readerMs, bareMs] = [Infinity, Infinity]
   for (let round = 0; round < ROUNDS; round += 1) {
     await openChapter(page, SHORT)
@@ -51,7 +51,7 @@ function layOutBare(): number {
   if (!typeset) throw new Error('There is no text')
   const texts = [...typeset.children].map(({ textContent }) => textContent)
   const { width, height } = typeset.getBoundingClientRect()
-  // It looks like the reader's text: justified lines take the browser longer, whoever asks for them.
+  // It looks like the reader's text: justified lines take the browser longer in any case.
   const { font, letterSpacing, textAlign } = getComputedStyle(typeset)
   // As many pages as the reader has.
   const marginBottom = getComputedStyle(typeset.children[1] ?? typeset).marginBottom

@@ -67,6 +67,6 @@ export async function measureFirstLevel(options: LaunchOptions, app: string): Pr
   }
   await browser.close()
   await rm(folder, { recursive: true })
-  // The fastest of many: whatever else the machine does only adds to it.
+  // The fastest of many: other work of the machine only adds to it.
   return Math.min(...taps) / Math.min(...bare)
 }

@@ -14,7 +14,7 @@ export async function measureReopening(context: BrowserContext, app: string): Pr
   await openStory(page)
   const times: Record<'atOnce' | 'slow', number[]> = { atOnce: [], slow: [] }
   for (let round = 0; round < ROUNDS; round += 1) {
-    // Whichever comes second would always find the browser in another mood.
+    // The second measurement would always find the browser in another mood.
     for (const service of round % 2 ? (['slow', 'atOnce'] as const) : (['atOnce', 'slow'] as const)) {
       const delayMs = service === 'slow' ? 3000 : 0
       await page.request.post(faults, { data: { path: CHAPTERS, does: 'answer-late', delayMs } })

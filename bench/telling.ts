@@ -47,7 +47,7 @@ const STORE = `(async () => {
 export async function measureStoring(openBrowser: () => Promise<BrowserContext>, app: string): Promise<number> {
   const ratios: number[] = []
   for (let round = 0; round < ROUNDS; round += 1) ratios.push(await tellStory(await openBrowser(), app))
-  // The least of several: whatever else the machine does only adds to it.
+  // The least of several: other work of the machine only adds to it.
   return Math.min(...ratios)
 }
 

@@ -1,4 +1,4 @@
-/** Videos are asked for in pieces. Whoever answers with the whole file gets the piece cut out here. */
+/** Videos are asked for in pieces. An answer with the whole file has the piece cut out here. */
 export async function cutRange(response: Response, range: string | null): Promise<Response> {
   const match = /^bytes=(\d*)-(\d*)$/.exec(range ?? '')
   if (response.status !== 200 || !match) return response

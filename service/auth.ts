@@ -53,7 +53,7 @@ export const authRoutes: Routes = {
     return success(session, headers)
   },
 
-  // Works with an expired access token too: whoever signs out must not be left with a cookie that signs in again.
+  // Works with an expired access token too: after signing out there must be no cookie that signs in again.
   'DELETE /api/v1/auth/session': ({ world, request }) => {
     const session = findSession(world, request) ?? findRefreshable(world, readRefreshCookie(request))
     if (session) world.sessions.delete(session.id)

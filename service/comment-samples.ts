@@ -6,7 +6,7 @@ import type { KeptComment } from './kept-activity'
 const AUTHOR = '作者：'
 
 /**
- * What people say under a work, a conversation each: the comment, then its replies. "作者：" is said by whoever made the
+ * What people say under a work, a conversation each: the comment, then its replies. "作者：" is said by the author of the
  * work, and a reply after "@" answers the one before it.
  */
 const CONVERSATIONS: readonly string[] = [
@@ -110,7 +110,7 @@ export function makeComments(releaseId: string, ownerId = ''): KeptComment[] {
     return comment
   }
 
-  /** Whoever answers an answer was meant by it. */
+  /** An answer to an answer comes from the person whom that one was for. */
   function converse([opening = '', ...answers]: string[]): void {
     const plain = { kind: 'basic', rating: null } as const
     const root = say({ ...plain, authorId: people(), body: opening }, atMs)

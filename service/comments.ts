@@ -59,7 +59,7 @@ function findFocus(comments: KeptComment[], focusId: string): KeptComment[] {
   return [root, focus].flatMap((comment) => comment ?? [])
 }
 
-/** The cursor is how many were given before. Whoever comments meanwhile moves the others on, and some come twice. */
+/** The cursor is how many were given before. New comments move the others on, so that some come twice. */
 function cutPage<Entry>(entries: Entry[], url: URL) {
   const start = Number(url.searchParams.get('cursor') ?? 0)
   const end = start + Number(url.searchParams.get('limit') ?? 20)
@@ -124,7 +124,7 @@ function keepComment(world: World, authorId: string, order: unknown): KeptCommen
     createdAt: new Date().toISOString(),
     state: ADVERTISING.test(body) ? 'hidden' : 'visible',
   }
-  // What is new comes first, whatever it answers.
+  // New comments come first, answers too.
   comments.unshift(comment)
   world.authors.set(`${releaseId}/${comment.commentId}`, authorId)
   return comment
@@ -148,7 +148,7 @@ function describeOwn(world: World, comment: KeptComment): OwnComment {
   }
 }
 
-/** Replies are comments, too. Whoever asks for no category wants to find a comment again, wherever it was made. */
+/** Replies are comments, too. Without a category, comments of all kinds and places are listed. */
 const isWanted = (world: World, { category, releaseId }: OwnComment, wanted: string | null): boolean =>
   !wanted || (isListed(world, releaseId) && (category === 'review') === (wanted === 'review'))
 

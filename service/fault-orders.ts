@@ -14,7 +14,7 @@ export const faultSchema = v.variant('does', [
   v.strictObject({ ...where, does: v.literal('answer-late'), delayMs: v.number() }),
   /** The answer trickles in. */
   v.strictObject({ ...where, does: v.literal('slow'), bytesPerSecond: v.pipe(v.number(), v.minValue(1)) }),
-  /** Signed addresses that were given out before this order end now, whatever they say; later ones work. */
+  /** Signed addresses that were given out before this order end now, before their time; later ones work. */
   v.strictObject({ ...where, does: v.literal('expire') }),
   /** The connection breaks before the request has taken effect. */
   v.strictObject({ ...where, does: v.literal('drop-request') }),

@@ -81,7 +81,7 @@ export const faultRoutes: Routes = {
     world.faults.push(fault)
     return success(fault)
   },
-  /** `{"mood": "real-life", "seed": 7}` or `{"mood": "best"}`, whatever else is ordered. */
+  /** `{"mood": "real-life", "seed": 7}` or `{"mood": "best"}`. Ordered faults stay. */
   'PUT /dev/faults': ({ world, body }) => {
     const order = v.safeParse(moodOrderSchema, body)
     if (!order.success) throw new Refusal(400, 'validation_error', order.issues[0].message)

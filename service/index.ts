@@ -198,7 +198,7 @@ export async function answer(request: Request, client: { isLocal: boolean }): Pr
   return client.isLocal ? routeTools(request, world) : refused(new Refusal(404, 'not_found'))
 }
 
-/** Talks to whoever has opened a socket. */
+/** Answers the sockets of the app. */
 export const connect = createSocketRouter(voiceSockets, () => kept.tavloWorlds?.values() ?? [])
 
 // An edit loads these modules anew; kept here, the state outlives it and nobody is signed out.

@@ -29,7 +29,7 @@ const withVideo =
     const quality = QUALITIES.find((known) => known === call.params.quality)
     if (!video || !quality) throw new Refusal(404, 'not_found')
     const file = answer(video, quality, call)
-    // Nothing is kept, so that a fault reaches whoever asks again.
+    // Nothing is kept, so that a fault also reaches the next request.
     file.headers.set('Cache-Control', 'no-store')
     return cutRange(file, call.request.headers.get('Range'))
   }

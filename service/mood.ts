@@ -24,7 +24,7 @@ export function shownMessages({ mood }: World, { messages }: Chat): ChatMessage[
 
 const ID = /[0-9a-f]{8}-[0-9a-f-]{27}/g
 
-/** What becomes of a call follows from the seed and how often it came, whatever else is asked at the same time. */
+/** What becomes of a call follows from the seed and how often it came. Other calls at the same time change nothing. */
 function rollFor(mood: Mood, { method, url }: Request): () => number {
   const call = `${method} ${new URL(url).pathname.replace(ID, '*')}`
   const count = (mood.calls.get(call) ?? 0) + 1

@@ -3,13 +3,13 @@ import type { Person } from './people'
 import type { FriendRequest } from './social/sample-relations'
 import type { World } from './world'
 
-/** Who follows, knows and blocks whom. Whatever tells something of it reads it here. */
+/** Who follows, knows and blocks whom: the one place where it is read. */
 
 export type RelationTab = 'mutual' | 'following' | 'fans' | 'friends'
 
 export const isFollowing = (world: World, one: string, other: string): boolean => world.follows.has(`${one} ${other}`)
 export const areFriends = (world: World, one: string, other: string): boolean => world.friends.has(`${one} ${other}`)
-/** Whoever of the two has done it. */
+/** True if either of the two has blocked the other. */
 export const isBlocked = (world: World, one: string, other: string): boolean =>
   world.blocks.has(`${one} ${other}`) || world.blocks.has(`${other} ${one}`)
 
@@ -53,7 +53,7 @@ export function settleRequest(world: World, request: FriendRequest, state: Frien
   world.friends.add(`${request.toId} ${request.fromId}`)
 }
 
-/** Ends whatever there was between the two. */
+/** Ends follows, requests and the friendship between the two. */
 export function blockPerson(world: World, one: string, other: string): void {
   world.blocks.set(`${one} ${other}`, Date.now())
   for (const pair of [`${one} ${other}`, `${other} ${one}`]) {

@@ -27,7 +27,7 @@ export function openSession(
 export function refreshSession(world: World, refreshToken: string): Tokens {
   const session = findRefreshable(world, refreshToken)
   if (!session) throw new Refusal(401, 'invalid_refresh_token', '登录已失效')
-  // Whoever is leaving gets no access any more.
+  // An account that is being closed gets no access any more.
   if (hasLeft(world, session.userId)) throw new Refusal(401, 'invalid_refresh_token', '账号正在注销')
   session.previousRefreshToken = refreshToken
   session.refreshToken = newRefreshToken()

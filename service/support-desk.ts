@@ -6,7 +6,7 @@ import type { World } from './world'
 const ANSWERED_MS = 20_000
 const RESOLVED_MS = 60_000
 
-/** The support answers after a while, and is done a little later. Whoever has asked is told of both. */
+/** The support answers after a while, and is done a little later. The person who has asked is told of both. */
 export function settleTickets(world: World): KeptTicket[] {
   for (const ticket of world.tickets) if (!ticket.isSample) settle(world, ticket)
   return world.tickets

@@ -114,7 +114,7 @@ export const uploadRoutes: Routes = {
     return success({ mediaId: params.id, state })
   }),
 
-  /** The storage. Its addresses are their own permission, so it refuses whoever brings another one along. */
+  /** The storage. Its addresses are their own permission, so it refuses requests that bring another one along. */
   'PUT /media/uploads/:grant': async ({ world, request, params }) => {
     const grant = world.uploadGrants.get(params.grant ?? '')
     const headers = grant && headersOf(grant.session)

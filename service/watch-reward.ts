@@ -7,7 +7,7 @@ import { signedIn, type Routes } from './router'
 import { rewardWatching } from './wallet/rewards'
 import type { GrantedVideo, World } from './world'
 
-/** Lets a video earn points until its addresses end. Whoever hands out its descriptor puts the grant into it. */
+/** Lets a video earn points until its addresses end. The caller puts the grant into the video's descriptor. */
 export function grantWatching(world: World, video: Omit<GrantedVideo, 'issuedAtMs'>): WatchGrant {
   const [token, issuedAtMs] = [randomUUID(), Date.now()]
   world.watchGrants.set(token, { ...video, issuedAtMs })

@@ -78,7 +78,7 @@ export interface UploadSession {
   isRecording?: boolean
 }
 
-/** Whoever knows its address may put the bytes of one part there. */
+/** Its address lets anybody put the bytes of one part there. */
 export interface UploadGrant {
   session: UploadSession
   partNumber: number

@@ -32,7 +32,7 @@ it.each(SERVERS)(
     await page.reload()
     await expect.poll(() => rows(2)).toEqual(['我：开始吧', architect])
     await page.getByText('Miroo（AI小说构架师）').waitFor()
-    // The story is begun once, whatever is said next.
+    // The story is begun once, also if more is said.
     await say('外婆的红伞，一定要写进去。')
     await expect.poll(() => rows(1)).toEqual([expect.stringMatching(/^记者：(?!好，《).{9}/)])
     // A finished story lies among those that its teller hasn't seen yet.

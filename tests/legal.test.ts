@@ -5,7 +5,7 @@ import { openApp } from './support/app'
 const DRAMA = '/pages/consume/drama-detail?id=7'
 const POLICY = '/pages/me/privacy-policy'
 
-/** The built-in documents hold from November 2026 on, whatever day it is where the test runs. */
+/** The built-in documents hold from November 2026 on, and the test may run earlier. */
 async function reloadLater(page: Page): Promise<void> {
   await page.clock.setFixedTime('2026-12-24T12:00:00Z')
   await page.reload()

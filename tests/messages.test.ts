@@ -12,7 +12,7 @@ async function say(page: Page, text: string): Promise<void> {
   await page.getByRole('button', { name: '发送消息' }).tap()
 }
 
-/** Whatever the phone keeps while the app is closed. */
+/** All that the phone keeps while the app is closed. */
 const readStorage = (page: Page): Promise<string> =>
   page.evaluate(async () => {
     const caches = await Promise.all((await window.caches.keys()).map((name) => window.caches.open(name)))

@@ -25,7 +25,7 @@ async function uploadShot({ width, height, orientation = 0, type = 'image/jpeg',
   const canvas = new OffscreenCanvas(width, height)
   const pen = canvas.getContext('2d')
   if (!pen) throw new Error('no canvas')
-  // Something to compress: a plain picture would be small whatever happens to it.
+  // Something to compress: a plain picture would be small in any case.
   for (let spot = 0; spot < width * height; spot += 200) {
     pen.fillStyle = `hsl(${spot % 360} 60% ${30 + (spot % 50)}%)`
     pen.fillRect(Math.random() * width, Math.random() * height, 12, 9)
@@ -68,7 +68,7 @@ it('sends photos upright and small enough, while the page goes on answering', as
 
   const { tookMs, tasks, ...turned } = await upload({ width: 4000, height: 3000, orientation: 6 })
   expect(turned).toEqual({ size: [1536, 2048], isSame: false, redOn: 'right' })
-  // Whoever draws in the page itself holds it up for most of that time.
+  // Drawing in the page itself would hold it up for most of that time.
   expect(Math.max(0, ...tasks)).toBeLessThan(tookMs / 6)
 
   expect(await upload({ width: 800, height: 600, orientation: 1 })).toMatchObject({ isSame: true, redOn: 'left' })

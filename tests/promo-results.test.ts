@@ -64,7 +64,7 @@ it('plays a film whose address has ended with another one, once that is asked fo
   await service.fail({ path: '/media/videos/*', does: 'expire' })
   await named('播放视频').tap()
   await page.getByText('视频暂时无法播放').waitFor()
-  // Whoever is quicker than the page, which asks for the other address, has to tap again.
+  // A tap that comes before the page has asked for the other address must be repeated.
   const tapUntilItPlays = async (): Promise<boolean> => {
     const retry = named('重试播放').last()
     if (await retry.isVisible()) await retry.tap()

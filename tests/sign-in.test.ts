@@ -134,7 +134,7 @@ it('opens the link that has waited for the sign-in rather than the page that ask
 it('lets a new agreement be confirmed on the way to the wanted page', async () => {
   const app = await openLogin()
   await app.service.call('POST', '/dev/new-agreement')
-  // The documents hold from November 2026 on, whatever day it is where the test runs.
+  // The documents hold from November 2026 on, and the test may run earlier.
   await app.page.clock.setFixedTime('2026-12-24T12:00:00Z')
   await app.page.reload()
   await signIn(app)

@@ -4,7 +4,7 @@ import { openNewTalk, SERVERS } from './support/create-tab'
 
 const TITLE = '灯笼巷的红伞'
 
-/** Ends the app in the middle of whatever it does, and opens the list of stories after a restart. */
+/** Ends the app in the middle of its work, and opens the list of stories after a restart. */
 async function restart(app: OpenedApp, realLife?: number): Promise<OpenedApp> {
   await app.page.close()
   return openApp({ as: 'linwan', realLife, sameAs: app, path: '/pages/create/my-stories' })

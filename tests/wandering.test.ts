@@ -43,7 +43,7 @@ const steps: Record<string, Step> = {
 }
 const ODDS = [...Array<string>(16).fill('press'), 'back', 'back', 'escape', 'reload', 'leave']
 
-/** Whoever goes back from the first page has left the app. */
+/** Going back from the first page leaves the app. */
 async function returnToApp(page: Page): Promise<void> {
   const isOpen = () => document.querySelector('[data-route]:not([inert])') !== null
   await page.waitForFunction(`location.href === 'about:blank' || (${isOpen.toString()})()`)

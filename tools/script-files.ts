@@ -53,7 +53,7 @@ export const SCRIPT_FILES = [
     minShareCount: 3,
     priority: 1,
   },
-  // The create tab comes in one file, and whatever previews it takes all of that.
+  // The create tab comes in one file, and its previews take all of that.
   {
     name(id: string, context: ChunkingContext) {
       const isOwn = findPages(id, context).every((page) => page.endsWith(CREATE_TAB))

@@ -14,7 +14,7 @@ const placeOf = (address: string): string => new URL(address, location.origin).p
 
 const writing = new Set<Promise<void>>()
 
-/** Recorders answer before their file is written. Whoever reads it waits. */
+/** Recorders answer before their file is written. A read waits for it. */
 export function keepRecording(path: string, file: Uint8Array<ArrayBuffer>): void {
   const written = write(path, new Response(file)).finally(() => writing.delete(written))
   writing.add(written)

@@ -26,7 +26,7 @@ export function poseVoiceSamples(files: NativeFileModule): VoiceSampleModule {
     },
     async saveRecording(temporaryPath, accountId, durationMs) {
       const isPicked = temporaryPath.startsWith('blob:')
-      // Whatever a recorder calls its file, it is no MP3.
+      // A recorder's file is no MP3, whose name it may have.
       const extension = isPicked ? extensionOf(temporaryPath) : 'm4a'
       return keep(temporaryPath, accountId, extension, durationMs ?? (await measureFile(files, temporaryPath)))
     },

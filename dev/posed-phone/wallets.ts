@@ -3,7 +3,7 @@ import { coverApp } from './cover-app'
 import type { Pose } from './pose'
 import { askInWallet, type WalletDeed } from './wallet-screen'
 
-/** What the other apps say, each in its own way. Whoever leaves them without a decision hears nothing. */
+/** What the other apps say, each in its own way. Leaving them without a decision brings no word. */
 const WORDS: Record<WalletPayment['provider'], Record<Exclude<WalletDeed, 'leaves'>, object>> = {
   wxpay: { pays: { errCode: 0 }, cancels: { errCode: -2 }, fails: { errCode: -1 } },
   alipay: { pays: { resultStatus: '9000' }, cancels: { code: 6001 }, fails: { code: 4000 } },

@@ -18,7 +18,7 @@ export interface ScreenSample {
     insetTop?: 'chrome' | 'immersive'
     style?: Record<string, string>
   }
-  /** By name: "loading", "failed", "empty" and whatever else the screen can look like. */
+  /** By name: "loading", "failed", "empty" and all its other states. */
   states: Record<string, Record<string, unknown>>
   load: () => Promise<{ default: Component }>
 }

@@ -57,7 +57,7 @@ const UNSEEN: Readonly<Record<string, Pick<KeptComment, 'state' | 'kind' | 'body
   'drama-night-train': [{ state: 'hidden', kind: 'drama_review', body: '加微信看全集' }],
 }
 
-/** What can't be seen any more, but by whoever has said it. */
+/** Comments that only their authors can still see. */
 export const unseenComments = (releaseId: string): KeptComment[] =>
   (UNSEEN[releaseId] ?? []).map((comment) => ({
     ...comment,

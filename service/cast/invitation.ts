@@ -16,7 +16,7 @@ export interface Invitation {
   film: CastFilm
   /** A role is known by its name. */
   role: string
-  /** Without one, whoever holds the link may accept. */
+  /** Without one, anybody who holds the link may accept. */
   addresseeId?: string
   /** Stands in the link, and opens the invitation without a sign-in. */
   token: string
@@ -64,7 +64,7 @@ export function describe(invitation: Invitation): Described {
   }
 }
 
-/** As its author reads it, and whoever opens its link. */
+/** As its author reads it, and the guest who opens its link. */
 export const describeSent = (invitation: Invitation) => ({
   ...describe(invitation),
   reviewRevision: invitation.reviewRevision,

@@ -12,7 +12,7 @@ interface Wish {
   episode?: Episode
   purpose: PlaybackDescriptor['purpose']
   protocol: PlaybackSource['protocol']
-  /** Whoever is signed in earns points by watching. */
+  /** Signed-in people earn points by watching. */
   isRewarded: boolean
 }
 

@@ -29,7 +29,7 @@ const rows: readonly Row[] = [
   ['春天欠我一封信', '雪化的时候，信箱里长出了花', '治愈', 'linwan', 'snow', 6],
 ]
 
-/** Older dramas that no list shows any more. Whoever has watched them finds them again. */
+/** Older dramas that no list shows any more. People who have watched them find them again. */
 export const earlierDramas: readonly Drama[] = rows.map(([title, subtitle, tag, owner, film, episodeCount], index) => ({
   kind: 'drama',
   releaseId: `earlier-${index + 1}`,

@@ -104,7 +104,7 @@ export const stories: readonly Story[] = [
   }),
 ]
 
-/** Only whoever has its link may read it. */
+/** Only people with its link may read it. */
 export const privateStory: Story = {
   ...story('grandma-letter', {
     title: '外婆的信',

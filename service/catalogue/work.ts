@@ -5,7 +5,7 @@ interface Release {
   title: string
   subtitle: string
   tags: string[]
-  /** The sign-in name of whoever published it, or the id of somebody who has told it here. */
+  /** The sign-in name of its author, or the id of somebody who has told it here. */
   owner: string
   publishedAt: string
   /** How often it was watched or read. All other counts follow from it. */

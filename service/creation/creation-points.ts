@@ -8,7 +8,7 @@ export const WRITING_POINTS = 1200
 
 export type PointsNeed = Pick<PointsShortfall, 'requiredPoints' | 'comparison' | 'mode' | 'startIntentId'>
 
-/** Whoever has points may say something. */
+/** One point is enough to say something. */
 export const TURN_POINTS: PointsNeed = { requiredPoints: 0, comparison: 'gt', mode: 'turn' }
 
 export function findShortfall(creation: CreationWorld, userId: string, need: PointsNeed): PointsShortfall | null {

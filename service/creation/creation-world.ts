@@ -41,7 +41,7 @@ export interface Chat {
   state?: ChatState
   /** The chat in which the talk goes on. */
   foregroundChat?: object
-  /** The chat that it continues. Whoever opens that one again is led here. */
+  /** The chat that it continues. Opening that one again leads here. */
   rootChatId?: string
 }
 
@@ -71,7 +71,7 @@ export interface Turn {
   hasStarted: boolean
   /** Everything said so far, as the stream tells it. */
   events: string[]
-  /** The end of the reply, for whoever comes later. */
+  /** The end of the reply, for later listeners. */
   receipt?: Record<string, unknown> & { creationTask?: object }
   listeners: Listeners
   /** The first stream of it ends early, or says nothing more. */

@@ -6,7 +6,7 @@ import type { Person } from '../people'
 import type { World } from '../world'
 import { sampleShelf, type ShelvedAsset } from './library-samples'
 
-/** What a write was answered with. Whoever sends it again gets the same. */
+/** What a write was answered with. A repetition gets the same. */
 export interface GivenAnswer {
   status: number
   body: unknown

@@ -28,7 +28,7 @@ function settledClosure(world: World, userId: string): Closure | undefined {
   if (closure?.state === 'cooling_off' && Date.parse(closure.coolingOffEndsAt) <= Date.now()) {
     closure.state = 'completed'
   }
-  // The number is free again: whoever signs in with it has a new account.
+  // The number is free again: a sign-in with it makes a new account.
   const account = world.accounts.get(userId)
   if (closure?.state === 'completed' && account) account.phone = ''
   return closure
@@ -49,7 +49,7 @@ export const closureRoutes: Routes = {
     const isRecovery = call.request.headers.has('x-account-closure-recovery')
     // Every app asks this at its start. A refusal would stand in the browser's console each time.
     if (!closure && isRecovery) return success(null)
-    // Whoever has signed in again since they changed their mind has none.
+    // After a new sign-in, a closure that was called off is gone.
     const isOver = closure?.state === 'cancelled' && !isRecovery
     if (!closure || isOver) throw new Refusal(404, 'closure_not_found', '未找到注销申请')
     return success(describe(closure, userId))

@@ -31,7 +31,7 @@ const beginSchema = v.strictObject({
 
 const changeSchema = v.strictObject({
   premiereId: v.string(),
-  /** Begins then, whatever was said before. */
+  /** Begins then, in place of the time that was set before. */
   inSeconds: v.optional(v.number()),
   /** Lets so much of the evening pass at once. */
   skipSeconds: v.optional(v.number()),

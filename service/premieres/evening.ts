@@ -112,7 +112,7 @@ export function requireEvening({ world, params }: Pick<Call, 'world' | 'params'>
 
 export const isoTime = (ms: number): string => new Date(ms).toISOString()
 
-/** Speeches last as long as their words, whatever the pace. */
+/** Speeches last as long as their words, at every pace. */
 type Plan = readonly (readonly [type: string, seconds: number | 'opening' | 'curtain'])[]
 const PLANS: Record<EveningKind, Plan> = {
   stage: [
@@ -202,7 +202,7 @@ export function rowsOf({ items, startsAtMs }: Evening): Row[] {
   })
 }
 
-/** It counts persons, whatever phones they use and however often they ask. */
+/** It counts persons: several phones or requests of one count once. */
 export const supporterCountOf = ({ tickets }: Evening): number =>
   [...tickets.values()].filter(({ source }) => source === 'assist').length
 
@@ -227,13 +227,13 @@ export function placeAt(evening: Evening, nowMs: number) {
   return { state, row, endsAtMs, nextChangeMs: row?.endMs ?? (hasBegun ? null : evening.startsAtMs) }
 }
 
-/** On a stage the author's thanks stay for whoever comes late. */
+/** On a stage the author's thanks stay for late guests. */
 export function rowToShow(evening: Evening, nowMs: number): Row | undefined {
   const { state, row } = placeAt(evening, nowMs)
   return state === 'ended' && evening.kind === 'stage' ? rowsOf(evening).at(-1) : row
 }
 
-/** Whoever still reads in the scope of before a restart hears nothing more. */
+/** A reader with the scope of before a restart hears nothing more. */
 export function premiereStream(world: World, premiereId: string, scope: string | null): EventStream | undefined {
   const evening = findEvening(world, premiereId)
   const read = () => (evening && scope === scopeOf(evening) ? evening.events : [])

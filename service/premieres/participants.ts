@@ -22,7 +22,7 @@ const PROOF_MS = 20 * 60_000
 /** Credentials must not stay in a browser's cache. */
 export const NO_STORE = { 'Cache-Control': 'no-store' }
 
-/** Belongs to its premiere alone; whoever has it may support that one. */
+/** Belongs to its premiere alone, and lets its holder support that one. */
 export const signatureOf = ({ premiereId }: Pick<Evening, 'premiereId'>): string => `signature-${premiereId}`
 
 /** Never sends a second SMS for an answer that got lost. */

@@ -2,7 +2,9 @@ import { Refusal } from '../replies'
 import { placeAt, supporterCountOf, type Evening } from './evening'
 import { issueTicket } from './tickets'
 
-/** Whoever comes while a premiere still gathers supporters is one. Everybody gets their seat at once, and only one. */
+/**
+ * People who come while a premiere still gathers supporters are counted as such. Everybody gets their seat at once, and only one.
+ */
 export function takeSeatAt(evening: Evening, personId: string) {
   const { state } = placeAt(evening, Date.now())
   if (state === 'cancelled') throw new Refusal(409, 'cutoff_passed', '助力已截止，这场首映礼没有成行')

@@ -79,7 +79,7 @@ export function requireTicket(
   return ticket
 }
 
-/** Whoever is in the hall, and its author. */
+/** Guests in the hall, and the author. */
 export function isAdmitted(evening: Evening, person: Person): boolean {
   const state = ticketOf(evening, person)?.state
   return person.userId === evening.ownerId || state === 'checked_in' || state === 'seated'
@@ -116,7 +116,7 @@ export function nextStep(evening: Evening, ticket: Ticket, nowMs: number) {
   return { entryAction: 'check_in', entryLabel: '检票入场', resumeTarget: 'lobby' } as const
 }
 
-/** Lets somebody in, or turns them away, whatever the clock says. */
+/** Lets somebody in, or turns them away, at any time. */
 export function changeTicket(evening: Evening, userId: string, state: TicketState): void {
   const ticket = ticketOf(evening, { userId })
   if (ticket) Object.assign(ticket, { state, revision: ticket.revision + 1 })

@@ -19,7 +19,7 @@ const ONE = `${ROOT}/:productionId`
 const answerRecord = ({ promos, production }: ProductionCall): Response =>
   Response.json(describeCreation(promos, production))
 
-/** Whoever starts from an older record would undo what has changed since. */
+/** A change of an older record would undo what has changed since. */
 function requireRevision({ promos, production, body }: ProductionCall): void {
   const { revision } = describeCreation(promos, production)
   if (body.expected_revision !== revision) throw new Refusal(409, 'promo_review_revision_changed')
@@ -38,7 +38,7 @@ function answerProgress({ promos, production }: ProductionCall): Response {
 }
 
 export const productionRoutes: Routes = {
-  // Also for whoever isn't signed in.
+  // Also for guests.
   [`GET ${ROOT}/points-policy`]: ({ world }) =>
     Response.json(describePolicy(promosIn(creationOf(world, addSampleChats)))),
   [`GET ${ROOT}`]: inCreation((call) => {

@@ -44,7 +44,7 @@ export function describePolicy({ initialPoints }: PromoWorld) {
   return { points_policy: POINTS_POLICY, initial_points: initialPoints }
 }
 
-/** The same key brings the same production, whatever has become of it. */
+/** The same key brings the same production, in any state. */
 export function createProduction(call: CreationCall): Production {
   const { creation, account, body } = call
   const { operation_key: operationKey } = body
@@ -68,7 +68,7 @@ export function createProduction(call: CreationCall): Production {
 
 export type ProductionCall = CreationCall & { promos: PromoWorld; production: Production }
 
-/** For what is asked about one production of whoever is signed in. */
+/** For requests about one production of the signed-in person. */
 export const inProduction = (handler: Handler<ProductionCall>) =>
   inCreation((call) => {
     const id = decodeURIComponent(call.params.productionId ?? '')

@@ -15,7 +15,7 @@ export function startUse(promos: PromoWorld, production: Production, operationKe
   return use
 }
 
-/** Whatever was chosen for the requirement since the view was made keeps its place. */
+/** A choice that was made since the view was read keeps its place. */
 export function settleUses(promos: PromoWorld, production: Production): void {
   for (const use of production.uses.values()) {
     const seen = production.views.get(use.viewRef)

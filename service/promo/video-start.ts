@@ -2,7 +2,7 @@ import type { CreationWorld } from '../creation/creation-world'
 import { now, promosIn, type Production, type VideoStart } from './promo-world'
 import { spend, VIDEO_POINTS } from './spending'
 
-/** There is one video, whatever later requests say. */
+/** There is one video: later requests start no other. */
 export function startVideo(
   creation: CreationWorld,
   production: Production,

@@ -102,7 +102,7 @@ export const fundsScopeOf = ({ funding }: Finance): FundsScope => (funding.endsW
 export const isOpen = ({ funding, closedChannels }: Finance, channel: Channel): boolean =>
   (funding === 'multi' || funding.startsWith(channel)) && !closedChannels.includes(channel)
 
-/** Refuses whoever wants to pay otherwise than is possible now. */
+/** Refuses a way of paying that isn't offered now. */
 export function requireChannel(finance: Finance, channel: Channel | 'sandbox', expectedFundsScope?: string): void {
   if (expectedFundsScope !== undefined && expectedFundsScope !== fundsScopeOf(finance)) {
     throw new Refusal(409, 'payment_environment_mismatch', '支付环境已切换')

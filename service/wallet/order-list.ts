@@ -1,6 +1,6 @@
 import { Refusal, success } from '../replies'
 
-/** One page of orders, the newest first. It begins after the order that the cursor names, whatever has come since. */
+/** One page of orders, the newest first. It begins after the order that the cursor names, also if newer ones have come since. */
 export function answerOrders<Order extends { orderId: string; createdAtMs: number }>(
   orders: readonly Order[],
   { searchParams }: URL,

@@ -46,7 +46,7 @@ export function hearOfPayment(payment: KeptPayment, isAsking: boolean): void {
   if (outcome.isPaid) payment.paidAtMs = outcome.atMs
 }
 
-/** Nobody can pay it any more. Whoever has done so already has paid. */
+/** Nobody can pay it any more. Money that has been paid already counts. */
 export function closePayment(payment: KeptPayment): void {
   hearOfPayment(payment, true)
   if (payment.state === 'pending') payment.state = 'cancelled'

@@ -9,7 +9,7 @@ import { pointsOf } from './points-account'
 const BUYER = 'buyer'
 const MINUTE = 60_000
 
-/** Two phones, a few wallets left open, a cancel here and there: whatever is refused does nothing. */
+/** Two phones, a few wallets left open, a cancel here and there: refused calls do nothing. */
 function shop(seed: number) {
   const chance = createChance(seed)
   const world = createWorld()

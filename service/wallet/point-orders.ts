@@ -128,7 +128,7 @@ function checkWish({ finance }: World, order: KeptPointOrder, wish: CheckoutWish
   } else if (wish.expectedFailedPaymentId && wish.expectedFailedPaymentId !== failedPaymentId) throw retryUnavailable()
 }
 
-/** Looks for money first: whoever has paid keeps what they have bought. */
+/** Looks for money first: what was paid for stays bought. */
 export function cancelOrder(world: World, order: KeptPointOrder, paymentId: string, fundsScope: string): void {
   settleOrder(world, order, true)
   if (order.payment?.paymentId !== paymentId) throw new Refusal(409, 'payment_channel_mismatch', '支付记录已变化')

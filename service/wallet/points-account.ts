@@ -39,7 +39,7 @@ function setPoints(account: PointsAccount, points: number): void {
   if (missing < 0) takePoints(account, -missing, { operation: 'points.reset', categoryCode: 'reset' })
 }
 
-/** Whoever comes later has as many, too. */
+/** People who come later have as many, too. */
 export function setEverybodysPoints(book: PointsBook, points: number): void {
   book.openingPoints = points
   for (const account of book.accounts.values()) setPoints(account, points)

@@ -29,7 +29,7 @@ const listFailures = ({ finance }: World, userId: string) =>
       return { id: orderId, recordType: 'failedPurchase', orderId, createdAt }
     })
 
-/** The newest first. A page begins after the line that the cursor names, whatever has come since. */
+/** The newest first. A page begins after the line that the cursor names, also if newer ones have come since. */
 function answerLedger(world: World, userId: string, { searchParams }: URL): Response {
   const [isIncrease, category] = [searchParams.get('kind') === 'increase', searchParams.get('category') ?? 'all']
   const failures = searchParams.get('includeFailedPurchases') === 'true' ? listFailures(world, userId) : []

@@ -22,7 +22,7 @@ export type PostingReason = Pick<Posting, 'operation' | 'categoryCode'> & Partia
 
 export const totalOf = ({ points }: PointsAccount): number => points.activity + points.purchased
 
-/** Whatever changes an account is one line in it. */
+/** Each change of an account is one line in it. */
 function post(account: PointsAccount, points: number, reason: PostingReason): void {
   account.postings.push({
     postingId: randomUUID(),

@@ -60,7 +60,7 @@ export function openAccountApp(answers: Answers = {}) {
   }
 }
 
-/** Keeps the token of whoever is signed in. */
+/** Keeps the signed-in person's token. */
 export function poseSecureStore(phone: { token?: string; canStore: boolean }): void {
   window.tavloShell = {
     ready: Promise.resolve(),
@@ -92,7 +92,7 @@ export function signInAs(userId: string): void {
   getConsumerSession().setSession({ accessToken: accessTokenOf(userId), refreshToken: `refresh-${userId}` })
 }
 
-/** In the app's order: its stores sign in whoever the session still names. */
+/** In the app's order: its stores sign in the person whom the session still names. */
 export function signOut(): void {
   getConsumerSession().clearSession()
   getAccountState().logout()

@@ -39,7 +39,7 @@ export interface OpenAppOptions {
   size?: { width: number; height: number }
   /**
    * The back end answers as one far away does: late, now and then not at all. What happens follows from this number.
-   * Whoever sits before the page then tries again where they are asked to.
+   * The test then tries again where the page asks for it.
    * With `REAL_LIFE=7` in the environment it does so in all tests. It goes for all windows of a browser.
    */
   realLife?: number
@@ -136,7 +136,7 @@ async function tryAgain(page: Page): Promise<void> {
 }
 
 /**
- * Runs in the page. Shorter pauses stay, since they are for whoever looks at something, and longer ones are how long a call may
+ * Runs in the page. Shorter pauses stay, since they are for reading, and longer ones are how long a call may
  * take.
  */
 function shortenPauses(): void {

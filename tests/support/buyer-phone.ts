@@ -59,7 +59,7 @@ export async function openBuyerPhone(as = 'chenmo') {
     /** What the wallets do may change at any time. */
     pose,
     fail: (fault: FaultOrder) => phone.call('/dev/faults', fault),
-    /** What the server holds of its first owner, whatever the app knows of it. */
+    /** What the server holds of its first owner. The app may know less. */
     async readBooks(): Promise<Books> {
       const books = (await phone.call('/dev/finance')) as unknown as Books
       const isOwn = ({ ownerId }: BookedOrder): boolean => ownerId === findSamplePerson(as)?.userId

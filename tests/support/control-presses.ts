@@ -11,7 +11,7 @@ export interface Control {
 
 /** Stands in the page. */
 interface Presser {
-  /** Whatever can be pressed now, in sight and below it. */
+  /** All that can be pressed now, in sight and below it. */
   list(): Control[]
   /** Brings it in sight, and tells where to press. */
   findPlace(name: string): { x: number; y: number } | undefined
@@ -31,7 +31,7 @@ declare global {
 /** One row of a list does what the others do. */
 const MOST_OF_A_KIND = 6
 const MOST_PRESSES = 40
-/** Whoever signs out can't go on, and a search without new words finds nothing new. */
+/** After signing out there is nothing left to press, and a search without new words finds nothing new. */
 const LEFT_OUT = /^(退出登录|搜索 )/
 
 /** `window.presser` finds what can be pressed, and tells whether a press did anything. */
@@ -78,7 +78,7 @@ async function press(page: Page, name: string, withinMs: number): Promise<boolea
   return isHeard || isElsewhere
 }
 
-/** Presses whatever a page offers, also in the sheets that a press has opened, and names what did nothing. */
+/** Presses all that a page offers, also in the sheets that a press has opened, and names what did nothing. */
 export async function pressAll(page: Page, address: string): Promise<string[]> {
   const faults: string[] = []
   await installPresser(page)
@@ -197,7 +197,7 @@ function createPresser(controls: string): void {
     return `${label.replaceAll(/\s+/g, ' ').replaceAll(/\d+/g, '0').trim().slice(0, 30)} (${kindOf(element)})`
   }
 
-  /** Whatever is chosen already has nothing to do. */
+  /** A control whose choice is made already has nothing to do. */
   const canDoSomething = (element: Element): boolean =>
     !element.matches(':disabled, [aria-disabled=true], [aria-selected=true], [aria-pressed=true]') &&
     !element.matches('[role=radio][aria-checked=true], [aria-current]:not([aria-current=false])')

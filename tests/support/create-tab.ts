@@ -17,7 +17,7 @@ export async function signIn({ page, service }: OpenedApp, phone: string): Promi
   await expect.poll(() => page.url()).not.toContain('/auth/login')
 }
 
-/** Whoever tells a story gets to its end with either: `it.each(SERVERS)('… with a server $server', …)`. */
+/** A story can be told to its end with either: `it.each(SERVERS)('… with a server $server', …)`. */
 export const SERVERS: readonly { server: string; realLife?: number }[] = [
   { server: 'at its best' },
   { server: 'far away', realLife: 7 },

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, vi } from 'vitest'
 import './patience'
 
 // The files that a worker runs share one window and one set of modules. Each finds them as if the app had just been
-// installed, whatever the file before it left open. The local service's tests have no window.
+// installed, also if the file before it has left something open. The local service's tests have no window.
 if (typeof window !== 'undefined') {
   const { enableAutoUnmount } = await import('@vue/test-utils')
   const { getConsumerSession } = await import('@/api/consumer-auth')
@@ -23,7 +23,7 @@ if (typeof window !== 'undefined') {
   beforeAll(() => {
     getConsumerSession().clearSession({ notify: false })
     getAccountState().logout()
-    // Some stores sign in again whoever the session still names, from their first use on. Here it is always so, whether a
+    // Some stores sign in again the person whom the session still names, from their first use on. Here it is always so, whether a
     // file before has used them or not.
     stopRestoring = getAccountState().subscribe(restoreLoginIdentity)
     Object.assign(minorMode.state, createMinorModeState().state)

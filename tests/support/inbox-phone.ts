@@ -26,7 +26,7 @@ export async function openInboxPhone(as = 'linwan') {
     return response
   }
 
-  /** Asks the back end past the page, by default as whoever holds the phone. */
+  /** Asks the back end past the page, by default as the phone's owner. */
   async function call<T>(path: string, body?: object, token = getConsumerSession().getAccessToken()): Promise<T> {
     const headers = new Headers({ Authorization: `Bearer ${token}` })
     if (body) headers.set('Content-Type', 'application/json')

@@ -11,7 +11,7 @@ import { openBackEnd } from './back-end'
 import { closePageSetups, openPageSetup } from './page-setup'
 
 /**
- * The phone of one of the sample people, at a back end of its own: for the setups of pages, and whatever they call. Nothing is
+ * The phone of one of the sample people, at a back end of its own: for the setups of pages, and the code that they call. Nothing is
  * drawn, and no page is really opened. Close it after each test.
  */
 export async function openOwnPhone(name = 'linwan') {

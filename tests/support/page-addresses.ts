@@ -41,7 +41,7 @@ const LEADS_TO: Record<string, string> = {
     'trailer/trailer-story-assets trailer/trailer-templates',
 }
 
-/** What some pages say to whoever has only their address. */
+/** What some pages say when they are opened by their address alone. */
 const REFUSALS: Record<string, string> = {
   // They have nothing to show yet.
   'consume/cast-list': '演员资料暂不可用',

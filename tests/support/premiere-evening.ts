@@ -74,7 +74,7 @@ export async function openEvening(begin: Begin) {
   return {
     premiereId,
     signIn,
-    /** For whoever's token the request has. */
+    /** For the person whose token the request has. */
     answer: (request: Request) => route(request, world),
     ticketIdOf: (signInName: string) =>
       ticketOf(evening, { userId: findSamplePerson(signInName)?.userId ?? '' })?.ticketId,

@@ -17,7 +17,7 @@ function openRoom(controller: PremiereLiveController) {
   return { room, scope }
 }
 
-/** Somebody in a premiere's room who presses whatever there is, and never writes the same words twice. */
+/** Somebody in a premiere's room who presses anything, and never writes the same words twice. */
 export function openGuest(evening: Evening, chance: Chance, name: string) {
   const { premiereId } = evening
   const session = getConsumerSession()

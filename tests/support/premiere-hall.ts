@@ -35,7 +35,7 @@ export async function openHall(begin: object = {}, chance?: Chance, phoneIsAhead
   const userId = findSamplePerson('chenmo')?.userId ?? ''
   const tokens = openSession(world, userId)
   const { accessToken } = tokens
-  // Whatever an earlier evening has made for its guest ends with their session.
+  // What an earlier evening has made for its guest ends with their session.
   getConsumerSession().clearSession()
   getConsumerSession().setSession(tokens)
   const network = { isWell: !chance, dropsCallOf: '', dropsAnswerOf: '' }

@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 import type { ReaderAudioEvent, ReaderAudioListener } from '@/platform/shell'
 
-/** A phone that downloads whatever is asked for, and plays it as the test says. */
+/** A phone on which every download works, and plays it as the test says. */
 export function poseSpeakingPhone() {
   let hear: ReaderAudioListener = () => undefined
   const phone = {

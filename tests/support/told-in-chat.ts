@@ -24,7 +24,7 @@ export async function tellPastPage({ context, origin, service }: OpenedApp, road
     return (await call(`${ROOT}/chats/${chatId}/message-requests/${clientRequestId}`)).receipt as Reply
   }
 
-  // Whoever calls past the page sends nothing twice.
+  // Calls past the page are sent only once.
   await service.call('PUT', '/dev/faults', { mood: 'best' })
   await service.call('POST', '/dev/interviewer', { pace: 0, road })
   const { chatId } = await call(`${ROOT}/chats`, { operation: 'new' })

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { openApp, type OpenAppOptions, type OpenedApp } from './app'
 
-/** The video that is watched, on whatever page is open. */
+/** The video that is watched, on any page. */
 export const WATCHED = '.page:not([inert]) .card-frame:not([inert]) [data-home-webview-video-root] video'
 
 /** Opens the feed from another page, because a start on the home page shows the welcome page first. */

@@ -11,7 +11,7 @@ export interface PosedTake {
   drain(): Int16Array<ArrayBuffer>[]
   /** The loudest since the last call, up to 32767. */
   takePeak(): number
-  /** Ends it, and gives it as a WAV file, whatever its name will say: so the local back end can hear it. */
+  /** Ends it, and gives it as a WAV file, also if its name will say otherwise: so the local back end can hear it. */
   end(): { file: Uint8Array<ArrayBuffer>; pcmBytes: number; durationMs: number }
 }
 
@@ -20,7 +20,7 @@ export function startTake(hearing: Hearing): PosedTake {
   const pieces: Int16Array<ArrayBuffer>[] = []
   let drained = 0
   let peak = 0
-  /** Whoever asks between two pieces hears the last one still. */
+  /** Between two pieces the last one counts. */
   let isPeakTaken = true
   let firstPieceAt: number | undefined
   const ear = listen(hearing, (pcm) => {

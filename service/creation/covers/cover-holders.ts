@@ -14,7 +14,7 @@ export interface CoverHolder {
   coverCandidate: Cover | null
 }
 
-/** One of those that belong to whoever asks. */
+/** One of those that belong to the signed-in person. */
 export function findCoverHolder({ creation, account, params }: CreationCall): CoverHolder {
   const assetId = decodeURIComponent(params.assetId ?? '')
   if (params.shelf === 'novels') return requireManuscript(creation, account.userId, assetId)

@@ -56,7 +56,7 @@ function requireDrawing(call: CreationCall, holder: CoverHolder): Drawing {
   return startDrawing(call, drawingName(call, key), holder)
 }
 
-/** A candidate for the details as they were. Asked for again, it is given whatever they are by now. */
+/** A candidate for the details as they were. A repetition gets it also if they have changed since. */
 function checkRevision({ request }: CreationCall, { metadataRevision }: CoverHolder): void {
   const revision = request.headers.get('x-story-info-revision')
   if (revision !== String(metadataRevision)) throw new Refusal(409, 'version_conflict')

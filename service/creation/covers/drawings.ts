@@ -32,7 +32,7 @@ export function coversOf(creation: CreationWorld): CoverWorld {
   return (holder.covers ??= { drawings: new Map(), uploads: new Map(), nextDrawingFails: false })
 }
 
-/** One key, one cover, one charge. It is drawn to the end, whoever still listens. */
+/** One key, one cover, one charge. It is drawn to the end, also after the connection was lost. */
 export function startDrawing({ creation, account }: CreationCall, name: string, holder: CoverHolder): Drawing {
   const { drawings } = coversOf(creation)
   const known = drawings.get(name)

@@ -29,7 +29,7 @@ export interface FinishedDrama {
   /** Grows with its details: title, synopsis, cover. */
   metadataRevision: number
   draftSequence: number
-  /** Grows with whatever changes for the public. */
+  /** Grows with each change that the public can see. */
   revision: number
   suppressionRevision: number
   candidate: Candidate | null

@@ -46,7 +46,7 @@ const join = (...parts: string[]): string =>
       text.endsWith('\n') ? text + part : `${text}${text && /\w$/.test(text) ? ' ' : ''}${part}`,
     )
 
-/** A story is about whoever came into it first. */
+/** A story is about the person who came into it first. */
 function remember(interview: Interview, now: Heard): void {
   interview.told += 1
   const found = Object.entries(now).filter(([, word]) => word !== undefined)

@@ -40,7 +40,7 @@ export function listen(text: string): Heard {
   }
 }
 
-/** Whatever somebody counts is a thing: "一把红伞". */
+/** A noun that is counted is a thing: "一把红伞". */
 function findThing(text: string): string | undefined {
   const counted = COUNTED.exec(text)?.[1]
   if (!counted) return undefined

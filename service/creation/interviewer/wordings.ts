@@ -72,7 +72,7 @@ export const QUESTIONS: Record<Topic, readonly string[]> = {
   ],
 }
 
-/** For whoever would rather not say much. */
+/** For tellers who would rather not say much. */
 export const EASY_QUESTIONS: Record<Topic, string> = {
   who: '那我问得小一点：这件事里，是家里人，还是外头遇见的人？',
   scene: '不急。那天是冷一点，还是热一点？',

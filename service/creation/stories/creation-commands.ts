@@ -54,7 +54,7 @@ function runCommand(call: CreationCall): Response {
     return success({ project, notices: story.notices, replayed: true })
   }
   if (project.executionPath === NATIVE_PATH) throw new Refusal(409, 'creation_native_path', '这个故事在对话里确认')
-  // A summary is judged by itself: whatever else has changed doesn't matter to it.
+  // A summary is judged by itself: other changes of the story don't matter to it.
   if (command.action !== 'confirm_item' && command.expectedVersion !== project.version) throw changed()
   carryOut(story, project, command, call.creation.pace)
   story.answeredCommands.add(command.requestId)

@@ -142,7 +142,7 @@ export function describeDraft(manuscript: Manuscript) {
   }
 }
 
-/** For what is asked about one story of whoever is signed in. */
+/** For requests about one story of the signed-in person. */
 export const inManuscript = (answer: (call: CreationCall, manuscript: Manuscript) => Response | Promise<Response>) =>
   inCreation((call) => {
     const assetId = decodeURIComponent(call.params.novelId ?? '')

@@ -125,7 +125,7 @@ export function answerInterviewEnd(
   if (!chat.state?.m2Available) return undefined
   const handoff = settle(creation, chat)
   const command = classifyInterviewFinishReply(text, handoff, handoff.questionId)
-  // Whoever goes on telling has answered the question.
+  // Another message of the story answers the question.
   if (!command && handoff.status === 'awaiting_confirmation') moveOn(creation, handoff, 'continue')
   if (!command) return undefined
   return {
@@ -137,7 +137,7 @@ export function answerInterviewEnd(
   }
 }
 
-/** Whoever follows the curator's invitation has the story written, and goes on in a chat about it. */
+/** A yes to the curator's invitation has the story written, and leads on in a chat about it. */
 export function answerInvitation(creation: CreationWorld, chat: Chat, order: MessageOrder): StoryReply | undefined {
   const handoff = settle(creation, chat)
   const { clientRequestId = randomUUID() } = order

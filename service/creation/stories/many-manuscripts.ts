@@ -23,7 +23,7 @@ const online = (index: number, isOnline = true) => ({
   isOnline,
 })
 
-/** In turn, whatever a story's card can say. */
+/** All that a story's card can say, in turn. */
 const STATES: readonly ((index: number) => Partial<Manuscript>)[] = [
   (index) => ({ reviewState: 'published', release: online(index) }),
   () => ({}),

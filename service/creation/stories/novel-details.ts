@@ -61,7 +61,7 @@ const changeSchema = v.object({
   }),
 })
 
-/** Whoever starts from older details would undo what was changed since. */
+/** A change of older details would undo what was changed since. */
 function changeDetails(manuscript: Manuscript, { body }: CreationCall): Response {
   const change = v.safeParse(changeSchema, body)
   if (!change.success) throw new Refusal(400, 'validation_error', change.issues[0].message)

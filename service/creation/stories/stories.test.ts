@@ -133,7 +133,7 @@ it('ends an interview, and goes on in a chat about the story', async () => {
   const { completedCreationTaskIds } = await ask(`${ROOT}/story-inbox`)
   expect(completedCreationTaskIds).toHaveLength(1)
 
-  // Whatever is said there, the talk is listed once, and by its first chat.
+  // The talk is listed once, and by its first chat.
   await say(await openChat('other'), '我想讲讲我爷爷。')
   const { chatId: writingChatId } = request.foregroundChat as { chatId: string }
   await say(writingChatId, '还有一件事')

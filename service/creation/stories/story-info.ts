@@ -24,7 +24,7 @@ const REFUSALS: Readonly<Record<string, string>> = {
   invalid_tags: '标签最多 8 个，每个最多 12 个字',
 }
 
-/** Details can be changed by whoever knows the newest ones, and not while somebody reviews them. */
+/** A change must name the newest details, and can't come while somebody reviews them. */
 function requireEditable(manuscript: Manuscript, expectedRevision: unknown): void {
   if (!manuscript.confirmedAt) throw new Refusal(422, 'story_not_confirmed', '请先采用一个故事版本')
   if (manuscript.reviewState === 'reviewing') throw new Refusal(422, 'story_in_review', '故事正在审核，暂时不能修改')

@@ -40,7 +40,7 @@ export interface VoiceWorld {
   messages: Map<string, SpokenMessage>
   streams: Map<string, VoiceStream>
   streamFaults: StreamFault[]
-  /** What the next speakers say, whatever their recordings sound like. */
+  /** What is heard in the next recordings, in place of their sound. */
   nextTexts: string[]
   listen(sound: Sound): string
 }

@@ -121,7 +121,7 @@ function grant(call: OwnCall): object {
   return { premiereId, state, revision, slotId, assistCount, ruleSnapshot, correlationId: randomUUID() }
 }
 
-/** Whoever asks again under the same key gets the first answer; a refusal leaves the key as it was. */
+/** A second request under the same key gets the first answer; a refusal leaves the key as it was. */
 function apply(call: OwnCall): Response {
   const key = call.request.headers.get('idempotency-key')
   if (!key) throw new Refusal(400, 'idempotency_key_required')

@@ -17,7 +17,7 @@ interface Slot {
   reservedCount: number
 }
 
-/** Soon enough for whoever tries it out: every ten minutes, and two of them at a time. */
+/** Soon enough for trying it out: every ten minutes, and two of them at a time. */
 const SOON = { everyMs: 10 * MINUTE_MS, fromMs: 10 * MINUTE_MS, count: 2, capacity: 3, gatherUntilMs: 3 * MINUTE_MS }
 /** Days from now, the hour, and how many hours before it friends have to be there. */
 const EVENINGS = [

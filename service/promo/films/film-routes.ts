@@ -101,7 +101,7 @@ function answerSubmission({ creation, film, body }: FilmCall): Response {
   return success({ submissionId: submit(promos, film).id, state: 'pending' })
 }
 
-/** The newest first: whoever has just made one looks for it. */
+/** The newest first: people look for the one that they have just made. */
 function listFilms(call: CreationCall): Response {
   const madeAtMs = ({ coding }: Film): number => coding?.startedAtMs ?? 0
   const films = filmsOf(call).sort((one, other) => madeAtMs(other) - madeAtMs(one))

@@ -86,7 +86,7 @@ function draw(call: ProductionCall, order: Order, sitter: Sitter): Response {
   return answerDrawn(call, generation)
 }
 
-/** Goes on with what was paused. Whatever runs or has ended stays as it is. */
+/** Goes on with a paused drawing. One that runs or has ended stays as it is. */
 export function resumeDrawing(call: ProductionCall): void {
   const generation = findDrawn(call, call.params.operationKey ?? '')
   if (generation?.isPaused) Object.assign(generation, { isPaused: false, startedAtMs: now(call.promos) })

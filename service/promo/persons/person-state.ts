@@ -35,7 +35,7 @@ export interface Preparation {
   roleId: string
   personId: string
   name: string
-  /** Whoever is in the library already. */
+  /** The person, if they are in the library already. */
   person?: PersonRecord
   /** What had been drawn until then, the newest last. */
   inherited: PortraitJob[]

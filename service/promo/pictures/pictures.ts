@@ -24,7 +24,7 @@ function readFile(name: string): Buffer | undefined {
 
 /**
  * Drawn by `dev/artwork/promo`; places are stills of the sample films. What follows a dot makes a new file of a picture, so
- * that whatever is drawn twice has a digest of its own.
+ * that a second drawing has a digest of its own.
  */
 function readPicture(reference: string): Buffer | undefined {
   const [name = '', copy] = reference.split('.')

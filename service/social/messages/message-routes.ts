@@ -86,7 +86,7 @@ export const messageRoutes: Routes = {
     return success({ items, nextCursor: last < messages.length ? last : null })
   }),
 
-  /** A known id is answered as before, whatever has changed since. */
+  /** A known id is answered as before, also if things have changed since. */
   'POST /api/v1/messages': inTime(({ world, account: { userId }, body }) => {
     const thread = requireThread(world, userId, body.conversationId)
     const { clientMessageId, kind, text = null, mediaId = null, inviteCapabilityId = null } = body

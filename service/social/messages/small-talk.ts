@@ -18,7 +18,7 @@ const EXCHANGES: readonly (readonly [question: string, answer: string])[] = [
   ['你头像换了？', '换了，朋友说这样看起来像会写结局的人'],
 ]
 
-/** How they answer whoever writes to them now. */
+/** How they answer a new message. */
 const ANSWERS = [
   '哈哈哈我也是这么想的',
   '等我看完这一集再跟你说',

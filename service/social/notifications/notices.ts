@@ -20,7 +20,7 @@ export function noticesOf(world: World, userId: string): Notice[] {
 export const readableNotices = (world: World, userId: string): Notice[] =>
   noticesOf(world, userId).filter(({ isWithdrawn }) => !isWithdrawn)
 
-/** Whatever happens to somebody or their works is told here. Nobody hears of what they did themselves. */
+/** All news for a person, and of their works, are told here. Nobody hears of what they did themselves. */
 export function notify(world: World, userId: string | undefined, news: News, atMs = Date.now(), isRead = false): void {
   if (!userId || news.interaction?.actorId === userId) return
   const { title, body, type, interaction, ...rest } = news

@@ -123,7 +123,7 @@ export function payForProduction(
   return undefined
 }
 
-/** Looks for money first: whoever has paid keeps what they have bought. */
+/** Looks for money first: what was paid for stays bought. */
 export function cancelProduction(world: World, order: KeptProduction, reason: string): void {
   settleProduction(world, order, true)
   if (order.payment) closePayment(order.payment)

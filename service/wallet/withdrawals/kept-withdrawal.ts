@@ -7,7 +7,7 @@ export interface WithdrawalWish {
   destinationType: 'wechat' | 'alipay'
 }
 
-/** A creator's wish to have what they earned, also one that was refused: whoever asks again hears the same. */
+/** A creator's wish to have what they earned, also one that was refused: a repetition hears the same. */
 export interface KeptWithdrawal extends WithdrawalWish {
   withdrawalId: string
   ownerId: string

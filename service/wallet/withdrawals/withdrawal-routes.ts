@@ -35,7 +35,7 @@ export const withdrawalRoutes: Routes = {
     const clientRequestId = decodeURIComponent(params.requestId ?? '')
     const fundsScope = url.searchParams.get('funds_scope')
     const one = findRequest(world, account.userId, clientRequestId)
-    // Under the funds that it was meant for, whatever counts by now.
+    // Under the funds that it was meant for, also if others count by now.
     if (one?.expectedFundsScope !== fundsScope) return success({ clientRequestId, fundsScope, status: 'pending' })
     return success({
       clientRequestId,

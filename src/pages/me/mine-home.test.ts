@@ -99,7 +99,7 @@ it('shares nothing for somebody who has signed in while it was looked up', async
   expect(seen()).not.toContain('桑榆')
 })
 
-/** Presses whatever is there, leaves at any moment, and loses a third of all calls. */
+/** Presses anything, leaves at any moment, and loses a third of all calls. */
 async function walk(seed: number) {
   const chance = createChance(seed)
   const tab = await openTab()

@@ -5,7 +5,7 @@ import { listOffers } from './walk-offers'
 import type { WalkPage } from './walk-page'
 import { tapOffer } from './walk-steps'
 
-/** Whoever stays with the page sees all that was answered there, without leaving it or tapping anything. */
+/** An open page shows all that was answered there, without a tap. */
 export async function stayWithPages(walk: Walk): Promise<void> {
   const { clock, server, windows, faults } = walk
   await clock.pass(500_000)

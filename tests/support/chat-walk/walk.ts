@@ -110,7 +110,7 @@ export function beginWalk(seed: number, { storyShare = shareOf(seed), hasNews = 
     /** The texts that were sent, and the lengths of what was spoken. */
     said: new Set<string>(),
     spoken: new Set<number>(),
-    /** What happened, for whoever looks for the reason of a fault. */
+    /** What happened, to find the reason of a fault. */
     log: [] as string[],
     reopen(window: WalkWindow): void {
       window.page.close()
