@@ -97,7 +97,9 @@ it.each<[string, ReturnType<typeof feedPage> | FeedReply, string]>([
   expect(stateOf(page)).toEqual(['ready', 'idle'])
 })
 
-it('keeps the list when it was to be replaced and the server is down', async () => {
+it.each([false, true])('keeps a list that can’t be replaced, and tries again (minor mode: %s)', async (isMinor) => {
+  app.signIn('ana')
+  Object.assign(app.server.minorMode, { enabled: isMinor, remainingMs: 600_000 })
   app.server.pages['2'] = { status: 400, error: 'invalid_cursor' }
   const page = open()
   await pass(1000)
@@ -108,6 +110,12 @@ it('keeps the list when it was to be replaced and the server is down', async () 
   expect(page.feed.recommendationTail.value).toBe('loading')
   await pass(5000)
   expect([page.titles(), ...stateOf(page), page.feed.activeIndex.value]).toEqual(['a b c d e', 'ready', 'refresh', 2])
+
+  app.server.isReachable = true
+  app.server.pages[''] = feedPage(['c', 'x'])
+  page.feed.retryRecommendations()
+  await pass(1000)
+  expect([page.titles(), ...stateOf(page)]).toEqual(['c x', 'ready', 'idle'])
 })
 
 it.each<[string, FeedReply | 'offline', number]>([

@@ -69,7 +69,8 @@ export function createFeedLoading(core: HomeFeedCore, { paging, presentation, re
   function begin(options: FeedLoadOptions, timing: RouteTiming): FeedLoad {
     const { sequence } = memory
     const tab = chooseTab(options.feedType ?? 'recommend')
-    const skipsCache = options.skipCache || minorModeEnabled.value
+    // A list that stays until there is another takes nothing from the cache, and needs the addresses that were read for it.
+    const skipsCache = options.skipCache || (minorModeEnabled.value && !options.recoverRecommendations)
     view.feedTab.value = tab
     store.setFeedTab(tab)
     const generation = getAccountState().getSessionGeneration()
