@@ -45,7 +45,7 @@ export interface SearchRequest {
 
 type SearchAnswer<Item> =
   | { ok: true; items: readonly Item[]; nextCursor: string | null }
-  | { ok: false; message: string }
+  | { ok: false; message: string; status?: number | null }
 
 export interface SearchFetchers {
   fetchContent: (request: SearchRequest) => Promise<SearchAnswer<FeedItem>>
@@ -53,6 +53,8 @@ export interface SearchFetchers {
 }
 
 const PAGE_SIZE = 20
+/** What the server says to a place in the list that it doesn't know any more. */
+const DEAD_CURSOR_STATUSES: readonly unknown[] = [400, 404, 409, 410, 422]
 const CONTENT_KINDS: readonly string[] = ['drama', 'novel']
 
 export const isProfile = (item: SearchResultItem): item is ProfileSearchItem => 'publicUserId' in item
@@ -92,7 +94,11 @@ export function createSearchStore({ fetchContent, fetchProfiles }: SearchFetcher
     changeTab(key, { phase: isMore ? 'loading-more' : 'loading', error: null, requestGeneration: own.request })
     const answer = await ask(key, { ...term, ...(isMore && nextCursor && { cursor: nextCursor }), limit: PAGE_SIZE })
     if (own.term !== termGeneration || snapshot.tabs[key].requestGeneration !== own.request) return
-    if (!answer.ok) return changeTab(key, { phase: 'error', error: answer.message })
+    if (!answer.ok) {
+      // Without the old place, the next try begins anew.
+      const isDead = isMore && DEAD_CURSOR_STATUSES.includes(answer.status)
+      return changeTab(key, { phase: 'error', error: answer.message, nextCursor: isDead ? null : nextCursor })
+    }
     const items = firstOfEach([...(isMore ? snapshot.tabs[key].items : []), ...answer.items], keyOfResult)
     const isEmpty = items.length === 0
     changeTab(key, { items, nextCursor: answer.nextCursor, phase: isEmpty ? 'empty' : 'ready', error: null })

@@ -92,6 +92,21 @@ it('tries the next page again after it failed, not the first', async () => {
   ])
 })
 
+it('begins anew when the server has forgotten how far the search was', async () => {
+  const search = openSearch({ q: '雨' })
+  await pass()
+  app.server.pages['2'] = { status: 400, error: 'invalid_cursor' }
+  search.onLoadMore()
+  await pass()
+  expect(search.found()).toEqual(['error', 'a', 'n'])
+  app.server.pages = { '': feedPage([entryOf('new'), entryOf('a')], '3'), '3': feedPage([entryOf('b')]) }
+  search.onRetry()
+  await pass()
+  search.onLoadMore()
+  await pass()
+  expect(search.found()).toEqual(['ready', 'new', 'a', 'b'])
+})
+
 it('tells results that can not be read from no results', async () => {
   app.server.pages[''] = feedPage([{ ...entryOf('a'), releaseId: 'other' }])
   const search = openSearch({ q: '雨' })

@@ -1,4 +1,4 @@
-import { failureFacts } from '@/api/api-client-error'
+import { failureFacts, isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { decodeContentCardState, type ContentCardState } from '@/features/consume/content/public-content-card'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
@@ -116,6 +116,9 @@ export async function fetchPromoVideoMeta(
   }
 }
 
+/** The kind of a failure after which the server may have done it all the same. */
+export const UNHEARD = 'unheard'
+
 export interface PromoVodRetryTicket {
   mediaId: string
   generation: number
@@ -137,7 +140,8 @@ export async function retryPromoVod(
     notifyWorkListsChanged('promos')
     return { ok: true, data: { vodState } }
   } catch (error) {
-    return failed(error, 'promo_vod_retry_failed')
+    const failure = failed(error, 'promo_vod_retry_failed')
+    return isOutcomeUnknown(error) ? { ...failure, kind: UNHEARD } : failure
   }
 }
 

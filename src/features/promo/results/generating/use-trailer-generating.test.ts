@@ -63,6 +63,37 @@ it('retries one failure under one key, however often it is pressed', async () =>
   expect([keys[1], trailer.view.value.phase]).toEqual([keys[0], 'ready'])
 })
 
+it('believes neither an answer that is older than the retry, nor that a retry has failed of which nobody has heard', async () => {
+  video = { data: sampleVideo({ vodState: 'failed' }) }
+  const { result: trailer } = openPageSetup(useTrailerGenerating, { assetId: 'v1' })
+  await pass()
+  const follow = async (ms: number) => {
+    const shown = new Set<string>()
+    for (let passed = 0; passed < ms; passed += 100) {
+      await pass(100)
+      shown.add(trailer.view.value.phase)
+    }
+    return [...shown]
+  }
+
+  app.server.answers[`POST ${PATH}/vod:retry`] = () => {
+    video = { status: 502, error: 'upstream' }
+    return { status: 502, error: 'upstream' }
+  }
+  await Promise.all([trailer.retry(), pass()])
+  expect([app.toast(), trailer.view.value.message]).toEqual([undefined, '处理进度暂时读不到，正在重试…'])
+  video = { data: sampleVideo({ vodState: 'failed' }) }
+  expect(await follow(6000)).toEqual(['failed'])
+  expect(trailer.view.value.message).toBe('')
+
+  app.server.answers[`POST ${PATH}/vod:retry`] = () => {
+    setTimeout(() => (video = { data: sampleVideo({ vodState: 'transcoding' }) }), 1000)
+    return { data: { vodState: 'registered' } }
+  }
+  void trailer.retry()
+  expect(await follow(6000)).toEqual(['transcoding'])
+})
+
 it('gives the uploaded file back when the film is ready', async () => {
   const release = vi.fn()
   offerLocalPreview({ assetId: 'v1', tempFilePath: '/v1.mp4', release })

@@ -3,9 +3,9 @@ import { captureSessionCurrency } from '@/features/account/session-currency'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
 import { goBackOr, onShow, openPage, redirectPage } from '@/platform/page-host'
-import { nextPromoVodAttempt, retryPromoVod, type PromoVodState } from '../../creations/promo-video'
+import { nextPromoVodAttempt, retryPromoVod, UNHEARD, type PromoVodState } from '../../creations/promo-video'
 import { useResultAdmission } from '../use-result-admission'
-import { createVideoPolling, readPromoVideo, type VideoAnswer } from '../video-reading'
+import { createVideoPolling, noteVideoWrite, readPromoVideo, type VideoAnswer } from '../video-reading'
 import { onLocalPreview, takeLocalPreview, type TrailerLocalPreview } from './local-preview'
 import { describeTrailerProgress } from './trailer-phase'
 
@@ -37,7 +37,8 @@ export function useTrailerGenerating() {
 
   function takeAnswer(answer: VideoAnswer): void {
     if (!answer.ok) {
-      const isUnreadable = answer.message === 'promo_meta_decode_failed'
+      // Only a film that is under way has a button for it.
+      const isUnreadable = answer.message === 'promo_meta_decode_failed' && !isSettled()
       statusMessage.value = isUnreadable ? '处理进度读取失败，请点刷新' : '处理进度暂时读不到，正在重试…'
       return
     }
@@ -106,17 +107,20 @@ export function useTrailerGenerating() {
       isRetrying.value = true
       const attempt = nextPromoVodAttempt('failed', cut.attempt)
       const result = await retryPromoVod(assetId.value, { ...cut, attempt })
-      // Only the answer may have been lost.
+      const isUnheard = !result.ok && result.kind === UNHEARD
+      if (result.ok || isUnheard) {
+        noteVideoWrite(assetId.value, (video) => video.vodState !== 'failed' || video.vodAttempt >= attempt)
+      }
       const after = result.ok ? null : await readPromoVideo(assetId.value)
       isRetrying.value = false
       if (isClosed || !isSameSession()) return
       if (after) takeAnswer(after)
+      const isOpen = isUnheard && !after?.ok
       if (result.ok) vodState.value = result.data.vodState
-      else if (after && !after.ok) showToast({ text: '还不知道有没有重新转码，请稍后刷新' })
-      else if (vodState.value === 'failed') {
+      else if (vodState.value === 'failed' && !isOpen) {
         showToast({ text: chineseTextOr(result.message, '重试转码失败，请稍后重试') })
       }
-      if (!isSettled()) follow()
+      if (isOpen || !isSettled()) follow()
     },
     leave(): void {
       polling.stop()

@@ -2,9 +2,8 @@ import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { chineseTextOr } from '@/lib/chinese-text'
-import { readUntil } from '@/lib/read-until'
 import type { PromoVideoMeta } from '../../creations/promo-video'
-import { readPromoVideo } from '../video-reading'
+import { noteVideoWrite, readPromoVideo } from '../video-reading'
 
 type Submission =
   | { ok: true; video: PromoVideoMeta }
@@ -20,16 +19,15 @@ export const isSubmitted = ({ reviewStatus }: PromoVideoMeta): boolean =>
 export async function submitPromoVideo(video: PromoVideoMeta): Promise<Submission> {
   const refusal = await send(video)
   if (refusal === undefined) return noteSubmitted({ ...video, reviewStatus: 'pending', reviewReason: null })
-  const after = await readUntil(
-    () => readPromoVideo(video.assetId),
-    (answer) => !answer.ok || isSubmitted(answer.data),
-  )
+  if (refusal.isUnheard) noteVideoWrite(video.assetId, isSubmitted)
+  const after = await readPromoVideo(video.assetId)
   if (after.ok && isSubmitted(after.data)) return noteSubmitted(after.data)
-  return { ok: false, message: refusal.isUnheard && !after.ok ? NOT_HEARD : refusal.message, isOpen: !after.ok }
+  return { ok: false, message: refusal.isUnheard && !after.ok ? NOT_HEARD : refusal.message, isOpen: refusal.isUnheard && !after.ok }
 }
 
 /** Its owner may look at a list of their works by now. */
 export function noteSubmitted(video: PromoVideoMeta): Submission {
+  noteVideoWrite(video.assetId, isSubmitted)
   notifyWorkListsChanged('promos')
   return { ok: true, video }
 }

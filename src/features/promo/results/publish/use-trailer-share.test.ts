@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openFeedApp, type FeedApp, type FeedReply } from '../../../../../tests/support/home-page'
 import { closePageSetups, openPageSetup } from '../../../../../tests/support/page-setup'
 import { onWorkListsChanged } from '@/features/create/works/work-lists-changed'
+import { useShareCenter } from '../share-center/use-share-center'
 import { sampleVideo } from '../test-video'
 import { useTrailerShare } from './use-trailer-share'
 
@@ -36,6 +37,7 @@ async function open() {
       return pass()
     },
     view: result.view,
+    selectOriginal: result.selectOriginalCover,
     submit: () => Promise.all([result.submitForReview(), pass()]),
   }
 }
@@ -92,6 +94,41 @@ it('finds out whether the server has it before anything is handed in again', asy
   expect([submissions().length, app.opened]).toEqual([1, [CENTER]])
   expect(listsToldOf.mock.calls).toEqual([[['promos']]])
   stopHearing()
+})
+
+it('publishes with a cover that the server’s answers don’t show yet, and then shows it as handed in', async () => {
+  const own = { originalCoverMediaId: 'c0', originalCoverUrl: '/c0.jpg' }
+  /** From then on answers know of it. */
+  const changeLater = (changes: object) => setTimeout(() => (video = { data: sampleVideo(changes) }), 1000)
+  video = { data: sampleVideo({ ...own, coverMediaId: null }) }
+  app.server.answers[`POST ${PATH}/cover:restore`] = () => {
+    changeLater({ ...own, coverMediaId: 'c0', draftSequence: 4 })
+    return { data: { mediaId: 'c0', coverLabel: '海报' } }
+  }
+  app.server.answers[`POST ${PATH}/submit`] = () => {
+    changeLater({ ...own, coverMediaId: 'c0', reviewStatus: 'reviewing' })
+    return { data: { submissionId: 's1', state: 'pending' } }
+  }
+  const { selectOriginal, submit } = await open()
+  selectOriginal()
+  void submit()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([submissions()[0]?.body.expectedDraftSequence, app.toast(), app.opened]).toEqual([4, undefined, [CENTER]])
+
+  const { result: center } = openPageSetup(useShareCenter, { assetId: 'v1' })
+  const shown = new Set<string>()
+  for (let steps = 0; steps < 30; steps += 1) {
+    shown.add(center.view.value.hydrating ? '' : center.view.value.reviewStatus)
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect([...shown]).toEqual(['', 'pending'])
+})
+
+it('says at once why a video was refused', async () => {
+  app.server.answers[`POST ${PATH}/submit`] = () => ({ status: 422, error: '片名里有广告' })
+  const { submit } = await open()
+  await submit()
+  expect([app.toast(), app.opened]).toEqual(['片名里有广告', []])
 })
 
 it('tells the lists of works also when its owner has left meanwhile', async () => {

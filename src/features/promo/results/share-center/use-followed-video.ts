@@ -2,8 +2,8 @@ import { computed, readonly, shallowRef, type Ref } from 'vue'
 import type { PageVisit } from '@/features/account/page-visit'
 import { createLatestRequestRunner } from '@/lib/latest-request'
 import { onHide, onUnload } from '@/platform/page-host'
-import { fetchPromoVideoMeta, type PromoVideoMeta } from '../../creations/promo-video'
-import { createVideoPolling, type VideoAnswer } from '../video-reading'
+import type { PromoVideoMeta } from '../../creations/promo-video'
+import { createVideoPolling, readPromoVideo, type VideoAnswer } from '../video-reading'
 
 /** After so many answers without an address, asking again and again is no use. */
 const MOST_MISSES = 3
@@ -86,7 +86,7 @@ export function useFollowedVideo(assetId: Readonly<Ref<string>>, visit: PageVisi
     async load(): Promise<boolean | undefined> {
       if (status.value !== 'ready') status.value = 'loading'
       const isVisit = visit.capture()
-      const { current, value: answer } = await requests.run(() => fetchPromoVideoMeta({ assetId: assetId.value }))
+      const { current, value: answer } = await requests.run(() => readPromoVideo(assetId.value))
       if (!current || !isVisit()) return undefined
       if (answer.ok) {
         misses.value = 0
