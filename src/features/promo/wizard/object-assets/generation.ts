@@ -5,6 +5,7 @@ import type { PromoAssetTile } from '../../workbench/tiles/asset-tile'
 import { generationTiles } from '../../workbench/tiles/build-tiles'
 import { activeGeneration } from '../../workbench/tiles/generations'
 import type { PromoStageRequirement } from '../../workbench/tiles/stage-requirement'
+import { digestJson } from '../../workbench/run-states'
 import { PromoWorkbenchError, toPromoWorkbenchError } from '../../workbench/workbench-error'
 import type { AssetsCore, AssetsOf } from './assets-core'
 import type { PromoAssetWorkbenchOptions } from './asset-options'
@@ -68,13 +69,11 @@ export function createAssetGeneration(
 
   /** An order is on its way: it counts also when its form is closed by now. */
   const isOrdering = shallowRef(false)
-  /** What was ordered last in this visit, by its wish. */
-  const ordered = new Map<string, string>()
 
   async function send(scene: GenerationScene, wish: string, order: object, tile: PromoAssetTile | null) {
     const { workbench, input } = scene
     const key = workbench.key()
-    ordered.set(wish, key)
+    workbench.rememberDrawing(scene.requirement.id, { operationKey: key, wish })
     const run = runs.begin(scene, key, tile, 'submitting')
     const isSame = () => options.controller() === workbench
     let answer: PromoOperation | null = null
@@ -107,9 +106,11 @@ export function createAssetGeneration(
     if (!isWanted()) return false
     const isOther = tile !== null && active?.description !== text
     if (active && (input.useOnSuccess || isOther)) throw new PromoWorkbenchError('该项已有生成任务，请先查看生成进度')
-    const wish = JSON.stringify([requirement.id, tile?.key, text, input.redraw === true, photo?.sha256])
+    const wish = digestJson([text, tile?.key, input.redraw === true, photo?.sha256])
+    const { drawing } = workbench.inputDraft(requirement.id)
     // The same again is the drawing that has failed, which was paid for.
-    const earlier = active ?? (halted?.operation_key === ordered.get(wish) ? halted : null)
+    const isSameAgain = drawing?.wish === wish && drawing.operationKey === halted?.operation_key
+    const earlier = active ?? (isSameAgain ? halted : null)
     if (earlier) return runs.follow(scene, runs.begin(scene, earlier.operation_key, tile, 'checking'), null, 'replay')
     const order = buildGenerationOrder({
       workbench,

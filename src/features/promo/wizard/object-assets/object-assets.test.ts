@@ -1,6 +1,7 @@
 import { ref } from 'vue'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { refusal } from '../../workbench/controller/test-workbench'
+import { digest } from '../../workbench/records/test-records'
 import { operation } from '../../workbench/tiles/test-stage'
 import { ShownPicture } from '../preparation/test-preparation'
 import { openAssets, urlOf } from './test-assets'
@@ -188,23 +189,29 @@ it('makes the first picture the choice, though the page reads of it while it loa
   expect(page.stagedTile).toMatchObject({ key: 'result-key-1-set-key-1-front' })
 })
 
-it('keeps saying why a drawing has failed, and takes it up again when the same is asked for once more', async () => {
+it('keeps saying why a drawing has failed, and takes it up again for the same wish alone, also after a restart', async () => {
   const failed = inState('blocked', 'image_provider_failed')
-  const { assets, page, server, observe, sentTo } = await open({ generate: failed, generation: failed, resume: drawn })
-  const order = async () => {
-    const form = input()
-    const made = assets.generate('一把旧伞', { input: form })
-    await vi.advanceTimersByTimeAsync(100)
-    return { form, made }
-  }
-  const { form } = await order()
-  expect(assets.error).toBe('生成未完成，请检查后重试')
-  assets.dismissGeneration(form.draft)
-  expect(assets.error).toBe('')
-  observe({ ...page.workspace, operations: [failed] })
-  server.workspace = () => page.workspace
-  expect(await (await order()).made).toBe(true)
-  expect([sentTo('generate').length, sentTo('resume')]).toMatchObject([1, [{ operation_key: 'key-1' }]])
+  const answers = { generate: failed, generation: failed, resume: drawn }
+  const first = await open(answers)
+  const form = input()
+  const made = first.assets.generate('一把旧伞', { input: form })
+  await vi.advanceTimersByTimeAsync(100)
+  expect([await made, first.assets.error]).toEqual([false, '生成未完成，请检查后重试'])
+  first.assets.dismissGeneration(form.draft)
+  expect(first.assets.error).toBe('')
+  first.stop()
+
+  const photo = { sha256: digest('d'), byte_count: 4, content_base64: 'AAAA' }
+  const again = { more: { operations: [failed] }, phone: first.phone }
+  const other = await open({ ...answers, uploadPhoto: refusal(422) }, { ...again, phone: structuredClone(first.phone) })
+  expect(other.assets.activeGeneration).toBeNull()
+  await other.assets.generate('一把旧伞', { input: input(), photo })
+  expect([other.sentTo('uploadPhoto').length, other.sentTo('resume')]).toEqual([1, []])
+  other.stop()
+
+  const { assets, sentTo } = await open(answers, again)
+  expect(await assets.generate('一把旧伞', { input: input() })).toBe(true)
+  expect([sentTo('generate'), sentTo('resume')]).toMatchObject([[], [{ operation_key: 'key-1' }]])
 })
 
 it('draws what is asked for after something else has failed', async () => {

@@ -22,6 +22,14 @@ export interface PromoInputDraft {
   view: { view_ref: string; view_digest: string | null } | null
   form?: PromoAssetForm
   generatedChoice?: PromoGeneratedChoice
+  /** What was ordered last. Should it fail, the same wish takes it up again. */
+  drawing?: OrderedDrawing
+}
+
+export interface OrderedDrawing {
+  operationKey: string
+  /** Digest of all that it was asked for with. */
+  wish: string
 }
 
 export interface PromoWorkbenchInputsRecord {
@@ -48,6 +56,7 @@ const draftSchema = v.object({
   view: v.optional(v.nullable(v.object({ view_ref: id, view_digest: v.optional(v.nullable(sha256), null) })), null),
   form: v.optional(v.unknown()),
   generatedChoice: v.optional(v.unknown()),
+  drawing: v.optional(v.fallback(v.optional(v.object({ operationKey: id, wish: sha256 })), undefined)),
 })
 const inputsSchema = (productionId: string) =>
   v.object({
@@ -152,6 +161,7 @@ export function createWorkbenchInputs(
       merge(requirementId, { form: validatePromoAssetForm(form) }),
     rememberGeneratedChoice: (requirementId: string, choice: PromoGeneratedChoice): void =>
       merge(requirementId, { generatedChoice: validatePromoGeneratedChoice(choice) }),
+    rememberDrawing: (requirementId: string, drawing: OrderedDrawing): void => merge(requirementId, { drawing }),
     flushInputs: save,
     /** Empty when everything is saved. */
     inputWarning: (): string => warning,
