@@ -31,6 +31,32 @@ it('draws somebody once, however often the same form is sent', async () => {
   expect([library.pending, library.formGenerating]).toEqual([false, false])
 })
 
+it('waits in the form for no order that was lost while its creator looked elsewhere', async () => {
+  const owner = await app.signIn('linwan')
+  const productionId = await app.produce('staged')
+  const { library, page } = await app.openReady(productionId, owner)
+  page.isFormOpen = true
+  await app.order({ path: app.pathOf('*', '*'), method: 'POST', does: 'drop-request', times: 1 })
+  const ordered = library.prepareGenerate('短发', undefined, isWanted, '')
+  expect(library.formGenerationStage).toBe('preparing')
+  page.isActive = false
+  await ordered
+  page.isActive = true
+  await app.until(() => expect(library.recoverable).toBe(true))
+  expect(library.formGenerationStage).toBeNull()
+  expect(await library.prepareGenerate('短发', undefined, isWanted, '')).toBe(true)
+  expect((await generations(productionId)).length).toBe(1)
+})
+
+it('says plainly that nobody is drawn for whom nothing could be sent', async () => {
+  const owner = await app.signIn('linwan')
+  const { library } = await app.openReady(await app.produce('staged'), owner)
+  await library.openLibraryItem('person-jianguo')
+  await app.order({ path: app.pathOf('*', 'person-uses'), does: 'drop-request', times: 1 })
+  expect(await library.prepareGenerate('沉稳')).toBe(false)
+  expect([library.error, library.pending]).toEqual(['人物生成未完成，请重试', false])
+})
+
 it('lets a refused description be changed', async () => {
   const owner = await app.signIn('linwan')
   const productionId = await app.produce('staged')

@@ -1,4 +1,5 @@
 import { cleanAssetName } from '../workbench/tiles/asset-names'
+import { toPromoWorkbenchError } from '../workbench/workbench-error'
 import type { DrawnPersons } from './drawn-persons'
 import type { EarlierDrawings } from './earlier-drawings'
 import type { FormGeneration } from './form-generation'
@@ -50,6 +51,8 @@ interface Wish {
   requirements?: string
   periodId?: string
 }
+
+const UNFINISHED = '人物生成未完成，请重试'
 
 export type PersonGeneration = ReturnType<typeof createPersonGeneration>
 
@@ -177,9 +180,11 @@ export function createPersonGeneration(options: GenerationOptions) {
     if (isOver && pending && drawnKeyOf(pending) === key) journal.settle(pending)
     if (!isCurrent()) return false
     if (uses.isAccepted(key)) return true
-    // What couldn't be written down was never sent.
     if (isOver || !pending) {
-      activity.report(failure)
+      // What wasn't written down was never sent, so there is no progress to wait for.
+      const isUnsent = !isOver && toPromoWorkbenchError(failure).kind === 'pending'
+      if (isUnsent) activity.say(UNFINISHED)
+      else activity.report(failure)
       return false
     }
     if (mayLook && isOutcomeUnknown(failure) && (await lookFor(key, isCurrent))) return true
@@ -235,7 +240,7 @@ export function createPersonGeneration(options: GenerationOptions) {
       if (action && !journal.pending.value) activity.dropAction(action)
       if (isWanted && isCurrent() && !uses.isAccepted(key)) {
         form.stop()
-        if (!activity.error.value) activity.say('人物生成未完成，请重试')
+          if (!activity.error.value) activity.say(UNFINISHED)
       }
       options.schedulePoll()
     }

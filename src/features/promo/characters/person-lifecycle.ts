@@ -108,6 +108,8 @@ export function createPersonLifecycle(parts: PersonParts) {
     loading.stop()
     rounds.stop()
     activity.stop()
+    // What the server tells later lets the form go on waiting.
+    form.stop()
     covers.stop()
     // The sheet stays open: after a look at another page its creator goes on, perhaps in the middle of a sentence.
     if (!journal.pending.value) activity.dropAction()
