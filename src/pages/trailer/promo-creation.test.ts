@@ -26,6 +26,7 @@ let chance: Chance
 let lossRate: number
 let hasLeft: boolean
 let closePage: () => void
+let lookElsewhere: (ms: number) => Promise<void>
 let stopWatching: () => void
 const pressed: string[] = []
 
@@ -69,6 +70,11 @@ async function openPage(): Promise<void> {
     pageEvents.emit('unload', page)
     view.unmount()
   }
+  lookElsewhere = async (ms) => {
+    pageEvents.emit('hide', page)
+    await pass(ms)
+    pageEvents.emit('show', page)
+  }
   await pass(1000)
 }
 
@@ -111,26 +117,34 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
+/** Somebody who presses anything, leaves at any moment and loses calls. `awayRate`: how often they look at something else. */
+async function makeFilm(seed: number, awayRate: number): Promise<void> {
+  chance = createChance(seed)
+  await openPage()
+  let productions: Production[] = []
+  for (let step = 0; step < 300 && !productions.some((one) => one.spentPoints >= VIDEO_POINTS); step += 1) {
+    const isWild = step < 40
+    lossRate = isWild ? 0.35 : 0
+    pressSomething(isWild ? 0.8 : 0.95)
+    if (isWild && awayRate > 0 && chance.isIn(awayRate)) await lookElsewhere(chance.pick([50, 500, 5000]) ?? 0)
+    await pass(chance.pick([200, 1000, 3000, 6000]) ?? 0)
+    if (hasLeft || (isWild && chance.isIn(0.04))) {
+      closePage()
+      await openPage()
+    }
+    productions = await readProductions()
+  }
+  await pass(30_000)
+  const films = (await readProductions()).map(({ spentPoints }) => Math.floor(spentPoints / VIDEO_POINTS))
+  expect(films, `after ${pressed.join(', ')}`).toEqual([1])
+}
+
 // These once led into dead ends.
 it.each(seedsOr([6, 11, 24, 29, 56, 82, 8157]))(
   'leads to one film, paid once, whoever presses anything, leaves at any moment and loses calls (%i)',
-  async (seed) => {
-    chance = createChance(seed)
-    await openPage()
-    let productions: Production[] = []
-    for (let step = 0; step < 300 && !productions.some((one) => one.spentPoints >= VIDEO_POINTS); step += 1) {
-      const isWild = step < 40
-      lossRate = isWild ? 0.35 : 0
-      pressSomething(isWild ? 0.8 : 0.95)
-      await pass(chance.pick([200, 1000, 3000, 6000]) ?? 0)
-      if (hasLeft || (isWild && chance.isIn(0.04))) {
-        closePage()
-        await openPage()
-      }
-      productions = await readProductions()
-    }
-    await pass(30_000)
-    const films = (await readProductions()).map(({ spentPoints }) => Math.floor(spentPoints / VIDEO_POINTS))
-    expect(films, `after ${pressed.join(', ')}`).toEqual([1])
-  },
+  (seed) => makeFilm(seed, 0),
+)
+
+it.each(seedsOr([1, 2]))('leads there also for whoever looks at something else again and again (%i)', (seed) =>
+  makeFilm(seed, 0.3),
 )

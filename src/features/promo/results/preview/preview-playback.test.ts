@@ -34,6 +34,9 @@ it('waits for a tap within a page, also with the next address', async () => {
   expect(quiet.command.value?.type).not.toBe('play')
   quiet.toggle()
   expect(quiet.command.value?.type).toBe('play')
+  // Its page is left while it loads.
+  quiet.pause()
+  expect(quiet.command.value?.type).toBe('pause')
 })
 
 it('plays again from its start after a finger has dragged it to its end', () => {

@@ -51,6 +51,12 @@ export function usePreviewPlayback(source: () => string, { startsByItself = true
     change({ isPlaying: false, ...changes })
   }
 
+  /** Also what was told to play and is still loading. */
+  function pause(): void {
+    stop({})
+    adapter.pause()
+  }
+
   function take(event: SurfaceEvent): void {
     if (event.generation !== generation) return
     switch (event.type) {
@@ -87,13 +93,11 @@ export function usePreviewPlayback(source: () => string, { startsByItself = true
     command,
     playback: readonly(playback),
     scrubSeconds: readonly(scrubSeconds),
+    pause,
     toggle(): void {
       const { hasFailed, isPlaying, isEnded, positionSeconds, durationSeconds } = playback.value
       if (hasFailed) return void start()
-      if (isPlaying) {
-        stop({})
-        return adapter.pause()
-      }
+      if (isPlaying) return pause()
       wantsToPlay = true
       if (isEnded || (durationSeconds > 0 && positionSeconds >= durationSeconds)) adapter.seek(0, true)
       else adapter.play()
