@@ -29,12 +29,28 @@ async function open(formats?: readonly string[]): Promise<WebRecording> {
   const mimeType = (formats ?? TYPES).find((type) => MediaRecorder.isTypeSupported(type))
   if (formats && !mimeType) throw new Error('no_known_recording_format')
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
+  try {
+    return record(stream, mimeType)
+  } catch (error) {
+    endStream(stream)
+    throw error
+  }
+}
+
+/** Until then the browser shows that somebody listens. */
+function endStream(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop()
+}
+
+function record(stream: MediaStream, mimeType: string | undefined): WebRecording {
   const recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: 48_000 })
+  recorder.start()
+  // Nothing fails from here on.
   const spectrum = openSpectrum(stream)
   const pieces: Blob[] = []
   const close = (): void => {
     spectrum?.close()
-    for (const track of stream.getTracks()) track.stop()
+    endStream(stream)
   }
   const audio = new Promise<Blob | undefined>((resolve, reject) => {
     recorder.addEventListener('dataavailable', ({ data }) => data.size > 0 && pieces.push(data))
@@ -45,7 +61,6 @@ async function open(formats?: readonly string[]): Promise<WebRecording> {
   }).finally(close)
   // After an early close nobody waits for the sound.
   audio.catch(() => undefined)
-  recorder.start()
   const stop = (): void => {
     if (recorder.state !== 'inactive') recorder.stop()
   }
@@ -60,9 +75,24 @@ async function open(formats?: readonly string[]): Promise<WebRecording> {
   }
 }
 
-function openSpectrum(stream: MediaStream): { read(): number[]; close(): void } | undefined {
-  if (typeof AudioContext !== 'function') return undefined
-  const context = new AudioContext()
+interface Spectrum {
+  read(): number[]
+  close(): void
+}
+
+/** Nothing where the browser has no sound to spare: it can record all the same. */
+function openSpectrum(stream: MediaStream): Spectrum | undefined {
+  let context: AudioContext | undefined
+  try {
+    context = new AudioContext()
+    return createSpectrum(context, stream)
+  } catch {
+    context?.close().catch(() => undefined)
+    return undefined
+  }
+}
+
+function createSpectrum(context: AudioContext, stream: MediaStream): Spectrum {
   const analyser = context.createAnalyser()
   analyser.fftSize = 256
   analyser.smoothingTimeConstant = 0.65

@@ -19,6 +19,7 @@ export function createSpeechRoom(
   }
 
   const voiceReplay = createVoiceReplayController({
+    isRecording: needs.isRecording,
     interruptOthers: () => needs.room().conversation.interruptAutoRead(),
     refreshUrl: async ({ chatId, voiceMessageId }) => fetchVoiceAudioUrl(chatId ?? openChatId(), voiceMessageId),
   })

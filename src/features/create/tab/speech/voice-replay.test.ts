@@ -11,11 +11,13 @@ const settle = () => vi.advanceTimersByTimeAsync(0)
 
 let phone: ReturnType<typeof poseSpeakingPhone>
 let scope: EffectScope
+let isRecording: boolean
 
 beforeEach(() => {
   vi.useFakeTimers()
   phone = poseSpeakingPhone()
   scope = effectScope()
+  isRecording = false
 })
 afterEach(() => {
   scope.stop()
@@ -24,7 +26,9 @@ afterEach(() => {
 
 function open(refreshUrl = vi.fn(async () => url('fresh'))) {
   const interruptOthers = vi.fn()
-  const replay = scope.run(() => createVoiceReplayController({ interruptOthers, refreshUrl }))
+  const replay = scope.run(() =>
+    createVoiceReplayController({ isRecording: () => isRecording, interruptOthers, refreshUrl }),
+  )
   if (!replay) throw new Error('The scope is closed')
   return { ...replay, refreshUrl, interruptOthers }
 }
@@ -101,6 +105,14 @@ it('gives up when the player never begins', async () => {
   await vi.advanceTimersByTimeAsync(10_000)
   expect(view.value).toMatchObject({ state: 'failed', errorCode: 'playback_timeout' })
   expect(phone.kept.size).toBe(0)
+})
+
+it('isn’t played into a recording', async () => {
+  const { view, toggle } = open()
+  isRecording = true
+  toggle(told)
+  await settle()
+  expect([view.value.state, phone.played]).toEqual(['idle', []])
 })
 
 it('is silenced by whoever speaks next', async () => {

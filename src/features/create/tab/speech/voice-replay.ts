@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue'
+import { showToast } from '@/platform/messages'
 import { wakeReaderAudio } from '@/platform/reader-audio'
 import { useVoice } from '@/platform/use-voice'
 import { tryOrDefault } from '../../chat/requests/detached'
@@ -11,6 +12,7 @@ import {
 import type { VoiceReplay, VoiceReplayRequest } from './voice-replay-types'
 
 interface VoiceReplayOptions {
+  isRecording?(): boolean
   /** Whoever else may speak soon, or does so now. */
   interruptOthers(): void
   /** Gives a fresh address, or fails. */
@@ -27,7 +29,11 @@ interface Replay {
 
 const HELPED_BY_FRESH_URL = ['download_expired', 'download_failed', 'download_invalid', 'playback_failed']
 
-export function createVoiceReplayController({ interruptOthers, refreshUrl }: VoiceReplayOptions): VoiceReplay {
+export function createVoiceReplayController({
+  isRecording,
+  interruptOthers,
+  refreshUrl,
+}: VoiceReplayOptions): VoiceReplay {
   const view = shallowRef<VoicePlaybackState>(IDLE_VOICE_PLAYBACK)
   const playback = createVoicePlaybackController()
   let current: Replay | undefined
@@ -100,6 +106,7 @@ export function createVoiceReplayController({ interruptOthers, refreshUrl }: Voi
   return {
     view,
     toggle(request) {
+      if (isRecording?.()) return void showToast({ text: '请先结束录音，再播放讲述。' })
       wakeReaderAudio()
       const isSame = current?.request.voiceMessageId === request.voiceMessageId
       if (!current || !isSame) return begin(request)

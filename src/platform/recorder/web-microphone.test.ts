@@ -1,0 +1,48 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { webMicrophone } from './web-microphone'
+
+class Recorder extends EventTarget {
+  static isTypeSupported = () => true
+  static isBroken = false
+  state = 'inactive'
+  readonly mimeType = 'audio/webm'
+  start(): void {
+    if (Recorder.isBroken) throw new DOMException('no encoder', 'NotSupportedError')
+    this.state = 'recording'
+  }
+  stop(): void {
+    this.state = 'inactive'
+    this.dispatchEvent(Object.assign(new Event('dataavailable'), { data: new Blob(['sound']) }))
+    this.dispatchEvent(new Event('stop'))
+  }
+}
+
+const endTrack = vi.fn()
+function poseBrowser(isBroken: boolean): void {
+  Recorder.isBroken = isBroken
+  vi.stubGlobal('MediaRecorder', Recorder)
+  const stream = { getTracks: () => [{ stop: endTrack }] }
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => stream } })
+  const refuse = () => {
+    throw new DOMException('too many contexts', 'NotSupportedError')
+  }
+  vi.stubGlobal('AudioContext', refuse)
+}
+afterEach(() => {
+  endTrack.mockClear()
+  vi.unstubAllGlobals()
+})
+
+it('records without a waveform where the browser can’t draw one', async () => {
+  poseBrowser(false)
+  const recording = await webMicrophone()?.open()
+  recording?.stop()
+  expect([await recording?.audio, recording?.readSpectrum]).toEqual([expect.any(Blob), undefined])
+  expect(endTrack).toHaveBeenCalledTimes(1)
+})
+
+it('listens no longer when it can’t record', async () => {
+  poseBrowser(true)
+  await expect(webMicrophone()?.open()).rejects.toThrow('no encoder')
+  expect(endTrack).toHaveBeenCalledTimes(1)
+})
