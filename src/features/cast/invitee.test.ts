@@ -258,6 +258,20 @@ it('goes on when a file is sent again whose receipt was lost', async () => {
   expect(await readAsAuthor()).toMatchObject({ materialRevision: 1 })
 })
 
+it('takes no second file that never arrived for the first one', async () => {
+  const page = await acceptAndOpenUpload()
+  await page.selectVoice()
+  await order({ path: ALL, method: 'POST', does: 'drop-answer' })
+  await page.submit()
+  expect(page.state.notice?.text).toBe('素材已上传，请回查提交结果')
+  await clearFaults()
+  picked = '/picked/better.mp3'
+  await page.selectVoice()
+  await order({ path: ALL, method: 'POST', does: 'drop-request' })
+  await page.submit()
+  expect(page.state.notice?.text).toBe('素材上传失败，请检查网络')
+})
+
 it('asks for another file when the author does, and tells what became of it', async () => {
   const page = await acceptAndOpenUpload()
   await page.selectVoice()
@@ -291,6 +305,10 @@ it('says when the phone has no picker for sounds, and nothing when somebody chan
   Object.assign(window.tavloShell?.modules ?? {}, { documents: { choose } })
   await page.selectVoice()
   expect(page.state.notice).toBeNull()
+  picked = ' '
+  Object.assign(window.tavloShell?.modules ?? {}, { documents: { choose: async () => picked } })
+  await page.selectVoice()
+  expect(page.state.notice?.text).toBe('未选择有效文件')
   Object.assign(window.tavloShell?.modules ?? {}, { documents: undefined })
   await page.selectVoice()
   expect(page.state.notice?.text).toBe('当前平台不支持选择语音文件，可先上传照片')

@@ -14,7 +14,9 @@ async function block(changes: Partial<BlockTarget>, data: object = { blocked: tr
 
 it('names the author by what they wrote, and others by their id', async () => {
   expect(await block({ capabilityToken: 'a+b' })).toBe('/api/v1/comments/block-author/r1?comment_id=c1&t=a%2Bb')
-  expect(await block({ source: 'release', targetId: 'r1' })).toBe('/api/v1/comments/block-author/r1')
+  // Who has written it may be nobody's business.
+  const unnamed = { blocked: true, userId: null }
+  expect(await block({ source: 'release', targetId: 'r1' }, unnamed)).toBe('/api/v1/comments/block-author/r1')
   const confirmed = { blocked: true, userId: 'u/1' }
   expect(await block({ source: 'profile', userId: 'u/1' }, confirmed)).toBe('/api/v1/privacy/blacklist/u%2F1')
 })

@@ -13,7 +13,7 @@ export interface BlockTarget {
   userId: string
 }
 
-const blockedSchema = v.object({ blocked: v.literal(true), userId: v.optional(v.string()) })
+const blockedSchema = v.object({ blocked: v.literal(true), userId: v.nullish(v.string()) })
 
 /** Fails unless the server confirms it. */
 export async function blockUser(target: BlockTarget, loadClient = loadConsumerApiClient): Promise<void> {

@@ -7,17 +7,22 @@ import type { CastUploadFailure } from './upload-material'
 const mayHaveArrived = ({ status = 0, blocked }: CastUploadFailure): boolean =>
   !blocked && (status < 400 || status >= 500)
 
+/** `now` is the invitation as it was read for this, against which the next file is held. */
+interface LostMaterial {
+  state: 'arrived' | 'missing' | 'unknown'
+  now?: CastInvitationDetail
+}
+
 /** Asks whether a file has arrived although its upload failed. `before` is the invitation as it was read earlier. */
 export async function findLostMaterial(
   { invitationId, capability }: CastLink,
   before: CastInvitationDetail | undefined,
   failure: CastUploadFailure,
-): Promise<'arrived' | 'missing' | 'unknown'> {
-  if (!mayHaveArrived(failure)) return 'missing'
+): Promise<LostMaterial> {
+  if (!mayHaveArrived(failure)) return { state: 'missing' }
   const result = await fetchCastInvitation({ invitationId, capability })
-  if (!result.ok) return 'unknown'
-  const { mediaId } = result.data.invitation
-  if (!mediaId) return 'missing'
-  if (!before) return 'unknown'
-  return mediaId === before.mediaId ? 'missing' : 'arrived'
+  if (!result.ok) return { state: 'unknown' }
+  const { invitation: now } = result.data
+  if (now.mediaId && !before) return { state: 'unknown', now }
+  return { state: !now.mediaId || now.mediaId === before?.mediaId ? 'missing' : 'arrived', now }
 }

@@ -72,7 +72,7 @@ export type CastMaterialSelection =
 
 export function checkCastMaterialSelection(kind: string, path: string): CastMaterialSelection {
   const filePath = path.trim()
-  if (!filePath) return { ok: false, message: '未选择有效素材文件' }
+  if (!filePath) return { ok: false, message: '未选择有效文件' }
   if (kind !== 'photo' && kind !== 'voice') return { ok: false, message: '仅支持照片或语音素材' }
   return { ok: true, kind, filePath }
 }

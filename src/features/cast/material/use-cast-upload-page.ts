@@ -148,11 +148,12 @@ export function useCastUploadPage() {
 
   /** The same file may be sent again: the server knows it. */
   async function explain(failure: CastUploadFailure, isOffline: boolean): Promise<void> {
-    const material = isOffline ? 'missing' : await findLostMaterial(link, invitation, failure)
-    if (material === 'arrived') {
+    const lost = isOffline ? undefined : await findLostMaterial(link, invitation, failure)
+    if (lost?.now) invitation = lost.now
+    if (lost?.state === 'arrived') {
       forgetKept()
       tell(LOOK_AGAIN, 'warning')
-    } else if (material === 'unknown' && !failure.status) tell(UNKNOWN, 'warning')
+    } else if (lost?.state === 'unknown' && !failure.status) tell(UNKNOWN, 'warning')
     else tell(chineseTextOr(failure.message, '素材上传结果无效'), failure.blocked ? 'warning' : 'danger')
     state.canSubmit = true
   }

@@ -67,6 +67,12 @@ it('sends it again when the server can not say what has arrived', async () => {
   expect(asked()).toEqual(['GET', 'POST'])
 })
 
+it('takes a refusal for what it is, and looks for nothing', async () => {
+  replies.POST = { status: 429, error: 'rate_limited' }
+  expect(await createCommentSender()(comment)).toMatchObject({ error: { message: '评论发布未成功，请重试' } })
+  expect(asked()).toEqual(['POST'])
+})
+
 it('sends the same text twice when somebody means it', async () => {
   const send = createCommentSender()
   replies = { POST: { data: { commentId: 'c9', state: 'visible' } }, GET: mine(own()) }

@@ -75,7 +75,7 @@ export function createCommentSender(): (comment: NewComment) => Promise<PostComm
     }
     const result = await postComment(comment)
     if (result.ok) return confirm({ ...result, rating: result.rating ?? comment.rating ?? null })
-    if (!result.error.retryable) return result
+    if (!result.isUnheard) return result
     unconfirmed = earlier ?? attempt
     try {
       const arrived = await findArrived(unconfirmed)

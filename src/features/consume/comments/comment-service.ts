@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { isOutcomeUnknown } from '@/api/api-client-error'
 import { getConsumerApiClient } from '@/api/consumer-auth'
 import { isWrittenBy, onPersonBlocked, type BlockedPerson } from '@/features/support/blocked-people'
 import { filledTrimmed } from '@/lib/decode'
@@ -42,7 +43,8 @@ export interface PostedComment {
   rating: number | null
 }
 
-export type PostCommentResult = PostedComment | CommentFailure
+/** With `isUnheard` the comment may have arrived. */
+export type PostCommentResult = PostedComment | (CommentFailure & { isUnheard?: boolean })
 
 const required = (message: string) => v.message(filledTrimmed, message)
 
@@ -105,7 +107,7 @@ function withoutBlocked(page: CommentsPage, blocked: readonly BlockedPerson[], i
   return { ...page, items: isOneThread ? [] : left, total: Math.max(0, page.total - gone) }
 }
 
-/** Sends once. Whoever gets a retryable failure can't know whether the comment has arrived. */
+/** Sends once. */
 export async function postComment(comment: NewComment): Promise<PostCommentResult> {
   const wanted = v.safeParse(postSchema, comment, { abortEarly: true })
   if (!wanted.success) return commentFailure('invalid', wanted.issues[0].message)
@@ -121,14 +123,14 @@ export async function postComment(comment: NewComment): Promise<PostCommentResul
     const { data } = await getConsumerApiClient().request(COMMENTS, { method: 'POST', body: JSON.stringify(content) })
     return readReceipt(data)
   } catch (error) {
-    return postingFailure(error)
+    return { ...postingFailure(error), isUnheard: isOutcomeUnknown(error) }
   }
 }
 
 function readReceipt(data: unknown): PostCommentResult {
   const { commentId, state, rating } = isObjectRecord(data) ? data : {}
   if (typeof commentId !== 'string' || typeof state !== 'string' || !commentId || !state) {
-    return commentFailure('unknown', '评论结果缺少服务端确认', true)
+    return { ...commentFailure('unknown', '评论结果缺少服务端确认', true), isUnheard: true }
   }
   return { ok: true, commentId, state, rating: isRating(rating) ? rating : null }
 }

@@ -8,6 +8,7 @@ import {
   creationTaskSchema,
   inboxSnapshotSchema,
   storyConfirmationSchema,
+  withProductStage,
   type CoverCandidate,
   type CreationTask,
   type StoryConfirmation,
@@ -29,9 +30,7 @@ export const decodeInboxPage = (answer: unknown): StoryInboxResult<StoryInboxSna
 
 /** Takes a task as the server tells it, or one that is decoded already. */
 export function decodeCreationTask(answer: unknown): StoryInboxResult<CreationTask> {
-  const told = unwrapData(answer) ?? {}
-  const productStage = told.productStage ?? told.stage
-  const decoded = decodeWith(creationTaskSchema, { ...told, productStage }, '创作任务状态无效')
+  const decoded = decodeWith(creationTaskSchema, withProductStage(unwrapData(answer) ?? {}), '创作任务状态无效')
   if (!decoded.ok) return decoded
   const task = decoded.data
   // A story that can't be shown yet isn't finished for its teller, whatever the server calls it.

@@ -45,12 +45,22 @@ const generationFields = {
   updatedAt: trimmedOrEmpty,
 }
 
-const taskEntrySchema = v.object({
-  ...generationFields,
-  ...taskProgressFields,
-  creationTaskId: filledTrimmed,
-  taskId: textOrNull,
+/** Some answers name the step of a task `stage` only. */
+export const withProductStage = (told: Readonly<Record<string, unknown>>): Record<string, unknown> => ({
+  ...told,
+  productStage: told.productStage ?? told.stage,
 })
+
+const taskEntrySchema = v.pipe(
+  v.record(v.string(), v.unknown()),
+  v.transform(withProductStage),
+  v.object({
+    ...generationFields,
+    ...taskProgressFields,
+    creationTaskId: filledTrimmed,
+    taskId: textOrNull,
+  }),
+)
 
 /** Stories that were begun before there were creation tasks. */
 const plainEntrySchema = v.object({

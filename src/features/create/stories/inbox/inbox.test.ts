@@ -28,6 +28,12 @@ it('reads a page with every kind of entry', () => {
   expect(decodeInboxPage(answer)).toEqual({ ok: true, data: { ...page, completedCreationTaskIds: ['t0'] } })
 })
 
+it('reads how far a task is where its step has the older name', () => {
+  const { productStage: _step, ...told } = taskOf('t1')
+  const page = decodeInboxPage({ ...inboxOf(), activeTasks: [{ ...told, stage: 'planning' }] })
+  expect(page).toMatchObject({ ok: true, data: { activeTasks: [{ productStage: 'planning', stage: 'generating' }] } })
+})
+
 it.each<[what: string, changes: object, message: string]>([
   ['no active tasks', { activeTasks: undefined }, '故事列表数据无效'],
   ['a story without its revision', { items: [{ ...storyOf('a1'), metadataRevision: -1 }] }, '故事列表条目无效'],

@@ -22,7 +22,11 @@ export async function submitPromoVideo(video: PromoVideoMeta): Promise<Submissio
   if (refusal.isUnheard) noteVideoWrite(video.assetId, isSubmitted)
   const after = await readPromoVideo(video.assetId)
   if (after.ok && isSubmitted(after.data)) return noteSubmitted(after.data)
-  return { ok: false, message: refusal.isUnheard && !after.ok ? NOT_HEARD : refusal.message, isOpen: refusal.isUnheard && !after.ok }
+  return {
+    ok: false,
+    message: refusal.isUnheard && !after.ok ? NOT_HEARD : refusal.message,
+    isOpen: refusal.isUnheard && !after.ok,
+  }
 }
 
 /** Its owner may look at a list of their works by now. */
