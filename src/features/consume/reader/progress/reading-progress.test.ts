@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { mount } from '@vue/test-utils'
 import { defineComponent, h } from 'vue'
 import { openAccountApp, signInAs, type AccountApp } from '../../../../../tests/support/account-app'
@@ -21,7 +21,10 @@ beforeEach(() => {
   })
   signInAs('reader')
 })
-afterEach(() => app.close())
+afterEach(() => {
+  vi.restoreAllMocks()
+  app.close()
+})
 
 const taken = { data: { data: { revision: 1 } } }
 const reports = () =>
@@ -81,6 +84,20 @@ it('opens where another phone stopped, and counts on from its number', async () 
   await progress.flush()
   expect(reports()).toEqual(['c:5000#42'])
   close()
+})
+
+it('goes on counting on a full phone when the reader is opened again', async () => {
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  for (const ratio of [0.1, 0.2]) {
+    const { progress, close } = openReader()
+    await progress.hydrate('long story')
+    progress.track('a', ratio)
+    await progress.flush()
+    close()
+  }
+  expect(reports()).toEqual(['a:1000#1', 'a:2000#2'])
 })
 
 it.each([

@@ -1,5 +1,5 @@
 import { onHide, onUnload } from '@/platform/page-host'
-import { createProgressSequenceStore } from '../../content/progress-sequence-store'
+import { progressSequenceStore as sequences } from '../../content/progress-sequence-store'
 import { fetchReadingProgress, restorePosition, type RestoredReadingPosition } from './fetch-reading-progress'
 import { createReadingProgressTracker, sequenceKeyOf, type ReadingProgressTracker } from './reading-progress-tracker'
 import { noteUnsentPlace, recallUnsentPlace } from './unsent-place'
@@ -8,7 +8,6 @@ export type ReadingProgressSync = ReturnType<typeof useReadingProgress>
 
 /** Called while the reader's page is set up. Nothing is tracked before a story was opened with `hydrate`. */
 export function useReadingProgress() {
-  const sequences = createProgressSequenceStore()
   let open: { releaseId: string; tracker: ReadingProgressTracker } | null = null
   let isActive = true
 
