@@ -70,8 +70,18 @@ it('explains a failed pick, but not a change of mind', () => {
 
 it('does not confirm a picture that cannot be shown', () => {
   const { picker, pick, answers } = openPicker()
+  const lost = () => picker.state.value?.lost
+  pick('a.jpg', 'broken.jpg')
+  picker.previewFailed('broken.jpg')
+  picker.remove(0)
+  picker.confirm()
+  expect([answers, lost()]).toEqual([[], ['broken.jpg']])
+
+  // Chosen again, it is tried again.
+  picker.reselect()
   pick('broken.jpg')
-  picker.previewFailed()
+  expect(lost()).toEqual([])
+  picker.previewFailed('broken.jpg')
   picker.confirm()
   expect(answers).toEqual([])
 })

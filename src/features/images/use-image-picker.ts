@@ -14,6 +14,8 @@ export interface ImagePickerState {
   purpose: ImagePurpose
   phase: 'notice' | 'picking' | 'preview'
   paths: readonly string[]
+  /** Those of them that the phone can't show. */
+  lost: readonly string[]
   /** Shown in the sheet. */
   error: string
 }
@@ -24,6 +26,7 @@ export interface UploadImageRequest extends Omit<ImagePickRequest, 'isCurrent' |
 
 export type ImagePicker = ReturnType<typeof createImagePicker>
 
+const PREVIEW_FAILED = '图片预览失败，请重新选择后再确认。'
 const CANCELLED: ImagePickFailure = { errMsg: 'chooseImage:fail cancel' }
 
 function readOwner(): string {
@@ -41,7 +44,8 @@ export function createImagePicker(pick: typeof pickFrom = pickFrom) {
   let isDisposed = false
 
   function publish(changes: Partial<ImagePickerState>): void {
-    if (active) state.value = { purpose: active.request.purpose, phase: 'notice', paths: [], error: '', ...changes }
+    if (active)
+      state.value = { purpose: active.request.purpose, phase: 'notice', paths: [], lost: [], error: '', ...changes }
   }
 
   function release(): void {
@@ -94,7 +98,7 @@ export function createImagePicker(pick: typeof pickFrom = pickFrom) {
       if (!isSame() || !isStillOwned() || state.value?.phase !== 'picking') return
       const paths = picked.map((path) => path.trim()).filter(Boolean)
       const isFitting = paths.length > 0 && paths.length <= request.count
-      if (isFitting) publish({ phase: 'preview', paths })
+      if (isFitting) showPreview(paths)
       else fail({ errMsg: 'chooseImage:fail count', userMessage: `请选择 1 至 ${request.count} 张图片。` })
     }
     try {
@@ -113,9 +117,15 @@ export function createImagePicker(pick: typeof pickFrom = pickFrom) {
     publish({})
   }
 
+  /** Nobody confirms what they can't see. */
+  function showPreview(paths: readonly string[], known: readonly string[] = []): void {
+    const lost = known.filter((path) => paths.includes(path))
+    publish({ phase: 'preview', paths, lost, error: lost.length > 0 ? PREVIEW_FAILED : '' })
+  }
+
   function remove(index: number): void {
     if (state.value?.phase !== 'preview') return
-    const { paths } = state.value
+    const { paths, lost } = state.value
     const path = paths[index]
     try {
       if (path) documents?.discard(path)
@@ -123,14 +133,14 @@ export function createImagePicker(pick: typeof pickFrom = pickFrom) {
       // It is gone from the preview in any case.
     }
     const rest = paths.filter((_path, place) => place !== index)
-    if (rest.length > 0) return publish({ phase: 'preview', paths: rest })
+    if (rest.length > 0) return showPreview(rest, lost)
     release()
     publish({})
   }
 
-  function previewFailed(): void {
+  function previewFailed(path: string): void {
     const shown = state.value
-    if (shown?.phase === 'preview') state.value = { ...shown, error: '图片预览失败，请重新选择后再确认。' }
+    if (shown?.phase === 'preview') showPreview(shown.paths, [...shown.lost, path])
   }
 
   function confirm(): void {

@@ -1,4 +1,4 @@
-import { mount } from '@vue/test-utils'
+import { flushPromises, mount } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
 import { createDanmakuLaneAllocator } from './danmaku-lanes'
 import { createDanmakuSpacing } from './danmaku-spacing'
@@ -37,6 +37,23 @@ it('lets danmaku of a lane start one after the other, counted in playing time', 
   const startMs = waitMs({ widthPx: 400 })
   const headAtEdgeMs = startMs + (400 / 80) * 1000
   expect(headAtEdgeMs).toBeGreaterThanOrEqual(10_000)
+})
+
+it('lets danmaku stand long enough to be read where nothing shall move, one after the other', async () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true }))
+  vi.spyOn(HTMLElement.prototype, 'offsetWidth', 'get').mockReturnValue(40)
+  vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(400)
+  const layer = mount(DanmakuLayer, { props: { items: [], clockAdvancing: false } })
+  await flushPromises()
+  await layer.setProps({ items: ['1', '2'].map((renderId) => ({ ...item, renderId })) })
+  const styles = layer.findAll<HTMLElement>('.danmaku').map(({ element }) => element.style)
+  const times = styles.map((style) => [style.animationDelay, style.getPropertyValue('--standing')])
+  expect(times).toEqual([
+    ['0ms', '3000ms'],
+    ['3000ms', '3000ms'],
+  ])
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
 })
 
 it("leaves out what a crowded live film has no room for, but never the viewer's own", async () => {

@@ -1,3 +1,4 @@
+import { prefersReducedMotion } from '@/platform/system-info'
 import type { ActiveDanmaku } from './danmaku-screen'
 
 interface Flight extends Pick<ActiveDanmaku, 'lane' | 'durationSeconds' | 'pending'> {
@@ -5,6 +6,8 @@ interface Flight extends Pick<ActiveDanmaku, 'lane' | 'durationSeconds' | 'pendi
 }
 
 const GAP_PX = 20
+/** Where danmaku stand instead of flying, a short one would be gone before anybody has read it. */
+const LEAST_STANDING_MS = 3000
 /** Where more arrives than fits, danmaku rather overlap than come much too late. */
 const LONGEST_WAIT_MS = 8000
 const LONGEST_LIVE_WAIT_MS = 3000
@@ -68,8 +71,10 @@ const msPerPx = ({ durationSeconds, widthPx }: Width, layerWidthPx: number): num
   (durationSeconds * 1000) / (layerWidthPx + widthPx)
 
 /** How long a danmaku has its lane for itself: longer texts take longer to read, too. */
-export const comingInMs = (flight: Width, layerWidthPx: number): number =>
-  (flight.widthPx + GAP_PX) * msPerPx(flight, layerWidthPx)
+export function comingInMs(flight: Width, layerWidthPx: number): number {
+  const flyingMs = (flight.widthPx + GAP_PX) * msPerPx(flight, layerWidthPx)
+  return prefersReducedMotion() ? Math.max(flyingMs, LEAST_STANDING_MS) : flyingMs
+}
 
 /** Time from one start to the next: the first has come in by then, and the second, if it is faster, never reaches it. */
 function distanceMs(first: Flight, second: Flight, layerWidthPx: number): number {

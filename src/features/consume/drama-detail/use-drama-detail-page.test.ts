@@ -257,7 +257,12 @@ it('says what is missing when no drama is named', () => {
 
 it('leads from a story to the page of stories', async () => {
   answer = { data: { ...release, publicContentCard: { ...card, contentKind: 'novel' } } }
-  open({ id: 'rain' })
+  const { hide, show } = open({ id: 'rain' })
+  // Another page was opened meanwhile, and keeps its place.
+  hide()
+  await pass()
+  expect(app.opened).toEqual([])
+  show()
   await pass()
   expect(app.opened).toEqual(['/pages/consume/novel-detail?releaseId=rain'])
 })

@@ -25,6 +25,7 @@ const OTHER_PAGES = new Map<string | undefined, string>([
 export function useDramaDetailPage() {
   const releaseId = ref('')
   const isSample = ref(false)
+  const isShown = ref(false)
   const rememberedCover = shallowRef<CoverSource | null>(null)
   const sharing = { isOpen: ref(false), target: shallowRef<PublicContentCard | null>(null) }
   const authorVideos = shallowRef(CLOSED_BROWSER)
@@ -85,15 +86,19 @@ export function useDramaDetailPage() {
   }
 
   onShow(() => {
+    isShown.value = true
     if (releaseId.value && !isSample.value) void recordStoryShare(releaseId.value)
   })
-  onHide(browser.close)
+  onHide(() => {
+    isShown.value = false
+    browser.close()
+  })
   // A drama that isn't for everybody any more is no way to its author's other works.
   watch(phase, (now) => now !== 'ready' && browser.close())
 
-  // Notifications name any work in the same way, and lead here.
+  // Notifications name any work in the same way, and lead here. Another page on top isn't replaced.
   watch(
-    () => OTHER_PAGES.get(drama.value.card?.contentKind),
+    () => isShown.value && OTHER_PAGES.get(drama.value.card?.contentKind),
     (page) => void (page && redirectPage(page, { releaseId: releaseId.value })),
   )
 
