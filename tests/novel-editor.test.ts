@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp, type OpenAppOptions, type OpenedApp } from './support/app'
+import { leaveApp } from './support/promo-wizard'
 
 const STORY = '/api/v1/novels/novel-sample-early'
 const EDITOR = '/pages/create/novel-editor?novelId=novel-sample-early'
@@ -106,6 +107,10 @@ it('shows a cover that was drawn while its story got a title, also when the serv
   await editor.service.call('POST', '/dev/interviewer', { pace: 1 })
   await editor.tap('AI 推荐')
   await editor.tap('确认生成')
+  await shown(editor.page, '正在生成封面…')
+  await editor.service.fail({ path: `${STORY}/cover-generation-status`, does: 'hang', times: 1 })
+  await leaveApp(editor)
+  await shown(editor.page, '正在生成封面…')
   await changeTitle(editor, '算盘')
   await editor.page.getByRole('button', { name: 'AI 推荐' }).waitFor()
   await expect.poll(() => editor.page.getByAltText('封面候选').isVisible()).toBe(true)

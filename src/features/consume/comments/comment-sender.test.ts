@@ -68,7 +68,7 @@ it('sends it again when the server can not say what has arrived', async () => {
 })
 
 it('takes a refusal for what it is, and looks for nothing', async () => {
-  replies.POST = { status: 429, error: 'rate_limited' }
+  replies.POST = { error: 'rate_limited' }
   expect(await createCommentSender()(comment)).toMatchObject({ error: { message: '评论发布未成功，请重试' } })
   expect(asked()).toEqual(['POST'])
 })

@@ -13,6 +13,7 @@ import { awaitPendingCover } from '../covers/await-pending-cover'
 import {
   capturePendingCover,
   clearCoverPending,
+  readCoverPending,
   saveCoverPending,
   type CoverPendingScope,
 } from '../covers/cover-pending'
@@ -57,7 +58,7 @@ export function createEditorCover(
     source: '' as 'ai' | 'upload' | '',
     mediaId: '',
     ...NO_CANDIDATE,
-    /** Another one is still being drawn that was asked for on an earlier visit. */
+    /** Another one is being drawn that was asked for on an earlier visit, as far as the page knows. */
     isAwaited: false,
     /** What has replaced it on this page. */
     lastAction: null as 'ai' | 'upload' | null,
@@ -68,6 +69,13 @@ export function createEditorCover(
 
   const owner = () => ({ realm: 'novel' as const, assetId: story.novelId })
   const scope = (): CoverPendingScope => ({ ...owner(), accountId: getAccountState().getAccountId() ?? '' })
+  function isDrawing(): boolean {
+    try {
+      return readCoverPending(scope()) !== null
+    } catch {
+      return false
+    }
+  }
   const mayAct = (): boolean => !isBusy.value && !story.hasConflict && mayEdit()
 
   /** Does the work, and says at its end what it gives, also to a creator who was away for a moment. */
@@ -248,9 +256,9 @@ export function createEditorCover(
       if (state === 'failed') showScopedToast(message, isCurrent)
     },
 
-    /** The page was left: what is being drawn goes on, but nobody waits for it. */
+    /** The page was left: what is being drawn goes on, and holds up nobody who comes back. */
     stopWaiting(): void {
-      cover.isAwaited = false
+      cover.isAwaited = isDrawing()
       if (work.cover !== 'generating') return
       turn += 1
       work.cover = null

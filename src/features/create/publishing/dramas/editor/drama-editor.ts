@@ -26,7 +26,7 @@ export interface DramaEditorView {
   message: string | null
   reviewLocked: boolean
   coverBusy: boolean
-  /** A cover is still being drawn, while everything else can be done. */
+  /** A cover is still being drawn. The texts can be changed meanwhile, but neither saved nor handed in. */
   coverAwaited: boolean
   /** A cover by AI that waits for its owner's yes. */
   coverCandidateUrl: string | null
