@@ -117,8 +117,11 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
-/** Somebody who presses anything, leaves at any moment and loses calls. `awayRate`: how often they look at something else. */
-async function makeFilm(seed: number, awayRate: number): Promise<void> {
+/**
+ * Somebody presses anything, leaves at any moment, loses calls, and looks at something else as often as `awayRate` says. Gives
+ * how often each production was paid.
+ */
+async function makeFilms(seed: number, awayRate: number): Promise<number[]> {
   chance = createChance(seed)
   await openPage()
   let productions: Production[] = []
@@ -135,16 +138,17 @@ async function makeFilm(seed: number, awayRate: number): Promise<void> {
     productions = await readProductions()
   }
   await pass(30_000)
-  const films = (await readProductions()).map(({ spentPoints }) => Math.floor(spentPoints / VIDEO_POINTS))
-  expect(films, `after ${pressed.join(', ')}`).toEqual([1])
+  return (await readProductions()).map(({ spentPoints }) => Math.floor(spentPoints / VIDEO_POINTS))
 }
 
 // These once led into dead ends.
 it.each(seedsOr([6, 11, 24, 29, 56, 82, 8157]))(
   'leads to one film, paid once, whoever presses anything, leaves at any moment and loses calls (%i)',
-  (seed) => makeFilm(seed, 0),
+  async (seed) => {
+    expect(await makeFilms(seed, 0), `after ${pressed.join(', ')}`).toEqual([1])
+  },
 )
 
-it.each(seedsOr([1, 2]))('leads there also for whoever looks at something else again and again (%i)', (seed) =>
-  makeFilm(seed, 0.3),
-)
+it.each(seedsOr([1, 2]))('leads there also for whoever looks at something else again and again (%i)', async (seed) => {
+  expect(await makeFilms(seed, 0.3), `after ${pressed.join(', ')}`).toEqual([1])
+})

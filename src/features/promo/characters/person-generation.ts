@@ -240,7 +240,7 @@ export function createPersonGeneration(options: GenerationOptions) {
       if (action && !journal.pending.value) activity.dropAction(action)
       if (isWanted && isCurrent() && !uses.isAccepted(key)) {
         form.stop()
-          if (!activity.error.value) activity.say(UNFINISHED)
+        if (!activity.error.value) activity.say(UNFINISHED)
       }
       options.schedulePoll()
     }
