@@ -23,6 +23,7 @@ interface Timer {
 }
 
 const nextTurn = setImmediate
+const PlainDate = Date
 /** Over all clocks: who still knows a timer of an earlier one must not stop another by its name. */
 let timersSet = 0
 
@@ -46,7 +47,9 @@ export function startQuickClock() {
   vi.stubGlobal('setInterval', (call: () => void, everyMs = 0) => set(call, everyMs, everyMs))
   vi.stubGlobal('clearTimeout', clear)
   vi.stubGlobal('clearInterval', clear)
-  vi.spyOn(Date, 'now').mockImplementation(() => now)
+  // It is asked so often that a spy, which remembers each call, would take most of the time.
+  const readNow = (): number => now
+  vi.stubGlobal('Date', new Proxy(PlainDate, { get: (all, key) => (key === 'now' ? readNow : Reflect.get(all, key)) }))
 
   function takeNext(until: number): [number, Timer] | undefined {
     let next: [number, Timer] | undefined

@@ -167,8 +167,9 @@ function openRooms({ life, windowStorage, delivery, readStory, readTasks }: Page
   )
 
   const tasks = shallowRef<InboxGeneration[]>([])
+  // The app asks every five seconds, which would be most of what a walk does.
   usePolling({
-    pauseMs: 5000,
+    pauseMs: 30_000,
     isNeeded: () => visit.activity.active,
     read: () =>
       readTasks().then(
