@@ -52,7 +52,8 @@ export function createConsumerLaneClients(options: ConsumerLaneClientsOptions): 
       getAccessExpiresAt: () => held().getAccessExpiresAt(),
       getRefreshToken: () => held().getRefreshToken(),
       setSession: (record) => held().setSession(record),
-      clearSession: ({ notify = true } = {}) => (notify ? instances.end() : instances.replace()),
+      // Also the quiet end of a session ends it in the whole browser, whose other tabs would give this one its old token back.
+      clearSession: ({ notify = true } = {}) => (notify ? instances.end() : instances.replace(undefined, true)),
       emitInvalidated: (reason) => instances.end({ reason }),
       subscribe: instances.subscribe,
     }

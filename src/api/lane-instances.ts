@@ -38,8 +38,11 @@ export interface LaneInstances {
   isCurrent(instance: LaneInstance): boolean
   /** Throws "consumer_session_changed" when another instance, or another service, has taken over. */
   assertCurrent(instance: LaneInstance): void
-  /** Signs out without a word and starts afresh. What is stored on the phone stays. */
-  replace(lane?: ServiceLane): void
+  /**
+   * Signs out without a word to the app and starts afresh. What is stored on the phone stays. With `notify` a browser's other
+   * tabs hear of it.
+   */
+  replace(lane?: ServiceLane, notify?: boolean): void
   /** Signs out for good: listeners hear of it, and the stored token is cleared. */
   end(options?: { reason?: string; lane?: ServiceLane }): void
   /** Clients for a service that the app isn't on yet. They end with the instance. */

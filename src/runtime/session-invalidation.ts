@@ -23,8 +23,8 @@ export function leadOnFromEndedSessions(): () => void {
   return session.subscribe((event) => {
     const hasEnded = event.type === 'session_invalidated' && wasHeld
     const isHeld = event.type === 'session_updated' && Boolean(session.getAccessToken())
-    // A browser's window may take over the session of another one with any request.
-    if (isHeld && !wasHeld) restoreLoginIdentity()
+    // A browser's window may take over the session of another one with any request, also after its own has ended quietly.
+    if (isHeld) restoreLoginIdentity()
     wasHeld = isHeld
     if (hasEnded) void leaveForSignIn()
   })
