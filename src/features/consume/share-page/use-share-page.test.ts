@@ -40,6 +40,7 @@ it.each([
   const { share } = await open(releaseOf(kind))
   expect(share.phase.value).toBe('ready')
   expect(app.opened).toEqual([`${path}?releaseId=rain&t=a%2Bb%3D`])
+  expect(share.signInReturn.value).toBe(app.opened[0])
   expect(app.server.calls.find(({ path }) => path === '/api/v1/releases/rain')?.query.t).toBe('a+b=')
 })
 

@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue'
+import { withQuery } from '@/lib/query'
 import { onHide, onLoad, onUnload, openPage, redirectPage } from '@/platform/page-host'
 import { fetchReleaseConsumption, type ReleaseConsumption } from '../content/release-consumption'
 import { dramaDetailScopeKey } from '../drama-detail/drama-detail-scope'
@@ -42,9 +43,14 @@ export function useSharePage() {
     if (isPromo.value && found?.card.availability !== 'available') preview.message.value = NO_PREVIEW
   }
 
-  async function openDetail({ card }: ReleaseConsumption): Promise<void> {
+  function detailOf({ card }: ReleaseConsumption): string | undefined {
     const page = DETAIL_PAGES[card.contentKind]
-    if (page) await redirectPage(page, { releaseId: card.releaseId, t: shareToken })
+    return page && withQuery(page, { releaseId: card.releaseId, t: shareToken })
+  }
+
+  async function openDetail(release: ReleaseConsumption): Promise<void> {
+    const page = detailOf(release)
+    if (page) await redirectPage(page)
   }
 
   onLoad((query) => {
@@ -71,6 +77,8 @@ export function useSharePage() {
       return isPromo.value && isAvailable && !preview.isLoading.value && !preview.message.value
     }),
     isLight: computed(() => !preview.opened.value && (kind.value === 'novel' || kind.value === 'promo_video')),
+    /** No sign-in leads back to this page, but one can lead to the work's own. */
+    signInReturn: computed(() => access.value && detailOf(access.value)),
     load: () => void load(),
     play(): void {
       if (isPromo.value && access.value) void preview.play(access.value.card)

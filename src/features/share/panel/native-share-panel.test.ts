@@ -3,7 +3,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { h, type Component } from 'vue'
 import { getConsumerSession } from '@/api/consumer-auth'
 import { getAccountState } from '@/features/account/account-state'
+import { parseLoginRedirect } from '@/lib/routes/login-redirect'
 import { messages } from '@/platform/messages/message-state'
+import { addNavigationInterceptor } from '@/platform/page-host'
 import { signOut } from '../../../../tests/support/account-app'
 import { invalidateFriendListCache } from '../friends/friend-pages'
 import { shareConnections } from '../share-connections'
@@ -116,6 +118,20 @@ it('asks a guest to sign in first', async () => {
   expect(panel.text()).toContain('登录后分享故事')
   await tap('暂不登录，继续观看')
   expect(panel.emitted('close')).toHaveLength(1)
+})
+
+it('leads a guest of a page that no sign-in opens back to another one', async () => {
+  getConsumerSession().clearSession()
+  const opened: string[] = []
+  const stopWatching = addNavigationInterceptor((call) => {
+    if (call.kind !== 'back') opened.push(call.url)
+    return 'refuse'
+  })
+  const signInReturn = '/pages/consume/drama-detail?releaseId=r1'
+  const { tap } = await openPanel({ signInReturn })
+  await tap('立即登录')
+  stopWatching()
+  expect(opened.map((url) => parseLoginRedirect(url)?.redirectPath)).toEqual([signInReturn])
 })
 
 it('goes back from the list of friends before it closes', async () => {

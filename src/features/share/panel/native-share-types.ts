@@ -25,6 +25,8 @@ export interface NativeShareProps {
   /** The page makes the picture itself. */
   posterAction?: (action: 'save' | 'share') => Promise<void>
   quickFriends?: readonly QuickFriend[]
+  /** Where a guest comes back to after signing in; the open page when nothing is said. */
+  signInReturn?: string
   trackStoryShares?: boolean
   trackDramaShares?: boolean
 }
