@@ -57,14 +57,19 @@ it.each([
   expect(await readRoadTo(page, TASKS)).not.toContain(SIGN_IN)
 })
 
-it('leads on from a sign-in that the browser has loaded again meanwhile', async () => {
-  const app = await openApp({ build: 'web', path: TASKS })
-  const phone = app.page.getByLabel('手机号', { exact: true })
-  await phone.waitFor()
-  await app.page.reload()
-  await phone.waitFor()
-  await signIn(app, LINWAN)
-  await expect.poll(() => app.page.url()).toContain(`#${TASKS}`)
+it('leads on from a sign-in that the browser has loaded again while somebody read the message', async () => {
+  const { page, service } = await openApp({ build: 'web', path: TASKS })
+  const phone = page.getByLabel('手机号', { exact: true })
+  await phone.fill(LINWAN)
+  await page.getByRole('button', { name: '获取验证码' }).tap()
+  await page.getByRole('button', { name: '同意并获取验证码' }).tap()
+  await page.getByText('秒后可重发').waitFor()
+  await page.reload()
+  await page.getByText('秒后可重发').waitFor()
+  expect(await phone.inputValue()).toBe(LINWAN)
+  await page.getByLabel('验证码', { exact: true }).fill(await service.readSmsCode(LINWAN))
+  await page.locator('button[type=submit]').tap()
+  await expect.poll(() => page.url()).toContain(`#${TASKS}`)
 })
 
 it('leads on from the sign-in that a longer fault has led to', async () => {

@@ -1,41 +1,56 @@
+import * as v from 'valibot'
 import { ApiClientError } from '@/api/api-client-error'
 import { consumerLaneClients, type SignInHandle } from '@/api/consumer-auth'
-import { decode } from '@/lib/decode'
+import { decode, decodeOrNull } from '@/lib/decode'
 import { readDeviceIdentity } from '@/platform/device-identity'
 import { createUuid } from '@/platform/random'
+import { steadyWindowStorage } from '@/platform/steady-storage'
 import type { AccountResult } from './account-result'
 import { checkCooldown, checkPhone, phoneE164Of } from './credential-rules'
 import { captureSignInService } from './sign-in-attempt'
 import { smsChallengeSchema, type SmsChallengeIssue } from './sign-in-decode'
 import { mapSmsChallengeFailure } from './sign-in-failures'
-import { createSmsCooldowns } from './sms-cooldowns'
+import { createSmsCooldowns, normalizePhone, secondsUntil } from './sms-cooldowns'
 
 /** "login" also registers; pages use the other two for a forgotten password and a new phone number. */
 export type SmsPurpose = 'login' | 'reset' | 'phone_change' | (string & {})
 
 const cooldowns = createSmsCooldowns()
 
-interface SentSmsCode {
-  phone: string
-  purpose: SmsPurpose
-  challengeId: string
+const NOTE = 'account.sentSmsCode'
+const sentSmsCodeSchema = v.object({
+  phone: v.string(),
+  purpose: v.string(),
+  challengeId: v.string(),
+  /** When the next one may be asked for. */
+  nextAtMs: v.number(),
+  /** When its code does no longer. */
+  endsAtMs: v.number(),
+})
+type SentSmsCode = v.InferOutput<typeof sentSmsCodeSchema>
+
+/** A phone's browser loads the page again that was left for the message, so the note outlives the page. */
+function readNote(): SentSmsCode | null {
+  const sent = decodeOrNull(sentSmsCodeSchema, steadyWindowStorage.get(NOTE))
+  return sent && sent.endsAtMs > Date.now() ? sent : null
 }
 
-let lastSent: SentSmsCode | undefined
-
-/** The message that is on its way or has just come. As long as no other can be asked for, its code must do. */
+/** The message that is on its way or has come, as long as its code can serve. */
 export function readSentSmsCode(purpose: SmsPurpose): SentSmsCode | undefined {
-  return lastSent?.purpose === purpose && getSmsCooldownRemaining(lastSent.phone) > 0 ? lastSent : undefined
+  const sent = readNote()
+  return sent?.purpose === purpose ? sent : undefined
 }
 
 /** The code has served. */
 export function forgetSentSmsCode(): void {
-  lastSent = undefined
+  steadyWindowStorage.remove(NOTE)
 }
 
 /** Seconds until the service sends this phone another code. */
 export function getSmsCooldownRemaining(phone: string): number {
-  return cooldowns.remainingSeconds(phone)
+  const sent = readNote()
+  const noted = sent && normalizePhone(sent.phone) === normalizePhone(phone) ? secondsUntil(sent.nextAtMs) : 0
+  return Math.max(cooldowns.remainingSeconds(phone), noted)
 }
 
 export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<AccountResult<SmsChallengeIssue>> {
@@ -45,7 +60,9 @@ export async function sendSmsCode(phone: string, purpose: SmsPurpose): Promise<A
     const handle = purpose === 'phone_change' ? consumerLaneClients.capture() : await captureSignInService(phone)
     const data = decode(smsChallengeSchema, await requestChallenge(handle, phone, purpose))
     cooldowns.start(phone, Date.now(), data.cooldownSeconds)
-    lastSent = { phone, purpose, challengeId: data.challengeId }
+    const nextAtMs = Date.now() + data.cooldownSeconds * 1000
+    const endsAtMs = Math.max(nextAtMs, Date.parse(data.expiresAt) || 0)
+    steadyWindowStorage.set(NOTE, { phone, purpose, challengeId: data.challengeId, nextAtMs, endsAtMs })
     return { ok: true, data }
   } catch (error) {
     return mapSmsChallengeFailure(error)

@@ -14,10 +14,12 @@ export function useLoginForm(isIos: boolean) {
     consent: undefined as typeof aiConsentAcceptance | undefined,
   })
 
-  // Whoever has stepped back goes on where they were: the code is in the message that has come meanwhile.
+  // Whoever has stepped back, or has read the message while the browser dropped the page, goes on where they were.
   const sent = readSentSmsCode('login')
   if (sent) {
     form.challengeId = sent.challengeId
+    // Nobody gets a code who hasn't agreed. An iPhone's app asks anew, since its statement is read before the form.
+    form.agreed = !isIos
     setPhone(sent.phone)
   }
 
