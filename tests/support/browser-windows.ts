@@ -41,10 +41,10 @@ export function openBrowser() {
 
 /** Lets time pass until something is done. */
 export async function live<Result>(task: Promise<Result>): Promise<Result> {
-  let isDone = false
-  const settle = (): void => void (isDone = true)
+  const state = { isDone: false }
+  const settle = (): void => void (state.isDone = true)
   task.then(settle, settle)
-  while (!isDone) await vi.advanceTimersByTimeAsync(20)
+  while (!state.isDone) await vi.advanceTimersByTimeAsync(20)
   return task
 }
 
@@ -152,10 +152,10 @@ function createLocks() {
       const run = action ?? (options as Action)
       if (action && held.has(name)) return run(null)
       const turn = Promise.resolve(held.get(name)).then(() => run({ name }))
-      const end = turn.then(
-        () => held.get(name) === end && held.delete(name),
-        () => held.get(name) === end && held.delete(name),
-      )
+      const leave = (): void => {
+        if (held.get(name) === end) held.delete(name)
+      }
+      const end: Promise<void> = turn.then(leave, leave)
       held.set(name, end)
       return turn
     },

@@ -89,7 +89,7 @@ it.each(seedsOr([1, 2, 29]))(
     for (let turn = 0; turn < 25; turn += 1) {
       // Nobody gets two codes within a minute. After a quarter of an hour the access token has ended.
       await vi.advanceTimersByTimeAsync(chance.pick([61_000, 16 * 60_000]) ?? 0)
-      const [one, other] = chance.isIn(0.5) ? windows : windows.toReversed()
+      const [one, other] = chance.isIn(0.5) ? windows : [...windows].reverse()
       if (!one || !other) throw new Error('no window')
       const luck = chance.pick(['all is well', 'the other one asks', 'both act', 'a call fails'])
       steps.push(luck ?? '')

@@ -1,8 +1,7 @@
 import * as v from 'valibot'
 import { failureFacts } from '@/api/api-client-error'
-import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
-import { apiBaseUrl } from '@/api/service-runtime'
-import { guardedUploadFile } from '@/api/uploads/guarded-transfer'
+import { getConsumerApiClient } from '@/api/consumer-auth'
+import { uploadInSession } from '@/api/uploads/upload-in-session'
 import { accountFailure, type AccountResult } from '@/features/account/account-result'
 import { decodeConsumerProfile, type ConsumerProfile } from '@/features/account/consumer-profile'
 import type { ProfileEducation, ProfileGender } from '@/features/account/profile-decode'
@@ -61,13 +60,12 @@ export async function uploadConsumerProfileMedia(
   kind: 'avatar' | 'cover',
   filePath: string,
 ): Promise<AccountResult<ConsumerProfile>> {
-  const token = getConsumerSession().getAccessToken()
-  if (!token) return signedOut()
+  if (!hasConsumerSession()) return signedOut()
   if (!userId.trim() || !filePath.trim()) return failed('未选择有效图片')
-  const url = `${apiBaseUrl().replace(/\/$/, '')}/api/v1/profiles/${encodeURIComponent(userId)}/media/${kind}`
-  let answer: Awaited<ReturnType<typeof guardedUploadFile>>
+  const path = `/api/v1/profiles/${encodeURIComponent(userId)}/media/${kind}`
+  let answer: Awaited<ReturnType<typeof uploadInSession>>
   try {
-    answer = await guardedUploadFile({ url, filePath, name: 'file', headers: { Authorization: `Bearer ${token}` } })
+    answer = await uploadInSession({ path, filePath, name: 'file' })
   } catch {
     return failed('图片上传失败，请检查网络')
   }

@@ -1,4 +1,7 @@
+import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getConsumerSession } from '@/api/consumer-auth'
+import { getAccountState } from '@/features/account/account-state'
 import { messages } from '@/platform/messages/message-state'
 import { openOwnPhone, type OwnPhone } from '../../../../tests/support/own-phone'
 import { useDraftPreview } from './preview/use-draft-preview'
@@ -50,6 +53,25 @@ it('keeps a draft for whoever wrote it, and shows it to nobody else', async () =
   editor.show()
   await vi.waitFor(() => expect(editor.draft.value.displayName).toBe('陈默'))
   expect(editor.hasChanges.value).toBe(false)
+})
+
+it('has the changes again after the session has ended by itself, and drops them with the page', async () => {
+  const open = async () => {
+    const page = phone.open(useProfileEditor)
+    await vi.waitFor(() => expect(page.result.status.value).toBe('ready'))
+    return page
+  }
+  const page = await open()
+  page.result.edit({ ...page.result.draft.value, displayName: '晚晚' })
+  await flushPromises()
+  getConsumerSession().clearSession()
+  getAccountState().expire()
+  page.close()
+  await phone.signInAs('linwan')
+  const again = await open()
+  expect([again.result.draft.value.displayName, again.result.hasChanges.value]).toEqual(['晚晚', true])
+  again.close()
+  expect((await open()).result.hasChanges.value).toBe(false)
 })
 
 it('shows strangers’ counts beside the draft, asks once, and ends with the session', async () => {

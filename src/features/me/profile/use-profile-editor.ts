@@ -1,6 +1,7 @@
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
 import type { ConsumerProfile } from '@/features/account/consumer-profile'
+import { createKeptWords } from '@/features/account/kept-words'
 import { fetchConsumerProfile } from '@/features/account/fetch-consumer-profile'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { useSignedInPage } from '@/features/account/use-signed-in-page'
@@ -16,6 +17,7 @@ import { saveProfileDraft, type PickedPictures, type ProfilePicture } from './sa
 
 const OWN_PAGE = '/pages/me/profile-edit'
 const NOTHING_PICKED: PickedPictures = { avatar: '', cover: '' }
+const keptChanges = createKeptWords<{ draft: ProfileDraft; picked: PickedPictures }>()
 
 /** One's own profile while it is changed. A page that was opened for the cover saves nothing else. */
 export function useProfileEditor() {
@@ -35,7 +37,15 @@ export function useProfileEditor() {
   let owner = getAccountState().getAccountId()
   let reads = 0
   let isAlive = true
-  onScopeDispose(() => void (isAlive = false))
+  const place = isForCover ? 'cover' : 'all'
+  watch([draft, picked], () => {
+    if (hasChanges.value) keptChanges.keep({ draft: draft.value, picked: picked.value }, place)
+  })
+  onScopeDispose(() => {
+    isAlive = false
+    // Whoever leaves drops their changes. Nobody is signed in when the page has closed since the session ended.
+    keptChanges.forget(place)
+  })
 
   const captureSession = (): (() => boolean) => whileSame(captureSessionCurrency(), () => isAlive)
   /** Only the newest answer counts. */
@@ -53,7 +63,10 @@ export function useProfileEditor() {
     status.value = result.ok ? 'ready' : 'failed'
     if (!result.ok) return void (loadError.value = result.message)
     profile.value = result.data
-    draft.value = draftOfProfile(result.data)
+    const changes = keptChanges.read(place)
+    draft.value = changes?.draft ?? draftOfProfile(result.data)
+    picked.value = changes?.picked ?? NOTHING_PICKED
+    hasChanges.value = changes !== undefined
   }
 
   async function refreshCover(): Promise<void> {
@@ -129,6 +142,7 @@ export function useProfileEditor() {
     if (!result) return
     if (!result.ok) return void showToast({ text: result.message, durationMs: 3500 })
     hasChanges.value = false
+    keptChanges.forget(place)
     showToast({ text: isForCover ? '主页背景已更新' : '个人信息已更新' })
     leave()
   }

@@ -1,5 +1,6 @@
 import { shallowReactive, shallowReadonly } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
+import { createKeptWords } from '@/features/account/kept-words'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { onNetworkChange } from '@/platform/network'
 import { createConversationClientMessageId } from './client-message-id'
@@ -33,6 +34,20 @@ const LONGEST_PAUSE_MS = 15_000
 const CLOCK_DRIFT_MS = 60_000
 const UNKNOWN = '发送结果未知，请回查后重试'
 
+interface OutboxState {
+  draft: string
+  messages: readonly Outgoing[]
+}
+/** Of each conversation, as it changes. */
+const keptWords = createKeptWords<OutboxState>()
+
+/** What was under way when the session ended leaves under its old id, once the talk is read and doesn't have it. */
+function takeUp(conversationId: string): OutboxState {
+  const { draft = '', messages = [] } = keptWords.read(conversationId) ?? {}
+  const unsent = messages.filter(({ phase }) => phase !== 'sent')
+  return { draft, messages: unsent.map((one) => (one.phase === 'refused' ? one : { ...one, phase: 'ready' })) }
+}
+
 export type Outbox = ReturnType<typeof openOutbox>
 
 /**
@@ -41,7 +56,8 @@ export type Outbox = ReturnType<typeof openOutbox>
  */
 function openOutbox(conversationId: string, isCurrent: () => boolean) {
   const ownId = getAccountState().getAccountId()
-  const state = shallowReactive({ draft: '', messages: [] as readonly Outgoing[] })
+  const state = shallowReactive(takeUp(conversationId))
+  keptWords.keep(state, conversationId)
   /** Which message stands at which place of the talk. */
   const places = new Map<number, string>()
   let [shownSequence, listedSequence] = [0, 0]
@@ -67,6 +83,7 @@ function openOutbox(conversationId: string, isCurrent: () => boolean) {
     if (!isCurrent()) return
     change(clientMessageId, { phase: 'sending', isPosted: true })
     const result = await sendMessage({ conversationId, clientMessageId, kind: 'text', text })
+    if (!result.ok && !isCurrent()) return
     // A page that showed it was faster than this answer.
     if (findNext()?.clientMessageId !== clientMessageId) return
     if (result.ok) settle(clientMessageId, result.data)

@@ -143,6 +143,29 @@ it('sends what was written without a network as soon as there is one', async () 
   expect(view?.findAll('.thread-row--leaving')).toEqual([])
 })
 
+it('has what was being said again when somebody signs in after their session has ended', async () => {
+  await open()
+  isAnswerLost = true
+  await send('带伞了吗')
+  isAnswerLost = false
+  isOnline = false
+  await send('我到了')
+  await view?.get('input').setValue('等等我')
+  const session = getConsumerSession()
+  const [accessToken = '', refreshToken] = [session.getAccessToken(), session.getRefreshToken()]
+  session.clearSession()
+  getAccountState().expire()
+  view?.unmount()
+  await pass(60_000)
+  isOnline = true
+  session.setSession({ accessToken, refreshToken })
+  restoreLoginIdentity()
+  await open()
+  await pass(1000)
+  expect([bubbles(), field(), new Set(sentIds).size]).toEqual([['带伞了吗', '我到了'], '等等我', 2])
+  expect(view?.findAll('.thread-row--leaving')).toEqual([])
+})
+
 it('goes on after a refusal, and puts the refused words before what is being written', async () => {
   await open()
   await send('不通过')

@@ -1,4 +1,6 @@
+import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getAccountState } from '@/features/account/account-state'
 import { openCreationPhone, type CreationPhone } from '../../../../tests/support/creation-phone'
 import { closePageSetups, openPageSetup } from '../../../../tests/support/page-setup'
 import { feedbackReceipts, useFeedbackForm } from './use-feedback-form'
@@ -33,6 +35,28 @@ it('files one ticket, also when the answer to it was lost', async () => {
   expect([form.message, filed.mock.calls.length, await countTickets()]).toEqual(['', 1, 1])
   const { ticketId = '', receiptKey = '' } = filed.mock.lastCall?.[0] ?? {}
   expect([feedbackReceipts.take(receiptKey), feedbackReceipts.take(receiptKey)]).toEqual([{ ticketId }, null])
+})
+
+it('keeps a long story while its page is left, but not over a sign-out', async () => {
+  openForm()
+  await flushPromises()
+  closePageSetups()
+  const openAgain = () => openPageSetup(() => useFeedbackForm(vi.fn())).result
+  const { form, submit } = openAgain()
+  expect(form.description).toBe('输入框里的字没了')
+  await phone.call('/dev/faults', { path: TICKETS, method: 'POST', does: 'drop-answer', times: 1 })
+  await submit()
+  closePageSetups()
+  // The server has the ticket. What is sent again is the same one.
+  await openAgain().submit()
+  expect([await countTickets(), openAgain().form.description]).toEqual([1, ''])
+
+  openForm()
+  await flushPromises()
+  closePageSetups()
+  getAccountState().logout()
+  await phone.signInAs('xiaoman')
+  expect(openAgain().form.description).toBe('')
 })
 
 it('lets a refused ticket be changed', async () => {

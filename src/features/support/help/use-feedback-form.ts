@@ -1,5 +1,6 @@
-import { computed, reactive } from 'vue'
+import { computed, reactive, watch } from 'vue'
 import { getAccountState } from '@/features/account/account-state'
+import { createKeptWords } from '@/features/account/kept-words'
 import { createReceiptSlot } from '@/features/account/receipt-slot'
 import { usePageVisit } from '@/features/account/page-visit'
 import { readSessionOwner } from '@/features/account/session-currency'
@@ -23,6 +24,16 @@ const NO_SCREENSHOT = { path: '', mediaId: null as string | null, status: 'idle'
   message: string
 }
 
+interface FeedbackWords {
+  categoryIndex: number
+  description: string
+  contact: string
+  request: SupportTicketRequest | null
+}
+
+/** A long story isn't told twice, whether the page was left or the session has ended. */
+const keptFeedback = createKeptWords<FeedbackWords>()
+
 /**
  * What somebody tells the support. From the first try on one and the same ticket is sent, until the server has taken or refused it.
  */
@@ -36,7 +47,15 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
     isSubmitting: false,
     ticketId: '',
     request: null as SupportTicketRequest | null,
+    ...keptFeedback.read(),
   })
+  watch(
+    (): FeedbackWords => {
+      const { categoryIndex, description, contact, request } = form
+      return { categoryIndex, description, contact, request }
+    },
+    (words) => form.ticketId || keptFeedback.keep(words),
+  )
   const visit = usePageVisit(() => Object.assign(form, { request: null, ticketId: '', isSubmitting: false }))
   const isLocked = computed(() => form.isSubmitting || form.request !== null || form.ticketId !== '')
 
@@ -94,6 +113,7 @@ export function useFeedbackForm(filed: (receipt: { ticketId: string; receiptKey:
       return
     }
     form.ticketId = ticketId
+    keptFeedback.forget()
     // People who have left the page aren't called back: the form says it when they return.
     if (isSameOwner()) filed({ ticketId, receiptKey })
   }

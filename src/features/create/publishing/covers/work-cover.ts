@@ -1,6 +1,7 @@
 import { getConsumerSession } from '@/api/consumer-auth'
 import { captureConsumerScope, type ConsumerServiceScope } from '@/api/service-runtime'
-import { guardedRequest, guardedUploadFile } from '@/api/uploads/guarded-transfer'
+import { guardedRequest } from '@/api/uploads/guarded-transfer'
+import { uploadInSession } from '@/api/uploads/upload-in-session'
 import { imageErrorMessage } from '@/features/images/image-purposes'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { decodeOrNull } from '@/lib/decode'
@@ -37,13 +38,14 @@ const UNREADABLE = coverFailure('AI 封面生成结果无效', 'decode')
 export async function uploadWorkCover(
   order: WorkCoverOwner & { filePath: string; previousCoverMediaId?: string | null },
 ): Promise<CoverOperationResult<UploadedCover>> {
-  const token = getConsumerSession().getAccessToken()
-  if (!token) return NOT_SIGNED_IN
+  if (!getConsumerSession().getAccessToken()) return NOT_SIGNED_IN
   if (!order.assetId.trim() || !order.filePath.trim()) return coverFailure('未选择有效封面图片')
-  const url = coverAddress(captureConsumerScope(), order, 'cover')
-  const headers = { Authorization: `Bearer ${token}` }
   try {
-    const { status, body } = await guardedUploadFile({ url, headers, filePath: order.filePath, name: 'file' })
+    const { status, body } = await uploadInSession({
+      path: `${workPath(order)}/cover`,
+      filePath: order.filePath,
+      name: 'file',
+    })
     const result = readUpload(order.realm, readCoverAnswer(status, body || '{}'))
     if (result.ok) void forgetCover(order)
     return result

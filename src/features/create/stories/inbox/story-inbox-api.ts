@@ -1,7 +1,6 @@
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
 import type { ApiRequestOptions, RequestClient } from '@/api/request-client'
-import { apiBaseUrl } from '@/api/service-runtime'
-import { guardedUploadFile } from '@/api/uploads/guarded-transfer'
+import { uploadInSession } from '@/api/uploads/upload-in-session'
 import { isObjectRecord } from '@/lib/object-record'
 import { parseJson } from '@/lib/parse-json'
 import { withQuery } from '@/lib/query'
@@ -146,17 +145,12 @@ function withMessage<T>(
 const revisionHeader = ({ expectedRevision }: InfoWrite) => ({ 'X-Story-Info-Revision': String(expectedRevision) })
 
 async function uploadCandidate(order: UploadCandidateOrder): Promise<StoryInboxResult<CoverCandidate>> {
-  const token = getConsumerSession().getAccessToken()
-  if (!token) return refused('unauthenticated', '请先登录后上传封面', 'unauthenticated')
+  if (!getConsumerSession().getAccessToken()) return refused('unauthenticated', '请先登录后上传封面', 'unauthenticated')
   if (!order.filePath.trim()) return refused('file_invalid', '未选择封面图片')
   try {
-    const { status, body } = await guardedUploadFile({
-      url: `${apiBaseUrl().replace(/\/$/, '')}${novelPath(order.assetId)}/story-info/cover-candidates/upload`,
-      headers: {
-        Authorization: `Bearer ${token}`,
-        ...revisionHeader(order),
-        ...keyHeader(order, 'story-cover-upload'),
-      },
+    const { status, body } = await uploadInSession({
+      path: `${novelPath(order.assetId)}/story-info/cover-candidates/upload`,
+      headers: { ...revisionHeader(order), ...keyHeader(order, 'story-cover-upload') },
       filePath: order.filePath,
       name: 'file',
     })

@@ -1,6 +1,5 @@
 import { getConsumerApiClient, getConsumerSession } from '@/api/consumer-auth'
-import { apiBaseUrl } from '@/api/service-runtime'
-import { guardedUploadFile } from '@/api/uploads/guarded-transfer'
+import { uploadInSession } from '@/api/uploads/upload-in-session'
 import { isDone, readCoverAnswer } from '@/features/create/publishing/covers/cover-answer'
 import { notifyWorkListsChanged } from '@/features/create/works/work-lists-changed'
 import { imageErrorMessage } from '@/features/images/image-purposes'
@@ -23,13 +22,10 @@ function readCover(assetId: string, data: unknown, unreadable: string): PromoCov
 
 /** Replaces the cover with a picture from the phone. */
 export async function uploadPromoCover(assetId: string, filePath: string): Promise<PromoCoverResult> {
-  const token = getConsumerSession().getAccessToken()
-  if (!token) return failed('请先登录')
+  if (!getConsumerSession().getAccessToken()) return failed('请先登录')
   if (!assetId.trim() || !filePath.trim()) return failed('未选择有效封面图片')
-  const url = apiBaseUrl().replace(/\/$/, '') + coverPath(assetId)
-  const headers = { Authorization: `Bearer ${token}` }
   try {
-    const { status, body } = await guardedUploadFile({ url, headers, filePath, name: 'file' })
+    const { status, body } = await uploadInSession({ path: coverPath(assetId), filePath, name: 'file' })
     const answer = readCoverAnswer(status, body || '{}')
     if (!answer) return failed('封面上传结果无效')
     if (isDone(answer)) return readCover(assetId, answer.data, '封面上传结果无效')
