@@ -37,6 +37,31 @@ it('leaves the focus to what has replaced a button, unless it is elsewhere', asy
   expect(document.activeElement).toBe(find('input'))
 })
 
+it('leads into what was opened over a list, and back to its row', async () => {
+  find('.page').innerHTML = '<ul><li><button id="row">积分</button></li></ul>'
+  find('#row').focus()
+  find('ul').style.display = 'none'
+  find('.page').insertAdjacentHTML('beforeend', '<article><button id="back">返回</button></article>')
+  await Promise.resolve()
+  expect(document.activeElement).toBe(find('.page'))
+  find('#back').focus()
+  find('article').remove()
+  find('ul').style.display = ''
+  await Promise.resolve()
+  expect(document.activeElement).toBe(find('#row'))
+})
+
+it('keeps the place of a button that is off for a while', async () => {
+  const button = find<HTMLButtonElement>('button')
+  button.focus()
+  button.disabled = true
+  await Promise.resolve()
+  expect(document.activeElement).toBe(find('#step'))
+  button.disabled = false
+  await Promise.resolve()
+  expect(document.activeElement).toBe(button)
+})
+
 it('frames the focus for keys, not for fingers, also when they type', () => {
   const isFramed = () => !document.documentElement.classList.contains('is-touched')
   const press = (element: HTMLElement, key: string) =>

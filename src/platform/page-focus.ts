@@ -5,7 +5,9 @@ import { addPageHooks, pageElement, topPage, type PageRecord } from './page-host
 /** By which control each covered page was left. */
 const waysOut = new WeakMap<PageRecord, HTMLElement>()
 
-/** Takes the focus along: to each page that is shown, and to the next step where a button was pressed that is gone. */
+/**
+ * Takes the focus along: to each page that is shown, and to the next step where a button was pressed that is gone, hidden or off.
+ */
 export function followFocus(): void {
   addPageHooks({ show: focusPage, hide: noteWayOut })
   for (const sign of ['focusin', 'click']) document.addEventListener(sign, watchLastControl, true)
@@ -46,26 +48,50 @@ function focusPage(page: PageRecord): void {
 let watched: HTMLElement | undefined
 /** What the last control stands in, from the inside. */
 let surroundings: HTMLElement[] = []
-const removal = new MutationObserver(focusWhatIsLeft)
+/** Controls that were pressed and then hidden or switched off. They get the focus back once they can be used again. */
+let waiting: HTMLElement[] = []
+let placeInstead: HTMLElement | undefined
+const changes = new MutationObserver(focusWhatIsLeft)
+const WAYS_TO_GO = { childList: true, attributeFilter: ['style', 'hidden', 'inert', 'disabled'] }
 
 function watchLastControl(): void {
   const control = lastControl()
   if (!control || control === watched) return
   watched = control
+  waiting = waiting.filter((one) => one.isConnected && !canBeUsed(one))
   surroundings = []
-  removal.disconnect()
+  changes.disconnect()
+  changes.observe(control, WAYS_TO_GO)
   for (let around = control.parentElement; around?.closest('.page'); around = around.parentElement) {
     surroundings.push(around)
-    removal.observe(around, { childList: true })
+    changes.observe(around, WAYS_TO_GO)
   }
 }
 
+/** Measures nothing: this is asked while pages move. */
+function canBeUsed(element: HTMLElement): boolean {
+  if (!element.isConnected || element.matches(':disabled') || element.closest('[inert], [hidden]')) return false
+  for (let around: HTMLElement | null = element; around; around = around.parentElement)
+    if (around.style.display === 'none') return false
+  return true
+}
+
 function focusWhatIsLeft(): void {
-  const isNowhere = !document.activeElement || document.activeElement === document.body
-  if (!watched || watched.isConnected || !isNowhere) return
-  const place = surroundings.find((around) => around.isConnected)
-  removal.disconnect()
-  if (place) focusPlace(place)
+  const focused = document.activeElement
+  const isLost = !focused || focused === document.body || focused === watched || focused === placeInstead
+  if (!watched || !isLost) return
+  const back = [...waiting].reverse().find(canBeUsed)
+  if (canBeUsed(watched) && watched !== back) return
+  const place = surroundings.find(canBeUsed)
+  if (!place) return
+  if (back && place.contains(back)) {
+    waiting = waiting.slice(0, waiting.indexOf(back))
+    back.focus({ preventScroll: true })
+  } else if (focused !== place) {
+    if (watched.isConnected && !isTextField(watched)) waiting = [...waiting.filter((one) => one !== watched), watched]
+    placeInstead = place
+    focusPlace(place)
+  }
 }
 
 /** Focuses something that isn't a control. Tab then leads to the first one in it. */

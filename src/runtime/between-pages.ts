@@ -1,8 +1,10 @@
 import { obeyDoneKey } from '@/platform/done-key'
+import { obeyEscapeKey } from '@/platform/escape-key'
 import { holdSwipeUnderLayers } from '@/platform/layer-swipe'
 import { followFocus } from '@/platform/page-focus'
 
 /** What nobody needs before they have gone somewhere. */
 followFocus()
 obeyDoneKey()
+obeyEscapeKey()
 if (__PHONE__) holdSwipeUnderLayers()
