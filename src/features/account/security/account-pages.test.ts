@@ -96,6 +96,20 @@ it('signs one device out at a time, and reads none of them meanwhile', async () 
   expect(phone.sent).toEqual([`DELETE ${SESSIONS}/${first?.sessionId}`])
 })
 
+it('has a device gone for good that was signed out while an older answer was on its way', async () => {
+  await phone.signInElsewhere('linwan')
+  const { result: page } = phone.open(useDeviceSessions)
+  await vi.waitFor(() => expect(page.state.loading).toBe(false))
+  const other = page.state.devices.find(({ current }) => !current)
+  await phone.fail({ path: SESSIONS, does: 'answer-late', delayMs: 1000, times: 1 })
+  const reading = page.read()
+  await page.revoke(other?.sessionId ?? '')
+  await vi.advanceTimersByTimeAsync(1000)
+  await reading
+  expect(page.state.devices.length).toBeGreaterThan(0)
+  expect(page.state.devices).not.toContainEqual(other)
+})
+
 it('keeps the wait for the next code and what was typed while somebody looks for the message', async () => {
   const { result: page, show, hide } = phone.open(usePasswordChange)
   await vi.waitFor(() => expect(page.facts.maskedPhone).toBe('138****0001'))

@@ -11,6 +11,8 @@ const OPEN = { devices: [] as DeviceSession[], loading: true, error: '', revokin
 
 export function useDeviceSessions() {
   const state = reactive({ ...OPEN })
+  /** An answer that was asked for before may still hold them. */
+  const signedOut = new Set<string>()
   let isLoaded = false
   const visit = usePageVisit(() => {
     isLoaded = false
@@ -26,7 +28,7 @@ export function useDeviceSessions() {
     const result = await listDeviceSessions()
     if (!isCurrent()) return
     state.loading = false
-    if (result.ok) state.devices = result.data
+    if (result.ok) state.devices = result.data.filter(({ sessionId }) => !signedOut.has(sessionId))
     else if (!isLoaded) state.error = result.message
     isLoaded ||= result.ok
   }
@@ -39,7 +41,10 @@ export function useDeviceSessions() {
     const result = refuseStranger(sessionId) ?? (await revokeDeviceSession(sessionId))
     if (!isSameSession()) return
     state.revokingIds = []
-    if (result.ok) state.devices = state.devices.filter((device) => device.sessionId !== sessionId)
+    if (result.ok) {
+      signedOut.add(sessionId)
+      state.devices = state.devices.filter((device) => device.sessionId !== sessionId)
+    }
     if (isSameVisit()) showToast({ text: result.ok ? '已撤销' : result.message })
   }
   return { state, isAllowed, read, revoke }

@@ -70,7 +70,7 @@ export function createTabbedCursorList<Tab extends string, Item>(options: Tabbed
     /** Other tabs are read anew when they are looked at, unless they are named. */
     async refresh(...tabs: Tab[]): Promise<void> {
       lists.expire()
-      await Promise.all([tab.value, ...tabs].map((one) => lists.of(one).refresh()))
+      await Promise.all(Array.from(new Set([tab.value, ...tabs]), (one) => lists.of(one).refresh()))
     },
     select(next: Tab): void {
       tab.value = next

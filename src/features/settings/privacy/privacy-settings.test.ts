@@ -22,27 +22,26 @@ afterEach(() => {
 
 const blocked = [...everybody.slice(3), ...neighbourhood].slice(0, 60).map(({ userId }) => userId)
 
-it('shows everybody who is blocked, also after some were let back', async () => {
+it('shows everybody who is blocked, also when somebody is let back while more are read', async () => {
   for (const userId of blocked) await phone.call(`/api/v1/privacy/blacklist/${userId}`, {}, 'PUT')
   const questions = mount(MessageLayer)
   const { result } = openPageSetup(usePrivacyBlacklist)
   await vi.waitFor(() => expect(result.list.value.items).toHaveLength(50))
-  for (let count = 0; count < 3; count += 1) {
+  for (const isReadingMore of [false, true]) {
     const [first] = result.list.value.items
     const removing = first && result.remove(first)
     await vi.waitFor(() => expect(questions.text()).toContain('确定要解除'))
+    if (isReadingMore) result.loadMore()
     await questions
       .findAll('button')
       .find((button) => button.text() === '解除')
       ?.trigger('click')
     await removing
+    expect(result.list.value.items).not.toContain(first)
+    await vi.waitFor(() => expect(result.list.value.running).toBeNull())
   }
-  expect([result.list.value.items.length, result.total.value]).toEqual([47, 57])
-  await vi.waitFor(() => {
-    if (result.more.value === 'more') result.loadMore()
-    expect(result.more.value).toBeNull()
-  })
-  expect(result.list.value.items).toHaveLength(57)
+  const shown = result.list.value.items.map(({ userId }) => userId)
+  expect([new Set(shown).size, result.total.value, result.more.value]).toEqual([58, 58, null])
   questions.unmount()
 })
 

@@ -13,27 +13,32 @@ export function usePrivacyBlacklist() {
   const page = usePage()
   const removing = shallowRef<string | null>(null)
   const failure = shallowRef('')
-  /** How many have left since the last page was read: those below them have moved up on the server. */
-  const removed = shallowRef(0)
+  const total = shallowRef(0)
+  /** Since the page was last shown. An answer may still hold them. */
+  const removed = new Set<string>()
+  /** How many pages are shown. */
+  let depth = 1
+  /** Somebody has left: those below them have moved up on the server. */
+  let hasMoved = false
 
   const list = createPagedList({
     owner: readSessionOwner,
     keyOf: ({ userId }: PrivacyBlacklistEntry) => userId,
-    async read({ cursor }: { cursor: number | null }) {
+    async read({ cursor, signal }: { cursor: number | null; signal: AbortSignal }) {
       failure.value = ''
-      const known = removed.value
-      const outcome = await listPrivacyBlacklist(cursor === null ? 1 : pageAfter(cursor))
+      const isWhole = cursor === null || hasMoved
+      const outcome = await readPages(isWhole ? 1 : cursor, cursor ?? depth)
       if (!outcome.ok) return outcome
-      // Whoever has left meanwhile may still be counted in the answer.
-      removed.value -= known
-      const { hasMore, page: number, pageSize } = outcome.data
-      return { ok: true, data: { ...outcome.data, nextCursor: hasMore ? number * pageSize : null } } as const
+      const { data } = outcome
+      const items = data.items.filter(({ userId }) => !removed.has(userId))
+      if (!signal.aborted) {
+        total.value = data.total - (data.items.length - items.length)
+        depth = data.page
+        if (isWhole) hasMoved = false
+      }
+      return { ok: true, data: { ...data, items, nextCursor: data.hasMore ? data.page + 1 : null } } as const
     },
   })
-  const pageAfter = (seen: number): number => {
-    const pageSize = list.state.value.page?.pageSize ?? 1
-    return Math.floor((seen - removed.value) / pageSize) + 1
-  }
 
   async function remove({ userId, displayName }: PrivacyBlacklistEntry): Promise<void> {
     if (removing.value) return
@@ -48,12 +53,17 @@ export function usePrivacyBlacklist() {
     if (owner !== readSessionOwner()) return
     if (problem) failure.value = problem
     else {
-      removed.value += 1
+      removed.add(userId)
+      total.value -= 1
+      hasMoved = true
       list.edit((items) => items.filter((one) => one.userId !== userId))
+      if (list.state.value.running === 'more') depth += 1
+      void list.refresh()
     }
   }
 
   onShow(() => {
+    removed.clear()
     if (requireConsumerSession(currentRouteForRedirect(page))) void list.refresh()
   })
 
@@ -62,9 +72,17 @@ export function usePrivacyBlacklist() {
     failure,
     remove,
     list: list.state,
-    total: computed(() => Math.max(0, (list.state.value.page?.total ?? 0) - removed.value)),
+    total,
     more: computed(() => listEndOf(list.state.value)),
     loadMore: () => void list.loadMore(),
     retry: () => void list.retry(),
   }
+}
+
+/** All from one page to another, as if they were one. */
+async function readPages(first: number, last: number): ReturnType<typeof listPrivacyBlacklist> {
+  const outcome = await listPrivacyBlacklist(first)
+  if (!outcome.ok || !outcome.data.hasMore || first >= last) return outcome
+  const rest = await readPages(first + 1, last)
+  return rest.ok ? { ok: true, data: { ...rest.data, items: [...outcome.data.items, ...rest.data.items] } } : rest
 }

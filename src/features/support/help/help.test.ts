@@ -83,12 +83,18 @@ it.each([
 
 it('keeps the rows of each filter, and a ticket that cannot be read again just now', async () => {
   await phone.signInAs('linwan')
-  const { result } = openPageSetup(useTicketList)
+  const { result, hide, show } = openPageSetup(useTicketList)
   await vi.waitFor(() => expect(result.list.value.items).toHaveLength(50))
+  result.loadMore()
+  await vi.waitFor(() => expect(result.list.value.items.length).toBeGreaterThan(50))
+  const count = result.list.value.items.length
+  hide()
+  show()
+  await vi.waitFor(() => expect(result.list.value.running).toBeNull())
   result.filter.value = 'resolved'
   await vi.waitFor(() => expect(result.list.value.items.every(({ status }) => status === 'resolved')).toBe(true))
   result.filter.value = 'all'
-  expect(result.list.value.items).toHaveLength(50)
+  expect(result.list.value.items).toHaveLength(count)
 
   const { result: one } = openPageSetup(useTicket, { ticketId: 'ticket-sample-1' })
   await vi.waitFor(() => expect(one.ticket.value).not.toBeNull())

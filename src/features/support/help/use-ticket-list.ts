@@ -21,6 +21,8 @@ export function useTicketList() {
       owner: readSessionOwner,
       keyOf: ({ ticketId }) => ticketId,
       judge: ({ retryable }) => (retryable ? undefined : 'clear'),
+      // Whoever comes back from a ticket further down finds its row again.
+      joins: (before, now) => now.nextCursor !== null && now.nextCursor === before.nextCursor,
       read: ({ cursor }) =>
         listMyTickets({ kind, afterCursor: cursor ?? 0, ...(status !== 'all' && { status: status as 'resolved' }) }),
     }),
