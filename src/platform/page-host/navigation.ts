@@ -53,6 +53,10 @@ export async function goBackOr(lead: () => Promise<NavigationOutcome>): Promise<
   return (await returnInHistory()) ?? lead()
 }
 
+/** The same, where one page leads to this one: it takes this one's place, so that the way back never goes in a circle. */
+export const goUp = (parentPath: string, query?: QueryRecord): Promise<NavigationOutcome> =>
+  goBackOr(() => redirectPage(parentPath, query))
+
 export const goBackOrSwitchTab = (tabPath: string): Promise<NavigationOutcome> => goBackOr(() => switchTab(tabPath))
 
 /** Makes a call again that an interceptor has refused. It passes all of them again. */

@@ -1,5 +1,5 @@
 import { reactive, toRefs } from 'vue'
-import { goBackOr, onBackRequest, openPage, redirectPage, usePage } from '@/platform/page-host'
+import { goUp, onBackRequest, redirectPage, usePage } from '@/platform/page-host'
 import { resetPassword } from '../password-reset'
 import { findResetToken } from '../reset-token'
 import { useSmsChallenge } from '../sign-in/use-sms-challenge'
@@ -22,7 +22,7 @@ export function useNewPassword() {
   return {
     form,
     submit: () => submit(reset),
-    back: () => form.isSubmitting || goBackOr(() => openPage('/pages/auth/forgot')),
+    back: () => form.isSubmitting || goUp('/pages/auth/forgot'),
     signIn: () => redirectPage('/pages/auth/login'),
   }
 }

@@ -1,6 +1,6 @@
 import { reactive, toRefs } from 'vue'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onBackRequest, openPage } from '@/platform/page-host'
+import { goUp, onBackRequest } from '@/platform/page-host'
 import {
   getCurrentPasswordResetCooldownRemaining,
   resetCurrentPassword,
@@ -43,6 +43,6 @@ export function usePasswordChange() {
     retry: () => read({ isForced: true }),
     sendCode: () => sendCode(sendCurrentPasswordResetCode),
     submit: () => submit(change),
-    back: () => form.isSubmitting || goBackOr(() => openPage('/pages/me/account-security')),
+    back: () => form.isSubmitting || goUp('/pages/me/account-security'),
   }
 }

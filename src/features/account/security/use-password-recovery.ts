@@ -1,4 +1,4 @@
-import { goBackOr, openPage, topPage, usePage } from '@/platform/page-host'
+import { goUp, openPage, topPage, usePage } from '@/platform/page-host'
 import { verifyResetCode } from '../password-reset'
 import { holdResetToken } from '../reset-token'
 import { requestSmsCode } from '../sign-in/sms-countdown'
@@ -23,7 +23,7 @@ export function usePasswordRecovery() {
     setPhone,
     sendCode: () => sendCode(() => requestSmsCode(form.phone, 'reset')),
     submit: () => submit(goOn),
-    back: () => goBackOr(() => openPage(LOGIN)),
+    back: () => goUp(LOGIN),
     signIn: () => openPage(LOGIN),
   }
 }

@@ -1,16 +1,6 @@
 import { shallowRef } from 'vue'
 import { showToast } from '@/platform/messages'
-import {
-  goBack,
-  goBackOr,
-  onBackRequest,
-  onUnload,
-  pageStack,
-  redirectPage,
-  relaunchPage,
-  topPage,
-  usePage,
-} from '@/platform/page-host'
+import { goBack, goUp, onBackRequest, onUnload, pageStack, redirectPage, topPage, usePage } from '@/platform/page-host'
 import { getConsumerLoginIdentity } from '../login-identity'
 import { usePhoneChallenge } from '../sign-in/use-phone-challenge'
 import { useSignedInPage } from '../use-signed-in-page'
@@ -77,6 +67,6 @@ export function usePhoneChange() {
     setPhone,
     sendCode: () => sendCode(() => sendNewPhoneCode(form.phone)),
     submit: () => submit(change),
-    back: () => form.isSubmitting || goBackOr(() => relaunchPage(VERIFY)),
+    back: () => form.isSubmitting || goUp(VERIFY),
   }
 }

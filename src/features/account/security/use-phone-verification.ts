@@ -1,4 +1,4 @@
-import { goBackOr, onUnload, openPage, relaunchPage, topPage, usePage } from '@/platform/page-host'
+import { goUp, onUnload, openPage, topPage, usePage } from '@/platform/page-host'
 import { useSmsChallenge } from '../sign-in/use-sms-challenge'
 import { useSignedInPage } from '../use-signed-in-page'
 import { clearCurrentPhoneProof, storeCurrentPhoneProof } from './current-phone-proof'
@@ -32,6 +32,6 @@ export function usePhoneVerification() {
     retry: () => read({ isForced: true }),
     sendCode: () => sendCode(sendCurrentPhoneCode),
     submit: () => submit(verify),
-    back: () => goBackOr(() => relaunchPage('/pages/me/account-security')),
+    back: () => goUp('/pages/me/account-security'),
   }
 }

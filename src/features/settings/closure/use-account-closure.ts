@@ -3,7 +3,7 @@ import { getAccountState } from '@/features/account/account-state'
 import { hasConsumerSession, requireConsumerSession } from '@/features/account/session-guard'
 import { chineseTextOr } from '@/lib/chinese-text'
 import { showToast } from '@/platform/messages'
-import { goBackOr, onShow, openPage, relaunchPage, type NavigationOutcome } from '@/platform/page-host'
+import { goUp, type NavigationOutcome, onShow, openPage, relaunchPage } from '@/platform/page-host'
 import { clearLocalAccountData } from '../clear-local-account-data'
 import type { AccountClosure, AccountClosureState } from './account-closure'
 import { cleanupClosureRecordings } from './closure-recordings'
@@ -106,7 +106,7 @@ export function useAccountClosure() {
     back(): Promise<NavigationOutcome> {
       if (state.isCanceledHere) return openSignIn()
       if (state.closure) return relaunchPage('/pages/consume/home')
-      return goBackOr(() => relaunchPage('/pages/me/account-security'))
+      return goUp('/pages/me/account-security')
     },
 
     done: () =>
