@@ -8,8 +8,8 @@ interface SessionUpload extends Omit<GuardedUpload, 'url'> {
 }
 
 /**
- * Sends a file in the name of whoever is signed in. A token that has ended is renewed before, and one that the server refuses all
- * the same after it. Any other status is an answer.
+ * Sends a file in the name of the user. A token that has ended is renewed before. When the server refuses it all the same, the file
+ * is sent once more with a new one. Any other status is an answer.
  */
 export async function uploadInSession({
   path,

@@ -62,7 +62,7 @@ const FAULTS = [{ does: 'drop-answer' }, { does: 'drop-request' }, { does: 'hang
 const PATHS = ['auth/refresh', 'auth/login/code', 'auth/session', 'auth/password/reset/current', 'account-closure']
 
 it.each(seedsOr([1, 2, 29]))(
-  'believes in each window what the service knows, whatever is done in the other one (seed %i)',
+  'believes in each window what the service knows, through all that is done in the other one (seed %i)',
   async (seed) => {
     const chance = createChance(seed)
     const browser = openBrowser()
@@ -72,7 +72,7 @@ it.each(seedsOr([1, 2, 29]))(
 
     async function signIn(window: BrowserWindow): Promise<void> {
       const as = chance.pick(PEOPLE) ?? ''
-      // Whoever has left has thought again, in the app.
+      // An account that was closed here has been taken back in the app.
       await browser.ask('POST', '/dev/account-closure', { as, state: 'cancelled' })
       if (await window.signIn(personOf(as).phone)) user = personOf(as).userId
     }

@@ -1,7 +1,7 @@
 import { getAccountState } from './account-state'
 
 export interface KeptWords<Words> {
-  /** What whoever is signed in was writing here. */
+  /** What the present user was writing here. */
   read(place?: string): Words | undefined
   keep(words: Words, place?: string): void
   forget(place?: string): void

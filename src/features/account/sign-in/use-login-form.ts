@@ -14,7 +14,7 @@ export function useLoginForm(isIos: boolean) {
     consent: undefined as typeof aiConsentAcceptance | undefined,
   })
 
-  // Whoever has stepped back, or has read the message while the browser dropped the page, goes on where they were.
+  // After a step back, or a browser that has dropped the page while its user read the message, the form is as it was.
   const sent = readSentSmsCode('login')
   if (sent) {
     form.challengeId = sent.challengeId

@@ -43,7 +43,7 @@ export function useProfileEditor() {
   })
   onScopeDispose(() => {
     isAlive = false
-    // Whoever leaves drops their changes. Nobody is signed in when the page has closed since the session ended.
+    // Leaving the editor drops the changes. When the session has ended, nobody is signed in here, and they stay.
     keptChanges.forget(place)
   })
 

@@ -21,7 +21,7 @@ export function useTicketList() {
       owner: readSessionOwner,
       keyOf: ({ ticketId }) => ticketId,
       judge: ({ retryable }) => (retryable ? undefined : 'clear'),
-      // Whoever comes back from a ticket further down finds its row again.
+      // The row of a ticket further down is still there on the way back from it.
       joins: (before, now) => now.nextCursor !== null && now.nextCursor === before.nextCursor,
       read: ({ cursor }) =>
         listMyTickets({ kind, afterCursor: cursor ?? 0, ...(status !== 'all' && { status: status as 'resolved' }) }),
