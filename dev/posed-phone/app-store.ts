@@ -4,6 +4,7 @@ import type { Pose } from './pose'
 import { askInStore, type StoreDeed } from './wallet-screen'
 
 const APPROVAL_MS = 10_000
+const LATE_APPROVAL_MS = 3_600_000
 const KEY = 'posed-store-queue'
 
 interface QueuedTransaction extends AppStoreTransaction {
@@ -64,7 +65,10 @@ export function poseAppStore(pose: Pose): AppStoreModule {
         if (code !== undefined) throw Object.assign(new Error('Not bought'), { domain: 'SKErrorDomain', code })
         const transaction: QueuedTransaction = { id: crypto.randomUUID(), productId, userName, state: '1' }
         if (deed === 'buys') await tellServer(transaction)
-        else Object.assign(transaction, { state: '4', decidedAtMs: Date.now() + APPROVAL_MS })
+        else {
+          const takesMs = deed === 'waits-long' ? LATE_APPROVAL_MS : APPROVAL_MS
+          Object.assign(transaction, { state: '4', decidedAtMs: Date.now() + takesMs })
+        }
         if (deed === 'declined') transaction.isDeclined = true
         write([...read(), transaction])
         return transaction
@@ -74,7 +78,7 @@ export function poseAppStore(pose: Pose): AppStoreModule {
       // Something may have been bought or finished meanwhile.
       const queue = read().flatMap((one) => decided.get(one.id) ?? [one])
       write(queue)
-      return queue
+      return pose.storeQueue === 'whole' ? queue : queue.filter(({ state }) => state !== '4')
     },
     finish: async ({ id }) => write(read().filter((transaction) => transaction.id !== id)),
   }

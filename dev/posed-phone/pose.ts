@@ -27,8 +27,13 @@ export interface Pose {
   wallet: (typeof WALLET_DEEDS)[number]
   /** When the other app says how it went: before the app is back in front, right after, 95 s later, or never. */
   walletAnswer: (typeof WALLET_ANSWERS)[number]
-  /** iOS: what somebody does in the phone's own store. "waits", "declined": somebody else says yes or no 10 s later. */
+  /**
+   * iOS: what somebody does in the phone's own store. "waits", "declined": somebody else says yes or no 10 s later; "waits-long":
+   * yes after an hour.
+   */
   store: (typeof STORE_DEEDS)[number]
+  /** iOS: whether that store lists purchases that still wait for somebody's yes. */
+  storeQueue: (typeof STORE_QUEUES)[number]
   /** Android: what becomes of the ad in the home feed, where the build has one. */
   ad: (typeof AD_OUTCOMES)[number]
   /** The advertising network was started ahead, and its ads come sooner. */
@@ -78,7 +83,8 @@ const AD_OUTCOMES = ['works', 'fails', 'hangs'] as const
 const SHARE_OUTCOMES = ['works', 'cancelled', 'fails', 'hangs', 'no-wechat'] as const
 const WALLETS = ['both', 'alipay', 'wxpay', 'none', 'missing'] as const
 export const WALLET_DEEDS = ['asks', 'pays', 'cancels', 'fails', 'leaves'] as const
-export const STORE_DEEDS = ['asks', 'buys', 'cancels', 'waits', 'declined', 'forbidden', 'fails'] as const
+export const STORE_DEEDS = ['asks', 'buys', 'cancels', 'waits', 'waits-long', 'declined', 'forbidden', 'fails'] as const
+const STORE_QUEUES = ['whole', 'decided'] as const
 const WALLET_ANSWERS = ['after', 'before', 'late', 'never'] as const
 const TURNING_OUTCOMES = ['works', 'stays', 'fails', 'missing'] as const
 const BRIGHTNESS_OUTCOMES = ['works', 'fails', 'missing'] as const
@@ -100,6 +106,7 @@ const ADDRESS_KEYS = [
   'wallet',
   'wallet-answer',
   'store',
+  'store-queue',
   'view-delay',
   'resource-cache',
   'turning',
@@ -136,6 +143,7 @@ export function poseFromQuery(query: URLSearchParams): Pose {
     wallet: oneOf(query.get('wallet'), WALLET_DEEDS),
     walletAnswer: oneOf(query.get('wallet-answer'), WALLET_ANSWERS),
     store: oneOf(query.get('store'), STORE_DEEDS),
+    storeQueue: oneOf(query.get('store-queue'), STORE_QUEUES),
     ad: oneOf(query.get('ad'), AD_OUTCOMES),
     isAdRuntimeWarm: false,
     shared: [],

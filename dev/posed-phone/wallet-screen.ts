@@ -25,6 +25,7 @@ const STORE_BUTTONS: Record<StoreDeed, string> = {
   buys: '购买',
   cancels: '取消',
   waits: '请家长批准，稍后同意',
+  'waits-long': '请家长批准，一小时后同意',
   declined: '请家长批准，稍后拒绝',
   forbidden: '不允许购买',
   fails: '没有结果',

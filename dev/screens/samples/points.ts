@@ -142,6 +142,15 @@ export default {
         selectionLocked: true,
         paymentNote: '交易仍待 Apple 确认，请稍后查看结果。',
       },
+      overdueInStore: {
+        ...purchase,
+        isInStore: true,
+        ctaLabel: '查询购买结果',
+        retryAvailable: true,
+        selectionLocked: true,
+        canBuyAnew: true,
+        paymentNote: 'Apple 购买待确认。长时间未更新可到帮助与反馈联系客服。',
+      },
       again: {
         ...purchase,
         inspectRetryAvailable: true,

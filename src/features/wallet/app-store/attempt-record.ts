@@ -12,7 +12,12 @@ export interface AppleAttemptRecord {
 }
 
 const DAY_MS = 24 * 3_600_000
+const PATIENCE_MS = 10 * 60_000
 let made = 0
 export const createAttemptId = (): string => `${Date.now()}-${(made += 1)}`
+const ageMs = ({ id }: AppleAttemptRecord): number => Date.now() - Number.parseInt(id, 10)
 /** By then the store would have shown what it knows. */
-export const isOverADayOld = ({ id }: AppleAttemptRecord): boolean => Date.now() - Number.parseInt(id, 10) > DAY_MS
+export const isOverADayOld = (record: AppleAttemptRecord): boolean => ageMs(record) > DAY_MS
+/** How long its buyer has to wait before they may buy anew. Infinity: it was paid. */
+export const patienceLeftMs = (record: AppleAttemptRecord): number =>
+  record.kind === 'pending' ? Math.max(0, PATIENCE_MS - ageMs(record)) : Infinity

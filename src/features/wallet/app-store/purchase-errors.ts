@@ -26,8 +26,9 @@ export class ApplePurchaseUnsettledError extends Error {
   constructor(
     readonly kind: UnsettledKind,
     readonly attempt?: AppleAttemptRecord,
+    message: string = UNSETTLED[kind],
   ) {
-    super(UNSETTLED[kind])
+    super(message)
   }
 }
 

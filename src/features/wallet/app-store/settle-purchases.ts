@@ -20,6 +20,8 @@ import { finishAppleTransaction, hasFailed, isStillOpen, pendingAppleTransaction
  */
 export type SettlementReach = 'attempt' | 'all' | 'silent'
 
+const NOT_SEEN = '暂未查到付款：可能仍待批准，也可能未获批准。'
+
 /** Settled while nobody looked. The server needn't be asked again at every return to the app. */
 const settledInSilence = new Set<string>()
 
@@ -78,9 +80,12 @@ async function settleAttempt(
     tellOfPoints(settlement)
     return { ...settlement, attemptId: record.id }
   }
+  const isKnownToNobody = queue !== null && !found && hasServerAnswered
   // Nothing that was paid stays unknown to both for so long. What turns up later is credited all the same.
-  if (queue && !found && hasServerAnswered && isOverADayOld(record)) return null
-  throw new ApplePurchaseUnsettledError(known.kind)
+  if (isKnownToNobody && isOverADayOld(record)) return null
+  if (known.kind === 'delivery') throw new ApplePurchaseUnsettledError('delivery')
+  if (isKnownToNobody) throw new ApplePurchaseUnsettledError('pending', record, NOT_SEEN)
+  throw new ApplePurchaseUnsettledError(queue && hasServerAnswered ? 'pending' : 'query')
 }
 
 /** Nobody touches what another account has bought on this phone. */
@@ -104,13 +109,15 @@ async function settleFound(
     await finishFailed(transaction)
     return null
   }
+  // Its buyer has bought anew instead of waiting for it. Once it is approved it is credited as well.
+  if (isStillOpen(transaction)) return null
   const { id: transactionId, productId = '' } = transaction
   if (readAppleAttempt(catalog) || (!transactionId && !productId)) return deliverTransaction(buyer, transaction)
   const isNamed = nameOf(transaction) !== appAccountToken.toLowerCase()
   const record: AppleAttemptRecord = {
     id: createAttemptId(),
     productId,
-    kind: transactionId && !isStillOpen(transaction) ? 'delivery' : 'pending',
+    kind: transactionId ? 'delivery' : 'pending',
     ...(transactionId && { transactionId }),
     ...(isNamed && { accountToken: transaction.userName }),
   }

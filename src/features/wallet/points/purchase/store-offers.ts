@@ -1,8 +1,8 @@
 import { computed, shallowReactive } from 'vue'
 import { captureSessionCurrency } from '@/features/account/session-currency'
 import { loadApplePackages, type AppleCatalog, type ApplePackage } from '../../app-store/apple-catalog'
-import { readAppleAttempt } from '../../app-store/attempt-journal'
-import type { AppleAttemptRecord } from '../../app-store/attempt-record'
+import { clearAppleAttempt, readAppleAttempt } from '../../app-store/attempt-journal'
+import { patienceLeftMs, type AppleAttemptRecord } from '../../app-store/attempt-record'
 import { AppleStoreError } from '../../app-store/purchase-errors'
 import { fetchPointOrder } from '../../payments/point-order-checkout'
 import { readStoreRetry, type StoreRetry } from './store-retry'
@@ -16,6 +16,8 @@ export interface StoreOffersState {
   selectedId: string
   /** An earlier purchase whose end nobody has been told. Nothing else is bought meanwhile. */
   attempt: AppleAttemptRecord | null
+  /** That one is overdue: its buyer needn't wait for it any longer. */
+  canBuyAnew: boolean
   /** Whether there is one can't be found out. */
   isUnread: boolean
   /** The failed order that is bought again. */
@@ -28,6 +30,7 @@ const NEW: StoreOffersState = {
   packages: [],
   selectedId: '',
   attempt: null,
+  canBuyAnew: false,
   isUnread: false,
   retry: null,
 }
@@ -67,7 +70,9 @@ export function createStoreOffers(retryOrderId: string) {
     } catch {
       state.isUnread = true
     }
-    if (state.attempt) state.selectedId = state.attempt.productId
+    const { attempt } = state
+    state.canBuyAnew = attempt !== null && patienceLeftMs(attempt) === 0
+    if (attempt) state.selectedId = attempt.productId
   }
 
   return {
@@ -79,6 +84,12 @@ export function createStoreOffers(retryOrderId: string) {
     readAttemptInDoubt(): void {
       readAttempt()
       state.isUnread ||= !state.attempt
+    },
+    /** Its buyer won't wait for it any longer. What is approved later is credited all the same. */
+    giveUpAttempt(): void {
+      const { catalog, attempt } = state
+      if (catalog && attempt) clearAppleAttempt(catalog, attempt)
+      readAttempt()
     },
     /** The failed order may have been paid or bought again meanwhile. The page says so. */
     async canBuyAgain(): Promise<boolean> {

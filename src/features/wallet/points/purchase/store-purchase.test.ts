@@ -9,13 +9,15 @@ import { subscribePointsArrived } from '../../points-arrived'
 import { describeStorePurchase } from './store-view'
 import { useStorePurchase } from './use-store-purchase'
 
-const DAY_MS = 24 * 3_600_000
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
 const NOTE = 'Apple 沙盒测试，不会扣真实资金。'
 const EARLIER = '此前的购买已到账，可在积分中心查看。'
 
 let phone: Awaited<ReturnType<typeof openBuyerPhone>>
 beforeEach(async () => {
   vi.useFakeTimers()
+  messages.setDrawn(true)
   phone = await openBuyerPhone()
   Object.assign(phone.pose, { system: 'ios', store: 'buys' })
 })
@@ -23,6 +25,7 @@ afterEach(async () => {
   closePageSetups()
   await pass(5000)
   messages.hideToast()
+  messages.setDrawn(false)
   phone.close()
   localStorage.clear()
   vi.useRealTimers()
@@ -125,6 +128,69 @@ it('ends a purchase that was declined, after a day', async () => {
   await pass(DAY_MS)
   await page.press()
   expect([toastText(), page.says()[0]]).toEqual(['购买未完成，请稍后重试。', '通过 App Store 购买'])
+})
+
+const NOT_SEEN = '暂未查到付款：可能仍待批准，也可能未获批准。'
+it.each<[string, Partial<Pose>, FaultOrder | undefined, string]>([
+  ['still waits for a yes', { store: 'waits' }, undefined, '交易仍待 Apple 确认，请稍后查看结果。'],
+  ['isn’t listed before there is one', { store: 'waits', storeQueue: 'decided' }, undefined, NOT_SEEN],
+  ['never became a purchase', { store: 'fails' }, undefined, NOT_SEEN],
+  [
+    'can’t be asked for',
+    { store: 'waits' },
+    { path: '/api/v1/apple-iap/attempts/*', does: 'refuse', status: 503 },
+    '暂时无法查询 App Store 购买状态，请重试。',
+  ],
+])('says what it has found when somebody asks for a purchase that %s', async (_name, pose, fault, expected) => {
+  Object.assign(phone.pose, pose)
+  const page = await openPurchase()
+  await page.press()
+  if (fault) await phone.fail(fault)
+  await page.press()
+  expect([toastText(), page.says()[0]]).toEqual([expected, '查询购买结果'])
+})
+
+it.each<[string, Partial<Pose>, number]>([
+  ['it was declined', { store: 'declined' }, 5060],
+  ['it is approved later', { store: 'waits-long' }, 5120],
+  ['it is approved later, and isn’t listed before', { store: 'waits-long', storeQueue: 'decided' }, 5120],
+])('sells anew after ten minutes to whoever knows that they may pay twice: %s', async (_name, pose, points) => {
+  Object.assign(phone.pose, pose)
+  const page = await openPurchase()
+  await page.press()
+  expect(page.offers.canBuyAnew).toBe(false)
+  await pass(10 * 60_000)
+  expect(page.offers.canBuyAnew).toBe(true)
+
+  phone.pose.store = 'buys'
+  for (const answer of ['cancelled', 'confirmed'] as const) {
+    expect([page.says()[0], await phone.readPoints()]).toEqual(['查询购买结果', 5000])
+    page.buyAnew()
+    await pass(50)
+    expect(messages.state.modals[0]?.content).toContain('也会付款')
+    messages.state.modals[0]?.answer(answer)
+    await pass(50)
+  }
+  expect([ledToOrder(), await phone.readPoints(), page.says()[0]]).toEqual([true, 5060, '通过 App Store 购买'])
+  await pass(HOUR_MS)
+  await settlePendingApplePurchases()
+  expect(await phone.readPoints()).toBe(points)
+})
+
+it('buys nothing anew that was approved meanwhile, or of which nobody can say how it stands', async () => {
+  phone.pose.store = 'waits-long'
+  const page = await openPurchase()
+  await page.press()
+  await pass(10 * 60_000)
+  phone.pose.store = 'buys'
+  await phone.fail(lost('/api/v1/apple-iap/attempts/*', 'drop-request'))
+  page.buyAnew()
+  await pass(50)
+  expect([messages.state.modals, toastText()]).toEqual([[], '暂时无法查询 App Store 购买状态，请重试。'])
+  vi.setSystemTime(Date.now() + HOUR_MS)
+  page.buyAnew()
+  await pass(50)
+  expect([messages.state.modals, ledToOrder(), await phone.readPoints()]).toEqual([[], true, 5060])
 })
 
 it('has a new price looked at before anything is bought', async () => {

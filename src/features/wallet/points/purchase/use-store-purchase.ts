@@ -1,4 +1,4 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { showScopedToast } from '@/components/toast/scoped-toast'
 import { usePageVisit } from '@/features/account/page-visit'
 import { captureSessionCurrency, readSessionOwner } from '@/features/account/session-currency'
@@ -6,7 +6,9 @@ import { requireConsumerSession } from '@/features/account/session-guard'
 import { currentRouteForRedirect } from '@/lib/routes/login-redirect'
 import { whileSame } from '@/lib/while-same'
 import { isAppVisible } from '@/platform/app-visibility'
+import { showModal } from '@/platform/messages'
 import { onHide, onShow, onUnload, topPage, usePage } from '@/platform/page-host'
+import { patienceLeftMs } from '../../app-store/attempt-record'
 import { purchaseApplePoints } from '../../app-store/buy-points'
 import {
   AppleOfferChangedError,
@@ -22,6 +24,12 @@ import { createStoreOffers } from './store-offers'
 
 type Ending = AppleSettlement & { recovered?: boolean }
 
+const ASK_BUY_ANEW = {
+  title: '重新购买积分？',
+  content: '此前的购买仍可能获得批准。若获批准，也会付款，积分同样到账。',
+  confirmText: '重新购买',
+  cancelText: '继续等待',
+}
 const NOT_BOUGHT = '购买未完成，请稍后重试。'
 
 /** What is told of a purchase that leads to no page of its own. */
@@ -57,7 +65,7 @@ export function useStorePurchase() {
   /** Bought on this page: its end leads to the order. */
   let ownAttemptId: string | undefined
   let untold = ''
-  let checking: Promise<void> | undefined
+  let checking: Promise<ApplePurchaseUnsettledError | null> | undefined
 
   const capture = () => whileSame(captureSessionCurrency(), () => state.catalog)
 
@@ -79,25 +87,30 @@ export function useStorePurchase() {
     if (state.attempt && isShown) polls.start()
   }
 
-  async function check(): Promise<void> {
+  async function check(): Promise<ApplePurchaseUnsettledError | null> {
     const own = (checking ??= settle())
-    await own
+    const finding = await own
     if (checking === own) checking = undefined
+    return finding
   }
 
-  async function settle(): Promise<void> {
+  /** Gives what was found out about a purchase that stays open. */
+  async function settle(): Promise<ApplePurchaseUnsettledError | null> {
     const { catalog, attempt, status } = state
-    if (!isShown || !catalog || status !== 'ready' || isBuying.value) return
+    if (!isShown || !catalog || status !== 'ready' || isBuying.value) return null
     const isCurrent = capture()
     try {
       const settled = await settleAppleTransactions(catalog, attempt ? 'attempt' : 'all', () => isShown && isCurrent())
-      if (!isCurrent()) return
+      if (!isCurrent()) return null
       offers.readAttempt()
       const last = settled.at(-1)
       if (last) await showEnd(last)
       else if (attempt && !state.attempt) tell(NOT_BOUGHT)
-    } catch {
-      if (isCurrent()) offers.readAttemptInDoubt()
+      return null
+    } catch (error) {
+      if (!isCurrent()) return null
+      offers.readAttemptInDoubt()
+      return error instanceof ApplePurchaseUnsettledError ? error : new ApplePurchaseUnsettledError('query')
     }
   }
 
@@ -147,12 +160,40 @@ export function useStorePurchase() {
     tell(describeFailure(error))
   }
 
-  async function checkNow(): Promise<void> {
+  async function checkNow(): Promise<ApplePurchaseUnsettledError | null> {
     isChecking.value = true
     polls.start()
-    await check()
+    const finding = await check()
     isChecking.value = false
+    return finding
   }
+
+  async function answerBuyer(): Promise<void> {
+    const finding = await checkNow()
+    if (finding && isShown) tell(finding.message)
+  }
+
+  /** Only what store and server have just called unpaid is given up. It may still be approved, so its buyer is asked first. */
+  async function buyAnew(): Promise<void> {
+    const isCurrent = capture()
+    const finding = await checkNow()
+    if (!finding || !isCurrent() || !isShown) return
+    if (finding.kind !== 'pending') return tell(finding.message)
+    const answer = await showModal(ASK_BUY_ANEW)
+    if (answer !== 'confirmed' || !isCurrent() || !state.canBuyAnew) return
+    offers.giveUpAttempt()
+    await buy()
+  }
+
+  watch(
+    () => state.attempt?.id,
+    (_id, _before, onCleanup) => {
+      const leftMs = state.attempt ? patienceLeftMs(state.attempt) : Infinity
+      if (leftMs === Infinity) return
+      const timer = setTimeout(offers.readAttempt, leftMs)
+      onCleanup(() => clearTimeout(timer))
+    },
+  )
 
   /** Somebody else is signed in now, or nobody. */
   usePageVisit(() => {
@@ -195,9 +236,10 @@ export function useStorePurchase() {
     /** The one next step of the page. */
     submit(): void {
       if (state.status === 'failed' || state.retry?.isUnread) void load()
-      else if (state.attempt || state.isUnread) void checkNow()
+      else if (state.attempt || state.isUnread) void answerBuyer()
       else void buy()
     },
+    buyAnew: (): void => void (isChecking.value || isBuying.value || buyAnew()),
     select: (id: string): void => void (isLocked.value || offers.select(id)),
   }
 }
